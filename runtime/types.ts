@@ -1,0 +1,367 @@
+/**
+ * The face of the desktop runtime. The application programs against these types; the modules beside this
+ * file fill them for an installed Chromium-based browser. Everything here is synchronous to call: a window
+ * takes its orders at once, keeps them in order and carries them out as fast as the browser answers.
+ */
+
+/** Ends a subscription; calling it twice does no harm. */
+export type Unsubscribe = () => void
+
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface Display {
+  id: string
+  bounds: Rectangle
+  /** The bounds without task bars and docks. */
+  workArea: Rectangle
+  scaleFactor: number
+  isPrimary: boolean
+}
+
+// ---- the running program ------------------------------------------------------------------------------
+
+export interface RuntimeOptions {
+  name: string
+  version: string
+  /** True for a built and installed program, false when it runs from the sources. */
+  isPackaged: boolean
+  /** Folder of the built pages; `file:` addresses below it are the application's own pages. */
+  pagesRoot: string
+  /** Where the browser keeps its profile; a sub-folder of the user-data folder. */
+  browserProfile: string
+  /** Windows stay invisible and need no display; tests and other tools use it. */
+  headless: boolean
+  /** Opens a DevTools port beside the private pipe (0 picks a free one). */
+  debugPort?: number
+  /** Address of the development server that serves live pages. */
+  devServer?: string
+}
+
+export interface QuitRequest {
+  prevent(): void
+}
+
+export interface AppEvents {
+  /** A quit was asked for; `prevent` refuses it. */
+  'before-quit': QuitRequest
+  /** The quit was allowed and all windows are closed; `prevent` leaves the exit to the listener. */
+  'will-quit': QuitRequest
+  'window-all-closed': undefined
+  /** Another start of the program on the same user data; it has ended itself and left its arguments. */
+  'second-instance': { argv: string[]; workingDirectory: string }
+  /** macOS: the dock icon was clicked. */
+  activate: undefined
+  'page-created': Page
+}
+
+export type SystemPath =
+  | 'home'
+  | 'appData'
+  | 'userData'
+  | 'sessionData'
+  | 'temp'
+  | 'logs'
+  | 'downloads'
+  | 'documents'
+  | 'desktop'
+  | 'crashDumps'
+  | 'exe'
+
+export interface RuntimeApp {
+  readonly name: string
+  readonly version: string
+  readonly isPackaged: boolean
+  readonly isReady: boolean
+  /** Starts browser and server. `whenReady` resolves when the first window may open. */
+  start(options: RuntimeOptions): Promise<void>
+  whenReady(): Promise<void>
+  on<E extends keyof AppEvents>(event: E, listener: (value: AppEvents[E]) => void): Unsubscribe
+  /** Usable before `start`. */
+  getPath(name: SystemPath): string
+  setPath(name: SystemPath, path: string): void
+  /** The system's language, such as "en-US". */
+  getLocale(): string
+  /** Browser switches; only before `start`. */
+  appendSwitch(name: string, value?: string): void
+  disableHardwareAcceleration(): void
+  /**
+   * Takes the lock that lies in the given user-data folder. False: another instance holds it, has been
+   * handed this start's arguments, and this process should end.
+   */
+  requestSingleInstanceLock(userData: string): Promise<boolean>
+  /** Asks politely: "before-quit", closing all windows, "will-quit", then the exit. */
+  quit(): void
+  /** Ends browser and process at once. */
+  exit(code: number): never
+  /** Starts the program anew once this process has ended; the caller ends it. */
+  relaunch(options?: { execPath?: string; args?: string[] }): void
+}
+
+// ---- windows and pages --------------------------------------------------------------------------------
+
+export interface PagePreferences {
+  /** The built bridge script that the page gets before its own scripts; absent: none. */
+  bridge?: string
+  zoomFactor?: number
+  /** A storage partition; absent: the application's own. */
+  partition?: string
+}
+
+export interface WindowOptions extends Partial<Rectangle> {
+  title?: string
+  minWidth?: number
+  minHeight?: number
+  useContentSize?: boolean
+  /** Visible from the start; default true. */
+  show?: boolean
+  frame?: boolean
+  transparent?: boolean
+  resizable?: boolean
+  minimizable?: boolean
+  maximizable?: boolean
+  fullscreenable?: boolean
+  focusable?: boolean
+  skipTaskbar?: boolean
+  alwaysOnTop?: boolean
+  darkTheme?: boolean
+  backgroundColor?: string
+  icon?: string
+  webPreferences?: PagePreferences
+}
+
+export interface CloseRequest {
+  /** Keeps the window. */
+  prevent(): void
+}
+
+export interface WindowEvents {
+  /** The page has painted for the first time. */
+  'ready-to-show': undefined
+  show: undefined
+  hide: undefined
+  focus: undefined
+  blur: undefined
+  minimize: undefined
+  restore: undefined
+  maximize: undefined
+  unmaximize: undefined
+  'enter-full-screen': undefined
+  'leave-full-screen': undefined
+  resize: undefined
+  move: undefined
+  /** The user or `close()` asks for the end. */
+  close: CloseRequest
+  /** The window is gone; nothing but `isDestroyed` may be asked any more. */
+  closed: undefined
+}
+
+export interface AppWindow {
+  readonly id: number
+  readonly page: Page
+  on<E extends keyof WindowEvents>(event: E, listener: (value: WindowEvents[E]) => void): Unsubscribe
+  once<E extends keyof WindowEvents>(event: E, listener: (value: WindowEvents[E]) => void): Unsubscribe
+  removeAllListeners(): void
+  isDestroyed(): boolean
+  show(): void
+  /** Shows without taking the focus. */
+  showInactive(): void
+  hide(): void
+  focus(): void
+  isVisible(): boolean
+  isFocused(): boolean
+  minimize(): void
+  restore(): void
+  isMinimized(): boolean
+  maximize(): void
+  unmaximize(): void
+  isMaximized(): boolean
+  setFullScreen(on: boolean): void
+  isFullScreen(): boolean
+  getBounds(): Rectangle
+  /** The bounds that `unmaximize` and leaving full screen return to. */
+  getNormalBounds(): Rectangle
+  setBounds(bounds: Partial<Rectangle>): void
+  setTitle(title: string): void
+  /** False where the desktop can't (Wayland, macOS, Windows without a helper). */
+  setAlwaysOnTop(on: boolean, level?: string, relativeLevel?: number): boolean
+  setVisibleOnAllWorkspaces(on: boolean, options?: Record<string, unknown>): boolean
+  setFocusable(on: boolean): void
+  /** Like the close button: listeners may refuse. */
+  close(): void
+  /** Without asking anybody. */
+  destroy(): void
+}
+
+export interface NavigationRequest {
+  url: string
+  prevent(): void
+}
+
+export interface PageEvents {
+  'will-navigate': NavigationRequest
+  'did-navigate': { url: string }
+  'did-navigate-in-page': { url: string }
+  'did-finish-load': undefined
+  'did-fail-load': { url: string; error: string }
+  /** The page's process ended by itself. */
+  crashed: { reason: string; exitCode?: number }
+  unresponsive: undefined
+  responsive: undefined
+  destroyed: undefined
+}
+
+export interface Page {
+  readonly id: number
+  /** A page shown inside another one (a "webview") is never trusted. */
+  readonly kind: 'window' | 'webview'
+  on<E extends keyof PageEvents>(event: E, listener: (value: PageEvents[E]) => void): Unsubscribe
+  once<E extends keyof PageEvents>(event: E, listener: (value: PageEvents[E]) => void): Unsubscribe
+  isDestroyed(): boolean
+  /** The address as the application knows it: `file:` for its own pages. */
+  getURL(): string
+  loadFile(path: string, options?: { query?: Record<string, string>; hash?: string }): Promise<void>
+  loadURL(url: string): Promise<void>
+  reload(): void
+  /** Pushes a message to the page's bridge; quietly nothing when the page is gone. */
+  send(channel: string, ...args: unknown[]): void
+  /** Decides what happens when the page asks for a new window; default "deny". */
+  setWindowOpenHandler(handler: (request: { url: string }) => 'allow' | 'deny'): void
+  setZoomFactor(factor: number): void
+  getZoomFactor(): number
+  executeScript<T = unknown>(source: string): Promise<T>
+  /** The script call stack of a page that hangs, or an empty text. */
+  collectCallStack(): Promise<string>
+  toggleDevTools(): void
+}
+
+// ---- messages -----------------------------------------------------------------------------------------
+
+export interface PageFrame {
+  /** As `Page.getURL`: `file:` for the application's own pages. */
+  url: string
+  parent: PageFrame | null
+}
+
+export interface MessageEvent {
+  sender: Page
+  senderFrame: PageFrame | null
+}
+
+export type RequestHandler = (event: MessageEvent, ...args: never[]) => unknown
+export type MessageListener = (event: MessageEvent, ...args: never[]) => void
+
+/**
+ * Named channels between pages and this process. Works before `start` and without any window, so that
+ * services register their channels whenever they start.
+ */
+export interface Messages {
+  /** One handler a channel; its result or failure is the reply. */
+  handle(channel: string, handler: RequestHandler): Unsubscribe
+  on(channel: string, listener: MessageListener): Unsubscribe
+  /** What the server calls for each arriving request; tests call it with an event of their own. */
+  request(event: MessageEvent, channel: string, args: unknown[]): Promise<unknown>
+  deliver(event: MessageEvent, channel: string, args: unknown[]): void
+}
+
+// ---- the desktop --------------------------------------------------------------------------------------
+
+export interface MessageBoxOptions {
+  type?: 'none' | 'info' | 'warning' | 'error' | 'question'
+  title?: string
+  message: string
+  detail?: string
+  buttons?: string[]
+  defaultId?: number
+  /** The answer when the box is closed without a choice; default: the last button. */
+  cancelId?: number
+}
+
+export interface FileFilter {
+  name: string
+  extensions: string[]
+}
+
+export interface OpenDialogOptions {
+  title?: string
+  defaultPath?: string
+  filters?: FileFilter[]
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory' | 'showHiddenFiles')[]
+}
+
+export interface SaveDialogOptions {
+  title?: string
+  defaultPath?: string
+  filters?: FileFilter[]
+}
+
+export interface Dialogs {
+  /** Works before any window exists. */
+  showMessageBox(options: MessageBoxOptions, parent?: AppWindow): Promise<{ response: number }>
+  showOpenDialog(
+    options: OpenDialogOptions,
+    parent?: AppWindow,
+  ): Promise<{ canceled: boolean; filePaths: string[] }>
+  showSaveDialog(
+    options: SaveDialogOptions,
+    parent?: AppWindow,
+  ): Promise<{ canceled: boolean; filePath?: string }>
+}
+
+export interface Desktop {
+  /** Hands an address to the system's default program. The caller has checked the scheme. */
+  openExternal(url: string): Promise<void>
+  openPath(path: string): Promise<void>
+  showItemInFolder(path: string): Promise<void>
+  trashItem(path: string): Promise<void>
+}
+
+export interface Displays {
+  getAll(): Display[]
+  getPrimary(): Display
+  /** The display that overlaps the rectangle most, else the nearest. */
+  getMatching(rectangle: Rectangle): Display
+}
+
+export type ThemeSource = 'system' | 'light' | 'dark'
+
+export interface NativeTheme {
+  readonly shouldUseDarkColors: boolean
+  source: ThemeSource
+  onUpdated(listener: () => void): Unsubscribe
+}
+
+// ---- the loopback server ------------------------------------------------------------------------------
+
+/** How the forward proxy of the pages reaches a host: "direct", or the address of the next proxy. */
+export type ProxyRoute = (url: string) => string | Promise<string>
+
+export interface ByteRequest {
+  event: MessageEvent
+  method: string
+  /** The path below the route's own. */
+  path: string
+  query: URLSearchParams
+  headers: Record<string, string | undefined>
+  body: NodeJS.ReadableStream
+}
+
+export interface ByteResponse {
+  status: number
+  headers?: Record<string, string>
+  body?: NodeJS.ReadableStream | Uint8Array | string
+}
+
+export interface PageServer {
+  /** The pages' origin. */
+  readonly origin: string
+  /** Bytes both ways by plain HTTP for the application's own pages, guarded by the window's token. */
+  handleBytes(route: string, handler: (request: ByteRequest) => Promise<ByteResponse>): Unsubscribe
+  /** Decides whether pages may read a file of the user through their `file:` address; default: none. */
+  setFileGuard(guard: (path: string) => boolean): void
+  setProxyRoute(route: ProxyRoute): void
+}

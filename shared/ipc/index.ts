@@ -1,0 +1,16 @@
+import type { z } from 'zod'
+
+/**
+ * Every typed route, gathered from the tables of the domains. A domain adds its table and its events here,
+ * and its handlers in main/services/core/ipc/handlers.ts.
+ */
+export const ipcRequestSchemas = {}
+
+export type IpcRoutes = typeof ipcRequestSchemas
+export type IpcRoute = keyof IpcRoutes & string
+export type IpcInput<Route extends IpcRoute> = z.input<IpcRoutes[Route]['input']>
+export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['output']>
+
+/** Event name to payload. */
+export interface IpcEvents {}
+export type IpcEvent = keyof IpcEvents & string
