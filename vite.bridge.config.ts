@@ -1,0 +1,19 @@
+import path from 'node:path'
+
+import { defineConfig } from 'vite'
+
+/** The bridge runs before a page's own scripts, so it is one plain script without imports. */
+export default defineConfig({
+  resolve: { tsconfigPaths: true },
+  build: {
+    outDir: path.join(import.meta.dirname, 'dist/bridge'),
+    emptyOutDir: true,
+    target: 'chrome130',
+    lib: {
+      entry: path.join(import.meta.dirname, 'bridge/index.ts'),
+      formats: ['iife'],
+      name: 'bridge',
+      fileName: () => 'index.js',
+    },
+  },
+})

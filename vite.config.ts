@@ -1,0 +1,28 @@
+import { existsSync, readdirSync } from 'node:fs'
+import path from 'node:path'
+
+import tailwindcss from '@tailwindcss/vite'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+const windows = path.join(import.meta.dirname, 'renderer/windows')
+
+/** Each folder of renderer/windows is a page of its own; the gallery is for developers and isn't shipped. */
+function pages(mode: string): Record<string, string> {
+  const names = readdirSync(windows).filter((name) => existsSync(path.join(windows, name, 'index.html')))
+  const shipped = names.filter((name) => mode !== 'production' || name !== 'gallery')
+  return Object.fromEntries(shipped.map((name) => [name, path.join(windows, name, 'index.html')]))
+}
+
+export default defineConfig(({ mode }) => ({
+  root: path.join(import.meta.dirname, 'renderer'),
+  base: './',
+  resolve: { tsconfigPaths: true },
+  plugins: [react(), tailwindcss()],
+  build: {
+    outDir: path.join(import.meta.dirname, 'dist/renderer'),
+    emptyOutDir: true,
+    target: 'chrome130',
+    rolldownOptions: { input: pages(mode) },
+  },
+}))

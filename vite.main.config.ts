@@ -1,0 +1,17 @@
+import path from 'node:path'
+
+import { defineConfig } from 'vite'
+
+/** The main process and its workers; libraries stay in node_modules. */
+export default defineConfig({
+  resolve: { tsconfigPaths: true },
+  build: {
+    ssr: true,
+    outDir: path.join(import.meta.dirname, 'dist/main'),
+    emptyOutDir: true,
+    target: 'node24',
+    minify: false,
+    sourcemap: true,
+    rolldownOptions: { input: { index: path.join(import.meta.dirname, 'main/index.ts') } },
+  },
+})
