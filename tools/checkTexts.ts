@@ -1,0 +1,41 @@
+import { globSync, readFileSync } from 'node:fs'
+
+/** Every translation key that the code uses must have an English text. */
+const packs: { files: string[]; pack: string }[] = [
+  {
+    files: globSync('renderer/**/*.{ts,tsx}').filter(
+      (file) => !file.startsWith('renderer/windows/relocation/'),
+    ),
+    pack: 'renderer/i18n/locales/en-US.json',
+  },
+  {
+    files: globSync('renderer/windows/relocation/**/*.{ts,tsx}'),
+    pack: 'renderer/windows/relocation/locales/en-US.json',
+  },
+  { files: globSync('main/**/*.ts'), pack: 'main/services/core/locales/en-US.json' },
+]
+
+/** `t('a.b')`, `i18n.t("a.b")` and `<Trans i18nKey="a.b">`; keys put together at run time can't be checked. */
+const USE = /(?:\bt\(\s*|i18nKey=\{?)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
+const PLURALS = ['', '_one', '_other']
+
+function keysOf(value: unknown, prefix = ''): string[] {
+  if (typeof value !== 'object' || value === null) return [prefix]
+  return Object.entries(value).flatMap(([key, inner]) => keysOf(inner, prefix ? `${prefix}.${key}` : key))
+}
+
+const missing: string[] = []
+for (const { files, pack } of packs) {
+  const texts = JSON.parse(readFileSync(pack, 'utf8')) as { translation?: unknown }
+  const known = new Set(keysOf(texts.translation ?? texts))
+  for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
+    for (const [, , key] of readFileSync(file, 'utf8').matchAll(USE)) {
+      if (!PLURALS.some((plural) => known.has(key + plural))) missing.push(`${file}: ${key}`)
+    }
+  }
+}
+
+if (missing.length > 0) {
+  console.error(`No English text for:\n  ${missing.join('\n  ')}`)
+  process.exit(1)
+}
