@@ -1,0 +1,8 @@
+/** One figure that `npm run bench` prints beside what we promise. */
+export interface Benchmark {
+  name: string
+  unit: 'ms' | 'MB' | '%' | '×'
+  /** At most this much. */
+  target: number
+  run(): Promise<number>
+}
