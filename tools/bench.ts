@@ -18,7 +18,7 @@ await buildAll()
 let misses = 0
 for (const file of files.toSorted()) {
   const { module } = await runnerImport<{ benchmarks: Benchmark[] }>(`./${file}`, {
-    configFile: 'vite.main.config.ts',
+    resolve: { tsconfigPaths: true },
     logLevel: 'warn',
   })
   for (const { name, unit, target, run } of module.benchmarks) {
