@@ -2,9 +2,11 @@ import path from 'node:path'
 
 import { defineConfig } from 'vite'
 
+import { aliases } from './tools/aliases.ts'
+
 /** The bridge runs before a page's own scripts, so it is one plain script without imports. */
 export default defineConfig({
-  resolve: { tsconfigPaths: true },
+  resolve: { alias: aliases },
   build: {
     outDir: path.join(import.meta.dirname, 'dist/bridge'),
     emptyOutDir: true,

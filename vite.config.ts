@@ -5,6 +5,8 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 
+import { aliases } from './tools/aliases.ts'
+
 const windows = path.join(import.meta.dirname, 'renderer/windows')
 
 /** Each folder of renderer/windows is a page of its own; the gallery is for developers and isn't shipped. */
@@ -17,7 +19,7 @@ function pages(mode: string): Record<string, string> {
 export default defineConfig(({ mode }) => ({
   root: path.join(import.meta.dirname, 'renderer'),
   base: './',
-  resolve: { tsconfigPaths: true },
+  resolve: { alias: aliases },
   plugins: [react(), tailwindcss()],
   build: {
     outDir: path.join(import.meta.dirname, 'dist/renderer'),

@@ -2,9 +2,11 @@ import path from 'node:path'
 
 import { defineConfig } from 'vite'
 
+import { aliases } from './tools/aliases.ts'
+
 /** The main process and its workers; libraries stay in node_modules. */
 export default defineConfig({
-  resolve: { tsconfigPaths: true },
+  resolve: { alias: aliases },
   build: {
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/main'),

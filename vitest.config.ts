@@ -3,11 +3,13 @@ import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 
+import { aliases } from './tools/aliases.ts'
+
 import { findBrowser } from './runtime/browser/findBrowser.ts'
 
 /** `*.test.ts` runs in Node.js, `*.test.tsx` in a page of the installed browser. */
 export default defineConfig({
-  resolve: { tsconfigPaths: true },
+  resolve: { alias: aliases },
   test: {
     testTimeout: 20_000,
     projects: [

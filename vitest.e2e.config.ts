@@ -1,7 +1,9 @@
 import { defineConfig } from 'vitest/config'
 
+import { aliases } from './tools/aliases.ts'
+
 export default defineConfig({
-  resolve: { tsconfigPaths: true },
+  resolve: { alias: aliases },
   test: {
     include: ['tests/e2e/**/*.test.ts'],
     environment: 'node',
