@@ -1,0 +1,7 @@
+import type { NativeTheme } from '../types'
+
+export const nativeTheme: NativeTheme = {
+  shouldUseDarkColors: false,
+  source: 'system',
+  onUpdated: () => () => {},
+}

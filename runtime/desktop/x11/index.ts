@@ -1,0 +1,47 @@
+/**
+ * What X11 lets us do to a window that the browser owns: hide and show it, keep it above the others, put it on
+ * all workspaces, raise and focus it. Pure Node.js over the display's socket.
+ *
+ *   const x11 = await connectX11()              // null: no X11 session (Wayland, macOS, Windows, headless)
+ *   const id = await x11?.findWindow({ pid: browser.pid, title: 'the page title' })
+ *   if (x11 && id) await x11.hide(id)
+ */
+import type { Rectangle } from '../../types'
+
+export interface X11WindowQuery {
+  /** Process that owns the window (_NET_WM_PID). */
+  pid?: number
+  /** Either part of WM_CLASS. */
+  wmClass?: string
+  /** The whole title. */
+  title?: string
+}
+
+export interface X11 {
+  /** The newest top-level window that fits all given criteria, shown or hidden. */
+  findWindow(query: X11WindowQuery): Promise<number | null>
+  hide(window: number): Promise<void>
+  /** Shows where it was and with the states it had; `focus: false` leaves the focus where it is. */
+  show(window: number, options?: { focus?: boolean }): Promise<void>
+  /** Raises the window and gives it the focus, also when another program has it. */
+  focus(window: number): Promise<void>
+  raise(window: number): Promise<void>
+  /** Position and size of the frame's content, in physical pixels. */
+  setBounds(window: number, bounds: Partial<Rectangle>): Promise<void>
+  setAbove(window: number, on: boolean): Promise<void>
+  setOnAllWorkspaces(window: number, on: boolean): Promise<void>
+  setSkipTaskbar(window: number, on: boolean): Promise<void>
+  /** A window that never takes the keyboard. */
+  setFocusable(window: number, on: boolean): Promise<void>
+  close(): void
+}
+
+/** Whether this is an X11 session; known at once, so that callers can answer "not supported" truthfully. */
+export function isX11Session(): boolean {
+  return process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY
+}
+
+/** One connection, shared by all callers. */
+export async function connectX11(): Promise<X11 | null> {
+  return null
+}
