@@ -1,1 +1,13 @@
+/**
+ * A desktop runtime for programs written in Node.js: it shows their pages in the Chromium-based browser that is
+ * already installed. `app` starts and ends it, `createWindow` opens a window, `messages` are the named channels
+ * between pages and this process, `pageServer` gives pages bytes, files and the network; dialogs, displays and
+ * the rest of the desktop stand beside them. It knows nothing of the program that uses it.
+ */
+export { app } from './app'
+export { desktop, dialogs, displays, nativeTheme } from './desktop/index'
+export { setErrorHook } from './errors'
+export { messages } from './messages'
+export { pageServer } from './server/index'
 export * from './types'
+export { createWindow } from './windows/index'

@@ -1,0 +1,43 @@
+import { reportError } from './errors'
+import type { MessageListener, Messages, RequestHandler } from './types'
+
+/** Keeps who answers and who listens on which channel; knows neither server nor windows. */
+export function createMessages(): Messages {
+  const handlers = new Map<string, RequestHandler>()
+  const listeners = new Map<string, Set<{ listener: MessageListener }>>()
+
+  return {
+    handle(channel, handler) {
+      if (handlers.has(channel)) throw new Error(`The channel "${channel}" already has a handler`)
+      handlers.set(channel, handler)
+      return () => {
+        if (handlers.get(channel) === handler) handlers.delete(channel)
+      }
+    },
+
+    on(channel, listener) {
+      const entry = { listener }
+      const entries = listeners.get(channel) ?? new Set()
+      listeners.set(channel, entries.add(entry))
+      return () => entries.delete(entry)
+    },
+
+    async request(event, channel, args) {
+      const handler = handlers.get(channel)
+      if (!handler) throw new Error(`Nobody answers on the channel "${channel}"`)
+      return await handler(event, ...(args as never[]))
+    },
+
+    deliver(event, channel, args) {
+      for (const { listener } of listeners.get(channel) ?? []) {
+        try {
+          listener(event, ...(args as never[]))
+        } catch (error) {
+          reportError(error, `a listener of the channel "${channel}"`)
+        }
+      }
+    },
+  }
+}
+
+export const messages = createMessages()
