@@ -1,0 +1,28 @@
+import Database from 'better-sqlite3'
+import { drizzle, type BetterSQLite3Database } from 'drizzle-orm/better-sqlite3'
+import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+import * as schema from './schema'
+
+export type Db = BetterSQLite3Database<typeof schema> & { $client: Database.Database }
+export type Tx = Parameters<Parameters<Db['transaction']>[0]>[0]
+/** What a data function works on: the database, or the transaction of its caller. */
+export type DbOrTx = Db | Tx
+
+/** Opens the database at `file`, creating an empty one when there is none. */
+export function openDatabase(file: string): Db {
+  makePrivate(file)
+  const client = new Database(file)
+  client.pragma('journal_mode = WAL')
+  client.pragma('synchronous = NORMAL')
+  client.pragma('foreign_keys = ON')
+  return drizzle(client, { schema, casing: 'snake_case' })
+}
+
+/** SQLite gives its log files the permissions of the database, so this one file decides for all. */
+function makePrivate(file: string): void {
+  mkdirSync(dirname(file), { recursive: true })
+  closeSync(openSync(file, 'a', 0o600))
+  chmodSync(file, 0o600)
+}
