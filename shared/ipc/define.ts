@@ -1,4 +1,4 @@
-import type { z } from 'zod'
+import { z } from 'zod'
 
 /** One typed route between the pages and the main process. */
 export interface RouteDefinition<Input extends z.ZodType = z.ZodType, Output extends z.ZodType = z.ZodType> {
@@ -11,6 +11,9 @@ export function defineRoute<Input extends z.ZodType, Output extends z.ZodType>(
 ): RouteDefinition<Input, Output> {
   return definition
 }
+
+/** For routes that take or answer nothing. */
+export const nothing = z.void()
 
 export type RouteTable = Record<string, RouteDefinition>
 

@@ -1,10 +1,21 @@
 import type { z } from 'zod'
 
+import { appRoutes } from './app'
+import { navigationRoutes, type NavigationEvents } from './navigation'
+import { systemRoutes, type SystemEvents } from './system'
+import { tabRoutes, windowRoutes, type WindowEvents } from './window'
+
 /**
  * Every typed route, gathered from the tables of the domains. A domain adds its table and its events here,
  * and its handlers in main/services/core/ipc/handlers.ts.
  */
-export const ipcRequestSchemas = {}
+export const ipcRequestSchemas = {
+  ...appRoutes,
+  ...navigationRoutes,
+  ...systemRoutes,
+  ...tabRoutes,
+  ...windowRoutes,
+}
 
 export type IpcRoutes = typeof ipcRequestSchemas
 export type IpcRoute = keyof IpcRoutes & string
@@ -12,5 +23,5 @@ export type IpcInput<Route extends IpcRoute> = z.input<IpcRoutes[Route]['input']
 export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['output']>
 
 /** Event name to payload. */
-export interface IpcEvents {}
+export interface IpcEvents extends NavigationEvents, SystemEvents, WindowEvents {}
 export type IpcEvent = keyof IpcEvents & string

@@ -1,0 +1,23 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+export const nativeThemeSchema = z.enum(['light', 'dark'])
+export type NativeThemeName = z.infer<typeof nativeThemeSchema>
+
+export const systemRoutes = {
+  'system.get_native_theme': defineRoute({ input: nothing, output: nativeThemeSchema }),
+  /** Opens or closes the developer tools of the calling window. */
+  'system.toggle_dev_tools': defineRoute({ input: nothing, output: nothing }),
+  /** Opens a local file or folder with its default program. */
+  'system.shell.open_path': defineRoute({ input: z.string().min(1), output: nothing }),
+  /** Opens an address in the system's browser or mail program. */
+  'system.shell.open_website': defineRoute({ input: z.string().min(1), output: nothing }),
+}
+
+export interface SystemEvents {
+  'system.native_theme_updated': NativeThemeName
+}
+
+/** The file's type runs a program when it is opened; pages show it in its folder instead. */
+export const FILE_OPEN_BLOCKED_UNSAFE_TYPE = 'FILE_OPEN_BLOCKED_UNSAFE_TYPE'
