@@ -1,6 +1,7 @@
 import { application } from '../../services/core/application'
 import { BaseService, Injectable, Phase, ServicePhase } from '../../services/core/lifecycle'
 import { openDatabase, type Db, type Tx } from './connection'
+import { applyMigrations } from './migrations'
 
 export type { Db, DbOrTx, Tx } from './connection'
 
@@ -26,6 +27,7 @@ export class DbService extends BaseService {
 
   protected override onInit(): void {
     this.#db = openDatabase(application.getPath('app.database.file'))
+    applyMigrations(this.#db, application.getPath('app.database.migrations'))
   }
 
   /** Not on stop: services that depend on this one may still write while they stop. */

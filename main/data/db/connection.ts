@@ -1,18 +1,20 @@
 import Database from 'better-sqlite3'
 import { drizzle, type BetterSQLite3Database } from 'drizzle-orm/better-sqlite3'
 import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 
 import * as schema from './schema'
+import { loadSecretKeys } from './secretKeys'
 
 export type Db = BetterSQLite3Database<typeof schema> & { $client: Database.Database }
 export type Tx = Parameters<Parameters<Db['transaction']>[0]>[0]
 /** What a data function works on: the database, or the transaction of its caller. */
 export type DbOrTx = Db | Tx
 
-/** Opens the database at `file`, creating an empty one when there is none. */
+/** Opens the database at `file`, creating an empty one when there is none. See migrations.ts for its tables. */
 export function openDatabase(file: string): Db {
   makePrivate(file)
+  loadSecretKeys(join(dirname(file), 'secret-keys.json'))
   const client = new Database(file)
   client.pragma('journal_mode = WAL')
   client.pragma('synchronous = NORMAL')

@@ -1,0 +1,72 @@
+/**
+ * The full-text tables and the triggers that keep them: a message gets its `searchable_text` and its row in
+ * the index from its parts, whoever writes them. Run at every open, so every statement creates only what is
+ * missing; to change one, drop the old one in a numbered migration.
+ */
+
+export const AGENT_SESSION_MESSAGE_INSERT_TRIGGER_NAME = 'agent_session_message_fts_insert'
+
+const TEXT = "json_extract(value, '$.text')"
+const CONTENT = "json_extract(value, '$.data.content')"
+
+/** The readable text of a message by the type of its parts. */
+const MESSAGE_TEXTS = {
+  text: TEXT,
+  reasoning: TEXT,
+  'data-code': CONTENT,
+  'data-translation': CONTENT,
+  'data-compact': CONTENT,
+}
+const SESSION_MESSAGE_TEXTS = { text: TEXT, reasoning: TEXT }
+
+const insertTrigger = (table: string, texts: Record<string, string>) => `
+  CREATE TRIGGER IF NOT EXISTS ${table}_fts_insert AFTER INSERT ON ${table} BEGIN
+    UPDATE ${table} SET
+      fts_rowid = (SELECT COALESCE(MAX(fts_rowid), 0) + 1 FROM ${table}),
+      searchable_text = ${searchableText(texts)}
+    WHERE id = NEW.id;
+    INSERT INTO ${table}_fts(rowid, searchable_text)
+      SELECT fts_rowid, searchable_text FROM ${table} WHERE id = NEW.id;
+  END`
+
+/** An import of many messages drops the trigger, fills the index itself and makes the trigger again. */
+export const AGENT_SESSION_MESSAGE_INSERT_TRIGGER_SQL = insertTrigger(
+  'agent_session_message',
+  SESSION_MESSAGE_TEXTS,
+)
+
+export const fullTextStatements = [
+  ...statementsFor('message', MESSAGE_TEXTS),
+  ...statementsFor('agent_session_message', SESSION_MESSAGE_TEXTS),
+]
+
+function statementsFor(table: string, texts: Record<string, string>): string[] {
+  const index = `${table}_fts`
+  const removeOld = `INSERT INTO ${index}(${index}, rowid, searchable_text)
+      VALUES ('delete', OLD.fts_rowid, OLD.searchable_text);`
+  return [
+    `CREATE VIRTUAL TABLE IF NOT EXISTS ${index}
+      USING fts5(searchable_text, content='${table}', content_rowid='fts_rowid', tokenize='trigram')`,
+    insertTrigger(table, texts),
+    `CREATE TRIGGER IF NOT EXISTS ${table}_data_update AFTER UPDATE OF data ON ${table}
+      WHEN OLD.data IS NOT NEW.data BEGIN
+        UPDATE ${table} SET searchable_text = ${searchableText(texts)} WHERE id = NEW.id;
+      END`,
+    `CREATE TRIGGER IF NOT EXISTS ${table}_fts_update AFTER UPDATE OF searchable_text ON ${table}
+      WHEN OLD.fts_rowid = NEW.fts_rowid AND OLD.searchable_text IS NOT NEW.searchable_text BEGIN
+        ${removeOld}
+        INSERT INTO ${index}(rowid, searchable_text) VALUES (NEW.fts_rowid, NEW.searchable_text);
+      END`,
+    `CREATE TRIGGER IF NOT EXISTS ${table}_fts_delete AFTER DELETE ON ${table} BEGIN
+        ${removeOld}
+      END`,
+  ]
+}
+
+function searchableText(texts: Record<string, string>): string {
+  const cases = Object.entries(texts).map(([type, text]) => `WHEN '${type}' THEN ${text}`)
+  return `(SELECT COALESCE(group_concat(t, char(10)), '') FROM
+    (SELECT CASE json_extract(value, '$.type') ${cases.join(' ')} END AS t
+      FROM json_each(NEW.data, '$.parts') ORDER BY key)
+    WHERE t <> '')`
+}
