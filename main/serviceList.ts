@@ -1,0 +1,20 @@
+import { DbService } from './data/db/DbService'
+import { IpcApiService } from './services/core/ipc/IpcApiService'
+import { ThemeService } from './services/desktop/ThemeService'
+import { MainWindowService } from './services/windows/MainWindowService'
+import { WindowManager } from './services/windows/WindowManager'
+
+/**
+ * Every long-lived service of the main process, under its registration name. `application.get` is typed by
+ * this list; among services that could start together, those above start first.
+ */
+export const serviceList = {
+  DbService,
+  IpcApiService,
+  ThemeService,
+  WindowManager,
+  MainWindowService,
+}
+
+export type Services = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }
+export type ServiceName = keyof Services

@@ -1,0 +1,51 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+
+import { app } from '@runtime'
+
+/** Whether an error is the system's own with this code, such as "ENOENT". */
+export function isNodeError(error: unknown, code: string): error is NodeJS.ErrnoException {
+  return error instanceof Error && (error as NodeJS.ErrnoException).code === code
+}
+
+export interface FileFacts {
+  isFile: boolean
+  isDirectory: boolean
+  /** In milliseconds. */
+  modifiedAt: number
+  size: number
+}
+
+/** Doesn't follow links; fails for a missing path. */
+export async function lstat(target: string): Promise<FileFacts> {
+  const stats = await fs.lstat(target)
+  return {
+    isFile: stats.isFile(),
+    isDirectory: stats.isDirectory(),
+    modifiedAt: stats.mtimeMs,
+    size: stats.size,
+  }
+}
+
+/** The file's text, or null when there is no such file. */
+export async function readOrNull(file: string): Promise<string | null> {
+  try {
+    return await fs.readFile(file, 'utf8')
+  } catch (error) {
+    if (isNodeError(error, 'ENOENT')) return null
+    throw error
+  }
+}
+
+/** A leading "~" stands for the user's home folder. */
+export function expandHome(text: string): string {
+  return /^~(?=$|[/\\])/.test(text) ? path.join(app.getPath('home'), text.slice(1)) : text
+}
+
+export const normalizePath = (target: string): string => path.normalize(target)
+
+/** Two paths of one file give the same text, also where the file system ignores letter case. */
+export function normalizeForComparison(target: string): string {
+  const absolute = path.resolve(target)
+  return process.platform === 'linux' ? absolute : absolute.toLowerCase()
+}

@@ -1,0 +1,72 @@
+import { inspect } from 'node:util'
+
+const HIDDEN = '[hidden]'
+const MAX_DEPTH = 6
+const MAX_ITEMS = 50
+const MAX_TEXT = 4000
+
+/** Under such a name a text or a record can be a secret; a number, as in `inputTokens`, can't. */
+const SECRET_NAME =
+  /api[-_]?key|token|authorization|passw|passphrase|cookie|secret|credential|private[-_]?key/i
+
+/** Secrets inside a text, such as the address in the message of a failed request. */
+const SECRETS_IN_TEXT: [pattern: RegExp, replacement: string][] = [
+  [/\b(bearer|basic)\s+[\w.~+/=-]{8,}/gi, `$1 ${HIDDEN}`],
+  [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, `$1${HIDDEN}`],
+  [/(:\/\/[^\s/:@]*:)[^\s/@]+@/g, `$1${HIDDEN}@`],
+  [/\b(?:sk|pk|rk|ghp|gho|xox[abp])[-_][\w-]{12,}/g, HIDDEN],
+  [/\bAIza[\w-]{20,}/g, HIDDEN],
+]
+
+/** How a value beside a log message is written: the one place where secrets are taken out. */
+export function renderValue(value: unknown): string {
+  return hideSecrets(typeof value === 'string' ? value : show(clean(value, [])))
+}
+
+export function hideSecrets(text: string): string {
+  return SECRETS_IN_TEXT.reduce((rest, [pattern, replacement]) => rest.replace(pattern, replacement), text)
+}
+
+const show = (value: unknown): string =>
+  inspect(value, { depth: null, breakLength: Infinity, maxStringLength: MAX_TEXT })
+
+/** A copy without secrets, cut to a size that fits a log. */
+function clean(value: unknown, above: readonly object[]): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (above.includes(value)) return verbatim('[circular]')
+  if (above.length >= MAX_DEPTH) return verbatim('…')
+  const inside = [...above, value]
+  if (value instanceof Error) return verbatim(describeError(value, inside))
+  if (Array.isArray(value)) {
+    const items = value.slice(0, MAX_ITEMS).map((item) => clean(item, inside))
+    return value.length > MAX_ITEMS ? [...items, verbatim(`… ${value.length - MAX_ITEMS} more`)] : items
+  }
+  if (value instanceof Set) return new Set(clean([...value], above) as unknown[])
+  if (value instanceof Map) return cleanFields([...value], inside)
+  if (ArrayBuffer.isView(value)) return verbatim(`[${value.byteLength} bytes]`)
+  if (value instanceof Date || value instanceof URL || value instanceof RegExp) return verbatim(String(value))
+  return cleanFields(Object.entries(value), inside)
+}
+
+function cleanFields(fields: [unknown, unknown][], inside: readonly object[]): Record<string, unknown> {
+  return Object.fromEntries(
+    fields.map(([key, value]) => {
+      const canBeSecret = (typeof value === 'string' && value !== '') || typeof value === 'object'
+      const isSecret = canBeSecret && value !== null && SECRET_NAME.test(String(key))
+      return [String(key), isSecret ? verbatim(HIDDEN) : clean(value, inside)]
+    }),
+  )
+}
+
+function describeError(error: Error, inside: readonly object[]): string {
+  const { cause } = error
+  const details = Object.entries(error).filter(([key]) => key !== 'name' && key !== 'cause')
+  return [
+    error.stack ?? `${error.name}: ${error.message}`,
+    details.length > 0 ? ` ${show(cleanFields(details, inside))}` : '',
+    cause === undefined ? '' : `\n[cause]: ${show(clean(cause, inside))}`,
+  ].join('')
+}
+
+/** `inspect` writes the text without quotes. */
+const verbatim = (text: string): object => ({ [inspect.custom]: () => text })

@@ -1,0 +1,8 @@
+/** The value of a JSON text, or nothing when it is none. */
+export function parseJSON(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined // What isn't JSON is an answer here, not a failure.
+  }
+}

@@ -1,0 +1,81 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+
+import { app as runtime } from '@runtime'
+
+import { application } from '@main/services/core/application'
+import { bootConfigService } from '@main/services/core/bootConfig'
+import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@main/services/core/lifecycle'
+
+type ServiceClasses = Readonly<Record<string, ServiceClass>>
+
+export interface TestApp<Classes extends ServiceClasses> {
+  /** The profile's folder: home, user data, temporary files, all below it. */
+  folder: string
+  get<Name extends keyof Classes & string>(name: Name): InstanceType<Classes[Name]>
+  /** Stops the services, as a quit does, and removes the profile. */
+  stop(): Promise<void>
+  /** Stops and starts again on the same profile, as a person does who quits and comes back. */
+  restart(): Promise<void>
+  [Symbol.asyncDispose](): Promise<void>
+}
+
+const FOLDERS = [
+  'home',
+  'appData',
+  'userData',
+  'temp',
+  'logs',
+  'downloads',
+  'documents',
+  'desktop',
+  'crashDumps',
+] as const
+
+/**
+ * Real services on a temporary profile, without runtime and browser. Only the services given exist.
+ *
+ *     await using app = await testApp({ services: { DbService } })
+ *     app.get('DbService').getDb()
+ */
+export async function testApp<Classes extends ServiceClasses>({
+  services,
+}: {
+  services: Classes
+}): Promise<TestApp<Classes>> {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-test-'))
+  for (const name of FOLDERS) runtime.setPath(name, path.join(folder, name))
+  bootConfigService.useFile(path.join(folder, 'home/.zentristudio/boot-config.json'))
+
+  const start = async (): Promise<void> => {
+    ServiceContainer.reset()
+    LifecycleManager.reset()
+    application.initPathRegistry()
+    application.registerAll(services)
+    const manager = LifecycleManager.getInstance()
+    await Promise.all([manager.startPhase(Phase.Background), manager.startPhase(Phase.BeforeReady)])
+    await manager.startPhase(Phase.WhenReady)
+    manager.allReady()
+  }
+  const end = async (): Promise<void> => {
+    await LifecycleManager.getInstance().stopAll()
+    await LifecycleManager.getInstance().destroyAll()
+  }
+  const stop = async (): Promise<void> => {
+    await end()
+    rmSync(folder, { recursive: true, force: true })
+  }
+
+  await start()
+  return {
+    folder,
+    get: (name) => ServiceContainer.getInstance().get(name) as never,
+    stop,
+    restart: async () => {
+      await end()
+      await start()
+    },
+    [Symbol.asyncDispose]: stop,
+  }
+}
