@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -7,7 +9,7 @@ const chosen = new Map<SystemPath, string>()
 
 /** `appName` names the folders that belong to the program itself. */
 export function getPath(name: SystemPath, appName: string): string {
-  return chosen.get(name) ?? path.join(os.homedir(), '.config', appName)
+  return chosen.get(name) ?? defaultPath(name, appName)
 }
 
 export function setPath(name: SystemPath, folder: string): void {
@@ -16,5 +18,103 @@ export function setPath(name: SystemPath, folder: string): void {
 
 /** The system's language, such as "en-US". */
 export function getLocale(): string {
-  return Intl.DateTimeFormat().resolvedOptions().locale
+  // Programs started from the Finder get no language in their environment.
+  const preferred = process.platform === 'darwin' && !process.env.LANG && firstMacLanguage()
+  return preferred || Intl.DateTimeFormat().resolvedOptions().locale
+}
+
+function defaultPath(name: SystemPath, appName: string): string {
+  const inUserData = (folder: string) => path.join(getPath('userData', appName), folder)
+  switch (name) {
+    case 'home':
+      return os.homedir()
+    case 'temp':
+      return os.tmpdir()
+    case 'exe':
+      return process.execPath
+    case 'appData':
+      return appData()
+    case 'userData':
+      return path.join(getPath('appData', appName), appName)
+    case 'sessionData':
+      return getPath('userData', appName)
+    case 'logs':
+      return inUserData('logs')
+    case 'crashDumps':
+      return inUserData('Crashpad')
+    case 'desktop':
+      return userFolder('Desktop', 'XDG_DESKTOP_DIR', 'Desktop')
+    case 'documents':
+      return userFolder('Documents', 'XDG_DOCUMENTS_DIR', 'Personal')
+    case 'downloads':
+      return userFolder('Downloads', 'XDG_DOWNLOAD_DIR', '{374DE290-123F-4565-9164-39C4925E467B}')
+  }
+}
+
+function appData(): string {
+  if (process.platform === 'darwin') return path.join(os.homedir(), 'Library', 'Application Support')
+  if (process.platform === 'win32')
+    return process.env.APPDATA ?? path.join(os.homedir(), 'AppData', 'Roaming')
+  return xdgConfigHome()
+}
+
+function xdgConfigHome(): string {
+  const named = process.env.XDG_CONFIG_HOME
+  return named && path.isAbsolute(named) ? named : path.join(os.homedir(), '.config')
+}
+
+/** People move these folders, or their system names them in their own language. */
+function userFolder(usual: string, xdgKey: string, registryName: string): string {
+  const named =
+    process.platform === 'linux'
+      ? xdgFolder(xdgKey)
+      : process.platform === 'win32' && shellFolder(registryName)
+  return named || path.join(os.homedir(), usual)
+}
+
+function xdgFolder(key: string): string | undefined {
+  const file = path.join(xdgConfigHome(), 'user-dirs.dirs')
+  let lines = ''
+  try {
+    lines = readFileSync(file, 'utf8')
+  } catch {
+    return undefined // Many systems do without the file.
+  }
+  const value = new RegExp(`^\\s*${key}="(.*)"\\s*$`, 'm').exec(lines)?.[1]
+  const folder = value?.replaceAll(/\\(.)/g, '$1').replace(/^\$HOME(?=\/|$)/, os.homedir())
+  // An entry that names the home folder itself means "none".
+  return folder && path.isAbsolute(folder) && path.relative(os.homedir(), folder) ? folder : undefined
+}
+
+const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
+
+function shellFolder(name: string): string | undefined {
+  const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(
+    answerOf('reg', ['query', SHELL_FOLDERS, '/v', name]),
+  )?.[1]
+  return value?.replaceAll(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole)
+}
+
+function firstMacLanguage(): string | undefined {
+  return /[a-z]{2,3}(?:-[A-Za-z]+)*/.exec(answerOf('defaults', ['read', '-g', 'AppleLanguages']))?.[0]
+}
+
+const answers = new Map<string, string>()
+
+function answerOf(program: string, args: string[]): string {
+  const question = [program, ...args].join(' ')
+  const known = answers.get(question)
+  if (known !== undefined) return known
+  let answer = ''
+  try {
+    answer = execFileSync(program, args, {
+      encoding: 'utf8',
+      timeout: 3000,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+  } catch {
+    // The setting was never changed: callers use the usual value.
+  }
+  answers.set(question, answer)
+  return answer
 }
