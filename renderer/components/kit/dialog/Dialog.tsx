@@ -1,0 +1,238 @@
+import { XIcon } from 'lucide-react'
+import { Dialog as Primitive } from 'radix-ui'
+import {
+  type ComponentProps,
+  type MouseEvent,
+  type PointerEvent,
+  type Ref,
+  useCallback,
+  useState,
+} from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { attachRef } from '../attachRef'
+import { cn } from '../classes'
+import {
+  layers,
+  LayerScope,
+  PortalContainerProvider,
+  useDialogPortalContainer,
+  useLayer,
+  useOpenDialogLayer,
+} from '../layers'
+import { mergeUiProps, UiDataSlot } from '../uiProps'
+
+/** How long the closing animation runs. */
+export const DIALOG_CLOSE_DURATION_MS = 200
+/** How long an owner that mounts dialogs on demand keeps a closed one. */
+export const DIALOG_UNMOUNT_DELAY_MS = 200
+
+export function Dialog(props: ComponentProps<typeof Primitive.Root>) {
+  return <Primitive.Root {...props} />
+}
+
+export function DialogTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
+  return <Primitive.Trigger data-slot="dialog-trigger" {...mergeUiProps(props, 'part:dialog-trigger')} />
+}
+
+export function DialogClose(props: ComponentProps<typeof Primitive.Close>) {
+  return <Primitive.Close data-slot="dialog-close" {...mergeUiProps(props, 'part:dialog-close')} />
+}
+
+export function DialogPortal({ container, ...rest }: ComponentProps<typeof Primitive.Portal>) {
+  const provided = useDialogPortalContainer()
+  return <Primitive.Portal container={container ?? provided ?? undefined} {...rest} />
+}
+
+/**
+ * Ends a press for the components that own the dialog, but not for the document: open menus and popovers
+ * listen there for the press that closes them.
+ */
+function endPressHere(event: PointerEvent): void {
+  event.isPropagationStopped = () => true
+}
+
+export function DialogOverlay({
+  className,
+  onPointerDown,
+  ...rest
+}: ComponentProps<typeof Primitive.Overlay>) {
+  return (
+    <Primitive.Overlay
+      data-slot="dialog-overlay"
+      className={cn('overlay-motion window-no-drag fixed inset-0 z-80 bg-overlay', className)}
+      {...mergeUiProps(rest, 'part:dialog-overlay')}
+      onPointerDown={(event) => {
+        onPointerDown?.(event)
+        endPressHere(event)
+      }}
+    />
+  )
+}
+
+const widths = {
+  sm: 'sm:[--dialog-width:24rem]',
+  default: 'sm:[--dialog-width:32rem]',
+  lg: 'sm:[--dialog-width:36rem]',
+  xl: 'sm:[--dialog-width:720px]',
+}
+
+export interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
+  size?: keyof typeof widths
+  /** false: a press beside the panel leaves the dialog open. */
+  closeOnOverlayClick?: boolean
+  showCloseButton?: boolean
+  motion?: 'directional' | 'fade-scale'
+  overlayClassName?: string
+  /** The stacking level of overlay and panel. */
+  layer?: number
+  ref?: Ref<HTMLDivElement>
+}
+
+export function DialogContent({
+  size = 'default',
+  closeOnOverlayClick = true,
+  showCloseButton = true,
+  motion = 'directional',
+  overlayClassName,
+  layer = layers.overlay,
+  className,
+  style,
+  children,
+  onPointerDown,
+  onPointerDownOutside,
+  ref,
+  ...rest
+}: DialogContentProps) {
+  const { t } = useTranslation()
+  const [panel, setPanel] = useState<HTMLDivElement | null>(null)
+  const level = useLayer(layer)
+  const attach = useCallback(
+    (element: HTMLDivElement) => {
+      setPanel(element)
+      const stopWatching = markOverflow(element)
+      const detach = attachRef(ref, element)
+      return () => {
+        stopWatching()
+        detach()
+      }
+    },
+    [ref],
+  )
+  return (
+    <DialogPortal>
+      <Primitive.Close asChild>
+        <UiDataSlot>
+          <DialogOverlay
+            className={overlayClassName}
+            style={{ zIndex: level }}
+            onClick={(event: MouseEvent) => {
+              if (!closeOnOverlayClick) event.preventDefault()
+            }}
+          />
+        </UiDataSlot>
+      </Primitive.Close>
+      <Primitive.Content
+        data-slot="dialog-content"
+        data-closable={showCloseButton || undefined}
+        className={cn(
+          'group/dialog dialog-motion window-no-drag fixed inset-0 m-auto grid h-fit max-h-[calc(100dvh-2rem)]',
+          'w-[calc(100vw-2rem)] max-w-(--dialog-width) [--dialog-width:100vw]',
+          'gap-4 rounded-2xl border bg-card p-6 text-card-foreground shadow-xl outline-none',
+          'data-overflowing:overflow-y-auto',
+          motion === 'directional' && '[--dialog-rise:1rem]',
+          widths[size],
+          className,
+        )}
+        {...mergeUiProps(rest, 'part:dialog-content')}
+        ref={attach}
+        style={{ zIndex: level, ...style }}
+        onPointerDown={(event) => {
+          onPointerDown?.(event)
+          endPressHere(event)
+        }}
+        onPointerDownOutside={(event) => {
+          onPointerDownOutside?.(event)
+          const onToast = (event.target as Element).closest('[data-slot="toast-region"]')
+          if (!closeOnOverlayClick || onToast) event.preventDefault()
+        }}
+      >
+        <OpenLayer level={level} />
+        <LayerScope level={level}>
+          <PortalContainerProvider container={panel}>
+            {children}
+            {showCloseButton && (
+              <Primitive.Close
+                data-slot="dialog-close"
+                className="absolute top-4 right-4 flex size-6 items-center justify-center rounded-md text-icon transition-colors hover:bg-accent hover:text-foreground"
+              >
+                <XIcon size={16} aria-hidden />
+                <span className="sr-only">{t('common.close')}</span>
+              </Primitive.Close>
+            )}
+          </PortalContainerProvider>
+        </LayerScope>
+      </Primitive.Content>
+    </DialogPortal>
+  )
+}
+
+function OpenLayer({ level }: { level: number }) {
+  useOpenDialogLayer(level)
+  return null
+}
+
+/**
+ * Marks the panel while its content is taller than the window, and only then lets it scroll: a scrolling
+ * panel would cut off the menus that hang over its edge.
+ */
+function markOverflow(panel: HTMLElement): () => void {
+  const observer = new ResizeObserver(() => {
+    panel.toggleAttribute('data-overflowing', panel.scrollHeight > panel.clientHeight + 1)
+  })
+  observer.observe(panel)
+  return () => observer.disconnect()
+}
+
+export function DialogHeader({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <div
+      data-slot="dialog-header"
+      className={cn(
+        'flex flex-col gap-2 text-center group-data-closable/dialog:px-6 sm:text-left sm:group-data-closable/dialog:pl-0',
+        className,
+      )}
+      {...mergeUiProps(rest, 'ui.dialog-header part:dialog-header')}
+    />
+  )
+}
+
+export function DialogFooter({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <div
+      data-slot="dialog-footer"
+      className={cn('flex flex-col-reverse gap-2 sm:flex-row sm:justify-end', className)}
+      {...mergeUiProps(rest, 'ui.dialog-footer part:dialog-footer')}
+    />
+  )
+}
+
+export function DialogTitle({ className, ...rest }: ComponentProps<typeof Primitive.Title>) {
+  return (
+    <Primitive.Title
+      data-slot="dialog-title"
+      className={cn('text-lg font-semibold text-pretty', className)}
+      {...mergeUiProps(rest, 'part:dialog-title')}
+    />
+  )
+}
+
+export function DialogDescription({ className, ...rest }: ComponentProps<typeof Primitive.Description>) {
+  return (
+    <Primitive.Description
+      data-slot="dialog-description"
+      className={cn('text-sm text-pretty text-muted-foreground', className)}
+      {...mergeUiProps(rest, 'part:dialog-description')}
+    />
+  )
+}

@@ -1,0 +1,14 @@
+interface ProcessFacts {
+  platform?: string
+  env?: Record<string, string | undefined>
+}
+
+/** What the bridge tells of the main process; absent in a page that stands alone. */
+const facts = (globalThis as { runtime?: { process?: ProcessFacts } }).runtime?.process
+
+export const platform = facts?.platform
+export const isMac = platform === 'darwin'
+export const isWin = platform === 'win32' || platform === 'win64'
+export const isLinux = platform === 'linux'
+export const isDev = facts?.env?.NODE_ENV === 'development'
+export const isProd = facts?.env?.NODE_ENV === 'production'
