@@ -1,3 +1,4 @@
+import type { MessagePart } from '@shared/data/message/parts'
 import { sql } from 'drizzle-orm'
 import { index, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 
@@ -13,7 +14,7 @@ import {
 import { agentTable } from './agent'
 import { fileRefColumns, fileRefIndexes } from './fileEntry'
 import { jobScheduleTable } from './job'
-import { searchColumns, type StoredMessageSnapshot, type StoredPart } from './message'
+import { searchColumns, type StoredMessageSnapshot } from './message'
 
 export const agentWorkspaceTable = sqliteTable(
   'agent_workspace',
@@ -63,7 +64,7 @@ export const agentSessionMessageTable = sqliteTable(
       .notNull()
       .references(() => agentSessionTable.id, { onDelete: 'cascade' }),
     role: text({ enum: ['user', 'assistant', 'system'] }).notNull(),
-    data: json<{ parts: StoredPart[] }>().notNull(),
+    data: json<{ parts: MessagePart[] }>().notNull(),
     status: text({ enum: ['pending', 'success', 'error', 'paused'] }).notNull(),
     modelId: text(),
     messageSnapshot: json<StoredMessageSnapshot>(),

@@ -1,3 +1,4 @@
+import type { MessagePart } from '@shared/data/message/parts'
 import { sql } from 'drizzle-orm'
 import { index, integer, sqliteTable, text, uniqueIndex, type AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
 
@@ -5,10 +6,8 @@ import { createUpdateDeleteTimestamps, json, uuidPrimaryKeyOrdered } from '../co
 import { fileRefColumns, fileRefIndexes } from './fileEntry'
 import { topicTable } from './topic'
 
-export type StoredPart = { type: string; [field: string]: unknown }
-
 export type StoredMessageData = {
-  parts: StoredPart[]
+  parts: MessagePart[]
   turnOptions?: { reasoningEffort?: string; fastMode?: boolean }
 }
 
