@@ -1,0 +1,34 @@
+import { z } from 'zod'
+
+/** The wire API of a call. */
+export const ENDPOINT_TYPE = {
+  ANTHROPIC_MESSAGES: 'anthropic-messages',
+  GOOGLE_GENERATE_CONTENT: 'google-generate-content',
+  JINA_RERANK: 'jina-rerank',
+  OLLAMA_CHAT: 'ollama-chat',
+  OLLAMA_GENERATE: 'ollama-generate',
+  OPENAI_AUDIO_TRANSCRIPTION: 'openai-audio-transcription',
+  OPENAI_AUDIO_TRANSLATION: 'openai-audio-translation',
+  OPENAI_CHAT_COMPLETIONS: 'openai-chat-completions',
+  OPENAI_EMBEDDINGS: 'openai-embeddings',
+  OPENAI_IMAGE_EDIT: 'openai-image-edit',
+  OPENAI_IMAGE_GENERATION: 'openai-image-generation',
+  OPENAI_RESPONSES: 'openai-responses',
+  OPENAI_TEXT_COMPLETIONS: 'openai-text-completions',
+  OPENAI_TEXT_TO_SPEECH: 'openai-text-to-speech',
+  OPENAI_VIDEO_GENERATION: 'openai-video-generation',
+} as const
+export const EndpointTypeSchema = z.enum(ENDPOINT_TYPE)
+export type EndpointType = z.infer<typeof EndpointTypeSchema>
+
+/** In the order in which a list offers them. */
+export const CHAT_ENDPOINT_TYPES: readonly EndpointType[] = [
+  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
+  ENDPOINT_TYPE.OPENAI_RESPONSES,
+  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
+  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
+  ENDPOINT_TYPE.OLLAMA_CHAT,
+]
+
+export const isModelChatEndpointType = (type: string | undefined): type is EndpointType =>
+  CHAT_ENDPOINT_TYPES.some((chat) => chat === type)

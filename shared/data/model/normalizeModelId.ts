@@ -1,0 +1,232 @@
+/**
+ * One model has many spellings: "openai/gpt-4o:free", "us.anthropic.claude-sonnet-4-20250514-v1:0",
+ * "qwen3:8b-fp16". The rules here take the wrapping off, so that spellings can be compared.
+ */
+
+/** A longer prefix stands before any shorter one that begins it. */
+export const COMMON_AGGREGATOR_PREFIXES = [
+  'aihubmix-',
+  'aihub-',
+  'ahm-',
+  'alicloud-',
+  'azure-',
+  'baidu-',
+  'cbs-',
+  'cc-',
+  'sf-',
+  's-',
+  'bai-',
+  'web-',
+  'deepinfra-',
+  'groq-',
+  'nvidia-',
+  'sophnet-',
+  'zai-org-',
+  'zai-',
+  'lucidquery-',
+  'lucidnova-',
+  'lucid-',
+  'siliconflow-',
+  'chutes-',
+  'huoshan-',
+  'meta-',
+  'cohere-',
+  'coding-',
+  'dmxapi-',
+  'perplexity-',
+  'ai21-',
+  'openai-',
+  'dmxapi_',
+  'aistudio_',
+] as const
+
+export const PREFIX_EXPANSIONS = [['mm-', 'minimax-']] as const
+
+export const COLON_VARIANT_SUFFIXES = [
+  ':free',
+  ':nitro',
+  ':extended',
+  ':beta',
+  ':preview',
+  ':thinking',
+  ':exacto',
+  ':latest',
+  ':cloud',
+] as const
+
+export const HYPHEN_VARIANT_SUFFIXES = [
+  '-free',
+  '-search',
+  '-online',
+  '-think',
+  '-reasoning',
+  '-classic',
+  '-low',
+  '-high',
+  '-minimal',
+  '-nothink',
+  '-no-think',
+  '-ssvip',
+  '-thinking',
+  '-nothinking',
+  '-aliyun',
+  '-huoshan',
+  '-tee',
+  '-cc',
+  '-fw',
+  '-di',
+  '-t',
+  '-reverse',
+] as const
+
+export const PAREN_VARIANT_SUFFIXES = ['(free)', '(beta)', '(preview)', '(thinking)'] as const
+
+/** "no-think" is one word: taking "-think" off would leave a stray "no". */
+export const PROTECTED_COMPOUND_PREFIXES = ['non', 'no', 'pre', 'anti', 'post'] as const
+
+export const QUANTIZATION_SUFFIXES = [
+  '-fp8',
+  '-fp16',
+  '-bf16',
+  '-awq',
+  '-int4',
+  '-int8',
+  '-gguf',
+  '-gptq',
+] as const
+
+export const PARAMETER_SIZE_PATTERN = /-(\d+(?:\.\d+)?b)(?=-|$)/i
+export const COLON_VARIANT_TAG_PATTERN = /^(?:\d+(?:[.x]\d+)*b(?:$|[-.])|q\d|iq\d|fp16|bf16|f16)/i
+
+const MONTH = '(?:0[1-9]|1[0-2])'
+const DAY = '(?:[0-2]\\d|3[01])'
+export const DATE_SNAPSHOT_PATTERN = new RegExp(
+  `-(?:20\\d{2}-${MONTH}-${DAY}|20\\d{2}${MONTH}${DAY}|2\\d${MONTH}${DAY}|${MONTH}${DAY}|2\\d${MONTH})$`,
+)
+
+export const BEDROCK_VENDOR = 'anthropic|amazon|meta|google|mistralai|cohere|openai|ai21|microsoft|nvidia'
+export const BEDROCK_DOTTED_VENDOR = `${BEDROCK_VENDOR}|deepseek|minimax|mistral|moonshot|moonshotai|qwen|writer|xai|zai`
+/** Region words, then the vendor: "us.anthropic." */
+export const BEDROCK_VENDOR_DOTTED = new RegExp(`^(?:[a-z]+\\.)*(?:${BEDROCK_DOTTED_VENDOR})\\.`)
+export const BEDROCK_VENDOR_DASH = new RegExp(`^(?:${BEDROCK_VENDOR})--?`)
+export const BEDROCK_REVISION_PATTERN = /(?:[-_]v?\d+)?:\d+$/i
+
+export interface VariantSuffixOptions {
+  colonSuffixes?: readonly string[]
+  hyphenSuffixes?: readonly string[]
+  parenSuffixes?: readonly string[]
+  /** Ids whose ending belongs to the name. */
+  officialModelsWithSuffix?: ReadonlySet<string>
+}
+
+/** Removes at most one variant suffix; case counts. */
+export function stripVariantSuffixes(modelId: string, options: VariantSuffixOptions = {}): string {
+  if (options.officialModelsWithSuffix?.has(modelId)) return modelId
+
+  const colon = modelId.lastIndexOf(':')
+  const colonSuffixes: readonly string[] = options.colonSuffixes ?? COLON_VARIANT_SUFFIXES
+  if (colon > 0 && colonSuffixes.includes(modelId.slice(colon))) return modelId.slice(0, colon)
+
+  for (const suffix of options.hyphenSuffixes ?? HYPHEN_VARIANT_SUFFIXES) {
+    if (!modelId.endsWith(suffix)) continue
+    const rest = modelId.slice(0, -suffix.length)
+    const isCompound = PROTECTED_COMPOUND_PREFIXES.some((word) => rest === word || rest.endsWith(`-${word}`))
+    if (!isCompound) return rest
+  }
+
+  for (const suffix of options.parenSuffixes ?? PAREN_VARIANT_SUFFIXES) {
+    if (modelId.endsWith(suffix)) return modelId.slice(0, -suffix.length).replace(/ $/, '')
+  }
+  return modelId
+}
+
+/**
+ * The comparable base name of a model id. Applying it again changes nothing.
+ *
+ *     normalizeModelId('azure-GPT-4o-2024-08-06')                      → 'gpt-4o'
+ *     normalizeModelId('qwen3:8b-fp16', { keepParameterSize: true })   → 'qwen3-8b'
+ */
+export function normalizeModelId(modelId: string, { keepParameterSize = false } = {}): string {
+  // Replacing "_" or "." can bring out another prefix or date, hence until nothing changes.
+  return untilStable(modelId, (id) => {
+    let base = stripVendorPrefixes(lastSegment(id, '/').toLowerCase())
+    base = keepSomething(base, base.replace(BEDROCK_REVISION_PATTERN, ''))
+    for (const [short, long] of PREFIX_EXPANSIONS) {
+      if (base.startsWith(short)) base = long + base.slice(short.length)
+    }
+    if (keepParameterSize) base = colonVariantTagToHyphen(base)
+    base = untilStable(base, (name) => {
+      const stripped = stripVariantQuantDateSuffixes(name)
+      return keepParameterSize
+        ? stripped
+        : keepSomething(stripped, stripped.replace(PARAMETER_SIZE_PATTERN, ''))
+    })
+    return normalizeVersionSeparators(base).replaceAll('_', '-')
+  })
+}
+
+/** "azure-gpt-4o" → "gpt-4o", "us.anthropic.claude-sonnet-4" → "claude-sonnet-4"; expects lower case. */
+export const stripVendorPrefixes = (baseName: string): string =>
+  untilStable(baseName, (name) => {
+    const aggregator = COMMON_AGGREGATOR_PREFIXES.find((prefix) => name.startsWith(prefix))
+    const bare = aggregator ? keepSomething(name, name.slice(aggregator.length)) : name
+    return keepSomething(bare, bare.replace(BEDROCK_VENDOR_DOTTED, '').replace(BEDROCK_VENDOR_DASH, ''))
+  })
+
+export function stripVariantQuantDateSuffixes(name: string): string {
+  let rest = keepSomething(name, stripVariantSuffixes(name))
+  const quantization = QUANTIZATION_SUFFIXES.find((suffix) => rest.endsWith(suffix))
+  if (quantization) rest = keepSomething(rest, rest.slice(0, -quantization.length))
+  return keepSomething(rest, rest.replace(DATE_SNAPSHOT_PATTERN, ''))
+}
+
+/**
+ * The lower-case last segment of an id without the marks of free and cloud offers. Unlike the normalised id
+ * it keeps version, size and variant, which family rules look at.
+ */
+export function getLowerBaseModelName(id: string, delimiter = '/'): string {
+  const isFireworks = id.toLowerCase().startsWith('accounts/fireworks/models/')
+  // Fireworks writes "kimi-k2p5" for K2.5.
+  const readable = isFireworks ? id.replace(/(?<=\d)p(?=\d)/g, '.') : id
+  return lastSegment(readable, delimiter)
+    .toLowerCase()
+    .replace(/:free$/, '')
+    .replace(/\(free\)$/, '')
+    .replace(/:cloud$/, '')
+}
+
+/** These aggregators name models "vendor-model-…", so the first word alone is the group. */
+const SINGLE_WORD_GROUP_PROVIDERS = ['aihubmix', 'silicon', 'ocoolai', 'o3', 'dmxapi']
+
+/** The group of a new model: "qwen/qwen3-8b" → "qwen", "gpt-4o-mini" → "gpt-4o". */
+export function getDefaultGroupName(modelId: string, providerId?: string): string {
+  const id = modelId.toLowerCase()
+  const takesOneWord = SINGLE_WORD_GROUP_PROVIDERS.includes(providerId?.toLowerCase() ?? '')
+  for (const delimiter of takesOneWord ? ['/', ' ', '-', '_', ':'] : ['/', ' ', ':']) {
+    if (id.includes(delimiter)) return id.slice(0, id.indexOf(delimiter))
+  }
+  for (const delimiter of takesOneWord ? [] : ['-', '_']) {
+    if (id.includes(delimiter)) return id.split(delimiter).slice(0, 2).join('-')
+  }
+  return id
+}
+
+/** A local model's tag reads like a name segment: "qwen3:8b" → "qwen3-8b". */
+const colonVariantTagToHyphen = (name: string) =>
+  name.replace(/:(.+)$/, (all, tag: string) => (COLON_VARIANT_TAG_PATTERN.test(tag) ? `-${tag}` : all))
+
+/** "claude-3.5" and "claude-3_5" are "claude-3-5". */
+const normalizeVersionSeparators = (name: string) => name.replace(/(?<=\d)[._](?=\d)/g, '-')
+
+const lastSegment = (id: string, delimiter: string) => id.split(delimiter).at(-1)!
+
+/** A name that is nothing but wrapping stays as it is. */
+const keepSomething = (before: string, after: string) => after || before
+
+function untilStable(value: string, step: (value: string) => string): string {
+  for (;;) {
+    const next = step(value)
+    if (next === value) return value
+    value = next
+  }
+}

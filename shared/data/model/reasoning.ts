@@ -1,0 +1,141 @@
+import { z } from 'zod'
+
+import { ENDPOINT_TYPE, type EndpointType } from './endpointType'
+
+/**
+ * What a model offers for its thinking (controls), and how an endpoint is told (wire profiles): which request
+ * fields switch thinking off, leave it to the model, or set an effort or a token budget.
+ */
+
+export const REASONING_EFFORT = {
+  NONE: 'none',
+  AUTO: 'auto',
+  MINIMAL: 'minimal',
+  LOW: 'low',
+  MEDIUM: 'medium',
+  HIGH: 'high',
+  XHIGH: 'xhigh',
+  MAX: 'max',
+} as const
+export const ReasoningEffortSchema = z.enum(REASONING_EFFORT)
+export type ReasoningEffort = z.infer<typeof ReasoningEffortSchema>
+
+/** "default" sends nothing: the model decides. */
+export type ThinkingOption = 'default' | ReasoningEffort
+
+const TokenLimitsSchema = z.object({
+  min: z.number().int().nonnegative(),
+  max: z.number().int().positive(),
+  default: z.number().int().positive().optional(),
+})
+export type ThinkingTokenLimits = z.infer<typeof TokenLimitsSchema>
+
+export const ReasoningControlSchema = z.discriminatedUnion('kind', [
+  z.object({
+    kind: z.literal('effort'),
+    values: z.array(ReasoningEffortSchema),
+    default: ReasoningEffortSchema.optional(),
+  }),
+  TokenLimitsSchema.extend({ kind: z.literal('budget') }),
+  z.object({ kind: z.literal('toggle') }),
+])
+export type ReasoningControl = z.infer<typeof ReasoningControlSchema>
+
+export const ReasoningSupportSchema = z.object({
+  controls: z.array(ReasoningControlSchema).optional(),
+  supportedEfforts: z.array(ReasoningEffortSchema).optional(),
+  thinkingTokenLimits: TokenLimitsSchema.optional(),
+  defaultEffort: ReasoningEffortSchema.optional(),
+  /** Which form of a format with two forms the model understands. */
+  wireDialect: z.enum(['effort', 'budget']).optional(),
+})
+export type ReasoningSupport = z.infer<typeof ReasoningSupportSchema>
+
+/** The reasoning of a model record. */
+export const RuntimeReasoningSchema = ReasoningSupportSchema.extend({
+  selectableEfforts: z.array(ReasoningEffortSchema).default([]),
+})
+export type RuntimeReasoning = z.infer<typeof RuntimeReasoningSchema>
+
+export const ReasoningEndpointTypeSchema = z.enum([
+  ENDPOINT_TYPE.OPENAI_RESPONSES,
+  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
+  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
+  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
+  ENDPOINT_TYPE.OLLAMA_CHAT,
+  ENDPOINT_TYPE.OLLAMA_GENERATE,
+  ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS,
+])
+export type ReasoningEndpointType = z.infer<typeof ReasoningEndpointTypeSchema>
+
+export const isChatReasoningEndpointType = (type: EndpointType | undefined): type is ReasoningEndpointType =>
+  ReasoningEndpointTypeSchema.safeParse(type).success
+
+const WireOperationSchema = z.object({
+  /** Dotted path into the provider options. */
+  target: z.string().min(1),
+  value: z.discriminatedUnion('source', [
+    z.object({ source: z.literal('literal'), value: z.union([z.string(), z.number(), z.boolean()]) }),
+    z.object({ source: z.literal('effort') }),
+    z.object({ source: z.literal('budget') }),
+    z.object({ source: z.literal('assistant-summary') }),
+  ]),
+})
+export type WireOperation = z.infer<typeof WireOperationSchema>
+
+const WireBudgetSchema = z.object({
+  missing: z.discriminatedUnion('type', [
+    z.object({ type: z.literal('fallback'), value: z.number().int() }),
+    z.object({ type: z.literal('omit-mode') }),
+  ]),
+  clampToMaxTokens: z.boolean().optional(),
+  min: z.number().int().optional(),
+  autoValue: z.number().int().optional(),
+})
+
+const WireModeSchema = z.object({
+  operations: z.array(WireOperationSchema),
+  effortMap: z.partialRecord(ReasoningEffortSchema, z.string()).optional(),
+  budget: WireBudgetSchema.optional(),
+})
+export type WireMode = z.infer<typeof WireModeSchema>
+
+export const WireProfileSchema = z.union([
+  z.strictObject({ disabled: z.literal(true) }),
+  z.strictObject({
+    off: WireModeSchema.optional(),
+    auto: WireModeSchema.optional(),
+    effort: WireModeSchema.optional(),
+  }),
+])
+export type WireProfile = z.infer<typeof WireProfileSchema>
+
+export const ReasoningFormatTypeSchema = z.enum([
+  'openai-chat',
+  'openai-responses',
+  'anthropic',
+  'gemini',
+  'ollama',
+  'none',
+])
+export type ReasoningFormatType = z.infer<typeof ReasoningFormatTypeSchema>
+
+export const ReasoningFormatSchema = z.object({
+  type: ReasoningFormatTypeSchema,
+  wire: WireProfileSchema.optional(),
+})
+export type ReasoningFormat = z.infer<typeof ReasoningFormatSchema>
+
+/** How one provider's endpoint departs from what a model and its format say. */
+export const ProviderModelReasoningContractSchema = z
+  .object({ support: ReasoningSupportSchema.optional(), wire: WireProfileSchema.optional() })
+  .refine((contract) => contract.support || contract.wire, {
+    error: 'provider-model reasoning contract must declare support or wire',
+  })
+export type ReasoningContract = z.infer<typeof ProviderModelReasoningContractSchema>
+
+export interface ReasoningProfile {
+  format: ReasoningFormatType
+  support?: ReasoningSupport
+  wire: WireProfile
+}

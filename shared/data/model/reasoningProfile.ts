@@ -1,0 +1,204 @@
+import { ENDPOINT_TYPE, type EndpointType } from './endpointType'
+import {
+  isChatReasoningEndpointType,
+  type ReasoningContract,
+  type ReasoningControl,
+  type ReasoningEndpointType,
+  type ReasoningFormat,
+  type ReasoningFormatType,
+  type ReasoningProfile,
+  type ReasoningSupport,
+  type WireMode,
+  type WireOperation,
+  type WireProfile,
+} from './reasoning'
+
+const set = (target: string, value: string | number | boolean): WireOperation => ({
+  target,
+  value: { source: 'literal', value },
+})
+const from = (target: string, source: 'effort' | 'budget' | 'assistant-summary'): WireOperation => ({
+  target,
+  value: { source },
+})
+
+const OPENAI_CHAT = {
+  off: { operations: [set('reasoningEffort', 'none')] },
+  auto: { operations: [from('reasoningEffort', 'effort')], effortMap: { auto: 'medium' } },
+  effort: { operations: [from('reasoningEffort', 'effort')] },
+} satisfies WireProfile
+
+const withSummary = (mode: WireMode): WireMode => ({
+  ...mode,
+  operations: [...mode.operations, from('reasoningSummary', 'assistant-summary')],
+})
+
+const ANTHROPIC_ADAPTIVE = [set('thinking.type', 'adaptive'), set('thinking.display', 'summarized')]
+
+const ANTHROPIC_BUDGET: WireMode = {
+  operations: [
+    set('thinking.type', 'enabled'),
+    from('thinking.budgetTokens', 'budget'),
+    set('sendReasoning', true),
+  ],
+  budget: { missing: { type: 'fallback', value: 13312 }, clampToMaxTokens: true },
+}
+
+const includeThoughts = (include: boolean) => set('thinkingConfig.includeThoughts', include)
+
+export const REASONING_FORMAT_PROFILES: Record<
+  ReasoningFormatType,
+  { wire: WireProfile; budgetWire?: WireProfile }
+> = {
+  'openai-chat': { wire: OPENAI_CHAT },
+  'openai-responses': {
+    wire: {
+      off: withSummary(OPENAI_CHAT.off),
+      auto: withSummary(OPENAI_CHAT.auto),
+      effort: withSummary(OPENAI_CHAT.effort),
+    },
+  },
+  anthropic: {
+    wire: {
+      off: { operations: [set('thinking.type', 'disabled')] },
+      auto: { operations: ANTHROPIC_ADAPTIVE },
+      effort: {
+        operations: [...ANTHROPIC_ADAPTIVE, from('effort', 'effort')],
+        effortMap: { minimal: 'low' },
+      },
+    },
+    budgetWire: {
+      off: { operations: [set('thinking.type', 'disabled')] },
+      auto: ANTHROPIC_BUDGET,
+      effort: ANTHROPIC_BUDGET,
+    },
+  },
+  gemini: {
+    wire: {
+      off: { operations: [includeThoughts(false), set('thinkingConfig.thinkingLevel', 'minimal')] },
+      auto: { operations: [includeThoughts(true)] },
+      effort: { operations: [includeThoughts(true), from('thinkingConfig.thinkingLevel', 'effort')] },
+    },
+    budgetWire: {
+      off: { operations: [includeThoughts(false), set('thinkingConfig.thinkingBudget', 0)] },
+      auto: { operations: [includeThoughts(true), set('thinkingConfig.thinkingBudget', -1)] },
+      effort: {
+        operations: [includeThoughts(true), from('thinkingConfig.thinkingBudget', 'budget')],
+        budget: { missing: { type: 'fallback', value: -1 } },
+      },
+    },
+  },
+  ollama: {
+    wire: {
+      off: { operations: [set('think', false)] },
+      auto: { operations: [set('think', true)] },
+      effort: { operations: [from('think', 'effort')] },
+    },
+  },
+  none: { wire: { disabled: true } },
+}
+
+export const DEFAULT_WIRE = REASONING_FORMAT_PROFILES['openai-chat'].wire
+
+const DEFAULT_FORMAT_BY_ENDPOINT: Partial<Record<EndpointType, ReasoningFormatType>> = {
+  [ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS]: 'openai-chat',
+  [ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS]: 'openai-chat',
+  [ENDPOINT_TYPE.OPENAI_RESPONSES]: 'openai-responses',
+  [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: 'anthropic',
+  [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: 'gemini',
+  [ENDPOINT_TYPE.OLLAMA_CHAT]: 'ollama',
+  [ENDPOINT_TYPE.OLLAMA_GENERATE]: 'ollama',
+}
+
+const CHAT_REASONING_ENDPOINT_PRIORITY: readonly ReasoningEndpointType[] = [
+  ENDPOINT_TYPE.OPENAI_RESPONSES,
+  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
+  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
+  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
+  ENDPOINT_TYPE.OLLAMA_CHAT,
+  ENDPOINT_TYPE.OLLAMA_GENERATE,
+  ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS,
+]
+
+/** The endpoint whose format and contract hold for a model. */
+export function resolveReasoningEndpointType(
+  endpointTypes: readonly EndpointType[] = [],
+  defaultChatEndpoint?: EndpointType,
+): ReasoningEndpointType | undefined {
+  const candidates = endpointTypes.filter(isChatReasoningEndpointType)
+  if (candidates.length === 1) return candidates[0]
+  if (
+    isChatReasoningEndpointType(defaultChatEndpoint) &&
+    (!candidates.length || candidates.includes(defaultChatEndpoint))
+  ) {
+    return defaultChatEndpoint
+  }
+  return CHAT_REASONING_ENDPOINT_PRIORITY.find((type) => candidates.includes(type))
+}
+
+export function resolveReasoningProfileFromRegistry(source: {
+  endpointType?: EndpointType
+  reasoningFormat?: ReasoningFormat
+  contract?: ReasoningContract
+  wireDialect?: ReasoningSupport['wireDialect']
+}): ReasoningProfile {
+  const format =
+    source.reasoningFormat?.type ??
+    (source.endpointType && DEFAULT_FORMAT_BY_ENDPOINT[source.endpointType]) ??
+    'openai-chat'
+  const { wire, budgetWire } = REASONING_FORMAT_PROFILES[format]
+  return {
+    format,
+    support: source.contract?.support,
+    wire:
+      source.contract?.wire ??
+      source.reasoningFormat?.wire ??
+      (source.wireDialect === 'budget' && budgetWire ? budgetWire : wire),
+  }
+}
+
+/** What the contract says holds over the preset, field by field. */
+export function mergeReasoningSupport(
+  preset?: ReasoningSupport,
+  contract?: ReasoningSupport,
+): ReasoningSupport | undefined {
+  if (!preset || !contract) return contract ?? preset
+  return {
+    controls: contract.controls ?? preset.controls,
+    supportedEfforts: contract.supportedEfforts ?? preset.supportedEfforts,
+    thinkingTokenLimits: contract.thinkingTokenLimits ?? preset.thinkingTokenLimits,
+    defaultEffort: contract.defaultEffort ?? preset.defaultEffort,
+    wireDialect: contract.wireDialect ?? preset.wireDialect,
+  }
+}
+
+/** A model that only takes a budget needs the budget form even where nothing names it. */
+export function wireDialectOf(support: ReasoningSupport | undefined): ReasoningSupport['wireDialect'] {
+  if (!support || support.wireDialect) return support?.wireDialect
+  const kinds = support.controls?.map((control) => control.kind) ?? []
+  return kinds.includes('budget') && !kinds.includes('effort') ? 'budget' : undefined
+}
+
+/** The older, flat description of the same controls, which parts of the application still read. */
+export function deriveLegacyReasoningFields(
+  controls: readonly ReasoningControl[],
+): Pick<ReasoningSupport, 'supportedEfforts' | 'thinkingTokenLimits' | 'defaultEffort'> {
+  const effort = controls.find((control) => control.kind === 'effort')
+  const budget = controls.find((control) => control.kind === 'budget')
+  const hasToggle = controls.some((control) => control.kind === 'toggle')
+  return {
+    ...(effort && {
+      supportedEfforts:
+        hasToggle && !effort.values.includes('none') ? [...effort.values, 'none'] : [...effort.values],
+    }),
+    ...(!effort && hasToggle && { supportedEfforts: ['none', 'auto'] }),
+    ...(budget && {
+      thinkingTokenLimits: {
+        min: budget.min,
+        max: budget.max,
+        ...(budget.default !== undefined && { default: budget.default }),
+      },
+    }),
+    ...(effort?.default && { defaultEffort: effort.default }),
+  }
+}

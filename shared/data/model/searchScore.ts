@@ -1,0 +1,62 @@
+/** Ranking of models and providers in every search box: lower is better, null is no match. */
+export interface SearchField {
+  value?: string
+  /** 0 is the strongest. */
+  weight: number
+  /** "g4m" may find "GPT-4o mini". */
+  allowAbbreviation: boolean
+}
+
+/** "GPT-4o mini" and "gpt4omini" are the same to someone who types. */
+const normalizeSegment = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
+
+/** "Claude Sonnet 4" → "cs4" */
+const tokenInitials = (text: string) =>
+  text
+    .split(/[^\p{L}\p{N}]+/u)
+    .map((token) => token.charAt(0).toLowerCase())
+    .join('')
+
+/** How far the keyword's characters, met in order, spread over the text. */
+export function getOrderedCharacterMatchSpan(keyword: string, text: string): number | null {
+  let matched = 0
+  let start = 0
+  for (let index = 0; index < text.length && matched < keyword.length; index++) {
+    if (text[index] !== keyword[matched]) continue
+    if (matched === 0) start = index
+    matched++
+    if (matched === keyword.length) return index - start + 1
+  }
+  return null
+}
+
+/** The keyword comes in lower case. */
+export function getKeywordMatchScore(keyword: string, fields: readonly SearchField[]): number | null {
+  const segment = normalizeSegment(keyword)
+  if (!segment) return null
+  let best = Infinity
+  const consider = (base: number, position: number | null) => {
+    if (position !== null && position >= 0) best = Math.min(best, base + position)
+  }
+  for (const { value, weight, allowAbbreviation } of fields) {
+    if (!value) continue
+    const normalized = normalizeSegment(value)
+    consider(weight * 100, value.toLowerCase().indexOf(keyword))
+    consider(1000 + weight * 100, normalized.indexOf(segment))
+    if (!allowAbbreviation) continue
+    consider(1500 + weight * 100, tokenInitials(value).indexOf(segment))
+    consider(2000 + weight * 100, getOrderedCharacterMatchSpan(segment, normalized))
+  }
+  return best === Infinity ? null : best
+}
+
+/** Every keyword must match somewhere. */
+export function getSearchMatchScore(keywords: string, fields: readonly SearchField[]): number | null {
+  let total = 0
+  for (const keyword of keywords.toLowerCase().split(/\s+/).filter(Boolean)) {
+    const score = getKeywordMatchScore(keyword, fields)
+    if (score === null) return null
+    total += score
+  }
+  return total
+}

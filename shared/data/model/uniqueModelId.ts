@@ -1,0 +1,36 @@
+import { z } from 'zod'
+
+/**
+ * "<provider id>::<model id>": the one name of a configured model, in rows, pins, preferences and paths.
+ * A provider id never holds "::", so the first one separates; a model id may hold "/", ":" and "::".
+ */
+export type UniqueModelId = `${string}::${string}`
+
+const SEPARATOR = '::'
+
+/** The id stands unescaped in the path "/models/:uniqueModelId*"; these would end or garble it. */
+export const RESERVED_UNIQUE_MODEL_ID_ROUTE_CHARS = ['?', '#', '%', '\\'] as const
+
+export function createUniqueModelId(providerId: string, modelId: string): UniqueModelId {
+  if (!providerId) throw new Error('providerId cannot be empty')
+  if (providerId.includes(SEPARATOR)) throw new Error(`providerId cannot contain "::": ${providerId}`)
+  if (!modelId) throw new Error('modelId cannot be empty')
+  const reserved = RESERVED_UNIQUE_MODEL_ID_ROUTE_CHARS.find((char) => modelId.includes(char))
+  if (reserved) throw new Error(`modelId cannot contain reserved route character "${reserved}": ${modelId}`)
+  return `${providerId}${SEPARATOR}${modelId}`
+}
+
+export function isUniqueModelId(value: unknown): value is UniqueModelId {
+  if (typeof value !== 'string') return false
+  const at = value.indexOf(SEPARATOR)
+  return at > 0 && at + SEPARATOR.length < value.length
+}
+
+/** Throws on a text that is no unique model id. */
+export function parseUniqueModelId(uniqueModelId: string): { providerId: string; modelId: string } {
+  if (!isUniqueModelId(uniqueModelId)) throw new Error(`Not a unique model id: "${uniqueModelId}"`)
+  const at = uniqueModelId.indexOf(SEPARATOR)
+  return { providerId: uniqueModelId.slice(0, at), modelId: uniqueModelId.slice(at + SEPARATOR.length) }
+}
+
+export const UniqueModelIdSchema = z.custom<UniqueModelId>(isUniqueModelId, 'must be "<provider>::<model>"')

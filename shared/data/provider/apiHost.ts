@@ -1,0 +1,25 @@
+const API_VERSION = /\/v\d+(?:alpha|beta)?\d*(?=\/|$)/i
+
+/**
+ * The address of an API: the host with its version. A host that ends in "#" is meant as it stands.
+ *
+ *     formatApiHost('https://api.openai.com/')   → 'https://api.openai.com/v1'
+ */
+export function formatApiHost(host: string, supportApiVersion = true, apiVersion = 'v1'): string {
+  const trimmed = host.trim().replace(/\/$/, '')
+  if (!trimmed) return ''
+  if (trimmed.endsWith('#') || !supportApiVersion || API_VERSION.test(trimmed))
+    return trimmed.replace(/#$/, '')
+  return `${trimmed}/${apiVersion}`
+}
+
+/** Ollama's own API stands at "/api", whichever of its addresses the user entered. */
+export const formatOllamaApiHost = (host: string): string =>
+  formatApiHost(
+    `${host
+      .replace(/\/$/, '')
+      .replace(/\/v1$/, '')
+      .replace(/\/api$/, '')
+      .replace(/\/chat$/, '')}/api`,
+    false,
+  )

@@ -1,0 +1,178 @@
+import { z } from 'zod'
+
+import { EndpointTypeSchema } from '../model/endpointType'
+
+export const EndpointConfigSchema = z.object({
+  baseUrl: z.string().optional(),
+  /** Where the provider lists its models, by kind. */
+  modelsApiUrls: z.record(z.string(), z.string()).optional(),
+  /** The SDK adapter that speaks to this endpoint. */
+  adapterFamily: z.string().optional(),
+})
+export type EndpointConfig = z.infer<typeof EndpointConfigSchema>
+
+export const EndpointConfigsSchema = z.partialRecord(EndpointTypeSchema, EndpointConfigSchema)
+export type EndpointConfigs = z.infer<typeof EndpointConfigsSchema>
+
+export const ApiKeyEntrySchema = z.object({
+  id: z.string().min(1),
+  key: z.string(),
+  label: z.string().optional(),
+  isEnabled: z.boolean(),
+})
+export type ApiKeyEntry = z.infer<typeof ApiKeyEntrySchema>
+
+/** How calls are authorised when a plain API key doesn't do. */
+export const AuthConfigSchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('api-key') }),
+  z.object({ type: z.literal('api-key-aws'), region: z.string() }),
+  z.object({
+    type: z.literal('iam-aws'),
+    region: z.string(),
+    accessKeyId: z.string().optional(),
+    secretAccessKey: z.string().optional(),
+  }),
+  z.object({
+    type: z.literal('iam-gcp'),
+    project: z.string(),
+    location: z.string(),
+    /** A service account; its file spells the members private_key and client_email. */
+    credentials: z.record(z.string(), z.string()).optional(),
+  }),
+  z.object({ type: z.literal('iam-azure'), apiVersion: z.string() }),
+  z.object({
+    type: z.literal('oauth'),
+    clientId: z.string(),
+    accessToken: z.string().optional(),
+    refreshToken: z.string().optional(),
+    accountId: z.string().optional(),
+    expiresAt: z.number().optional(),
+  }),
+])
+export type AuthConfig = z.infer<typeof AuthConfigSchema>
+export type AuthType = AuthConfig['type']
+
+export const ApiFeaturesSchema = z.object({
+  arrayContent: z.boolean(),
+  streamOptions: z.boolean(),
+  developerRole: z.boolean(),
+  serviceTier: z.boolean(),
+  verbosity: z.boolean(),
+  /** The cost that the provider reports with an answer can be trusted. */
+  reportsActualCost: z.boolean(),
+})
+export type ApiFeatures = z.infer<typeof ApiFeaturesSchema>
+
+export const ProviderSettingsSchema = z.object({
+  /** Minutes that a local server keeps a model loaded. */
+  keepAliveTime: z.number().nonnegative().optional(),
+  serviceTier: z.string().optional(),
+  verbosity: z.string().optional(),
+  summaryText: z.string().optional(),
+  rateLimit: z.number().nonnegative().optional(),
+  apiVersion: z.string().optional(),
+  extraHeaders: z.record(z.string(), z.string()).optional(),
+  notes: z.string().optional(),
+  cacheControl: z
+    .object({
+      enabled: z.boolean(),
+      tokenThreshold: z.number(),
+      cacheSystemMessage: z.boolean().optional(),
+      cacheLastNMessages: z.number().optional(),
+    })
+    .optional(),
+})
+export type ProviderSettings = z.infer<typeof ProviderSettingsSchema>
+
+/** The tools that a provider runs on its own side. */
+export const SERVER_TOOL = { WEB_SEARCH: 'web-search', URL_CONTEXT: 'url-context' } as const
+export const ServerToolSchema = z.object({
+  kind: z.enum(SERVER_TOOL),
+  /** Makers of the models it serves; all when absent. */
+  vendors: z.array(z.string()).optional(),
+  endpoints: z.array(EndpointTypeSchema).optional(),
+  /** "eligible": only models that know the tool. */
+  modelScope: z.enum(['all-chat', 'eligible']),
+})
+export type ServerTool = z.infer<typeof ServerToolSchema>
+export type ServerToolKind = ServerTool['kind']
+
+/** What a provider's preset says of it and no user changes. */
+export const ProviderDisplayMetadataSchema = z.object({
+  description: z.string().optional(),
+  websites: z
+    .object({
+      official: z.string().optional(),
+      apiKey: z.string().optional(),
+      docs: z.string().optional(),
+      models: z.string().optional(),
+    })
+    .optional(),
+  /** "registry": the shipped catalogue is the model list, nothing is fetched. */
+  modelListSource: z.enum(['api', 'registry']).optional(),
+  authMethods: z.array(z.enum(['api-key', 'iam', 'oauth', 'external-cli'])).optional(),
+  authOptional: z.boolean().optional(),
+  serverTools: z.array(ServerToolSchema).optional(),
+  reportedCostCurrency: z.string().optional(),
+  fastMode: z.object({ transport: z.string() }).optional(),
+})
+
+/** A configured provider as every reader sees it. It never carries the text of a key. */
+export const ProviderSchema = ProviderDisplayMetadataSchema.extend({
+  id: z.string(),
+  /** Absent for a provider of the user's own making. */
+  presetProviderId: z.string().optional(),
+  name: z.string(),
+  /** The key of a built-in logo, or else `logoSrc`, the address of an uploaded one. */
+  logo: z.string().optional(),
+  logoSrc: z.string().optional(),
+  endpointConfigs: EndpointConfigsSchema.optional(),
+  defaultChatEndpoint: EndpointTypeSchema.optional(),
+  apiKeys: z.array(ApiKeyEntrySchema.omit({ key: true })),
+  authType: z.enum(['api-key', 'api-key-aws', 'iam-aws', 'iam-gcp', 'iam-azure', 'oauth']),
+  serverTools: z.array(ServerToolSchema),
+  apiFeatures: ApiFeaturesSchema,
+  settings: ProviderSettingsSchema,
+  isEnabled: z.boolean(),
+})
+export type Provider = z.infer<typeof ProviderSchema>
+
+export const LogoInputSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('file'), fileId: z.string() }),
+  z.object({ kind: z.literal('key'), key: z.string() }),
+  z.object({ kind: z.literal('default') }),
+])
+export type LogoInput = z.infer<typeof LogoInputSchema>
+
+/** An entry that a page hands back without its text keeps the stored one. */
+export const ApiKeyInputSchema = ApiKeyEntrySchema.partial({ key: true })
+export type ApiKeyInput = z.infer<typeof ApiKeyInputSchema>
+
+const writableFields = {
+  logo: LogoInputSchema.optional(),
+  endpointConfigs: EndpointConfigsSchema.optional(),
+  defaultChatEndpoint: EndpointTypeSchema.optional(),
+  authConfig: AuthConfigSchema.optional(),
+  apiFeatures: ApiFeaturesSchema.partial().optional(),
+  providerSettings: ProviderSettingsSchema.optional(),
+}
+
+export const CreateProviderSchema = z.object({
+  /** "::" separates provider and model in a unique model id. */
+  providerId: z
+    .string()
+    .min(1)
+    .refine((id) => !id.includes('::'), 'must not contain "::"'),
+  name: z.string().min(1),
+  presetProviderId: z.string().min(1).optional(),
+  apiKeys: z.array(ApiKeyEntrySchema).optional(),
+  ...writableFields,
+})
+export type CreateProviderDto = z.infer<typeof CreateProviderSchema>
+
+export const UpdateProviderSchema = z.object({
+  name: z.string().min(1).optional(),
+  isEnabled: z.boolean().optional(),
+  ...writableFields,
+})
+export type UpdateProviderDto = z.infer<typeof UpdateProviderSchema>
