@@ -1,1 +1,75 @@
-export {}
+import path from 'node:path'
+
+import { app, dialogs } from '@runtime'
+
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { application } from './services/core/application'
+import { parseCommandLine } from './services/core/commandLine'
+import { DIAGNOSTICS_ENABLED } from './services/core/diagnostics'
+import { devServerUrl } from './services/core/ipc/sender'
+import { loggerService } from './services/core/logger'
+import { LOGS_DIR } from './services/core/paths'
+import { isDev, isPackaged } from './services/core/platform'
+import {
+  configureRuntimeSwitches,
+  installProcessErrorHandlers,
+  watchForHangingPages,
+} from './services/core/prepareRuntime'
+import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './services/core/program'
+import { resolveUserDataLocation } from './services/core/userDataLocation'
+
+const logger = loggerService.withContext('Main')
+
+/**
+ * Prepares the process and sets the browser going; the services load while it starts. The order matters: the
+ * lock lies in the user data, and nothing may touch them before it is taken.
+ */
+async function main(): Promise<void> {
+  const options = parseCommandLine(process.argv.slice(2))
+  app.setPath('logs', LOGS_DIR)
+  loggerService.open({
+    folder: LOGS_DIR,
+    level: isDev || DIAGNOSTICS_ENABLED ? 'silly' : 'info',
+    consoleLevel: isDev ? 'info' : 'error',
+  })
+  installProcessErrorHandlers()
+
+  resolveUserDataLocation(options.userDataDir)
+  const userData = app.getPath('userData')
+  if (!(await app.requestSingleInstanceLock(userData))) app.exit(0)
+  application.initPathRegistry()
+
+  configureRuntimeSwitches()
+  watchForHangingPages()
+  const runtime = app.start({
+    name: PROGRAM_NAME,
+    version: PROGRAM_VERSION,
+    isPackaged,
+    pagesRoot: path.join(PROGRAM_ROOT, 'dist/renderer'),
+    browserProfile: path.join(userData, 'Browser'),
+    headless: options.headless,
+    debugPort: options.debugPort,
+    devServer: devServerUrl(),
+  })
+  runtime.catch(() => {}) // startApp hears of it; until it is loaded, nobody does.
+
+  const { startApp } = await import('./startApp')
+  await startApp(runtime)
+}
+
+async function endFailedStart(error: unknown): Promise<never> {
+  logger.error('The start failed', error)
+  if (app.isReady) {
+    await dialogs.showMessageBox({
+      type: 'error',
+      title: 'Unable to Start',
+      message: `${PROGRAM_NAME} could not start.`,
+      detail: getErrorMessage(error),
+      buttons: ['Exit'],
+    })
+  }
+  return application.forceExit(1)
+}
+
+main().catch(endFailedStart)

@@ -1,19 +1,55 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 
+import { app, dialogs, messages } from '@runtime'
+
+import { IpcChannel } from '@shared/ipc/channels'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import type { ServiceName, Services } from '../../serviceList'
-import { type ServiceClass, ServiceContainer } from './lifecycle'
+import { bootConfigService } from './bootConfig'
+import { validateSender } from './ipc/sender'
+import {
+  type Disposable,
+  formatDuration,
+  LifecycleManager,
+  Phase,
+  type ServiceClass,
+  ServiceContainer,
+  ServiceInitError,
+} from './lifecycle'
 import { loggerService } from './logger'
 import { buildPathMap, CREATED_ON_USE, type PathKey, type PathMap } from './paths'
+import { isDev, isPortable } from './platform'
+import { askAboutBootConfig, askAboutFailedService } from './startDialogs'
 
 const logger = loggerService.withContext('Application')
 
-/** The root of the main process: finds services and paths. */
+/** The longest a shutdown may take; jobs, sessions and services share it. */
+export const SHUTDOWN_TIMEOUT_MS = 10_000
+
+export interface RelaunchOptions {
+  execPath?: string
+  args?: string[]
+}
+
+/** Unfinished work that keeps the program open until it is disposed. */
+export interface QuitHold extends Disposable {
+  id: string
+}
+
+/** The root of the main process: starts and ends it, and finds its services and paths. */
 export class Application {
   private pathMap: PathMap | undefined
   private readonly ensuredKeys = new Set<PathKey>()
+  private isBootstrapped = false
+  private shutdownInProgress: Promise<void> | undefined
+  private quitting = false
+  private readonly quitPreventionHolds = new Map<string, string>()
+  private readonly ipcQuitHolds = new Map<string, QuitHold>()
+
+  // ---- services ---------------------------------------------------------------------------------------
 
   registerAll(services: Readonly<Record<string, ServiceClass>>): void {
     for (const service of Object.values(services)) ServiceContainer.getInstance().register(service)
@@ -28,6 +64,8 @@ export class Application {
     const service = ServiceContainer.getInstance().getInstance(name)
     return service?.isReady ? (service as Services[Name]) : undefined
   }
+
+  // ---- paths ------------------------------------------------------------------------------------------
 
   /** Fixes every path for the life of the process; after the last change of the runtime's own paths. */
   initPathRegistry(): void {
@@ -65,6 +103,235 @@ export class Application {
       )
     }
   }
+
+  // ---- start ------------------------------------------------------------------------------------------
+
+  async bootstrap(): Promise<void> {
+    if (this.isBootstrapped) {
+      logger.warn('Already bootstrapped')
+      return
+    }
+    if (!this.pathMap) {
+      throw new Error(
+        'Call initPathRegistry() before bootstrap(), once the location of the user data is resolved',
+      )
+    }
+    this.setupSignalHandlers()
+    this.setupQuitHandlers()
+    logger.info('Bootstrapping...')
+    const { total, excluded } = ServiceContainer.getInstance().getRegistrationSummary()
+    logger.info(`Registered ${total} services (${excluded} excluded)`)
+    if (bootConfigService.hasLoadError()) await this.handleBootConfigError()
+
+    const manager = LifecycleManager.getInstance()
+    const start = performance.now()
+    try {
+      await this.startServices(manager)
+    } catch (error) {
+      if (!(error instanceof ServiceInitError)) throw error
+      await this.handleFatalServiceError(error)
+      return
+    }
+    const duration = performance.now() - start
+    logger.info(`Bootstrap complete (${formatDuration(duration)})`)
+    logger.debug(`\n${manager.getBootstrapSummary(duration, excluded)}`)
+  }
+
+  private async startServices(manager: LifecycleManager): Promise<void> {
+    // Its outcome counts only at the end, but a failure must have somebody to hear it from the start.
+    const background = Promise.allSettled([manager.startPhase(Phase.Background)])
+    await Promise.all([manager.startPhase(Phase.BeforeReady), app.whenReady()])
+    await manager.startPhase(Phase.WhenReady)
+    this.isBootstrapped = true
+    const [outcome] = await background
+    if (outcome.status === 'rejected') {
+      if (outcome.reason instanceof ServiceInitError) throw outcome.reason
+      logger.error('Background phase failed:', outcome.reason)
+    }
+    manager.allReady()
+  }
+
+  private async handleFatalServiceError({ serviceName, cause }: ServiceInitError): Promise<void> {
+    logger.error(`Fatal service initialization error: ${serviceName}`, cause)
+    await app.whenReady()
+    const answer = await askAboutFailedService(serviceName)
+    if (answer === 'exit') {
+      logger.info(`User chose to exit due to ${serviceName} initialization failure`)
+      this.forceExit(1)
+    }
+    logger.info(`User chose to restart after ${serviceName} initialization failure`)
+    await this.relaunch()
+  }
+
+  private async handleBootConfigError(): Promise<void> {
+    const error = bootConfigService.getLoadError()!
+    logger.warn(`Boot config load error: ${error.type} - ${error.message}`)
+    await app.whenReady()
+    const answer = await askAboutBootConfig(error)
+    if (answer === 'exit') {
+      logger.info('User chose to exit after boot config error')
+      this.forceExit(1)
+    }
+    if (answer === 'continue') {
+      logger.info('User chose to continue with defaults after boot config error')
+      bootConfigService.clearLoadError()
+      return
+    }
+    const repairs = {
+      read_error: { action: 'restart', run: () => {} },
+      validation_error: { action: 'repair and restart', run: () => bootConfigService.repair() },
+      parse_error: { action: 'reset and restart', run: () => bootConfigService.reset() },
+    }
+    const { action, run } = repairs[error.type]
+    run()
+    logger.info(`User chose to ${action} after boot config error`)
+    await this.relaunch()
+  }
+
+  // ---- end --------------------------------------------------------------------------------------------
+
+  /** True while the process is on its way out: windows close then instead of hiding. */
+  get isQuitting(): boolean {
+    return this.quitting
+  }
+
+  /** Asks to quit; unfinished work may refuse it. */
+  quit(): void {
+    app.quit()
+  }
+
+  /** The updater is about to quit in its own way. */
+  markQuitting(): void {
+    this.quitting = true
+  }
+
+  /** Refuses every quit until the hold is disposed. */
+  preventQuit(reason: string): QuitHold {
+    const id = randomUUID()
+    this.quitPreventionHolds.set(id, reason)
+    logger.info(`Quit prevention hold added: "${reason}" (id: ${id})`)
+    const dispose = (): void => {
+      if (this.quitPreventionHolds.delete(id)) logger.info(`Quit prevention hold removed (id: ${id})`)
+    }
+    return { id, dispose }
+  }
+
+  /** Stops everything in the reverse order of its start. Whoever asks again waits for the same end. */
+  shutdown(): Promise<void> {
+    if (this.shutdownInProgress) logger.warn('Already shutting down')
+    return (this.shutdownInProgress ??= this.endServices())
+  }
+
+  /** Starts the program anew and ends this process; it never comes back to the caller. */
+  async relaunch(options: RelaunchOptions = {}): Promise<never> {
+    if (isDev) {
+      logger.warn('Relaunch is not supported in dev mode. Please restart manually.')
+      await dialogs.showMessageBox({
+        type: 'info',
+        title: 'Manual Restart Required',
+        message: 'Auto-relaunch is not available in development mode.',
+        detail: 'The application will now exit. Start it again with "npm run dev".',
+        buttons: ['OK'],
+      })
+    } else {
+      app.relaunch(describeNewInstance(options))
+    }
+    return this.forceExit(0)
+  }
+
+  /** Ends the process at once, without stopping the services. */
+  forceExit(code: number): never {
+    try {
+      bootConfigService.flush()
+    } catch (error) {
+      logger.warn('bootConfig flush error:', error)
+    }
+    loggerService.finish()
+    return app.exit(code)
+  }
+
+  private async endServices(): Promise<void> {
+    this.quitting = true
+    logger.info('Shutting down...')
+    const start = performance.now()
+    try {
+      bootConfigService.flush()
+    } catch (error) {
+      logger.warn('bootConfig flush error:', error)
+    }
+    await LifecycleManager.getInstance().stopAll()
+    await LifecycleManager.getInstance().destroyAll()
+    logger.info(`Shutdown complete (${formatDuration(performance.now() - start)})`)
+  }
+
+  /** The orderly end: code 0, or 1 when it takes too long. */
+  private async shutDownAndExit(afterTimeout: string): Promise<never> {
+    setTimeout(() => {
+      logger.warn(afterTimeout)
+      this.forceExit(1)
+    }, SHUTDOWN_TIMEOUT_MS)
+    try {
+      await this.shutdown()
+    } catch (error) {
+      logger.error('Error during shutdown:', error)
+    }
+    return this.forceExit(0)
+  }
+
+  private setupSignalHandlers(): void {
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+      process.on(signal, () => void this.shutDownAndExit('Forced exit after shutdown timeout'))
+    }
+  }
+
+  private setupQuitHandlers(): void {
+    app.on('before-quit', (request) => {
+      const reasons = [...this.quitPreventionHolds.values()]
+      this.quitting = reasons.length === 0
+      if (this.quitting) return
+      request.prevent()
+      logger.info(`Quit prevented: ${reasons.join(', ')}`)
+    })
+    app.on('will-quit', (request) => {
+      if (this.shutdownInProgress) return
+      request.prevent()
+      void this.shutDownAndExit('Forced exit after shutdown timeout (will-quit)')
+    })
+  }
+
+  // ---- what pages may ask -----------------------------------------------------------------------------
+
+  /** Before any window can send them. */
+  registerApplicationIpc(): void {
+    const handle = (channel: string, handler: (value: string) => unknown): void => {
+      messages.handle(channel, (event, value: string) => {
+        if (!validateSender(event)) throw new Error(`Rejected request from untrusted sender: ${channel}`)
+        return handler(value)
+      })
+    }
+    // A page may ask for a restart, not say which program starts.
+    handle(IpcChannel.Application_Relaunch, () => this.relaunch())
+    handle(IpcChannel.Application_PreventQuit, (reason) => {
+      const hold = this.preventQuit(reason)
+      this.ipcQuitHolds.set(hold.id, hold)
+      return hold.id
+    })
+    handle(IpcChannel.Application_AllowQuit, (id) => {
+      this.ipcQuitHolds.get(id)?.dispose()
+      this.ipcQuitHolds.delete(id)
+    })
+  }
 }
 
 export const application = new Application()
+
+function describeNewInstance({ execPath, args }: RelaunchOptions): RelaunchOptions {
+  // Both kinds unpack themselves to a temporary place: what must start again is the file the user has.
+  if (process.env.APPIMAGE) {
+    return { execPath: process.env.APPIMAGE, args: ['--appimage-extract-and-run', ...(args ?? [])] }
+  }
+  if (isPortable && process.env.PORTABLE_EXECUTABLE_FILE) {
+    return { execPath: process.env.PORTABLE_EXECUTABLE_FILE, args }
+  }
+  return { execPath, args }
+}

@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
 import { app } from '@runtime'
 
 import { isMac, isWin } from './platform'
+import { PROGRAM_ROOT } from './program'
 
 export const ZENTRI_HOME_DIRNAME = '.zentristudio'
 export const ZENTRI_HOME = path.join(os.homedir(), ZENTRI_HOME_DIRNAME)
@@ -22,16 +22,6 @@ export const LOGS_DIR = isMac
 
 /** The user-data folder of an installation that never chose another one. */
 export const defaultUserData = (): string => path.join(app.getPath('appData'), FOLDER_NAME)
-
-/** The folder with the program's package.json, wherever this code was bundled to. */
-export const PROGRAM_ROOT = findProgramRoot(import.meta.dirname)
-
-function findProgramRoot(from: string): string {
-  if (existsSync(path.join(from, 'package.json'))) return from
-  const parent = path.dirname(from)
-  if (parent === from) throw new Error("The program's own folder has no package.json")
-  return findProgramRoot(parent)
-}
 
 /**
  * Where everything lies. What a backup should hold stands below "Data"; what can be fetched or made again

@@ -1,6 +1,7 @@
 export { BaseService, type ChannelOptions } from './BaseService'
 export { Conditions, DependsOn, ErrorHandling, Injectable, Priority, ServicePhase } from './decorators'
 export { CircularDependencyError, DependencyResolver } from './DependencyResolver'
+export { formatDuration } from './bootstrapSummary'
 export { type Disposable, Emitter, toDisposable } from './events'
 export { LifecycleManager } from './LifecycleManager'
 export { ServiceContainer } from './ServiceContainer'

@@ -1,0 +1,50 @@
+import { app, type Page, setErrorHook } from '@runtime'
+
+import { bootConfigService } from './bootConfig'
+import { loggerService } from './logger'
+import { isDev, isLinux, isWin } from './platform'
+
+const logger = loggerService.withContext('Application')
+
+/** Before the browser starts. */
+export function configureRuntimeSwitches(): void {
+  if (bootConfigService.get('app.disable_hardware_acceleration')) app.disableHardwareAcceleration()
+  if (isWin) app.appendSwitch('wm-window-animations-disabled')
+  if (isLinux) {
+    app.appendSwitch('class', 'Vorelith')
+    app.appendSwitch('name', 'Vorelith')
+  }
+  const features = [
+    'DocumentPolicyIncludeJSCallStacksInCrashReports',
+    'EarlyEstablishGpuChannel',
+    'EstablishGpuChannelAsync',
+    'PageAllocatorRetryOnCommitFailure',
+  ]
+  if (isLinux && process.env.XDG_SESSION_TYPE === 'wayland') features.push('GlobalShortcutsPortal')
+  app.appendSwitch('enable-features', features.join(','))
+}
+
+/** Nothing that goes wrong unheard may also go unseen. */
+export function installProcessErrorHandlers(): void {
+  setErrorHook((error, doing) => logger.error(`The runtime failed at ${doing}`, error))
+  if (isDev) return
+  // Only watches: the process ends as it would without us.
+  process.on('uncaughtExceptionMonitor', (error) => logger.error('Uncaught Exception:', error))
+  process.on('unhandledRejection', (reason, operation) =>
+    logger.error('Unhandled Rejection at:', operation, 'reason:', reason),
+  )
+}
+
+/** Notes what a page was doing when it stopped answering. */
+export function watchForHangingPages(): void {
+  app.on('page-created', (page) => page.on('unresponsive', () => void reportHang(page)))
+}
+
+async function reportHang(page: Page): Promise<void> {
+  logger.error('Renderer unresponsive start')
+  try {
+    logger.error(`Renderer unresponsive js callstack\n ${await page.collectCallStack()}`)
+  } catch (error) {
+    logger.warn('The call stack of the hanging page cannot be read', error)
+  }
+}

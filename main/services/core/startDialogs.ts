@@ -1,0 +1,66 @@
+import { dialogs } from '@runtime'
+
+import type { BootConfigLoadError } from './bootConfig'
+
+// Both stand before preferences and their language are known, so their texts are English.
+
+/** Closing the box means "exit". */
+export async function askAboutFailedService(serviceName: string): Promise<'exit' | 'restart'> {
+  const { response } = await dialogs.showMessageBox({
+    type: 'error',
+    title: 'Unable to Start',
+    message: `Vorelith could not start because ${serviceName} failed to initialize.`,
+    detail:
+      'Try restarting the application. If the problem persists, check the application logs for detailed error information.',
+    buttons: ['Exit', 'Restart'],
+    defaultId: 1,
+    cancelId: 0,
+  })
+  return response === 1 ? 'restart' : 'exit'
+}
+
+const BOOT_CONFIG_TEXTS: Record<
+  BootConfigLoadError['type'],
+  { title: string; message: string; continueHint: string; fileHint: string; buttons: [string, string] }
+> = {
+  read_error: {
+    title: 'Configuration File Read Error',
+    message: 'The configuration file (boot-config.json) could not be read.',
+    continueHint: 'The application can continue with default settings, or you can restart to try again.',
+    fileHint: 'The file will be preserved for manual inspection at:',
+    buttons: ['Continue with Defaults', 'Restart'],
+  },
+  validation_error: {
+    title: 'Configuration File Invalid',
+    message: 'The configuration file (boot-config.json) contains invalid values.',
+    continueHint:
+      'The application can continue — valid settings are kept and the invalid entries fall back to defaults — or you can repair the file and restart.',
+    fileHint:
+      '"Repair and Restart" rewrites the file, keeping the valid entries and resetting the invalid ones. Other options preserve it for manual inspection at:',
+    buttons: ['Continue', 'Repair and Restart'],
+  },
+  parse_error: {
+    title: 'Configuration File Corrupted',
+    message: 'The configuration file (boot-config.json) contains invalid data.',
+    continueHint:
+      'The application can continue with default settings, or you can reset the file and restart.',
+    fileHint:
+      '"Reset and Restart" will delete the corrupted file. Other options preserve it for manual inspection at:',
+    buttons: ['Continue with Defaults', 'Reset and Restart'],
+  },
+}
+
+/** "mend": what the second button says, then a restart. Closing the box means "exit". */
+export async function askAboutBootConfig(error: BootConfigLoadError): Promise<'continue' | 'mend' | 'exit'> {
+  const { title, message, continueHint, fileHint, buttons } = BOOT_CONFIG_TEXTS[error.type]
+  const { response } = await dialogs.showMessageBox({
+    type: 'warning',
+    title,
+    message,
+    detail: `Error: ${error.message}\n\n${continueHint}\n\n${fileHint}\n${error.filePath}`,
+    buttons: [...buttons, 'Exit'],
+    defaultId: 0,
+    cancelId: 2,
+  })
+  return (['continue', 'mend'] as const)[response] ?? 'exit'
+}

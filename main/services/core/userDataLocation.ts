@@ -1,0 +1,105 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { lstat, realpath } from 'node:fs/promises'
+import path from 'node:path'
+
+import { app } from '@runtime'
+
+import { application } from './application'
+import { bootConfigService } from './bootConfig'
+import { isNodeError } from './fs'
+import { loggerService } from './logger'
+import { defaultUserData } from './paths'
+import { isPackaged, isPortable } from './platform'
+
+const logger = loggerService.withContext('UserData')
+
+const DEV_SUFFIX = '-dev'
+
+/**
+ * Decides where this run keeps the user's data: the folder given on the command line, one of its own for
+ * development, the one this installation was moved to, or the usual place. Before any path is asked for.
+ */
+export function resolveUserDataLocation(given?: string): void {
+  if (given) {
+    app.setPath('userData', path.resolve(given))
+    return
+  }
+  if (!isPackaged) {
+    const devPath = defaultUserData() + DEV_SUFFIX
+    app.setPath('userData', devPath)
+    logger.info('userData set with dev suffix', { devPath })
+    return
+  }
+  const exe = getNormalizedExecutablePath()
+  const resolved = bootConfigService.get('app.user_data_path')[exe]
+  if (resolved && isUsableDataDir(resolved)) {
+    app.setPath('userData', resolved)
+    logger.info('userData set from BootConfig', { exe, resolved })
+    return
+  }
+  const portableFolder = isPortable && process.env.PORTABLE_EXECUTABLE_DIR
+  if (portableFolder) {
+    const portablePath = path.join(portableFolder, 'data')
+    app.setPath('userData', portablePath)
+    logger.info('userData set for portable build', { portablePath })
+    return
+  }
+  app.setPath('userData', defaultUserData())
+}
+
+/**
+ * The key of this installation in the boot configuration. Programs that come as one file keep theirs when a
+ * newer file under another name takes their place in the folder.
+ */
+export function getNormalizedExecutablePath(): string {
+  const { APPIMAGE, PORTABLE_EXECUTABLE_DIR } = process.env
+  if (process.platform === 'linux' && APPIMAGE) {
+    return path.join(path.dirname(APPIMAGE), 'zentri-studio.appimage')
+  }
+  if (isPortable) return path.join(PORTABLE_EXECUTABLE_DIR ?? '', 'zentri-studio-portable.exe')
+  return app.getPath('exe')
+}
+
+function isUsableDataDir(folder: string): boolean {
+  try {
+    accessSync(folder, constants.R_OK | constants.W_OK)
+    return path.isAbsolute(folder) && statSync(folder).isDirectory()
+  } catch (error) {
+    // Perhaps on a disk that isn't there today: the entry stays and counts again when it is back.
+    logger.warn('The stored user-data folder cannot be used', { folder }, error)
+    return false
+  }
+}
+
+/** Whether the target is the root or lies below it, by the look of the paths alone. */
+export function isPathWithin(target: string, root: string): boolean {
+  const relative = path.relative(path.resolve(root), path.resolve(target))
+  return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
+}
+
+/** Whether removing or moving the target would take the user data in use with it. */
+export async function pathContainsActiveUserData(targetPath: string): Promise<boolean> {
+  const userData = application.getPath('app.userdata')
+  if (isPathWithin(userData, targetPath)) return true
+  const [realTarget, realUserData] = await Promise.all([realpath(targetPath), realpath(userData)])
+  return isPathWithin(realUserData, realTarget)
+}
+
+/** Whether a link below the program's own folders leads elsewhere; true also for any path outside them. */
+export async function pathHasSymlinkedOwnedSegment(targetPath: string): Promise<boolean> {
+  const [root] = [application.getPath('app.userdata'), application.getPath('zentri.home')]
+    .filter((folder) => isPathWithin(targetPath, folder))
+    .sort((a, b) => b.length - a.length)
+  if (!root) return true
+  let step = root
+  for (const segment of path.relative(root, path.resolve(targetPath)).split(path.sep).filter(Boolean)) {
+    step = path.join(step, segment)
+    try {
+      if ((await lstat(step)).isSymbolicLink()) return true
+    } catch (error) {
+      if (isNodeError(error, 'ENOENT')) return false
+      throw error
+    }
+  }
+  return false
+}
