@@ -5,8 +5,12 @@
  *   const x11 = await connectX11()              // null: no X11 session (Wayland, macOS, Windows, headless)
  *   const id = await x11?.findWindow({ pid: browser.pid, title: 'the page title' })
  *   if (x11 && id) await x11.hide(id)
+ *
+ * An order for a window that is gone does nothing.
  */
 import type { Rectangle } from '../../types'
+import { openConnection } from './connection'
+import { createX11 } from './windows'
 
 export interface X11WindowQuery {
   /** Process that owns the window (_NET_WM_PID). */
@@ -26,14 +30,13 @@ export interface X11 {
   /** Raises the window and gives it the focus, also when another program has it. */
   focus(window: number): Promise<void>
   raise(window: number): Promise<void>
-  /** Position and size of the frame's content, in physical pixels. */
+  /** Position and size of the window's content, in physical pixels. */
   setBounds(window: number, bounds: Partial<Rectangle>): Promise<void>
   setAbove(window: number, on: boolean): Promise<void>
   setOnAllWorkspaces(window: number, on: boolean): Promise<void>
   setSkipTaskbar(window: number, on: boolean): Promise<void>
   /** A window that never takes the keyboard. */
   setFocusable(window: number, on: boolean): Promise<void>
-  close(): void
 }
 
 /** Whether this is an X11 session; known at once, so that callers can answer "not supported" truthfully. */
@@ -41,7 +44,15 @@ export function isX11Session(): boolean {
   return process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY
 }
 
-/** One connection, shared by all callers. */
-export async function connectX11(): Promise<X11 | null> {
-  return null
+let shared: Promise<X11 | null> | null = null
+
+/** One connection, shared by all callers. Fails when the session is X11 and its server can't be reached. */
+export function connectX11(): Promise<X11 | null> {
+  if (!isX11Session()) return Promise.resolve(null)
+  shared ??= openConnection(process.env.DISPLAY!).then((connection) => {
+    connection.onClose(() => (shared = null))
+    return createX11(connection)
+  })
+  shared.catch(() => (shared = null))
+  return shared
 }

@@ -1,0 +1,104 @@
+import { request, X11Error, type X11Connection } from './connection'
+
+const BAD_WINDOW = 3
+const BAD_DRAWABLE = 9
+
+/** The requests that this module uses, by their numbers in the protocol. */
+export function createProtocol(connection: X11Connection) {
+  const { ask, tell, root } = connection
+  const atoms = new Map<string, Promise<number>>()
+
+  const atom = (name: string): Promise<number> => {
+    const known = atoms.get(name) ?? internAtom(name)
+    atoms.set(name, known)
+    return known
+  }
+
+  const internAtom = async (name: string) => {
+    const length = Buffer.alloc(4)
+    length.writeUInt16LE(Buffer.byteLength(name))
+    return (await ask(request(16, 0, length, Buffer.from(name)))).readUInt32LE(8)
+  }
+
+  const getProperty = async (window: number, name: string): Promise<Buffer> => {
+    const reply = await ask(request(20, 0, window, await atom(name), 0, 0, 0xffff))
+    const unit = reply.readUInt8(1) / 8
+    return reply.subarray(32, 32 + unit * reply.readUInt32LE(16))
+  }
+
+  return {
+    root,
+    atom,
+    getProperty,
+
+    async getNumbers(window: number, name: string): Promise<number[]> {
+      const value = await getProperty(window, name)
+      return Array.from({ length: Math.floor(value.length / 4) }, (_, i) => value.readUInt32LE(4 * i))
+    },
+
+    async setNumbers(window: number, name: string, type: string, values: number[]): Promise<void> {
+      const format = 32
+      tell(request(18, 0, window, await atom(name), await atom(type), format, values.length, ...values))
+    },
+
+    async deleteProperty(window: number, name: string): Promise<void> {
+      tell(request(19, 0, window, await atom(name)))
+    },
+
+    async childrenOf(window: number): Promise<number[]> {
+      const reply = await ask(request(15, 0, window))
+      return Array.from({ length: reply.readUInt16LE(16) }, (_, i) => reply.readUInt32LE(32 + 4 * i))
+    },
+
+    /** Where the window's content stands on the screen. */
+    async positionOf(window: number): Promise<{ x: number; y: number }> {
+      const reply = await ask(request(40, 0, window, root, 0))
+      return { x: reply.readInt16LE(12), y: reply.readInt16LE(14) }
+    },
+
+    map: (window: number) => tell(request(8, 0, window)),
+    unmap: (window: number) => tell(request(10, 0, window)),
+
+    /** Values in the order x, y, width, height; the ones left out stay. */
+    configure(window: number, values: (number | undefined)[]): void {
+      const mask = values.reduce<number>(
+        (bits, value, i) => (value === undefined ? bits : bits | (1 << i)),
+        0,
+      )
+      tell(request(12, 0, window, mask, ...values.filter((value) => value !== undefined)))
+    },
+
+    /** Asks the window manager, which listens on the root window. */
+    async tellManager(window: number, message: string, values: number[]): Promise<void> {
+      const event = Buffer.alloc(32)
+      event.writeUInt8(33)
+      event.writeUInt8(32, 1)
+      event.writeUInt32LE(window, 4)
+      event.writeUInt32LE(await atom(message), 8)
+      values.forEach((value, i) => event.writeUInt32LE(value >>> 0, 12 + 4 * i))
+      tell(request(25, 0, root, MANAGER_EVENTS, event))
+    },
+
+    /** The second half of hiding: the window manager forgets a window only after this notice. */
+    tellWithdrawn(window: number): void {
+      const event = Buffer.alloc(32)
+      event.writeUInt8(18)
+      event.writeUInt32LE(root, 4)
+      event.writeUInt32LE(window, 8)
+      tell(request(25, 0, root, MANAGER_EVENTS, event))
+    },
+
+    /** Resolves when the server has carried out everything told before. */
+    async settled(): Promise<void> {
+      await ask(request(43, 0))
+    },
+  }
+}
+
+/** Substructure redirect and notify. */
+const MANAGER_EVENTS = 0x180000
+
+export type Protocol = ReturnType<typeof createProtocol>
+
+export const isGone = (error: unknown): boolean =>
+  error instanceof X11Error && (error.code === BAD_WINDOW || error.code === BAD_DRAWABLE)
