@@ -1,0 +1,55 @@
+import { z } from 'zod'
+
+import { codeLanguages } from './codeLanguages'
+
+export const FILE_TYPE = {
+  IMAGE: 'image',
+  VIDEO: 'video',
+  AUDIO: 'audio',
+  TEXT: 'text',
+  DOCUMENT: 'document',
+  OTHER: 'other',
+} as const
+export const FileTypeSchema = z.enum(FILE_TYPE)
+export type FileType = z.infer<typeof FileTypeSchema>
+
+const list = (extensions: string) => extensions.split(' ')
+
+export const imageExts = list('.jpg .jpeg .png .gif .bmp .webp')
+export const videoExts = list('.mp4 .avi .mov .wmv .flv .mkv')
+export const audioExts = list('.mp3 .wav .ogg .flac .aac')
+export const documentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods')
+export const archiveExts = list('.zip .rar .7z .tar .gz .tgz .bz2 .xz')
+
+/** What a knowledge base accepts … */
+export const knowledgeSupportedFileExts = list(
+  '.txt .markdown .md .mdx .pdf .html .htm .xlsx .xls .docx .csv .doc .pptx .ppt .epub .draftsexport',
+)
+/** … and what of it may go through document conversion first. */
+export const knowledgeFileProcessingExts = list('.pdf .doc .docx .pptx .xlsx .xls')
+
+export const customTextExts: ReadonlyMap<string, readonly string[]> = new Map([
+  ['language', list('.R .ets .uniswap .usf .ush')],
+  ['template', list('.vm')],
+  [
+    'config',
+    list(
+      '.babelrc .bashrc .browserslistrc .conf .config .dockerignore .eslintignore .eslintrc .fishrc .htaccess ' +
+        '.npmignore .npmrc .prettierignore .prettierrc .rc .robots .yarnrc .zshrc',
+    ),
+  ],
+  ['document', list('.authors .changelog .license .nfo .readme .text')],
+  ['data', list('.atom .ldif .map .ndjson')],
+  ['build', list('.bazel .build .pom')],
+  ['database', list('.dml .psql')],
+  ['web', list('.openapi .swagger')],
+  ['version', list('.bzrignore .gitattributes .githistory .hgignore .svnignore')],
+  ['subtitle', list('.ass .sub')],
+  ['log', list('.log .rpt')],
+  ['eda', list('.cir .def .edif .il .ils .lef .net .scs .sdf .spi')],
+])
+
+export const codeLangExts = [
+  ...new Set(Object.values(codeLanguages).flatMap((language) => language.extensions)),
+]
+export const textExts = [...new Set([...[...customTextExts.values()].flat(), ...codeLangExts])]

@@ -1,0 +1,5 @@
+export * from './codeLanguages'
+export * from './fileName'
+export * from './filePath'
+export * from './fileSchemas'
+export * from './fileType'
