@@ -1,16 +1,36 @@
 /**
  * Auto-generated boot config schema
+ * Generated at: 2026-12-30T04:47:54.833Z
+ *
+ * Generated from classification.json and the manual list in the generator, which holds the keys that do not
+ * fit the classification yet (such as those of configuration files).
+ *
+ * The schema is the single source of truth: the record type is derived from it, and the boot configuration
+ * service checks the file and every value that is set against it. To change it, change the classification or
+ * the manual list and run from the repository root:
+ * node tools/data-classify/scripts/generate-boot-config.ts && npm run format
  * === AUTO-GENERATED CONTENT START ===
  */
 
 import * as z from 'zod'
 
 export const bootConfigSchema = z.object({
-  // electronStore/-/disableHardwareAcceleration
+  /**
+   * The runtime takes it only before it starts.
+   */
+  // manual/system/hardwareAcceleration
   'app.disable_hardware_acceleration': z.boolean(),
 
+  /**
+   * The data folder of each installation, by the normalised path of its executable.
+   */
+  // homeConfig/config.json/appDataPath
   'app.user_data_path': z.record(z.string(), z.string()),
 
+  /**
+   * A move of the data folder that waits for the next start, or that failed there.
+   */
+  // manual/temp/userDataRelocation
   'temp.user_data_relocation': z
     .discriminatedUnion('status', [
       z.object({

@@ -1,0 +1,39 @@
+import type { BootConfigKey, BootConfigSchema } from '../bootConfig'
+import type { PreferenceSchemas } from './preferenceSchemas'
+
+export { DefaultPreferences, type PreferenceSchemas } from './preferenceSchemas'
+export * from './preferenceTypes'
+
+/** There is one scope; the table has room for more. */
+export const DefaultScope = 'default'
+
+/** Settings that are read before the database opens are reached the same way, under this prefix. */
+export const BOOT_CONFIG_PREFIX = 'BootConfig.'
+
+type StoredPreferences = PreferenceSchemas[typeof DefaultScope]
+type PublicBootConfigKey = Exclude<BootConfigKey, `temp.${string}`>
+
+export type StoredPreferenceKey = keyof StoredPreferences
+
+/** Every setting by its key. */
+export type Preferences = StoredPreferences & {
+  [Key in PublicBootConfigKey as `${typeof BOOT_CONFIG_PREFIX}${Key}`]: BootConfigSchema[Key]
+}
+export type PreferenceKey = keyof Preferences
+
+/** Hold keys and passwords: sealed in the database, never logged, left out of bundles and of tools' answers. */
+export const SECRET_PREFERENCE_KEYS: ReadonlySet<string> = new Set<StoredPreferenceKey>([
+  'app.proxy.url',
+  'chat.web_search.provider_overrides',
+  'data.backup.nutstore.token',
+  'data.backup.s3.secret_access_key',
+  'data.backup.webdav.pass',
+  'data.integration.joplin.token',
+  'data.integration.notion.api_key',
+  'data.integration.siyuan.token',
+  'data.integration.yuque.token',
+  'feature.api_gateway.api_key',
+  'feature.binary.install_settings',
+  'feature.code_cli.tools',
+  'feature.file_processing.overrides',
+])
