@@ -14,12 +14,10 @@ export function formatApiHost(host: string, supportApiVersion = true, apiVersion
 }
 
 /** Ollama's own API stands at "/api", whichever of its addresses the user entered. */
-export const formatOllamaApiHost = (host: string): string =>
-  formatApiHost(
-    `${host
-      .replace(/\/$/, '')
-      .replace(/\/v1$/, '')
-      .replace(/\/api$/, '')
-      .replace(/\/chat$/, '')}/api`,
-    false,
+export function formatOllamaApiHost(host: string): string {
+  const server = ['/', '/chat', '/v1', '/api'].reduce(
+    (rest, suffix) => (rest.endsWith(suffix) ? rest.slice(0, -suffix.length) : rest),
+    host.trim(),
   )
+  return formatApiHost(`${server}/api`, false)
+}

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+
+import { getSearchMatchScore } from './searchScore'
+
+const names = ['GPT-4o mini', 'GPT-4.1', 'Claude Sonnet 4', 'Qwen3 Max']
+
+it.each([
+  ['gpt', ['GPT-4o mini', 'GPT-4.1']],
+  ['gpt4o', ['GPT-4o mini']],
+  ['cs4', ['Claude Sonnet 4']],
+  ['4 gpt', ['GPT-4o mini', 'GPT-4.1']],
+  ['sonnet gpt', []],
+  ['  ', names],
+  ['-', []],
+])('"%s" finds %j', (keywords, expected) => {
+  const found = names.filter(
+    (value) => getSearchMatchScore(keywords, [{ value, weight: 0, allowAbbreviation: true }]) !== null,
+  )
+  expect(found).toEqual(expected)
+})
+
+it('ranks a match at the start, then the stronger field, then a looser spelling', () => {
+  const score = (value: string, weight = 0) =>
+    getSearchMatchScore('gpt4', [{ value, weight, allowAbbreviation: true }])
+  expect(score('gpt4')).toBe(0)
+  expect([score('gpt4'), score('my gpt4'), score('gpt4', 1), score('GPT-4'), score('g-p-text-4')]).toEqual(
+    [score('gpt4'), score('my gpt4'), score('gpt4', 1), score('GPT-4'), score('g-p-text-4')].sort(
+      (a, b) => a! - b!,
+    ),
+  )
+})
