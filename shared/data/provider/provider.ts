@@ -176,3 +176,9 @@ export const UpdateProviderSchema = z.object({
   ...writableFields,
 })
 export type UpdateProviderDto = z.infer<typeof UpdateProviderSchema>
+
+/** How a call was authorised: enough to sum usage by key, never the key itself. */
+export type CredentialReceipt =
+  | { attribution: 'explicit' | 'matched'; id: string; label?: string; masked: string }
+  | { attribution: 'auth'; method: string }
+  | { attribution: 'unknown' }
