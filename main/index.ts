@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 
 import { app, dialogs } from '@runtime'
@@ -37,6 +38,7 @@ async function main(): Promise<void> {
 
   resolveUserDataLocation(options.userDataDir)
   const userData = app.getPath('userData')
+  mkdirSync(userData, { recursive: true, mode: 0o700 })
   if (!(await app.requestSingleInstanceLock(userData))) app.exit(0)
   application.initPathRegistry()
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 
-import { app, dialogs, messages } from '@runtime'
+import { app, dialogs, messages, type Page } from '@runtime'
 
 import { IpcChannel } from '@shared/ipc/channels'
 import { getErrorMessage } from '@shared/utils/errorMessage'
@@ -303,23 +303,28 @@ export class Application {
 
   /** Before any window can send them. */
   registerApplicationIpc(): void {
-    const handle = (channel: string, handler: (value: string) => unknown): void => {
+    const handle = (channel: string, handler: (value: string, page: Page) => unknown): void => {
       messages.handle(channel, (event, value: string) => {
         if (!validateSender(event)) throw new Error(`Rejected request from untrusted sender: ${channel}`)
-        return handler(value)
+        return handler(value, event.sender)
       })
     }
     // A page may ask for a restart, not say which program starts.
     handle(IpcChannel.Application_Relaunch, () => this.relaunch())
-    handle(IpcChannel.Application_PreventQuit, (reason) => {
+    handle(IpcChannel.Application_PreventQuit, (reason, page) => {
       const hold = this.preventQuit(reason)
       this.ipcQuitHolds.set(hold.id, hold)
+      // A page that is gone can't give its hold back, and nobody could quit any more.
+      page.once('destroyed', () => this.allowQuit(hold.id))
+      page.once('did-navigate', () => this.allowQuit(hold.id))
       return hold.id
     })
-    handle(IpcChannel.Application_AllowQuit, (id) => {
-      this.ipcQuitHolds.get(id)?.dispose()
-      this.ipcQuitHolds.delete(id)
-    })
+    handle(IpcChannel.Application_AllowQuit, (id) => this.allowQuit(id))
+  }
+
+  private allowQuit(id: string): void {
+    this.ipcQuitHolds.get(id)?.dispose()
+    this.ipcQuitHolds.delete(id)
   }
 }
 

@@ -1,7 +1,7 @@
 import { closeSync, mkdirSync, openSync, readdirSync, rmSync, statSync, writeSync } from 'node:fs'
 import path from 'node:path'
 
-import { renderValue } from './renderValue'
+import { hideSecrets, renderValue } from './renderValue'
 
 /** Most severe first; a logger with a level writes what is at least as severe. */
 export const LEVEL_MAP = { error: 10, warn: 8, info: 6, debug: 4, verbose: 2, silly: 0, none: -1 } as const
@@ -106,7 +106,7 @@ class LoggerService {
     if (this.isFinished) return
     if (this.options && !passes(level, this.options.level) && !passes(level, this.options.consoleLevel))
       return
-    const text = [message, ...values.map(renderValue)].join(' ')
+    const text = hideSecrets([message, ...values.map(renderValue)].join(' '))
     const entry = { time: new Date(), level, context, text }
     if (this.options) this.put(entry)
     else if (this.waiting.push(entry) > MAX_WAITING) this.waiting.shift()
@@ -117,7 +117,8 @@ class LoggerService {
     if (!options) return
     const head = `${time.toISOString()} ${level.toUpperCase().padEnd(7)} [${context}]`
     if (passes(level, options.consoleLevel)) {
-      process.stderr.write(`${colorText(head, LEVEL_COLORS[level])} ${text}\n`)
+      const shown = process.stderr.isTTY ? colorText(head, LEVEL_COLORS[level]) : head
+      process.stderr.write(`${shown} ${text}\n`)
     }
     if (!passes(level, options.level)) return
     this.lines.push(`${head} ${text}\n`)

@@ -18,9 +18,9 @@ const SECRETS_IN_TEXT: [pattern: RegExp, replacement: string][] = [
   [/\bAIza[\w-]{20,}/g, HIDDEN],
 ]
 
-/** How a value beside a log message is written: the one place where secrets are taken out. */
+/** How a value beside a log message is written; fields that hold secrets are left out. */
 export function renderValue(value: unknown): string {
-  return hideSecrets(typeof value === 'string' ? value : show(clean(value, [])))
+  return typeof value === 'string' ? value : show(clean(value, []))
 }
 
 export function hideSecrets(text: string): string {

@@ -1,0 +1,87 @@
+import { existsSync, mkdtempSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+
+import { app, dialogs } from '@runtime'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+
+import { Application } from './application'
+import { setRunMode } from './platform'
+
+let folder: string
+let application: Application
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'application-')))
+  for (const name of ['home', 'userData', 'temp'] as const) app.setPath(name, path.join(folder, name))
+  application = new Application()
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+  setRunMode('packaged')
+  rmSync(folder, { recursive: true })
+})
+
+describe('paths', () => {
+  it('are not known before the registry is initialised', async () => {
+    expect(() => application.getPath('app.logs')).toThrow("'app.logs'")
+    await expect(application.bootstrap()).rejects.toThrow('initPathRegistry')
+  })
+
+  it('create the folder of a file once, never a folder in its place', () => {
+    application.initPathRegistry()
+    const database = application.getPath('app.database.file')
+    expect(database).toBe(path.join(folder, 'userData/Data/zentri-studio.sqlite'))
+    expect(existsSync(database)).toBe(false)
+    expect(statSync(path.dirname(database)).isDirectory()).toBe(true)
+
+    rmSync(path.dirname(database), { recursive: true })
+    application.getPath('app.database.file')
+    expect(existsSync(path.dirname(database))).toBe(false)
+  })
+
+  it('are given also when their folder cannot be made, and with any file name', () => {
+    application.initPathRegistry()
+    writeFileSync(path.join(folder, 'userData'), 'in the way')
+    expect(application.getPath('feature.notes.data', 'a.md')).toBe(
+      path.join(folder, 'userData/Data/Notes/a.md'),
+    )
+  })
+})
+
+describe('the end', () => {
+  const exited = new Error('the process has ended')
+
+  beforeEach(() => {
+    vi.spyOn(app, 'exit').mockImplementation(() => {
+      throw exited
+    })
+  })
+
+  it.each([
+    ['as it was started', {}, undefined, { execPath: undefined, args: undefined }],
+    [
+      'from the AppImage file',
+      { APPIMAGE: '/apps/v.AppImage' },
+      { args: ['--x'] },
+      { execPath: '/apps/v.AppImage', args: ['--appimage-extract-and-run', '--x'] },
+    ],
+  ])('starts the program anew %s', async (_title, env, options, expected) => {
+    for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
+    const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue()
+    await expect(application.relaunch(options)).rejects.toBe(exited)
+    expect(relaunch).toHaveBeenCalledWith(expected)
+    expect(app.exit).toHaveBeenCalledWith(0)
+  })
+
+  it('asks a developer to start it again', async () => {
+    setRunMode('development')
+    const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue()
+    const box = vi.spyOn(dialogs, 'showMessageBox').mockResolvedValue({ response: 0 })
+    await expect(application.relaunch()).rejects.toBe(exited)
+    expect(box.mock.calls[0]?.[0].title).toBe('Manual Restart Required')
+    expect(relaunch).not.toHaveBeenCalled()
+  })
+})
