@@ -1,4 +1,6 @@
+import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
+import { PreferenceService } from './data/PreferenceService'
 import { IpcApiService } from './services/core/ipc/IpcApiService'
 import { ThemeService } from './services/desktop/ThemeService'
 import { MainWindowService } from './services/windows/MainWindowService'
@@ -10,6 +12,8 @@ import { WindowManager } from './services/windows/WindowManager'
  */
 export const serviceList = {
   DbService,
+  CacheService,
+  PreferenceService,
   IpcApiService,
   ThemeService,
   WindowManager,

@@ -1,4 +1,70 @@
-declare const stored: unique symbol
+import { SECRET_PREFERENCE_KEYS } from '@shared/data/preference'
+import { and, eq } from 'drizzle-orm'
 
-/** The text of a preference as the database holds it. Only this file makes one. */
-export type StoredPreference = string & { [stored]: true }
+import type { DbOrTx } from './connection'
+import { preferenceTable } from './schema'
+import { isSealed, openSecret, sealSecret } from './secrets'
+
+declare const stored: unique symbol
+/** The text of a preference as the database holds it; only this file makes one, so no secret slips past. */
+export type StoredPreference = string & { readonly [stored]: true }
+
+type Scope = 'default'
+
+/** Inserts the value or replaces the one that is there. */
+export function writePreference(db: DbOrTx, key: string, value: unknown, scope: Scope = 'default'): void {
+  const row = { scope, key, value: toStored(key, value) }
+  db.insert(preferenceTable)
+    .values(row)
+    .onConflictDoUpdate({
+      target: [preferenceTable.scope, preferenceTable.key],
+      set: { value: row.value, updatedAt: Date.now() },
+    })
+    .run()
+}
+
+/** Inserts the value where none is stored yet. */
+export function insertMissingPreference(
+  db: DbOrTx,
+  key: string,
+  value: unknown,
+  scope: Scope = 'default',
+): void {
+  db.insert(preferenceTable)
+    .values({ scope, key, value: toStored(key, value) })
+    .onConflictDoNothing()
+    .run()
+}
+
+/** Undefined when nothing is stored, or when it is a secret that can't be opened any more. */
+export function readPreference(db: DbOrTx, key: string, scope: Scope = 'default'): unknown {
+  const row = db
+    .select({ value: preferenceTable.value })
+    .from(preferenceTable)
+    .where(and(eq(preferenceTable.scope, scope), eq(preferenceTable.key, key)))
+    .get()
+  return row && openPreference(key, row.value)
+}
+
+/** All values of a scope. Secrets stay sealed, for `openPreference` to open when somebody asks for them. */
+export function readPreferences(db: DbOrTx, scope: Scope = 'default'): Map<string, StoredPreference | null> {
+  const rows = db
+    .select({ key: preferenceTable.key, value: preferenceTable.value })
+    .from(preferenceTable)
+    .where(eq(preferenceTable.scope, scope))
+    .all()
+  return new Map(rows.map((row) => [row.key, row.value]))
+}
+
+export function openPreference(key: string, value: StoredPreference | null): unknown {
+  if (value === null) return null
+  const text = isSealed(value) ? openSecret(value, placeOf(key)) : value
+  return text === undefined ? undefined : JSON.parse(text)
+}
+
+function toStored(key: string, value: unknown): StoredPreference {
+  const text = JSON.stringify(value ?? null)
+  return (SECRET_PREFERENCE_KEYS.has(key) ? sealSecret(text, placeOf(key)) : text) as StoredPreference
+}
+
+const placeOf = (key: string) => `preference.${key}`

@@ -1,0 +1,3 @@
+export * from './rendererCache'
+export * from './sharedCache'
+export * from './sync'

@@ -1,0 +1,71 @@
+import type { MessagePart } from '../message'
+
+/**
+ * What the main process and all windows see alike until the program ends. A key with an id at its end is
+ * written here with a placeholder: `jobs.state.${string}` stands for "jobs.state.4711".
+ */
+export interface SharedCacheSchema {
+  [key: `agent.session.api_retry.${string}`]: {
+    status: 'retrying'
+    startedAt: string
+    retryDelayMs: number
+    attempt: number
+    maxRetries: number
+    errorCategory: string
+    errorStatus?: number
+  }
+  [key: `agent.session.background_tasks.${string}`]: {
+    id: string
+    type: string
+    description: string
+    toolCallId?: string
+  }[]
+  [key: `agent.session.compaction.${string}`]:
+    | { status: 'idle' }
+    | { status: 'compacting'; startedAt: string; trigger?: string }
+  [key: `agent.session.context_usage.${string}`]: {
+    percentage?: number
+    model: string
+    [detail: string]: unknown
+  }
+  /** By session and message: "agent.session.flow_parts.<session>.<message>". */
+  [key: `agent.session.flow_parts.${string}`]: MessagePart[]
+  [key: `agent.session.slash_commands.${string}`]: { name: string; description: string }[]
+  /** Task id → what is known of the task. */
+  [key: `agent.session.task_events.${string}`]: Record<string, Record<string, unknown>>
+  /** Absent while the gateway is off. */
+  'feature.api_gateway.running': boolean
+  /** Tool name → version. */
+  'feature.binary.latest_versions': Record<string, string>
+  [key: `jobs.progress.${string}`]: { progress: number; [detail: string]: unknown }
+  /** The job as the data API answers it; ask "/jobs/:jobId" while it is absent. */
+  [key: `jobs.state.${string}`]: { id: string; status: string; [field: string]: unknown }
+  /** Percent. */
+  [key: `knowledge.copy_progress.${string}`]: number
+  [key: `knowledge.embedding_progress.${string}`]: number
+  [key: `mcp.status.${string}`]: {
+    state: 'connecting' | 'connected' | 'disabled' | 'error'
+    lastCheckedAt: number
+    lastError?: string
+  }
+  /** Disabled tools included; absent when the server was never asked. */
+  [key: `mcp.tools.${string}`]: { name: string; description?: string; [field: string]: unknown }[]
+  [key: `topic.stream.last_seen_completion.${string}`]: number
+  /** By topic id, or "agent-session:" and the session id. */
+  [key: `topic.stream.statuses.${string}`]: StreamStatus
+}
+
+export type SharedCacheKey = keyof SharedCacheSchema
+
+export interface StreamStatus {
+  status: 'pending' | 'streaming' | 'done' | 'aborted' | 'error' | 'awaiting-approval'
+  turnId: string
+  activeExecutions: StreamAnchor[]
+  awaitingApprovalAnchors: StreamAnchor[]
+  lastCompletedAt?: number
+}
+
+export interface StreamAnchor {
+  executionId: string
+  anchorMessageId: string
+}
