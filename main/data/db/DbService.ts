@@ -2,6 +2,9 @@ import { application } from '../../services/core/application'
 import { BaseService, Injectable, Phase, ServicePhase } from '../../services/core/lifecycle'
 import { openDatabase, type Db, type Tx } from './connection'
 import { applyMigrations } from './migrations'
+import { appStateTable } from './schema'
+import { seeders } from './seeds'
+import { SeedRunner } from './seeds/SeedRunner'
 
 export type { Db, DbOrTx, Tx } from './connection'
 
@@ -9,12 +12,12 @@ export type { Db, DbOrTx, Tx } from './connection'
 @Injectable('DbService')
 @ServicePhase(Phase.BeforeReady)
 export class DbService extends BaseService {
-  #db: Db | undefined
+  private db: Db | undefined
 
   /** Fetch it at the time of use, never when a module loads. */
   getDb(): Db {
-    if (!this.#db) throw new Error('The database is not open')
-    return this.#db
+    if (!this.db) throw new Error('The database is not open')
+    return this.db
   }
 
   /**
@@ -26,13 +29,32 @@ export class DbService extends BaseService {
   }
 
   protected override onInit(): void {
-    this.#db = openDatabase(application.getPath('app.database.file'))
-    applyMigrations(this.#db, application.getPath('app.database.migrations'))
+    const db = openDatabase(application.getPath('app.database.file'))
+    try {
+      applyMigrations(db, application.getPath('app.database.migrations'))
+      markAsMigrated(db)
+      new SeedRunner(db).runAll(seeders)
+    } catch (error) {
+      db.$client.close()
+      throw error
+    }
+    this.db = db
   }
 
   /** Not on stop: services that depend on this one may still write while they stop. */
   protected override onDestroy(): void {
-    this.#db?.$client.close()
-    this.#db = undefined
+    this.db?.$client.close()
+    this.db = undefined
   }
+}
+
+/** A database that was made here holds nothing to take over from the previous generation. */
+function markAsMigrated(db: Db): void {
+  db.insert(appStateTable)
+    .values({
+      key: 'migration_v2_status',
+      value: { status: 'completed', completedAt: Date.now(), version: '2.0.0', error: null },
+    })
+    .onConflictDoNothing()
+    .run()
 }

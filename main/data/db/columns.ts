@@ -1,3 +1,4 @@
+import type { EntityType } from '@shared/data/entity'
 import { sql } from 'drizzle-orm'
 import { customType, index, integer, text, type SQLiteColumn } from 'drizzle-orm/sqlite-core'
 import { v4, v7 } from 'uuid'
@@ -40,9 +41,7 @@ export const bool = () => integer({ mode: 'boolean' })
 export const json = <T>() => text({ mode: 'json' }).$type<T>()
 export const jsonNull = sql<null>`'null'`
 
-/** What a pin, a group or a tag can hang on. */
-export const entityType = () =>
-  text({ enum: ['assistant', 'topic', 'model', 'agent', 'knowledge', 'session'] }).notNull()
+export const entityType = () => text().$type<EntityType>().notNull()
 
 /** The place of a row in a list that its owner can rearrange (see orderKeys.ts). */
 export const orderKeyColumns = { orderKey: text('order_key').notNull() }

@@ -1,4 +1,4 @@
-import type { MessagePart } from '@shared/data/message/parts'
+import type { MessageData, MessageSnapshot, MessageStats } from '@shared/data/message'
 import { sql } from 'drizzle-orm'
 import { index, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 
@@ -14,7 +14,7 @@ import {
 import { agentTable } from './agent'
 import { fileRefColumns, fileRefIndexes } from './fileEntry'
 import { jobScheduleTable } from './job'
-import { searchColumns, type StoredMessageSnapshot } from './message'
+import { searchColumns } from './message'
 
 export const agentWorkspaceTable = sqliteTable(
   'agent_workspace',
@@ -64,11 +64,11 @@ export const agentSessionMessageTable = sqliteTable(
       .notNull()
       .references(() => agentSessionTable.id, { onDelete: 'cascade' }),
     role: text({ enum: ['user', 'assistant', 'system'] }).notNull(),
-    data: json<{ parts: MessagePart[] }>().notNull(),
+    data: json<MessageData>().notNull(),
     status: text({ enum: ['pending', 'success', 'error', 'paused'] }).notNull(),
     modelId: text(),
-    messageSnapshot: json<StoredMessageSnapshot>(),
-    stats: json<Record<string, unknown>>(),
+    messageSnapshot: json<MessageSnapshot>(),
+    stats: json<MessageStats>(),
     runtimeResumeToken: text(),
     ...searchColumns,
     ...createUpdateTimestamps,

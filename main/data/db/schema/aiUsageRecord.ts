@@ -1,3 +1,4 @@
+import type { AiUsagePricingSnapshot } from '@shared/data/usage/pricing'
 import { index, integer, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 
 import { createTimestamp, json, uuidPrimaryKeyOrdered } from '../columns'
@@ -38,7 +39,7 @@ export const aiUsageRecordTable = sqliteTable(
     costCurrency: text(),
     costSource: text({ enum: ['provider', 'computed'] }),
     costBreakdown: json<Record<string, number>>(),
-    pricingSnapshot: json<Record<string, unknown>>(),
+    pricingSnapshot: json<AiUsagePricingSnapshot>(),
     timeFirstTokenMs: integer(),
     timeCompletionMs: integer(),
     timeThinkingMs: integer(),

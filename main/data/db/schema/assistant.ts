@@ -1,3 +1,4 @@
+import type { AssistantSettings } from '@shared/data/assistant'
 import { index, primaryKey, sqliteTable, text } from 'drizzle-orm/sqlite-core'
 
 import {
@@ -21,7 +22,7 @@ export const assistantTable = sqliteTable(
     prompt: text().notNull().default(''),
     emoji: text().notNull().default('🌟'),
     description: text().notNull().default(''),
-    settings: json<Record<string, unknown>>().notNull(),
+    settings: json<AssistantSettings>().notNull(),
     modelId: text().references(() => userModelTable.id, { onDelete: 'set null' }),
     groupId: text().references(() => groupTable.id, { onDelete: 'set null' }),
     ...orderKeyColumns,

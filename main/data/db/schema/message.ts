@@ -1,23 +1,10 @@
-import type { MessagePart } from '@shared/data/message/parts'
+import type { MessageData, MessageSnapshot, MessageStats } from '@shared/data/message'
 import { sql } from 'drizzle-orm'
 import { index, integer, sqliteTable, text, uniqueIndex, type AnySQLiteColumn } from 'drizzle-orm/sqlite-core'
 
 import { createUpdateDeleteTimestamps, json, uuidPrimaryKeyOrdered } from '../columns'
 import { fileRefColumns, fileRefIndexes } from './fileEntry'
 import { topicTable } from './topic'
-
-export type StoredMessageData = {
-  parts: MessagePart[]
-  turnOptions?: { reasoningEffort?: string; fastMode?: boolean }
-}
-
-/** Who wrote a message, as it was then. */
-export type StoredMessageSnapshot = {
-  id?: string
-  name?: string
-  emoji?: string
-  model?: { id: string; name: string; provider: string; group?: string }
-}
 
 /** The columns of messages in topics and in agent sessions that the database itself keeps right. */
 export const searchColumns = {
@@ -39,14 +26,14 @@ export const messageTable = sqliteTable(
       .references(() => topicTable.id, { onDelete: 'cascade' }),
     parentId: text().references((): AnySQLiteColumn => messageTable.id, { onDelete: 'cascade' }),
     role: text({ enum: ['root', 'user', 'assistant', 'system'] }).notNull(),
-    data: json<StoredMessageData>().notNull(),
+    data: json<MessageData>().notNull(),
     status: text({ enum: ['pending', 'success', 'error', 'paused'] }).notNull(),
     /** 0 for a message outside any group of replies. */
     siblingsGroupId: integer().notNull().default(0),
     /** No foreign key: an answer stays when its model is gone. */
     modelId: text(),
-    messageSnapshot: json<StoredMessageSnapshot>(),
-    stats: json<Record<string, unknown>>(),
+    messageSnapshot: json<MessageSnapshot>(),
+    stats: json<MessageStats>(),
     compactionSummary: text(),
     ...searchColumns,
     ...createUpdateDeleteTimestamps,

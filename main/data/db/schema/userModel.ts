@@ -1,3 +1,12 @@
+import type {
+  EndpointType,
+  Modality,
+  ModelCapability,
+  ModelPricing,
+  ParameterSupport,
+  RuntimeReasoning,
+  UniqueModelId,
+} from '@shared/data/model'
 import { sql } from 'drizzle-orm'
 import { check, index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 
@@ -9,7 +18,7 @@ export const userModelTable = sqliteTable(
   'user_model',
   {
     /** "<provider id>::<model id>" */
-    id: text().primaryKey(),
+    id: text().$type<UniqueModelId>().primaryKey(),
     providerId: text()
       .notNull()
       .references(() => userProviderTable.providerId, { onDelete: 'cascade' }),
@@ -18,17 +27,17 @@ export const userModelTable = sqliteTable(
     name: text(),
     description: text(),
     group: text(),
-    capabilities: json<string[]>(),
-    inputModalities: json<string[]>(),
-    outputModalities: json<string[]>(),
-    endpointTypes: json<string[]>(),
+    capabilities: json<ModelCapability[]>(),
+    inputModalities: json<Modality[]>(),
+    outputModalities: json<Modality[]>(),
+    endpointTypes: json<EndpointType[]>(),
     contextWindow: integer(),
     maxInputTokens: integer(),
     maxOutputTokens: integer(),
     supportsStreaming: bool(),
-    reasoning: json<Record<string, unknown>>(),
-    parameters: json<Record<string, unknown>>(),
-    pricing: json<Record<string, unknown>>(),
+    reasoning: json<RuntimeReasoning>(),
+    parameters: json<ParameterSupport>(),
+    pricing: json<ModelPricing>(),
     isEnabled: bool().notNull().default(true),
     isHidden: bool().notNull().default(false),
     isDeprecated: bool().notNull().default(false),

@@ -1,3 +1,11 @@
+import type { EndpointType } from '@shared/data/model'
+import type {
+  ApiFeatures,
+  ApiKeyEntry,
+  AuthConfig,
+  EndpointConfigs,
+  ProviderSettings,
+} from '@shared/data/provider/provider'
 import { sqliteTable, text } from 'drizzle-orm/sqlite-core'
 
 import {
@@ -11,10 +19,6 @@ import {
 } from '../columns'
 import { fileRefColumns, singleFileRefIndexes } from './fileEntry'
 
-export type StoredApiKey = { id: string; key: string; label?: string; isEnabled: boolean }
-
-export type StoredProviderSettings = { extraHeaders?: Record<string, string>; [setting: string]: unknown }
-
 export const userProviderTable = sqliteTable(
   'user_provider',
   {
@@ -24,17 +28,12 @@ export const userProviderTable = sqliteTable(
     name: text().notNull(),
     logoKey: text(),
     /** Only what differs from the preset, by endpoint type. */
-    endpointConfigs: json<Record<string, { baseUrl?: string; adapterFamily?: string }>>(),
-    defaultChatEndpoint: text(),
-    apiKeys: sealedJson<StoredApiKey[]>('user_provider.api_keys', []).$defaultFn(() => []),
-    authConfig: sealedJson<{ type: string; [field: string]: unknown } | null>(
-      'user_provider.auth_config',
-      null,
-    ),
-    apiFeatures: json<Record<string, boolean>>(),
-    providerSettings: jsonWithSealed<StoredProviderSettings>('user_provider.provider_settings', [
-      'extraHeaders',
-    ]),
+    endpointConfigs: json<EndpointConfigs>(),
+    defaultChatEndpoint: text().$type<EndpointType>(),
+    apiKeys: sealedJson<ApiKeyEntry[]>('user_provider.api_keys', []).$defaultFn(() => []),
+    authConfig: sealedJson<AuthConfig | null>('user_provider.auth_config', null),
+    apiFeatures: json<Partial<ApiFeatures>>(),
+    providerSettings: jsonWithSealed<ProviderSettings>('user_provider.provider_settings', ['extraHeaders']),
     isEnabled: bool().notNull().default(false),
     ...orderKeyColumns,
     ...createUpdateTimestamps,
