@@ -1,13 +1,38 @@
+import { z } from 'zod'
+
+import type { CustomStatusResult } from './errors'
+
 export type HttpMethod = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/** What one method of a path takes and answers. `query` and `body` are what a page may send. */
+/** What one method of a path takes and answers. The server checks query and body before the handler runs. */
 export interface Endpoint {
-  query?: unknown
-  body?: unknown
-  response: unknown
+  query?: z.ZodType
+  body?: z.ZodType
+  /** Only its type counts: what our own services answer isn't checked again. */
+  response: z.ZodType
+  /** Failed checks say "Validation failed" without the request's path, for pages that show the text. */
+  plainErrors?: true
 }
 
-export type ApiTable = { [Path: string]: { [Method in HttpMethod]?: Endpoint } }
+/**
+ * The paths of one resource: pages and handlers take their types from this table. A segment ":name" stands
+ * for any one segment, ":name*" for one or more; a literal path wins over both.
+ */
+export type ApiTable = Record<string, { [Method in HttpMethod]?: Endpoint }>
+
+/** For endpoints that answer nothing. */
+export const nothing = z.void()
+
+/** The answer type of an endpoint, written where a schema would stand. */
+export const answer = <Data>() => z.custom<Data>()
+
+/** One page of a list; without `nextCursor` it is the last one. */
+export interface CursorPage<Item> {
+  items: Item[]
+  nextCursor?: string
+}
+
+// ---- what a page sends and gets -----------------------------------------------------------------------
 
 type Segment<Path extends string> = Path extends `${infer Head}/${infer Tail}`
   ? Segment<Head> | Segment<Tail>
@@ -20,26 +45,28 @@ type Segment<Path extends string> = Path extends `${infer Head}/${infer Tail}`
 /** "/topics/:topicId/messages" gives { topicId: string }. */
 export type PathParams<Path extends string> = { [Name in Segment<Path>]: string }
 
-export interface HandlerRequest<Path extends string> {
-  params: PathParams<Path>
-  /** Unchecked: the handler parses it with the route's schema. */
-  query: unknown
-  body: unknown
-}
+export type QueryOf<E> = E extends { query: infer Schema extends z.ZodType } ? z.input<Schema> : undefined
+export type BodyOf<E> = E extends { body: infer Schema extends z.ZodType } ? z.input<Schema> : undefined
+export type ResponseOf<E> = E extends { response: infer Schema extends z.ZodType } ? z.output<Schema> : never
 
-/** A result that names its own status instead of the one its method implies. */
-export interface CustomStatusResult<Data> {
-  status: number
-  data?: Data
+// ---- what a handler gets and answers ------------------------------------------------------------------
+
+type Checked<E, Field extends 'query' | 'body'> =
+  E extends Record<Field, infer Schema extends z.ZodType> ? z.output<Schema> : undefined
+
+export interface HandlerRequest<Path extends string, E> {
+  params: PathParams<Path>
+  query: Checked<E, 'query'>
+  body: Checked<E, 'body'>
 }
 
 type Result<Data> = Data | CustomStatusResult<Data>
 
-/** The handlers that a table of endpoints asks for. */
+/** The handlers that a table asks for. */
 export type HandlersFor<Table> = {
   [Path in keyof Table & string]: {
-    [Method in keyof Table[Path]]: Table[Path][Method] extends { response: infer Data }
-      ? (request: HandlerRequest<Path>) => Result<Data> | Promise<Result<Data>>
-      : never
+    [Method in keyof Table[Path]]: (
+      request: HandlerRequest<Path, Table[Path][Method]>,
+    ) => Result<ResponseOf<Table[Path][Method]>> | Promise<Result<ResponseOf<Table[Path][Method]>>>
   }
 }

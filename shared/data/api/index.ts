@@ -1,7 +1,30 @@
+import type { assistantApi } from './assistants'
+import type { groupApi } from './groups'
+import type { messageApi } from './messages'
+import type { pinApi } from './pins'
+import type { tagApi } from './tags'
+import type { topicApi } from './topics'
+
 /**
- * Every path of the data API with what it takes and answers, gathered from the tables of the domains. A
- * domain adds its table here and its handlers in main/data/api/handlers/index.ts.
+ * Every path of the data API with what it takes and answers, gathered from the tables of the resources. A
+ * resource adds its table here and its handlers in main/data/api/handlers/index.ts. Types only: the schemas
+ * stay out of the pages.
  */
-export interface DataApi {}
+export type DataApi = typeof assistantApi &
+  typeof groupApi &
+  typeof messageApi &
+  typeof pinApi &
+  typeof tagApi &
+  typeof topicApi
 
 export type DataApiPath = keyof DataApi & string
+
+/** Tells windows which answers are out of date. */
+export interface DataChangeEffect {
+  /** A path as the tables write it: "/topics/:topicId/messages". */
+  endpoint: DataApiPath
+  /** "membership": entities came or went; "projection": fields of existing ones changed. */
+  kind?: 'membership' | 'projection'
+  /** Absent: any entity under that path. */
+  entityIds?: string[]
+}

@@ -1,11 +1,11 @@
 import { z } from 'zod'
 
 /** Where a moved item goes: to an end of its list, or next to another item. */
-export const OrderRequestSchema = z.union([
-  z.strictObject({ position: z.enum(['first', 'last']) }),
-  z.strictObject({ before: z.string().min(1) }),
-  z.strictObject({ after: z.string().min(1) }),
-])
+export const EndAnchorSchema = z.strictObject({ position: z.enum(['first', 'last']) })
+export const BeforeAnchorSchema = z.strictObject({ before: z.string().min(1) })
+export const AfterAnchorSchema = z.strictObject({ after: z.string().min(1) })
+
+export const OrderRequestSchema = z.union([EndAnchorSchema, BeforeAnchorSchema, AfterAnchorSchema])
 export type Anchor = z.infer<typeof OrderRequestSchema>
 
 export const MoveSchema = z.strictObject({ id: z.string().min(1), anchor: OrderRequestSchema })

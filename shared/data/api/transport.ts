@@ -1,0 +1,29 @@
+import type { HttpMethod } from './define'
+import type { SerializedDataApiError } from './errors'
+
+/** What a page sends over the data API's one channel. */
+export interface DataRequest {
+  /** Chosen by the page and echoed in the response. */
+  id: string
+  method: HttpMethod
+  /** The concrete path, without query: "/topics/3f…/messages". */
+  path: string
+  /** The query. Its values travel as they are, not as encoded text. */
+  params?: Record<string, unknown>
+  body?: unknown
+}
+
+export interface DataResponse {
+  id: string
+  status: number
+  data?: unknown
+  error?: SerializedDataApiError
+  metadata?: ResponseMetadata
+}
+
+export interface ResponseMetadata {
+  timestamp: number
+  /** Milliseconds; only while developing or with diagnostics on. */
+  duration?: number
+  handlerDuration?: number
+}

@@ -1,0 +1,24 @@
+import { z } from 'zod'
+
+import { UniqueModelIdSchema } from './model/uniqueModelId'
+
+/** What a pin, a group or a tag can hang on. */
+export const EntityTypeSchema = z.enum(['assistant', 'topic', 'model', 'agent', 'knowledge', 'session'])
+export type EntityType = z.infer<typeof EntityTypeSchema>
+
+/** A UUID, or for a model its unique model id. */
+export const EntityIdSchema = z.union([z.uuid(), UniqueModelIdSchema])
+
+export const EntityRefSchema = z.strictObject({ entityType: EntityTypeSchema, entityId: EntityIdSchema })
+export type EntityRef = z.infer<typeof EntityRefSchema>
+
+/** What the search for names finds, whatever its type; `target` says what to open. */
+export interface EntitySearchHit<Type extends string = string, Target = Record<string, string>> {
+  type: Type
+  id: string
+  title: string
+  subtitle?: string
+  emoji?: string
+  updatedAt: string
+  target: Target
+}

@@ -1,0 +1,29 @@
+import { z } from 'zod'
+
+import { EntityTypeSchema } from '../entity'
+
+export const GroupIdSchema = z.uuidv4()
+export const GroupNameSchema = z.string().trim().min(1)
+export const GROUP_NAME_MAX_LENGTH = 64
+
+/** Holds entities of one type; each of them sits in one group at most. */
+export const GroupSchema = z.strictObject({
+  id: GroupIdSchema,
+  entityType: EntityTypeSchema,
+  name: GroupNameSchema,
+  orderKey: z.string().min(1),
+  createdAt: z.iso.datetime(),
+  updatedAt: z.iso.datetime(),
+})
+export type Group = z.infer<typeof GroupSchema>
+
+export const CreateGroupSchema = z.strictObject({
+  entityType: EntityTypeSchema,
+  name: GroupNameSchema.max(GROUP_NAME_MAX_LENGTH),
+})
+export type CreateGroup = z.infer<typeof CreateGroupSchema>
+
+export const UpdateGroupSchema = z.strictObject({
+  name: GroupNameSchema.max(GROUP_NAME_MAX_LENGTH).optional(),
+})
+export type UpdateGroup = z.infer<typeof UpdateGroupSchema>

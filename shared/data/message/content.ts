@@ -1,0 +1,75 @@
+import { KNOWLEDGE_SCOPE_PART_TYPE, type MessagePart } from './parts'
+import {
+  type ContentMessageRole,
+  KnowledgeScopePartDataSchema,
+  type MessageRole,
+  type MessageStatus,
+} from './schemas'
+
+/** What the parts of a message say as a whole. */
+
+const PREVIEW_LENGTH = 50
+
+/** The first text of a message, shortened; "" when it has none. */
+export function previewOf(parts: readonly MessagePart[]): string {
+  for (const part of parts) {
+    const text = previewTextOf(part)
+    const preview = typeof text === 'string' ? text.trim() : ''
+    if (preview) return truncatePreview(preview)
+  }
+  return ''
+}
+
+export function truncatePreview(text: string): string {
+  if (text.length <= PREVIEW_LENGTH) return text
+  // By characters, so that no emoji is cut in half.
+  const characters = Array.from(text.slice(0, (PREVIEW_LENGTH + 1) * 2))
+  return characters.length <= PREVIEW_LENGTH ? text : `${characters.slice(0, PREVIEW_LENGTH).join('')}…`
+}
+
+function previewTextOf(part: MessagePart): unknown {
+  switch (part.type) {
+    case 'text':
+      return part.text
+    case 'data-code':
+    case 'data-translation':
+      return part.data?.content
+    case 'data-compact':
+      return typeof part.data?.content === 'string' ? part.data.content : part.data?.compactedContent
+    case 'data-error':
+      return part.data?.message
+    default:
+      return undefined
+  }
+}
+
+/** What the full-text search finds a message by. */
+export function getSearchableText(parts: readonly MessagePart[]): string {
+  const texts = parts.map((part) => (part.type === 'text' || part.type === 'reasoning' ? part.text : ''))
+  return texts.filter(Boolean).join('\n')
+}
+
+/** The knowledge bases in scope for a turn; undefined when its user message names none. */
+export function getKnowledgeBaseIdsFromParts(parts: readonly MessagePart[]): string[] | undefined {
+  for (const part of parts.toReversed()) {
+    if (part.type !== KNOWLEDGE_SCOPE_PART_TYPE) continue
+    const scope = KnowledgeScopePartDataSchema.safeParse(part.data)
+    if (scope.success) return [...new Set(scope.data.baseIds)]
+  }
+  return undefined
+}
+
+/** A user message that still waits for its text, as a reserved branch does. */
+export function isBlankUserTurn(message: {
+  role: string
+  status?: MessageStatus
+  parts: readonly MessagePart[]
+}): boolean {
+  if (message.role !== 'user' || (message.status ?? 'success') !== 'success') return false
+  return message.parts.every((part) => part.type === 'text' && !part.text?.trim())
+}
+
+/** The side of the conversation that a stored role belongs to. */
+export function toContentRole(role: MessageRole): ContentMessageRole {
+  return role === 'root' ? 'system' : role
+}

@@ -1,0 +1,123 @@
+import { z } from 'zod'
+
+import type { MessageStats } from './stats'
+import {
+  ContentMessageRoleSchema,
+  type ContentMessageRole,
+  MessageDataSchema,
+  type MessageData,
+  type MessageRole,
+  type MessageSnapshot,
+  MessageSnapshotSchema,
+  type MessageStatus,
+  MessageStatusSchema,
+} from './schemas'
+
+export * from './approvals'
+export * from './content'
+export * from './meta'
+export * from './parts'
+export * from './schemas'
+export * from './stats'
+export * from './toolOutput'
+
+/**
+ * A message of a topic. The messages of a topic form a tree below one root; answers to the same question are
+ * siblings that share a `siblingsGroupId`.
+ */
+export interface Message {
+  id: string
+  topicId: string
+  /** Null for the root alone. */
+  parentId: string | null
+  role: MessageRole
+  data: MessageData
+  searchableText: string
+  status: MessageStatus
+  /** 0 outside any reply group. */
+  siblingsGroupId: number
+  /** The unique id of the model that answered. */
+  modelId: string | null
+  messageSnapshot: MessageSnapshot | null
+  stats: MessageStats | null
+  compactionSummary: string | null
+  createdAt: string
+  updatedAt: string
+}
+
+/** A message as the overview of a whole topic shows it. */
+export interface MessageTreeNode {
+  id: string
+  parentId: string
+  role: ContentMessageRole
+  isContextBoundary?: true
+  /** An empty user message at the end of a branch: the user is expected to write there. */
+  isAwaitingInput?: true
+  preview: string
+  modelId: string | null
+  status: MessageStatus
+  createdAt: string
+  hasChildren: boolean
+}
+
+export interface MessageSiblingsGroup {
+  parentId: string
+  siblingsGroupId: number
+  /** Oldest first. */
+  nodes: Omit<MessageTreeNode, 'parentId'>[]
+}
+
+export interface MessageTree {
+  rootId: string
+  activeNodeId: string | null
+  nodes: MessageTreeNode[]
+  siblingsGroups: MessageSiblingsGroup[]
+}
+
+export interface BranchMessage {
+  message: Message
+  /** The other messages of its reply group, when the page was asked for them. */
+  siblingsGroup?: Message[]
+}
+
+/** Part of a branch, oldest first. The first page is the newest part; `nextCursor` leads to older messages. */
+export interface BranchMessagesPage {
+  items: BranchMessage[]
+  nextCursor?: string
+  activeNodeId: string | null
+  assistantId: string | null
+}
+
+export interface DeletedMessages {
+  deletedIds: string[]
+  /** Children that moved up to the parent of what was deleted. */
+  reparentedIds?: string[]
+  /** Absent when the active node stayed, null when none is left. */
+  newActiveNodeId?: string | null
+}
+
+export const CreateMessageSchema = z.strictObject({
+  /** Absent: the topic's active node. Null: the beginning of the topic. */
+  parentId: z.string().nullish(),
+  role: ContentMessageRoleSchema,
+  data: MessageDataSchema,
+  status: MessageStatusSchema.optional(),
+  siblingsGroupId: z.number().int().nonnegative().optional(),
+  modelId: z.string().nullish(),
+  messageSnapshot: MessageSnapshotSchema.nullish(),
+  /** Default true: the conversation goes on from here. */
+  setAsActive: z.boolean().optional(),
+})
+export type CreateMessage = z.infer<typeof CreateMessageSchema>
+
+export const UpdateMessageSchema = z.strictObject({
+  /** The members that are missing stay as they are. */
+  data: MessageDataSchema.partial().optional(),
+  parentId: z.string().nullish(),
+  siblingsGroupId: z.number().int().nonnegative().optional(),
+  status: MessageStatusSchema.optional(),
+})
+export type UpdateMessage = z.infer<typeof UpdateMessageSchema>
+
+export const ActiveNodeStrategySchema = z.enum(['parent', 'clear'])
+export type ActiveNodeStrategy = z.infer<typeof ActiveNodeStrategySchema>

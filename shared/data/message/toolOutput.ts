@@ -1,0 +1,190 @@
+import { isToolUIPart, type MessagePart } from './parts'
+
+/**
+ * Large tool outputs don't travel to windows. Two envelopes stand in for them: in the database a reference to
+ * the file that holds the text (persisted), in everything sent to a window a placeholder that says where the
+ * output lives (deferred). The window asks for the whole output when somebody opens it.
+ */
+
+/** The start and the end of a text that lies elsewhere. */
+export interface OutputExcerpt {
+  head: string
+  tail: string
+  totalChars: number
+  totalLines: number
+}
+
+export interface PersistedBlobRef extends OutputExcerpt {
+  /** Which field of the output the text belongs to; "" for the whole output. */
+  key: string
+  fileEntryId: string
+  vfsFilename: string
+}
+
+export type PersistedToolOutputRef =
+  | ({ shape: 'text' } & Omit<PersistedBlobRef, 'key'>)
+  | ({ shape: 'mcp-content'; metadata?: unknown } & Omit<PersistedBlobRef, 'key'>)
+  | { shape: 'entities'; skeleton: unknown; blobRefs: PersistedBlobRef[] }
+
+export interface PersistedToolOutput {
+  $persistedToolOutput: PersistedToolOutputRef
+}
+
+/** Where a deferred output lives. The topic id of an agent session begins with "agent-session:". */
+export interface ToolOutputAddress {
+  topicId: string
+  messageId: string
+  toolCallId: string
+}
+
+export interface DeferredToolOutput {
+  $deferredToolResult: ToolOutputAddress
+  excerpt?: OutputExcerpt
+  /** The output without its long texts, for outputs that are lists of results. */
+  skeleton?: unknown
+}
+
+export function isPersistedToolOutput(output: unknown): output is PersistedToolOutput {
+  return isRecord(output) && isRecord(output['$persistedToolOutput'])
+}
+
+export function isDeferredToolOutput(output: unknown): output is DeferredToolOutput {
+  const address = isRecord(output) && output['$deferredToolResult']
+  return (
+    isRecord(address) &&
+    [address['topicId'], address['messageId'], address['toolCallId']].every(
+      (id) => typeof id === 'string' && id !== '',
+    )
+  )
+}
+
+export function blobRefsOf(ref: PersistedToolOutputRef): PersistedBlobRef[] {
+  if (ref.shape === 'entities') return ref.blobRefs
+  const { fileEntryId, vfsFilename, head, tail, totalChars, totalLines } = ref
+  return [{ key: '', fileEntryId, vfsFilename, head, tail, totalChars, totalLines }]
+}
+
+/** What a view shows until the whole output has arrived. */
+export function envelopeDisplayExcerpt(ref: PersistedToolOutputRef): OutputExcerpt {
+  const blobs = blobRefsOf(ref)
+  const sum = (count: (blob: PersistedBlobRef) => number) => blobs.reduce((total, b) => total + count(b), 0)
+  return {
+    head: blobs[0]?.head ?? '',
+    tail: blobs.at(-1)?.tail ?? '',
+    totalChars: sum((blob) => blob.totalChars),
+    totalLines: sum((blob) => blob.totalLines),
+  }
+}
+
+// ---- deferring ----------------------------------------------------------------------------------------
+
+const DEFER_TOOL_OUTPUT_CHARS = 32_768
+export const DEFER_TOOL_OUTPUT_BYTES = 65_536
+const MAX_BYTES_PER_CHAR = 3
+const encoder = new TextEncoder()
+
+export function shouldDeferToolOutput(output: unknown): boolean {
+  if (output === undefined || output === null || isDeferredToolOutput(output)) return false
+  const text = toJson(output)
+  if (text === undefined) return false
+  if (text.length > DEFER_TOOL_OUTPUT_CHARS) return true
+  // Most outputs are so short that no encoding could exceed the limit.
+  if (text.length * MAX_BYTES_PER_CHAR <= DEFER_TOOL_OUTPUT_BYTES) return false
+  return encoder.encode(text).length > DEFER_TOOL_OUTPUT_BYTES
+}
+
+/** The output itself, the very same value, when it may travel; else its placeholder. */
+export function deferToolOutput(output: unknown, address: ToolOutputAddress): unknown {
+  return shouldDeferToolOutput(output) ? { $deferredToolResult: address } : output
+}
+
+/** The same part when nothing in it is too large. */
+export function projectMessagePartForRenderer<Part extends MessagePart>(
+  part: Part,
+  topicId: string,
+  messageId: string,
+): Part {
+  if (!isToolUIPart(part) || part.state !== 'output-available') return part
+  const address = { topicId, messageId, toolCallId: part.toolCallId }
+  const output = isPersistedToolOutput(part.output)
+    ? placeholderOf(part.output.$persistedToolOutput, address)
+    : deferToolOutput(part.output, address)
+  return output === part.output ? part : { ...part, output }
+}
+
+/** The same list when nothing in it is too large. */
+export function projectMessagePartsForRenderer(
+  parts: MessagePart[],
+  topicId: string,
+  messageId: string,
+): MessagePart[] {
+  return mapChanged(parts, (part) => projectMessagePartForRenderer(part, topicId, messageId))
+}
+
+export function projectStreamMessageForRenderer<Message extends { id: string; parts: MessagePart[] }>(
+  topicId: string,
+  message: Message,
+): Message {
+  const parts = projectMessagePartsForRenderer(message.parts, topicId, message.id)
+  return parts === message.parts ? message : { ...message, parts }
+}
+
+/** `messageId` is the message that the stream fills; without one there would be no way back to the output. */
+export function projectStreamChunkForRenderer<Chunk extends { type: string }>(
+  chunk: Chunk,
+  topicId: string,
+  messageId?: string,
+): Chunk {
+  if (chunk.type !== 'tool-output-available' || !messageId) return chunk
+  const { output, toolCallId } = chunk as Chunk & { output: unknown; toolCallId: string }
+  const deferred = deferToolOutput(output, { topicId, messageId, toolCallId })
+  return deferred === output ? chunk : { ...chunk, output: deferred }
+}
+
+export function projectStreamChunkPayloadForRenderer<
+  Payload extends { topicId: string; anchorMessageId?: string; chunk: { type: string } },
+>(payload: Payload): Payload {
+  const chunk = projectStreamChunkForRenderer(payload.chunk, payload.topicId, payload.anchorMessageId)
+  return chunk === payload.chunk ? payload : { ...payload, chunk }
+}
+
+/**
+ * The way back: a window that edits a message sends placeholders for the outputs it never had. `findParts`
+ * gives the stored parts of a message; an output that is nowhere to be found keeps its placeholder.
+ */
+export function restoreDeferredOutputs(
+  parts: MessagePart[],
+  findParts: (messageId: string) => readonly MessagePart[] | undefined,
+): MessagePart[] {
+  return mapChanged(parts, (part) => {
+    if (!isToolUIPart(part) || !isDeferredToolOutput(part.output)) return part
+    const { messageId, toolCallId } = part.output.$deferredToolResult
+    const stored = findParts(messageId)?.find(
+      (other) => isToolUIPart(other) && other.toolCallId === toolCallId && other.state === 'output-available',
+    )
+    return stored ? ({ ...part, output: (stored as { output: unknown }).output } as MessagePart) : part
+  })
+}
+
+function placeholderOf(ref: PersistedToolOutputRef, address: ToolOutputAddress): DeferredToolOutput {
+  const placeholder = { $deferredToolResult: address, excerpt: envelopeDisplayExcerpt(ref) }
+  return ref.shape === 'entities' ? { ...placeholder, skeleton: ref.skeleton } : placeholder
+}
+
+function mapChanged<Item>(items: Item[], change: (item: Item) => Item): Item[] {
+  const changed = items.map(change)
+  return changed.some((item, index) => item !== items[index]) ? changed : items
+}
+
+function toJson(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value)
+  } catch {
+    // A value with a cycle or a big integer can't be measured; it travels as it is.
+    return undefined
+  }
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null
+}
