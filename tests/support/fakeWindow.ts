@@ -106,7 +106,9 @@ class FakePage implements Page {
   getURL = () => this.url
   loadFile = async (path: string) => void (this.url = `file://${path}`)
   loadURL = async (url: string) => void (this.url = url)
-  reload = () => void this.reloads++
+  reload(): void {
+    this.reloads++
+  }
   send = (...message: unknown[]) => void this.sent.push(message)
   setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.openWindow = handler)
   setZoomFactor(): void {}

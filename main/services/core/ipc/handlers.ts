@@ -1,0 +1,15 @@
+import type { IpcRoutes } from '@shared/ipc'
+import type { HandlersOf } from '@shared/ipc/define'
+
+import { appHandlers } from '../../app/appHandlers'
+import { systemHandlers } from '../../desktop/systemHandlers'
+import { navigationHandlers, tabHandlers, windowHandlers } from '../../windows/windowHandlers'
+
+/** Every route of the pages with its handler; a route without one doesn't compile. */
+export const ipcHandlers: HandlersOf<IpcRoutes> = {
+  ...appHandlers,
+  ...navigationHandlers,
+  ...systemHandlers,
+  ...tabHandlers,
+  ...windowHandlers,
+}

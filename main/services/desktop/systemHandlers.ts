@@ -1,0 +1,13 @@
+import type { HandlersOf } from '@shared/ipc/define'
+import type { systemRoutes } from '@shared/ipc/system'
+
+import { callingWindow } from '../windows/callingWindow'
+import { openLocalPath, openWebsite } from './openOutside'
+import { currentTheme } from './ThemeService'
+
+export const systemHandlers: HandlersOf<typeof systemRoutes> = {
+  'system.get_native_theme': currentTheme,
+  'system.toggle_dev_tools': (_, context) => callingWindow(context).window.page.toggleDevTools(),
+  'system.shell.open_path': openLocalPath,
+  'system.shell.open_website': openWebsite,
+}

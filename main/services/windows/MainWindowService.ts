@@ -1,0 +1,205 @@
+import path from 'node:path'
+
+import { app, nativeTheme, type AppWindow, type CloseRequest, type Page } from '@runtime'
+
+import { IpcChannel } from '@shared/ipc/channels'
+
+import { application } from '../core/application'
+import { isAppRendererUrl, isPathInside } from '../core/ipc/sender'
+import {
+  BaseService,
+  DependsOn,
+  type Disposable,
+  Emitter,
+  Injectable,
+  Phase,
+  ServicePhase,
+} from '../core/lifecycle'
+import { loggerService } from '../core/logger'
+import { isLinux, isMac } from '../core/platform'
+import { openLocalPath, openWebsite } from '../desktop/openOutside'
+import { type WindowOptionSet, WindowType } from './windowTypes'
+
+const logger = loggerService.withContext('MainWindowService')
+
+/** A page that crashes again within this time would only go on crashing. */
+const CRASH_LOOP_MS = 60_000
+const STORED_FILE = 'http://file/'
+
+/** Owns the main window: opens it, brings it forward from anywhere and decides what closing it means. */
+@Injectable('MainWindowService')
+@ServicePhase(Phase.WhenReady)
+@DependsOn(['WindowManager', 'PreferenceService', 'ThemeService'])
+export class MainWindowService extends BaseService {
+  private readonly windowManager = application.get('WindowManager')
+  private readonly preferences = application.get('PreferenceService')
+  private readonly created = new Emitter<AppWindow>()
+  private mainWindow: AppWindow | undefined
+  private lastCrash = -Infinity
+
+  protected override onInit(): void {
+    this.registerDisposable(
+      this.windowManager.onWindowCreatedByType(WindowType.Main, ({ window }) => this.setUp(window)),
+    )
+    this.registerDisposable(
+      this.windowManager.onWindowDestroyedByType(WindowType.Main, () => (this.mainWindow = undefined)),
+    )
+    this.registerDisposable(app.on('activate', () => this.showMainWindow()))
+    this.registerDisposable(app.on('second-instance', () => this.showMainWindow()))
+    this.ipcOn(IpcChannel.App_QuoteToMain, (_event, text: string) => this.quoteToMainWindow(text))
+  }
+
+  protected override onReady(): void {
+    // Here and not when all services are up: the browser opens the window while they start.
+    this.openMainWindow()
+  }
+
+  protected override onDestroy(): void {
+    this.created.dispose()
+  }
+
+  // ---- bringing it forward ----------------------------------------------------------------------------
+
+  openMainWindow(initData?: unknown): void {
+    this.windowManager.open(WindowType.Main, { initData, options: this.options() })
+  }
+
+  /** Brings the main window forward, creating it when there is none. */
+  showMainWindow(initData?: unknown): void {
+    const window = this.livingWindow()
+    if (!window) return this.openMainWindow(initData)
+    if (window.isMinimized()) window.restore()
+    else if (isLinux && window.isVisible() && !window.isFocused()) reappear(window)
+    else showOnThisWorkspace(window)
+    this.windowManager.reuse(this.windowManager.getWindowId(window)!, initData)
+  }
+
+  /** Hides the window when the user is in it, else brings it forward. */
+  toggleMainWindow(): void {
+    const window = this.livingWindow()
+    if (!window?.isVisible()) return this.showMainWindow()
+    if (window.isFullScreen()) return
+    if (window.isFocused()) window.hide()
+    else window.focus()
+  }
+
+  /** Shows the window and puts a piece of text into its composer as a quote. */
+  quoteToMainWindow(text: string): void {
+    this.showMainWindow()
+    setTimeout(() => this.livingWindow()?.page.send(IpcChannel.App_QuoteToMain, text), 100)
+  }
+
+  /** Also calls the listener at once when a main window already lives. */
+  onMainWindowCreated(listener: (window: AppWindow) => void): Disposable {
+    const window = this.livingWindow()
+    if (window) {
+      try {
+        listener(window)
+      } catch (error) {
+        logger.error('Failed to replay main window listener', error)
+      }
+    }
+    return this.created.event(listener)
+  }
+
+  // ---- a new main window ------------------------------------------------------------------------------
+
+  private options(): WindowOptionSet {
+    const darkTheme = nativeTheme.shouldUseDarkColors
+    return {
+      darkTheme,
+      backgroundColor: darkTheme ? '#181818' : '#FFFFFF',
+      webPreferences: { zoomFactor: this.preferences.get('app.zoom_factor') },
+    }
+  }
+
+  private setUp(window: AppWindow): void {
+    this.mainWindow = window
+    if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
+    window.once('ready-to-show', () => window.show())
+    window.on('close', (request) => this.handleClose(window, request))
+    window.page.on('crashed', (details) => this.handleCrash(window.page, details))
+    guardLinks(window.page)
+    this.created.fire(window)
+  }
+
+  private handleClose(window: AppWindow, request: CloseRequest): void {
+    if (application.isQuitting) return
+    if (isMac) {
+      // A full-screen window can't hide: it goes, and the next `showMainWindow` makes a new one.
+      if (window.isFullScreen()) return
+      request.prevent()
+      window.hide()
+      return
+    }
+    application.quit()
+    // Unfinished work may have refused the quit; without its window the program would be out of reach.
+    if (!application.isQuitting) request.prevent()
+  }
+
+  private handleCrash(page: Page, details: { reason: string; exitCode?: number }): void {
+    logger.error(`Renderer process crashed with: ${JSON.stringify(details)}`)
+    const now = Date.now()
+    const isLoop = now - this.lastCrash <= CRASH_LOOP_MS
+    this.lastCrash = now
+    if (isLoop) application.forceExit(1)
+    else page.reload()
+  }
+
+  private livingWindow(): AppWindow | undefined {
+    return this.mainWindow?.isDestroyed() ? undefined : this.mainWindow
+  }
+}
+
+/** Some Linux desktops don't raise a window that asks for the focus, but they raise one that appears. */
+function reappear(window: AppWindow): void {
+  window.hide()
+  setImmediate(() => {
+    if (window.isDestroyed()) return
+    window.show()
+    window.focus()
+  })
+}
+
+/** macOS would otherwise switch to the workspace on which the window was last seen. */
+function showOnThisWorkspace(window: AppWindow): void {
+  if (!isLinux) window.setVisibleOnAllWorkspaces(true)
+  if (window.isFullScreen() && !window.isVisible()) window.setFullScreen(false)
+  window.show()
+  window.focus()
+  if (!isLinux) window.setVisibleOnAllWorkspaces(false)
+}
+
+/** The page stays what it is: every address that is not ours opens outside, in the program it belongs to. */
+function guardLinks(page: Page): void {
+  page.on('will-navigate', (request) => {
+    if (isAppRendererUrl(request.url)) return
+    request.prevent()
+    // The window manager has already sent web addresses to the browser.
+    if (!/^https?:/i.test(request.url)) {
+      openWebsite(request.url).catch(() => {
+        logger.warn(`Blocked navigation to untrusted URL scheme: ${request.url}`)
+      })
+    }
+  })
+  page.setWindowOpenHandler(({ url }) => {
+    if (url.startsWith(STORED_FILE)) void openStoredFile(url)
+    else openWebsite(url).catch((error: unknown) => logger.warn(`Could not open ${url}`, error))
+    return 'deny'
+  })
+}
+
+/** Old messages name stored files by addresses such as "http://file/<name>". */
+async function openStoredFile(url: string): Promise<void> {
+  try {
+    const name = decodeURIComponent(new URL(url).pathname.slice(1))
+    const folder = application.getPath('feature.files.data')
+    const file = path.resolve(folder, name)
+    if (!name) logger.warn('Blocked empty file name in http://file/ URL')
+    else if (file === folder || !isPathInside(file, folder)) {
+      logger.warn(`Blocked path traversal attempt: ${name}`)
+    } else await openLocalPath(file)
+  } catch (error) {
+    logger.error('Failed to open file:', error)
+  }
+}

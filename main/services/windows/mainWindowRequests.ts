@@ -1,0 +1,48 @@
+import type { IpcEvent, IpcEvents } from '@shared/ipc'
+import type { NavigationInitData } from '@shared/ipc/navigation'
+import type { AttachTabInitData, MovedTab } from '@shared/ipc/window'
+
+import { application } from '../core/application'
+import { WindowType } from './windowTypes'
+
+/** Opens a path of the application in the main window, whether or not there is one, and shows it. */
+export function openRouteInMainWindow(to: string): void {
+  request('navigation.open_route_requested', { to }, { kind: 'navigation', to })
+}
+
+/** The page itself shows a settings path in its settings tab. */
+export const openSettingsInMainWindow = openRouteInMainWindow
+
+/** Gives a tab that had a window of its own back to the main window. */
+export function attachTabToMainWindow(tab: MovedTab): void {
+  request('tab.attach_requested', tab, { kind: 'tab', tab })
+}
+
+/** The page has done what it was created for: a reload finds nothing to repeat. A newer request stays. */
+export function acknowledgeRequest(windowId: string, requestId: number): void {
+  const windows = application.get('WindowManager')
+  const initData = windows.getInitData(windowId) as RequestInitData | undefined
+  if (initData?.requestId === requestId) windows.clearInitData(windowId)
+}
+
+type RequestInitData = NavigationInitData | AttachTabInitData
+type WithoutId<T> = T extends unknown ? Omit<T, 'requestId'> : never
+
+let nextRequestId = 1
+
+/** An event reaches the page that lives; a page that is only created for this reads its init data. */
+function request<Event extends IpcEvent>(
+  event: Event,
+  payload: IpcEvents[Event],
+  initData: WithoutId<RequestInitData>,
+): void {
+  const windows = application.get('WindowManager')
+  const [window] = windows.getWindowsByType(WindowType.Main)
+  const windowId = window && !window.isDestroyed() && windows.getWindowId(window)
+  if (windowId) {
+    application.get('IpcApiService').send(windowId, event, payload)
+    application.get('MainWindowService').showMainWindow()
+  } else {
+    application.get('MainWindowService').showMainWindow({ ...initData, requestId: nextRequestId++ })
+  }
+}

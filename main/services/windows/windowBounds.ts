@@ -1,0 +1,65 @@
+import { displays, type AppWindow, type Rectangle, type WindowOptions } from '@runtime'
+
+import { application } from '../core/application'
+import type { WindowType } from './windowTypes'
+
+/** How a window stood when it was last closed. */
+export interface SavedBounds extends Rectangle {
+  isMaximized: boolean
+  /** The display it was on, to find the same one again. */
+  displayBounds: Rectangle
+}
+
+const KEY = 'window.bounds'
+
+/** The saved state of a type; an unusable entry counts as none. */
+export function peekBounds(type: WindowType): SavedBounds | undefined {
+  const saved = application.get('CacheService').getPersist(KEY)[type]
+  return saved && isRectangle(saved) && isRectangle(saved.displayBounds) ? saved : undefined
+}
+
+/** Puts the saved position and size into the options of a new window. */
+export function injectSavedBounds(type: WindowType, options: WindowOptions): void {
+  const saved = peekBounds(type)
+  if (!saved) return
+  const { workArea } = displays.getMatching(saved.displayBounds)
+  Object.assign(options, clampInto(saved, workArea))
+}
+
+/** Saves where a window stands now. */
+export function persistNow(window: AppWindow, type: WindowType): void {
+  if (window.isDestroyed()) return
+  const { x, y, width, height } = window.getNormalBounds()
+  const displayBounds = displays.getMatching({ x, y, width, height }).bounds
+  const cache = application.get('CacheService')
+  const state = { x, y, width, height, isMaximized: window.isMaximized(), displayBounds }
+  cache.setPersist(KEY, { ...cache.getPersist(KEY), [type]: state })
+}
+
+export function clearBounds(type: WindowType): void {
+  const cache = application.get('CacheService')
+  const { [type]: saved, ...others } = cache.getPersist(KEY)
+  if (saved) cache.setPersist(KEY, others)
+}
+
+/** The rectangle itself when it lies inside the area, else the nearest one that does. */
+export function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
+  const width = Math.min(rectangle.width, area.width)
+  const height = Math.min(rectangle.height, area.height)
+  return {
+    x: clamp(rectangle.x, area.x, area.x + area.width - width),
+    y: clamp(rectangle.y, area.y, area.y + area.height - height),
+    width,
+    height,
+  }
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.min(Math.max(value, least), most)
+}
+
+function isRectangle(value: Partial<Rectangle> | undefined): value is Rectangle {
+  if (!value) return false
+  const { x, y, width, height } = value
+  return [x, y, width, height].every(Number.isFinite) && width! > 0 && height! > 0
+}

@@ -1,0 +1,44 @@
+import type { HandlersOf } from '@shared/ipc/define'
+import type { navigationRoutes } from '@shared/ipc/navigation'
+import type { SubWindowInitData, tabRoutes, windowRoutes } from '@shared/ipc/window'
+
+import { application } from '../core/application'
+import { callingWindow } from './callingWindow'
+import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
+import { WindowType } from './windowTypes'
+
+export const windowHandlers: HandlersOf<typeof windowRoutes> = {
+  'window.get_init_data': (_, context) =>
+    application.get('WindowManager').getInitData(callingWindow(context).id),
+  'window.minimize': (_, context) => callingWindow(context).window.minimize(),
+  'window.maximize': (_, context) => callingWindow(context).window.maximize(),
+  'window.unmaximize': (_, context) => callingWindow(context).window.unmaximize(),
+  'window.is_maximized': (_, context) => callingWindow(context).window.isMaximized(),
+  'window.close': (_, context) => callingWindow(context).window.close(),
+  'window.set_full_screen': (on, context) => callingWindow(context).window.setFullScreen(on),
+  // The fatal view of any other window asks for this too, and means itself.
+  'window.main.reload': (_, context) => callingWindow(context).window.page.reload(),
+  'window.sub.set_always_on_top': (on, context) => {
+    const { id, type } = callingWindow(context)
+    return type === WindowType.SubWindow && application.get('WindowManager').behavior.setAlwaysOnTop(id, on)
+  },
+}
+
+export const tabHandlers: HandlersOf<typeof tabRoutes> = {
+  'tab.detach': ({ id, url, title, icon, type, isPinned }) => {
+    const initData: SubWindowInitData = { tabId: id, url, title, icon, type, isPinned }
+    application.get('WindowManager').open(WindowType.SubWindow, { initData, options: { title } })
+  },
+  'tab.attach': (tab, context) => {
+    const { id, type } = callingWindow(context)
+    if (type !== WindowType.SubWindow) throw new Error('Only a tab in a window of its own can move back')
+    attachTabToMainWindow(tab)
+    application.get('WindowManager').close(id)
+  },
+}
+
+export const navigationHandlers: HandlersOf<typeof navigationRoutes> = {
+  'navigation.open_route_in_main': ({ path }) => openRouteInMainWindow(path),
+  'navigation.ack_open_route': ({ requestId }, context) =>
+    acknowledgeRequest(callingWindow(context).id, requestId),
+}

@@ -1,0 +1,159 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+const PROGRAM = path.resolve(import.meta.dirname, '../../dist/main/index.js')
+const START_TIMEOUT = 30_000
+const STOP_TIMEOUT = 15_000
+
+export interface StartOptions {
+  /** The profile of an earlier start, to see what the program remembers. */
+  folder?: string
+  /** Further arguments of the program. */
+  args?: string[]
+  env?: Record<string, string>
+  /** False: don't wait for a window, for starts that are not meant to open one. */
+  waitForWindow?: boolean
+}
+
+/** The built program, running without a display on a profile of its own. */
+export interface StartedApp extends AsyncDisposable {
+  /** Home and user data lie below it. */
+  folder: string
+  userData: string
+  pid: number
+  /** The main window's page. */
+  page: Page
+  pages(): Page[]
+  /** A page that is open or opens soon, by a part of its address. */
+  waitForPage(address: string): Promise<Page>
+  /** What the program has printed and logged. */
+  log(): string
+  /** Resolves to the exit code when the program ends; null after a signal. */
+  ended: Promise<number | null>
+  /** Ends the program as the system does at its own end, and answers its exit code. The profile stays. */
+  quit(): Promise<number | null>
+  /** Ends the main process without warning. The profile stays. */
+  kill(): Promise<void>
+  /** Ends the program, if it still runs, and removes the profile. */
+  stop(): Promise<void>
+}
+
+/**
+ *     await using app = await startApp()
+ *     await app.page.getByRole('button', { name: 'Send' }).click()
+ */
+export async function startApp(options: StartOptions = {}): Promise<StartedApp> {
+  const { args = [], env, waitForWindow = true } = options
+  const folder = options.folder ?? mkdtempSync(path.join(os.tmpdir(), 'vorelith-e2e-'))
+  const userData = path.join(folder, 'userData')
+  const port = await freePort()
+  const program = spawn(
+    process.execPath,
+    [PROGRAM, '--headless', `--user-data-dir=${userData}`, `--debug-port=${port}`, ...args],
+    { env: { ...withoutOwnFolders(process.env), HOME: folder, USERPROFILE: folder, ...env } },
+  )
+  const output = collectOutput(program)
+  const ended = new Promise<number | null>((resolve) => program.once('exit', resolve))
+  // A test run that dies must not leave programs behind.
+  const killAtExit = () => void program.kill('SIGKILL')
+  process.once('exit', killAtExit)
+  void ended.then(() => process.off('exit', killAtExit))
+
+  const log = () =>
+    [
+      ...globSync(path.join(folder, '**/*.log'))
+        .toSorted()
+        .map((file) => readFileSync(file, 'utf8')),
+      output(),
+    ].join('\n')
+  const isRunning = () => program.exitCode === null && program.signalCode === null
+  const untilReady = async <T>(
+    what: string,
+    look: () => Promise<T | undefined> | T | undefined,
+  ): Promise<T> => {
+    for (const end = Date.now() + START_TIMEOUT; Date.now() < end; await delay(50)) {
+      const found = await look()
+      if (found) return found
+      if (!isRunning()) break
+    }
+    throw new Error(`${isRunning() ? 'Waited in vain for' : 'The program ended before'} ${what}:\n${log()}`)
+  }
+  const end = async (signal: NodeJS.Signals): Promise<number | null> => {
+    if (isRunning()) program.kill(signal)
+    const late = delay(STOP_TIMEOUT, 'late' as const, { ref: false })
+    const code = await Promise.race([ended, late])
+    if (code !== 'late') return code
+    program.kill('SIGKILL')
+    throw new Error(`The program did not end after ${signal}:\n${log()}`)
+  }
+
+  let browser: Browser | undefined
+  const pages = () => browser?.contexts().flatMap((context) => context.pages()) ?? []
+  const waitForPage = (address: string) =>
+    untilReady(`a page with "${address}" in its address`, () =>
+      pages().find((page) => page.url().includes(address)),
+    )
+  const stop = async () => {
+    await browser?.close()
+    await end('SIGTERM').finally(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  }
+
+  try {
+    if (waitForWindow) {
+      browser = await untilReady('its DevTools port', () =>
+        chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined),
+      )
+    }
+    const page = waitForWindow ? await waitForPage('/windows/main/') : undefined
+    return {
+      folder,
+      userData,
+      pid: program.pid!,
+      get page() {
+        if (!page) throw new Error('This start did not wait for a window')
+        return page
+      },
+      pages,
+      waitForPage,
+      log,
+      ended,
+      quit: () => end('SIGTERM'),
+      kill: async () => {
+        await end('SIGKILL')
+      },
+      stop,
+      [Symbol.asyncDispose]: stop,
+    }
+  } catch (error) {
+    await stop().catch(() => {}) // The failure to start says more than the one to stop.
+    throw error
+  }
+}
+
+/** The person who runs the tests may have moved these folders; the program must find its own. */
+function withoutOwnFolders(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const folders = /^(XDG_\w+_HOME|APPDATA|LOCALAPPDATA|NODE_ENV|VITEST.*)$/
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !folders.test(name)))
+}
+
+function collectOutput({ stdout, stderr }: ChildProcess): () => string {
+  let text = ''
+  for (const stream of [stdout, stderr]) {
+    stream?.setEncoding('utf8').on('data', (piece: string) => (text += piece))
+  }
+  return () => text
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as { port: number }
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
