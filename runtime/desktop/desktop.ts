@@ -1,8 +1,121 @@
+import { execFile, spawn } from 'node:child_process'
+import { lstat } from 'node:fs/promises'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
+
 import type { Desktop } from '../types'
+import { connectDBus } from './dbus'
+import { moveToTrash } from './trash'
+
+const STARTED_MS = 3000
 
 export const desktop: Desktop = {
-  openExternal: async () => {},
-  openPath: async () => {},
-  showItemInFolder: async () => {},
-  trashItem: async () => {},
+  openExternal: (url) => openWithSystem(url),
+
+  async openPath(file) {
+    await openWithSystem(await existing(file))
+  },
+
+  async showItemInFolder(file) {
+    const item = await existing(file)
+    if (process.platform === 'darwin') await run('open', ['-R', item])
+    else if (process.platform === 'win32') await showInExplorer(item)
+    else await showInFileManager(item)
+  },
+
+  async trashItem(file) {
+    const item = await existing(file)
+    if (process.platform === 'darwin') await run('osascript', ['-l', 'JavaScript', '-e', MAC_TRASH, item])
+    else if (process.platform === 'win32') await runPowerShell(WINDOWS_TRASH, item)
+    else await moveToTrash(item)
+  },
 }
+
+async function openWithSystem(target: string): Promise<void> {
+  if (process.platform === 'darwin') await run('open', [target])
+  else if (process.platform === 'win32') await runPowerShell('Start-Process -FilePath $env:TARGET', target)
+  else await start('xdg-open', [target])
+}
+
+/** A clear failure before any program of the system is asked; a whole path is never taken for an option. */
+async function existing(file: string): Promise<string> {
+  const whole = path.resolve(file)
+  await lstat(whole)
+  return whole
+}
+
+const XDG_OPEN_CODES: Record<number, string> = {
+  2: 'It does not exist',
+  3: 'No program is installed for it',
+  4: 'The program for it could not be started',
+}
+
+/**
+ * Some openers stay for as long as the program they started, and that program inherits their outputs: so it gets
+ * none, and an opener that still runs after a while has done its work.
+ */
+function start(program: string, args: string[]): Promise<void> {
+  const child = spawn(program, args, { detached: true, stdio: 'ignore' })
+  child.unref()
+  return new Promise((resolve, reject) => {
+    const started = setTimeout(resolve, STARTED_MS)
+    child.on('error', reject)
+    child.on('exit', (code) => {
+      clearTimeout(started)
+      if (code === 0) resolve()
+      else reject(new Error(XDG_OPEN_CODES[code ?? 0] ?? `${program} ended with code ${code}`))
+    })
+  })
+}
+
+const run = promisify(execFile)
+
+/** The target travels in the environment, where nothing reads it a second time. */
+async function runPowerShell(script: string, target: string): Promise<void> {
+  const command = `$ErrorActionPreference = 'Stop'; ${script}`
+  await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command], {
+    env: { ...process.env, TARGET: target },
+    windowsHide: true,
+  })
+}
+
+/** Its file managers ask for one address; without any, the folder itself opens. */
+async function showInFileManager(item: string): Promise<void> {
+  const bus = await connectDBus()
+  const manager = {
+    destination: 'org.freedesktop.FileManager1',
+    path: '/org/freedesktop/FileManager1',
+    interface: 'org.freedesktop.FileManager1',
+    member: 'ShowItems',
+  }
+  try {
+    if (!bus) throw new Error('No session bus')
+    await bus.call(manager, [[pathToFileURL(item).href], ''])
+  } catch {
+    await start('xdg-open', [path.dirname(item)]) // No file manager that can select things.
+  }
+}
+
+/** Explorer reads its command line in a way of its own and always ends with code 1. */
+function showInExplorer(item: string): Promise<void> {
+  const child = spawn('explorer.exe', [`/select,"${item}"`], {
+    windowsVerbatimArguments: true,
+    stdio: 'ignore',
+  })
+  return new Promise((resolve, reject) => child.on('error', reject).on('exit', () => resolve()))
+}
+
+const MAC_TRASH = `
+function run([path]) {
+  ObjC.import('Foundation')
+  const error = $()
+  const files = $.NSFileManager.defaultManager
+  const done = files.trashItemAtURLResultingItemURLError($.NSURL.fileURLWithPath(path), null, error)
+  if (!done) throw new Error(ObjC.unwrap(error.localizedDescription))
+}`
+
+const WINDOWS_TRASH = `
+Add-Type -AssemblyName Microsoft.VisualBasic
+$kind = if (Test-Path -LiteralPath $env:TARGET -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
+[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:TARGET, 'OnlyErrorDialogs', 'SendToRecycleBin')`

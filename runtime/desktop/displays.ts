@@ -19,11 +19,11 @@ let known: Display[] = [MADE_UP]
 let ask: (() => Promise<Display[]>) | null = null
 let askedAt = Infinity
 
-/** Asks the system. `app.start` awaits it once; afterwards `displays` answers at once and stays up to date. */
-export async function refreshDisplays({ headless = false } = {}): Promise<void> {
+/** Asks the system; `prepareDesktop` calls it once. Afterwards `displays` answers at once and stays up to date. */
+export async function refreshDisplays(): Promise<void> {
   askedAt = Date.now()
   try {
-    ask ??= headless ? async () => [MADE_UP] : await findSource()
+    ask ??= await findSource()
     const found = await ask()
     if (found.length)
       known = found.map((display, index) => ({ ...display, isPrimary: index === primaryOf(found) }))
