@@ -1,0 +1,184 @@
+import { writeFileSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
+
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+
+import { desktop, messages } from '@runtime'
+
+import { CacheService } from '@main/data/CacheService'
+import { DbService } from '@main/data/db/DbService'
+import { PreferenceService } from '@main/data/PreferenceService'
+import { IpcChannel } from '@shared/ipc/channels'
+import { FakeWindow } from '@tests/support/fakeWindow'
+import { testApp, type TestApp } from '@tests/support/testApp'
+
+import { application } from '../core/application'
+import { IpcApiService } from '../core/ipc/IpcApiService'
+import { MainWindowService } from './MainWindowService'
+import { openRouteInMainWindow } from './mainWindowRequests'
+import { WindowManager } from './WindowManager'
+import { WindowType } from './windowTypes'
+
+vi.mock('@runtime', async (original) => {
+  const { fakeWindow } = await import('@tests/support/fakeWindow')
+  return { ...(await original<object>()), createWindow: fakeWindow }
+})
+
+const services = {
+  DbService,
+  CacheService,
+  PreferenceService,
+  IpcApiService,
+  WindowManager,
+  MainWindowService,
+}
+let app: TestApp<typeof services>
+const mainWindow = () => app.get('WindowManager').getWindowsByType(WindowType.Main)[0] as FakeWindow
+const request = (window: FakeWindow, route: string, input?: unknown) =>
+  messages.request(window.page.messageEvent(), IpcChannel.IpcApi_Request, [route, input])
+const eventsOf = (window: FakeWindow) =>
+  window.page.sent.filter(([channel]) => channel === IpcChannel.IpcApi_Event).map(([, ...event]) => event)
+
+beforeEach(async () => {
+  app = await testApp({ services })
+  mainWindow().events.emit('ready-to-show', undefined)
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  await app.stop()
+})
+
+it('opens where and as it was closed', async () => {
+  mainWindow().setBounds({ x: 300, y: 200, width: 1000, height: 650 })
+  mainWindow().maximize()
+  await app.restart()
+  expect(mainWindow().getBounds()).toEqual({ x: 300, y: 200, width: 1000, height: 650 })
+  expect(mainWindow().isMaximized()).toBe(true)
+})
+
+describe.skipIf(process.platform === 'darwin')('closing it', () => {
+  it('quits the program', () => {
+    const quit = vi.spyOn(application, 'quit').mockImplementation(() => {
+      vi.spyOn(application, 'isQuitting', 'get').mockReturnValue(true)
+    })
+    const window = mainWindow()
+    window.close()
+    expect(quit).toHaveBeenCalledOnce()
+    expect(window.isDestroyed()).toBe(true)
+  })
+
+  it('is refused while unfinished work refuses to quit', () => {
+    vi.spyOn(application, 'quit').mockImplementation(() => {})
+    mainWindow().close()
+    expect(mainWindow().isDestroyed()).toBe(false)
+  })
+})
+
+it('reloads a page that crashed, and gives up when it crashes again within a minute', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const exit = vi.spyOn(application, 'forceExit').mockImplementation(() => undefined as never)
+  const { page } = mainWindow()
+  const crashAfter = (seconds: number) => {
+    vi.setSystemTime(Date.now() + seconds * 1000)
+    page.events.emit('crashed', { reason: 'killed' })
+  }
+  crashAfter(0)
+  crashAfter(90)
+  expect([page.reloads, exit.mock.calls]).toEqual([2, []])
+  crashAfter(30)
+  expect([page.reloads, exit.mock.calls]).toEqual([2, [[1]]])
+})
+
+it('keeps its page and opens every other address in the program it belongs to', () => {
+  const openExternal = vi.spyOn(desktop, 'openExternal').mockResolvedValue()
+  const { page } = mainWindow()
+  expect(page.navigate(page.url)).toBe(true)
+  for (const url of ['https://example.com/', 'mailto:a@example.com', 'file:///etc/passwd']) {
+    expect(page.navigate(url)).toBe(false)
+    expect(page.openWindow({ url })).toBe('deny')
+  }
+  expect(openExternal.mock.calls.flat()).toEqual([
+    'https://example.com/',
+    'https://example.com/',
+    'mailto:a@example.com',
+    'mailto:a@example.com',
+  ])
+})
+
+it('opens stored files by their old addresses, and nothing else that way', async () => {
+  const openPath = vi.spyOn(desktop, 'openPath').mockResolvedValue()
+  const openExternal = vi.spyOn(desktop, 'openExternal').mockResolvedValue()
+  const file = application.getPath('feature.files.data', 'a b.txt')
+  writeFileSync(file, '')
+  const { page } = mainWindow()
+  const elsewhere = 'https://example.com/?next=http://file/a'
+  for (const url of [
+    'http://file/a%20b.txt',
+    'http://file/',
+    'http://file/..%2F..%2Fsecret.txt',
+    elsewhere,
+  ]) {
+    page.openWindow({ url })
+  }
+  await delay(20)
+  expect(openPath.mock.calls).toEqual([[file]])
+  expect(openExternal.mock.calls).toEqual([[elsewhere]])
+})
+
+describe('a path to open', () => {
+  it('reaches the window that lives', () => {
+    const window = mainWindow()
+    window.minimize()
+    openRouteInMainWindow('/settings/about')
+    expect(eventsOf(window)).toEqual([['navigation.open_route_requested', { to: '/settings/about' }]])
+    expect(window.isMinimized()).toBe(false)
+  })
+
+  it('waits in the init data of a new window until the page says that it is open', async () => {
+    mainWindow().destroy()
+    openRouteInMainWindow('/app/knowledge')
+    const window = mainWindow()
+    const initData = { kind: 'navigation', to: '/app/knowledge', requestId: expect.any(Number) as number }
+    const { data } = (await request(window, 'window.get_init_data')) as { data: typeof initData }
+    expect(data).toEqual(initData)
+
+    await request(window, 'navigation.ack_open_route', { requestId: data.requestId - 1 })
+    expect(await request(window, 'window.get_init_data')).toEqual({ ok: true, data })
+    await request(window, 'navigation.ack_open_route', { requestId: data.requestId })
+    expect(await request(window, 'window.get_init_data')).toEqual({ ok: true })
+    expect(eventsOf(window)).toEqual([])
+  })
+})
+
+it('gives a tab a window of its own and takes it back', async () => {
+  const tab = { id: 'tab-1', type: 'route', url: '/app/chat?topic=1', title: 'Greetings' }
+  await request(mainWindow(), 'tab.detach', tab)
+  const [subWindow] = app.get('WindowManager').getWindowsByType(WindowType.SubWindow) as FakeWindow[]
+  expect(await request(subWindow!, 'window.get_init_data')).toMatchObject({
+    data: { tabId: 'tab-1', url: tab.url, title: tab.title, type: 'route' },
+  })
+
+  expect(await request(mainWindow(), 'tab.attach', tab)).toMatchObject({ ok: false })
+  expect(await request(subWindow!, 'tab.attach', tab)).toEqual({ ok: true })
+  expect(subWindow!.isDestroyed()).toBe(true)
+  expect(eventsOf(mainWindow())).toEqual([['tab.attach_requested', tab]])
+})
+
+it('hides and shows by turns', () => {
+  const service = app.get('MainWindowService')
+  const window = mainWindow()
+  service.toggleMainWindow()
+  expect(window.isVisible()).toBe(false)
+  service.toggleMainWindow()
+  expect([window.isVisible(), window.isFocused()]).toEqual([true, true])
+  window.setFullScreen(true)
+  service.toggleMainWindow()
+  expect(window.isVisible()).toBe(true)
+})
+
+it('calls a listener that comes late for the window that already lives', () => {
+  const listener = vi.fn()
+  app.get('MainWindowService').onMainWindowCreated(listener)
+  expect(listener).toHaveBeenCalledExactlyOnceWith(mainWindow())
+})

@@ -1,0 +1,66 @@
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+
+import { displays, type Display, type Rectangle, type WindowOptions } from '@runtime'
+
+import { CacheService } from '@main/data/CacheService'
+import { FakeWindow } from '@tests/support/fakeWindow'
+import { testApp, type TestApp } from '@tests/support/testApp'
+
+import { clearBounds, injectSavedBounds, peekBounds, persistNow } from './windowBounds'
+
+const at = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height })
+
+/** A laptop with a panel at the top; the second display stands to its right, when it is there. */
+const laptop = { bounds: at(0, 0, 1440, 900), workArea: at(0, 30, 1440, 870) } as Display
+const second = { bounds: at(1440, 0, 1920, 1080), workArea: at(1440, 0, 1920, 1080) } as Display
+
+const services = { CacheService }
+let app: TestApp<typeof services>
+beforeAll(async () => void (app = await testApp({ services })))
+afterAll(() => app.stop())
+
+function save(state: object): void {
+  app.get('CacheService').setPersist('window.bounds', { Main: state } as never)
+}
+function restore(): WindowOptions {
+  const options: WindowOptions = { width: 1200, height: 760 }
+  injectSavedBounds('Main', options)
+  return options
+}
+
+describe('a window opens', () => {
+  it.each([
+    ['where it was', at(100, 100, 800, 600), at(100, 100, 800, 600)],
+    ['inside the work area when it stood partly outside', at(900, -20, 800, 600), at(640, 30, 800, 600)],
+    ['on a display that is left when its own is gone', at(2000, 400, 800, 600), at(640, 300, 800, 600)],
+    ['no larger than the work area', at(200, 100, 1900, 1000), at(0, 30, 1440, 870)],
+  ])('%s', (_, saved, expected) => {
+    vi.spyOn(displays, 'getMatching').mockReturnValue(laptop)
+    save({ ...saved, isMaximized: false, displayBounds: second.bounds })
+    expect(restore()).toEqual(expected)
+  })
+
+  it.each([
+    ['no width', { ...at(1, 1, 0, 600), displayBounds: laptop.bounds }],
+    ['no display', at(1, 1, 800, 600)],
+    ['a text for a number', { ...at(1, 1, 800, 600), x: '1', displayBounds: laptop.bounds }],
+  ])('with its usual size when the saved state has %s', (_, saved) => {
+    save({ ...saved, isMaximized: false })
+    expect(restore()).toEqual({ width: 1200, height: 760 })
+  })
+})
+
+it('saves a window beside the others, and forgets it alone', () => {
+  vi.spyOn(displays, 'getMatching').mockReturnValue(second)
+  save({ ...at(0, 30, 800, 600), isMaximized: false, displayBounds: laptop.bounds })
+  const window = new FakeWindow(at(1500, 50, 1000, 700))
+  window.maximize()
+  persistNow(window, 'SubWindow')
+  expect(peekBounds('SubWindow')).toEqual({
+    ...at(1500, 50, 1000, 700),
+    isMaximized: true,
+    displayBounds: second.bounds,
+  })
+  clearBounds('SubWindow')
+  expect([peekBounds('SubWindow'), peekBounds('Main')?.width]).toEqual([undefined, 800])
+})
