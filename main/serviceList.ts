@@ -1,3 +1,4 @@
+import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
 import { PreferenceService } from './data/PreferenceService'
@@ -14,6 +15,7 @@ export const serviceList = {
   DbService,
   CacheService,
   PreferenceService,
+  DataApiService,
   IpcApiService,
   ThemeService,
   WindowManager,

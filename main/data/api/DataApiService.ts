@@ -1,0 +1,44 @@
+import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../services/core/lifecycle'
+import { loggerService } from '../../services/core/logger'
+import { temporaryTopicService } from '../services/TemporaryTopicService'
+import { ApiServer } from './ApiServer'
+import { apiHandlers } from './handlers'
+import { IpcAdapter } from './IpcAdapter'
+
+const logger = loggerService.withContext('DataApiService')
+
+/** Opens the data API to the windows, before the first of them is made. */
+@Injectable('DataApiService')
+@ServicePhase(Phase.BeforeReady)
+@DependsOn(['DbService'])
+export class DataApiService extends BaseService {
+  private readonly server = ApiServer.initialize(apiHandlers)
+  private readonly adapter = new IpcAdapter(this.server)
+
+  getApiServer(): ApiServer {
+    return this.server
+  }
+
+  getSystemStatus() {
+    if (!this.isReady) return { initialized: false, error: 'DataApiService not initialized' } as const
+    return { initialized: true, ...this.server.getSystemInfo() } as const
+  }
+
+  protected override onInit(): void {
+    try {
+      // Views that held them are gone since the last exit.
+      temporaryTopicService.discardAll()
+      this.adapter.setup()
+      this.registerDisposable(this.adapter)
+      const { handlers, middlewares } = this.server.getSystemInfo()
+      logger.info(`Data API system ready: ${handlers.total} endpoints, ${middlewares.length} middlewares`)
+    } catch (error) {
+      logger.error('Failed to initialize Data API system', error)
+      throw error
+    }
+  }
+
+  protected override onDestroy(): void {
+    ApiServer.reset()
+  }
+}

@@ -1,0 +1,19 @@
+import type { DataApi } from '@shared/data/api'
+
+import type { ApiHandlers } from '../implementApi'
+import { assistantHandlers } from './assistants'
+import { groupHandlers } from './groups'
+import { messageHandlers } from './messages'
+import { pinHandlers } from './pins'
+import { tagHandlers } from './tags'
+import { topicHandlers } from './topics'
+
+/** Every path of the data API. A resource adds its handlers here and its table in shared/data/api/index.ts. */
+export const apiHandlers = {
+  ...assistantHandlers,
+  ...groupHandlers,
+  ...messageHandlers,
+  ...pinHandlers,
+  ...tagHandlers,
+  ...topicHandlers,
+} satisfies Record<keyof DataApi, ApiHandlers[string]>

@@ -1,0 +1,131 @@
+import { DataApiErrorFactory } from '@shared/data/api/errors'
+import {
+  isDeferredToolOutput,
+  isToolUIPart,
+  type MessageData,
+  type MessageStats,
+  restoreDeferredOutputs,
+} from '@shared/data/message'
+import { eq } from 'drizzle-orm'
+
+import type { Tx } from '../db/DbService'
+import { messageTable } from '../db/schema'
+import { idList, isOneOf } from './database'
+import { replaceChatMessageFileRefsTx } from './messageFileRefs'
+import { getMessageRow, getRootMessageIdTx, messageQueries, type MessageRow } from './messageRows'
+
+/** How messages are written and deleted, inside the transaction of whoever needs it. */
+
+export type NewMessageRow = typeof messageTable.$inferInsert
+
+/** The row as the triggers of the database leave it. */
+export function insertMessageTx(tx: Tx, values: NewMessageRow): MessageRow {
+  const data = withWholeOutputs(tx, values.data)
+  const { id } = tx
+    .insert(messageTable)
+    .values({ ...values, data })
+    .returning({ id: messageTable.id })
+    .get()
+  replaceChatMessageFileRefsTx(tx, id, data)
+  return getMessageRow(tx, id)
+}
+
+export function writeMessageTx(tx: Tx, id: string, changes: Partial<NewMessageRow>): MessageRow {
+  tx.update(messageTable).set(changes).where(eq(messageTable.id, id)).run()
+  if (changes.data) replaceChatMessageFileRefsTx(tx, id, changes.data)
+  return getMessageRow(tx, id)
+}
+
+/** Holds the tree of a topic together; it has no content and is never shown. */
+export function createRootMessageTx(tx: Tx, topicId: string): void {
+  tx.insert(messageTable)
+    .values({ topicId, role: 'root', data: { parts: [] }, status: 'success' })
+    .run()
+}
+
+/** Windows send placeholders for outputs that were too large to reach them; the stored output takes their place. */
+export function withWholeOutputs(tx: Tx, data: MessageData): MessageData {
+  if (!data.parts.some((part) => isToolUIPart(part) && isDeferredToolOutput(part.output))) return data
+  const findParts = (id: string) => messageQueries(tx).byId.get({ id })?.data.parts
+  return { ...data, parts: restoreDeferredOutputs(data.parts, findParts) }
+}
+
+/** Copies a branch below the root of another topic. */
+export function copyPathRowsTx(
+  tx: Tx,
+  path: readonly MessageRow[],
+  { topicId }: { topicId: string },
+): { copiedMessageIds: Map<string, string>; copiedActiveNodeId: string } {
+  const copiedMessageIds = new Map<string, string>()
+  const rootId = getRootMessageIdTx(tx, topicId)
+  let copiedActiveNodeId: string | undefined
+  for (const { id: sourceId, parentId, role, data, status, modelId, messageSnapshot, stats } of path) {
+    const copy = tx
+      .insert(messageTable)
+      .values({
+        topicId,
+        parentId: copiedMessageIds.get(parentId ?? '') ?? rootId,
+        role,
+        data,
+        // Nobody is going to finish the copy of an answer that is still being written.
+        status: status === 'pending' ? 'error' : status,
+        modelId,
+        messageSnapshot,
+        stats: stats && timesOfAnswer(stats),
+      })
+      .returning({ id: messageTable.id })
+      .get()
+    copiedActiveNodeId = copy.id
+    copiedMessageIds.set(sourceId, copy.id)
+  }
+  if (copiedActiveNodeId !== undefined) return { copiedMessageIds, copiedActiveNodeId }
+  throw DataApiErrorFactory.invalidOperation('copy message path', 'Source path is empty')
+}
+
+/** Tokens and costs stay with the original, so that they are not counted twice. */
+function timesOfAnswer(stats: MessageStats): MessageStats | null {
+  const { timeFirstTokenMs, timeCompletionMs, timeThinkingMs, runtimeTiming } = stats
+  const times = Object.entries({ timeFirstTokenMs, timeCompletionMs, timeThinkingMs, runtimeTiming })
+  const known = times.filter(([, value]) => value !== undefined)
+  return known.length > 0 ? Object.fromEntries(known) : null
+}
+
+// ---- deleting -----------------------------------------------------------------------------------------
+
+/**
+ * Hangs the children of messages that are about to go below their common parent. Reply groups stay apart:
+ * each gets an id that is new there.
+ */
+export function reparentChildrenTx(tx: Tx, targets: readonly MessageRow[]): string[] {
+  const { children: childrenOf } = messageQueries(tx)
+  const parentId = targets[0]!.parentId!
+  const children = childrenOf.all({ parentIds: idList(targets.map((target) => target.id)) })
+  if (children.length === 0) return []
+  const taken = [...childrenOf.all({ parentIds: idList([parentId]) }), ...children]
+  let lastGroupId = Math.max(0, ...taken.map((message) => message.siblingsGroupId))
+  const newGroupIds = new Map<string, number>()
+  for (const child of children) {
+    const group = `${child.parentId}:${child.siblingsGroupId}`
+    if (child.siblingsGroupId && !newGroupIds.has(group)) newGroupIds.set(group, (lastGroupId += 1))
+    tx.update(messageTable)
+      .set({ parentId, siblingsGroupId: newGroupIds.get(group) ?? 0 })
+      .where(eq(messageTable.id, child.id))
+      .run()
+  }
+  return children.map((child) => child.id)
+}
+
+/** `ids` holds everything that lies below its messages too. */
+export function deleteMessagesTx(tx: Tx, ids: readonly string[]): void {
+  const isDeleted = isOneOf(messageTable.id, ids)
+  // SQLite gives up a cascade after 1,000 levels, and a conversation is one long chain: take it apart first.
+  tx.update(messageTable).set({ parentId: null }).where(isDeleted).run()
+  tx.delete(messageTable).where(isDeleted).run()
+}
+
+/** Roots included: for topics that go. */
+export function purgeByTopicIdsTx(tx: Tx, topicIds: readonly string[]): void {
+  const isPurged = isOneOf(messageTable.topicId, topicIds)
+  tx.update(messageTable).set({ parentId: null }).where(isPurged).run()
+  tx.delete(messageTable).where(isPurged).run()
+}
