@@ -6,6 +6,8 @@ import path from 'node:path'
 /** The X protocol over its socket: numbers in little-endian order, every message in units of four bytes. */
 export interface X11Connection {
   readonly root: number
+  /** Where the numbers begin that this connection may give to windows of its own. */
+  readonly firstId: number
   /** Sends a request that has an answer. Rejects when the server refuses it. */
   ask(request: Buffer): Promise<Buffer>
   /** Sends a request without an answer. */
@@ -130,6 +132,7 @@ export function openConnection(displayName: string): Promise<X11Connection> {
     isOpen = true
     opened.resolve({
       root: rootOf(message),
+      firstId: message.readUInt32LE(12),
       tell,
       ask(question) {
         const answer = Promise.withResolvers<Buffer>()

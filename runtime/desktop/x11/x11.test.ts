@@ -1,0 +1,128 @@
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+
+import { openConnection, request, type X11Connection } from './connection'
+import { connectX11, type X11 } from './index'
+import { createMonitors } from './monitors'
+import { createProtocol, type Protocol } from './protocol'
+
+const isThere = (program: string) => spawnSync(program, ['-version']).error === undefined
+const canRun = process.platform === 'linux' && isThere('Xvfb') && isThere('openbox')
+
+const folder = mkdtempSync(path.join(os.tmpdir(), 'x11-test-'))
+const programs: ChildProcess[] = []
+let connection: X11Connection
+let x: Protocol
+let x11: X11
+
+/** A display of our own that lets nobody in without the secret, with a window manager on it. */
+async function startDisplay(): Promise<void> {
+  const secret = randomBytes(16)
+  const field = (bytes: Buffer) => Buffer.concat([Buffer.from([0, bytes.length]), bytes])
+  const any = Buffer.from([0xff, 0xff])
+  const authority = path.join(folder, 'authority')
+  const method = Buffer.from('MIT-MAGIC-COOKIE-1')
+  writeFileSync(
+    authority,
+    Buffer.concat([any, field(Buffer.alloc(0)), field(Buffer.alloc(0)), field(method), field(secret)]),
+  )
+  const screen = ['-displayfd', '3', '-screen', '0', '1200x800x24', '-auth', authority]
+  const server = spawn('Xvfb', screen, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  programs.push(server)
+  const number = await new Promise<string>((resolve) =>
+    server.stdio[3]!.on('data', (data) => resolve(String(data).trim())),
+  )
+  vi.stubEnv('DISPLAY', `:${number}`)
+  vi.stubEnv('WAYLAND_DISPLAY', '')
+  vi.stubEnv('XAUTHORITY', authority)
+  programs.push(spawn('openbox', { stdio: 'ignore', env: { ...process.env, HOME: folder } }))
+}
+
+beforeAll(async () => {
+  if (!canRun) return
+  await startDisplay()
+  connection = await openConnection(process.env.DISPLAY!)
+  x = createProtocol(connection)
+  x11 = (await connectX11())!
+  await vi.waitFor(
+    async () => expect(await x.getNumbers(x.root, '_NET_SUPPORTING_WM_CHECK')).toHaveLength(1),
+    5000,
+  )
+})
+
+afterAll(() => {
+  vi.unstubAllEnvs()
+  for (const program of programs.toReversed()) program.kill()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+let lastWindow = 0
+
+/** A plain window as any program opens it. */
+async function openWindow(title: string): Promise<number> {
+  const window = connection.firstId + ++lastWindow
+  const place = Buffer.alloc(12)
+  ;[100, 80, 300, 200, 0, 1].forEach((value, i) => place.writeUInt16LE(value, 2 * i))
+  connection.tell(request(1, 0, window, x.root, place, 0, 0))
+  const setText = async (name: string, type: string, text: string) => {
+    const value = Buffer.from(text)
+    connection.tell(request(18, 0, window, await x.atom(name), await x.atom(type), 8, value.length, value))
+  }
+  await setText('_NET_WM_NAME', 'UTF8_STRING', title)
+  await setText('WM_CLASS', 'STRING', 'tester\0Tester\0')
+  await x.setNumbers(window, '_NET_WM_PID', 'CARDINAL', [process.pid])
+  await soon(async () => {
+    x.map(window) // A window manager that is just starting overlooks the first request.
+    expect(await x.getNumbers(window, 'WM_STATE')).toHaveLength(2)
+  })
+  return window
+}
+
+const isShown = async (window: number) => (await connection.ask(request(3, 0, window))).readUInt8(26) === 2
+const active = async () => (await x.getNumbers(x.root, '_NET_ACTIVE_WINDOW'))[0]
+const has = async (window: number, state: string) =>
+  (await x.getNumbers(window, '_NET_WM_STATE')).includes(await x.atom(state))
+const soon = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 8000, interval: 20 })
+
+it.runIf(canRun)('hides a window and shows it as it was, without taking the focus when asked', async () => {
+  const window = await openWindow('Größe')
+  const other = await openWindow('Other')
+  expect(await x11.findWindow({ title: 'Größe', pid: process.pid, wmClass: 'Tester' })).toBe(window)
+  expect(await x11.findWindow({ title: 'Größe', pid: 1 })).toBeNull()
+
+  await x11.setBounds(window, { x: 420, y: 310 })
+  await x11.setAbove(window, true)
+  await x11.focus(other)
+  await soon(async () =>
+    expect([await has(window, '_NET_WM_STATE_ABOVE'), await active()]).toEqual([true, other]),
+  )
+  const place = await x.positionOf(window)
+
+  await x11.hide(window)
+  await soon(async () =>
+    expect([await isShown(window), await x.getNumbers(window, 'WM_STATE')]).toEqual([false, []]),
+  )
+  expect(await x11.findWindow({ title: 'Größe' })).toBe(window)
+  await x11.show(window, { focus: false })
+  await soon(async () =>
+    expect([await isShown(window), await has(window, '_NET_WM_STATE_ABOVE')]).toEqual([true, true]),
+  )
+  expect([await x.positionOf(window), await active()]).toEqual([place, other])
+
+  await x11.focus(window)
+  await soon(async () => expect(await active()).toBe(window))
+  await x11.setOnAllWorkspaces(window, true)
+  await soon(async () => expect(await x.getNumbers(window, '_NET_WM_DESKTOP')).toEqual([0xffffffff]))
+  await x11.hide(0xdead) // A window that closed meanwhile.
+})
+
+it.runIf(canRun)('knows the monitors', async () => {
+  const [monitor, ...others] = await (await createMonitors(connection)).read()
+  expect(others).toEqual([])
+  expect(monitor).toMatchObject({ bounds: { x: 0, y: 0, width: 1200, height: 800 }, scaleFactor: 1 })
+})
