@@ -51,12 +51,21 @@ export async function runDialog<Result>(
     await ask('answer', id, ...answer)
   }
 
+  /** The page asks for folders while it draws itself, so both go on side by side. */
   const converse = async () => {
     await window.page.loadURL(`data:text/html;base64,${Buffer.from(dialogPage).toString('base64')}`)
+    const [result] = await Promise.all([answerWishes(), appear()])
+    return result
+  }
+
+  const appear = async () => {
     const size = await ask<{ width: number; height: number }>('show', { ...content, theme })
     window.setBounds(centred(size, parent))
     window.show()
     window.focus()
+  }
+
+  const answerWishes = async () => {
     for (;;) {
       const wish = await ask<Wish>('next')
       if ('result' in wish) return wish.result as Result

@@ -53,9 +53,17 @@ export const dialogs: RuntimeDialogs = {
     const cancelId = options.cancelId ?? buttons.length - 1
     const prepared = nextAnswer(isButton, message)
     if (prepared !== undefined) return { response: prepared ?? cancelId }
-    // Windows puts the first button first, the other desktops put it last.
-    const isReversed = process.platform !== 'win32'
-    const box = { type, message, detail, buttons, defaultId: options.defaultId ?? 0, cancelId, isReversed }
+    // Windows shows the buttons in their order, the other desktops end with the default one.
+    const endsWithDefault = process.platform !== 'win32'
+    const box = {
+      type,
+      message,
+      detail,
+      buttons,
+      defaultId: options.defaultId ?? 0,
+      cancelId,
+      endsWithDefault,
+    }
     const response = await runDialog<number>({ kind: 'message', title, options: box }, {}, parent)
     return { response: response ?? cancelId }
   },

@@ -107,7 +107,7 @@ globalThis.runtimeDialog = {
 
 const MESSAGE_WIDTH = 440
 
-function showMessage({ type, message, detail, buttons, defaultId, cancelId, isReversed }) {
+function showMessage({ type, message, detail, buttons, defaultId, cancelId, endsWithDefault }) {
   const choices = buttons.map((label, id) =>
     element(
       'button',
@@ -115,7 +115,10 @@ function showMessage({ type, message, detail, buttons, defaultId, cancelId, isRe
       label,
     ),
   )
-  const row = element('div', { class: 'buttons' }, ...(isReversed ? choices.toReversed() : choices))
+  const rank = (id) => (id === defaultId ? buttons.length : id === cancelId ? -1 : buttons.length - 1 - id)
+  const inOrder = choices.map((_choice, id) => id).toSorted((a, b) => rank(a) - rank(b))
+  const ordered = endsWithDefault ? inOrder.map((id) => choices[id]) : choices
+  const row = element('div', { class: 'buttons' }, ...ordered)
   const box = element(
     'main',
     { class: 'message', role: 'alertdialog', 'aria-labelledby': 'message', 'aria-describedby': 'detail' },
@@ -134,10 +137,10 @@ function showMessage({ type, message, detail, buttons, defaultId, cancelId, isRe
   )
   box.style.width = `${MESSAGE_WIDTH}px`
   document.body.replaceChildren(box)
-  // Labels that don't fit side by side go below each other, the first one on top.
+  // Labels that don't fit side by side go below each other, the default on top.
   if (row.scrollWidth > row.clientWidth) {
     row.classList.add('stacked')
-    row.replaceChildren(...choices)
+    row.replaceChildren(...(endsWithDefault ? ordered.toReversed() : choices))
   }
   const height = Math.ceil(box.getBoundingClientRect().height)
   box.style.width = ''

@@ -107,6 +107,7 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     folder = next
     chosen = new Set(selects ? [selects] : [])
     complaint.textContent = ''
+    typed = { text: '', at: -TYPING_MS }
     draw()
     list.scrollTop = 0
     moveTo(
