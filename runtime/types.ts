@@ -40,6 +40,8 @@ export interface RuntimeOptions {
   debugPort?: number
   /** Address of the development server that serves live pages. */
   devServer?: string
+  /** What bridges may know of this process's environment; they find it as `pageTransport.environment`. */
+  environment?: Record<string, string | undefined>
 }
 
 export interface QuitRequest {
@@ -105,7 +107,10 @@ export interface RuntimeApp {
 // ---- windows and pages --------------------------------------------------------------------------------
 
 export interface PagePreferences {
-  /** The built bridge script that the page gets before its own scripts; absent: none. */
+  /**
+   * Path of the built bridge script that the page gets before its own scripts; absent: none. What it finds
+   * there is `PageTransport` in server/client.ts.
+   */
   bridge?: string
   zoomFactor?: number
   /** A storage partition; absent: the application's own. */

@@ -1,0 +1,194 @@
+import type { Codec } from './codec'
+import type { Link } from './link'
+
+/**
+ * The page's way to this process. The runtime runs the bridge script (`PagePreferences.bridge`) inside of a
+ * function whose only parameter is `pageTransport`. So the bridge finds it as a name of its own,
+ *
+ *     declare const pageTransport: PageTransport
+ *     window.api = { greet: (name) => pageTransport.invoke('greet', name) }
+ *
+ * while neither the page's scripts nor its frames ever can: there is no global to find. It runs in the top frame
+ * of the application's own pages alone, before their first script.
+ */
+export interface PageTransport {
+  /** "darwin", "win32" or "linux". */
+  readonly platform: string
+  /** `RuntimeOptions.environment`. */
+  readonly environment: Readonly<Record<string, string | undefined>>
+  /** Asks the handler of the channel; fails with the handler's error. */
+  invoke<Reply = unknown>(channel: string, ...args: unknown[]): Promise<Reply>
+  send(channel: string, ...args: unknown[]): void
+  /** Hears what `Page.send` pushes; gives back the function that ends it. */
+  on(channel: string, listener: (...args: never[]) => void): () => void
+  /** Where the page can load a file of the user: "file:///a.png" gives an address for `src` and `fetch`. */
+  fileAddress(fileUrl: string): string
+  /** Where the page reaches a route of `pageServer.handleBytes`. */
+  bytesAddress(route: string): string
+  /** The path of a picked, dropped or pasted file; an empty text for one that was never on the disk. */
+  pathOf(file: File): Promise<string>
+}
+
+/** What the runtime tells its half in the page. */
+export interface PageIdentity {
+  platform: string
+  environment: Record<string, string | undefined>
+  /** Address prefix of everything that only this page may reach; holds its token. */
+  guarded: string
+}
+
+/** Kinds of frames: [kind, number or channel, ...]. */
+export type ClientFrame =
+  | ['ask', number, string, unknown[]]
+  | ['tell', string, unknown[]]
+  | ['state', PageState]
+export type ServerFrame =
+  | ['reply', number, unknown]
+  | ['failure', number, unknown]
+  | ['push', string, unknown[]]
+
+/** What a page knows of its window before anybody else does. */
+export interface PageState {
+  focused: boolean
+  /** Changes whenever the window may have moved or changed its size or state. */
+  place: string
+}
+
+/**
+ * The client itself; its source text is sent to the page, so it may use nothing outside of itself.
+ */
+export function connectPage(identity: PageIdentity, codec: Codec, link: Link): PageTransport {
+  const RECONNECT_MS = 200
+  const LOOK_MS = 250
+
+  const listeners = new Map<string, Set<{ listener: (...args: never[]) => void }>>()
+  const questions = new Map<number, PromiseWithResolvers<unknown>>()
+  // Only this document's messages go on after a break; a reloaded page begins anew.
+  const documentId = crypto.randomUUID()
+  const say = (frame: ClientFrame) => link.send(codec.encode(frame))
+  let lastQuestion = 0
+  let files = 0
+
+  function connect(): void {
+    const address = `${identity.guarded}/messages?document=${documentId}&received=${link.received()}`
+    const socket = new WebSocket(address.replace(/^http/, 'ws'))
+    socket.binaryType = 'arraybuffer'
+    socket.onmessage = (first) => {
+      link.attach((frame) => socket.send(frame), Number(first.data))
+      socket.onmessage = ({ data }) => {
+        if (link.receive(data)) hear(codec.decode(data as string | ArrayBuffer) as ServerFrame)
+      }
+    }
+    socket.onclose = () => {
+      link.detach()
+      setTimeout(connect, RECONNECT_MS)
+    }
+  }
+
+  function hear(frame: ServerFrame): void {
+    if (frame[0] === 'push') {
+      for (const { listener } of listeners.get(frame[1]) ?? []) {
+        try {
+          listener(...(frame[2] as never[]))
+        } catch (error) {
+          reportError(error) // One broken listener must not keep the others from hearing.
+        }
+      }
+      return
+    }
+    const question = questions.get(frame[1])
+    questions.delete(frame[1])
+    if (frame[0] === 'reply') question?.resolve(frame[2])
+    else question?.reject(frame[2])
+  }
+
+  function invoke<Reply>(channel: string, ...args: unknown[]): Promise<Reply> {
+    const question = Promise.withResolvers<unknown>()
+    const number = ++lastQuestion
+    try {
+      say(['ask', number, channel, args])
+      questions.set(number, question)
+    } catch (error) {
+      question.reject(error)
+    }
+    return question.promise as Promise<Reply>
+  }
+
+  /** No event tells of a moved window, so its place is looked at now and then. */
+  function watchWindow(): void {
+    let last = ''
+    const look = () => {
+      const place = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join()
+      const state = { focused: document.hasFocus(), place }
+      const now = place + state.focused
+      if (now !== last) say(['state', state])
+      last = now
+    }
+    for (const event of ['focus', 'blur', 'resize']) addEventListener(event, () => setTimeout(look))
+    document.addEventListener('visibilitychange', look)
+    setInterval(look, LOOK_MS)
+    look()
+  }
+
+  /**
+   * The main process decides about new windows, and at once: a window that opens and vanishes again would
+   * flicker. Only a request that blocks lets `window.open` answer as it always does.
+   */
+  function guardNewWindows(): void {
+    const open = window.open.bind(window)
+    const isAllowed = (url: string) => {
+      const request = new XMLHttpRequest()
+      request.open('POST', `${identity.guarded}/open?url=${encodeURIComponent(url)}`, false)
+      request.send()
+      return request.responseText === 'allow'
+    }
+    window.open = (url = '', target, features) => {
+      const full = new URL(url || 'about:blank', document.baseURI).href
+      return isAllowed(full) ? open(full, target, features) : null
+    }
+    const onClick = (event: MouseEvent) => {
+      const path = event.composedPath()
+      const link = path.find((node) => node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement)
+      if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return
+      const target = link.target || document.querySelector('base')?.target || '_self'
+      const opensWindow =
+        !['_self', '_top', '_parent'].includes(target) ||
+        event.button === 1 ||
+        event.ctrlKey ||
+        event.metaKey ||
+        event.shiftKey
+      if (opensWindow && event.button < 2 && !isAllowed(link.href)) event.preventDefault()
+    }
+    addEventListener('click', onClick)
+    addEventListener('auxclick', onClick)
+  }
+
+  connect()
+  watchWindow()
+  guardNewWindows()
+
+  return {
+    platform: identity.platform,
+    environment: identity.environment,
+    invoke,
+    send: (channel, ...args) => say(['tell', channel, args]),
+    on(channel, listener) {
+      const entry = { listener }
+      const entries = listeners.get(channel) ?? new Set()
+      listeners.set(channel, entries.add(entry))
+      return () => entries.delete(entry)
+    },
+    fileAddress: (fileUrl) => `${identity.guarded}/file${fileUrl.replace(/^file:\/\//, '')}`,
+    bytesAddress: (route) => `${identity.guarded}/bytes/${route}`,
+    async pathOf(file) {
+      // The browser tells the path only of an object it can point at, so the file gets a name for a moment.
+      const name = `file-${documentId}-${++files}`
+      Object.defineProperty(window, name, { value: file, configurable: true })
+      try {
+        return await invoke<string>('runtime:path-of-file', name)
+      } finally {
+        Reflect.deleteProperty(window, name)
+      }
+    },
+  }
+}
