@@ -2,10 +2,12 @@ import type { MessageEvent } from '@runtime'
 
 import type { WindowType } from '@main/services/windows/windowTypes'
 import { ipcRequestSchemas, type IpcEvent, type IpcEvents } from '@shared/ipc'
+import type { PageLogEntry } from '@shared/ipc/bridge'
 import { IpcChannel } from '@shared/ipc/channels'
 import { IpcError, IpcErrorCode, type IpcReply } from '@shared/ipc/IpcError'
 import type { HandlerContext } from '@shared/ipc/define'
 
+import { openWebsite } from '../../desktop/openOutside'
 import { application } from '../application'
 import { DIAGNOSTICS_ENABLED, SLOW_THRESHOLD_MS } from '../diagnostics'
 import { BaseService, Injectable, Phase, ServicePhase } from '../lifecycle'
@@ -26,6 +28,9 @@ export class IpcApiService extends BaseService {
     // Untrusted senders get an answer in the protocol's own form, so the channel's own check stays off.
     this.ipcHandle(IpcChannel.IpcApi_Request, this.handleRequest, { checkSender: false })
     logger.debug('IpcApi request channel registered')
+    // Two named channels that no other service owns.
+    this.ipcHandle(IpcChannel.Shell_OpenExternal, (_event, url: string) => openWebsite(url))
+    this.ipcOn(IpcChannel.Log_Write, (_event, entry: PageLogEntry) => writePageLog(entry))
   }
 
   /** Sends an event to every window. */
@@ -69,6 +74,12 @@ export class IpcApiService extends BaseService {
 
 function failure(error: IpcError): IpcReply {
   return { ok: false, error: error.toJSON() }
+}
+
+function writePageLog({ level, source, context, message, values }: PageLogEntry): void {
+  const pageLogger = loggerService.withContext(`${source}:${context}`)
+  const write = level === 'error' ? pageLogger.error : pageLogger.warn
+  write(message, ...values)
 }
 
 function reportSlowRequest(route: string, elapsed: number): void {
