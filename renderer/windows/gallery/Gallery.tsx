@@ -1,7 +1,7 @@
 import { MoonIcon, SunIcon } from 'lucide-react'
 import { useEffect, useState } from 'react'
 
-import { Button, cn, getForegroundColor } from '@renderer/components/kit'
+import { Button, cn, getForegroundColor, PopupHost, ToastHost } from '@renderer/components/kit'
 
 import type { GallerySection } from './section'
 
@@ -108,6 +108,8 @@ export function Gallery() {
           </article>
         ))}
       </main>
+      <PopupHost />
+      <ToastHost />
     </div>
   )
 }

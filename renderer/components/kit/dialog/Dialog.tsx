@@ -6,6 +6,7 @@ import {
   type PointerEvent,
   type Ref,
   useCallback,
+  useRef,
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -101,10 +102,13 @@ export function DialogContent({
   children,
   onPointerDown,
   onPointerDownOutside,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
   ref,
   ...rest
 }: DialogContentProps) {
   const { t } = useTranslation()
+  const opener = useRef<Element | null>(null)
   const [panel, setPanel] = useState<HTMLDivElement | null>(null)
   const level = useLayer(layer)
   const attach = useCallback(
@@ -155,6 +159,18 @@ export function DialogContent({
           onPointerDownOutside?.(event)
           const onToast = (event.target as Element).closest('[data-slot="toast-region"]')
           if (!closeOnOverlayClick || onToast) event.preventDefault()
+        }}
+        onOpenAutoFocus={(event) => {
+          if (!panel?.contains(document.activeElement)) opener.current = document.activeElement
+          onOpenAutoFocus?.(event)
+        }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event)
+          // The primitive knows the way back only to a trigger of its own.
+          if (event.defaultPrevented || !(opener.current instanceof HTMLElement)) return
+          if (opener.current === document.body || !opener.current.isConnected) return
+          event.preventDefault()
+          opener.current.focus()
         }}
       >
         <OpenLayer level={level} />

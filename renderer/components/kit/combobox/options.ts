@@ -1,0 +1,27 @@
+import type { ReactElement } from 'react'
+
+export interface ComboboxOption {
+  value: string
+  label: string
+  icon?: ReactElement
+  description?: string
+  disabled?: boolean
+}
+
+const normalize = (text: string) => text.trim().toLowerCase()
+
+/** Every word of the search must stand somewhere in the option's texts. */
+function matches(option: ComboboxOption, search: string): boolean {
+  const text = normalize(`${option.label} ${option.description ?? ''}`)
+  return normalize(search)
+    .split(/\s+/)
+    .every((word) => text.includes(word))
+}
+
+export function searchOptions<Option extends ComboboxOption>(
+  options: readonly Option[],
+  search: string,
+  filterOption: (option: Option, search: string) => boolean = matches,
+): readonly Option[] {
+  return normalize(search) ? options.filter((option) => filterOption(option, search)) : options
+}

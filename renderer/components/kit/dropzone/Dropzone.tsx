@@ -1,0 +1,126 @@
+import { UploadIcon } from 'lucide-react'
+import { type ChangeEvent, createContext, type DragEvent, type ReactNode, useContext, useRef } from 'react'
+
+import { Button } from '../button/Button'
+import { cn } from '../classes'
+import { useDrag } from '../hooks/useDrag'
+import { describeRules, type FileRejection, type FileRules, sortFiles } from './fileRules'
+
+type FileEvent = DragEvent<HTMLElement> | ChangeEvent<HTMLInputElement>
+
+export interface DropzoneProps extends FileRules {
+  /** The files that were chosen already. */
+  src?: File[]
+  onDrop?: (files: File[], rejections: FileRejection[], event: FileEvent) => void
+  /** Gets the first reason when any file was refused; none of them is handed on then. */
+  onError?: (error: Error) => void
+  disabled?: boolean
+  className?: string
+  children?: ReactNode
+}
+
+type DropzoneSettings = FileRules & Pick<DropzoneProps, 'src'>
+
+const DropzoneContext = createContext<DropzoneSettings | null>(null)
+
+export function useDropzoneContext(): DropzoneSettings {
+  const settings = useContext(DropzoneContext)
+  if (!settings) throw new Error('useDropzoneContext must be used within a Dropzone')
+  return settings
+}
+
+/** Takes files by dropping them on it or by the system's file chooser. */
+export function Dropzone({ src, accept, maxFiles = 1, maxSize, minSize, ...rest }: DropzoneProps) {
+  const settings = { src, accept, maxFiles, maxSize, minSize }
+  // Other files mean a fresh start, also for a drag that was going on.
+  const key = src?.map(({ name, size, lastModified }) => `${name}:${size}:${lastModified}`).join('|')
+  return (
+    <DropzoneContext key={key} value={settings}>
+      <DropArea {...rest} />
+    </DropzoneContext>
+  )
+}
+
+function DropArea({
+  onDrop,
+  onError,
+  disabled,
+  className,
+  children,
+}: Pick<DropzoneProps, 'onDrop' | 'onError' | 'disabled' | 'className' | 'children'>) {
+  const rules = useDropzoneContext()
+  const input = useRef<HTMLInputElement>(null)
+
+  const take = (files: FileList | null, event: FileEvent) => {
+    if (disabled || !files?.length) return
+    const { accepted, rejections } = sortFiles([...files], rules)
+    if (rejections.length > 0) {
+      onError?.(new Error(rejections[0]?.reasons[0] ?? 'File upload rejected'))
+      return
+    }
+    onDrop?.(accepted, rejections, event)
+  }
+
+  const drag = useDrag((event) => take(event.dataTransfer.files, event))
+
+  return (
+    <Button
+      type="button"
+      variant="outline"
+      disabled={disabled}
+      className={cn(
+        'relative h-auto w-full flex-col overflow-hidden p-8 whitespace-normal',
+        drag.isDragging && !disabled && 'ring-1 ring-primary/40',
+        className,
+      )}
+      onClick={() => input.current?.click()}
+      onDragEnter={drag.handleDragEnter}
+      onDragOver={drag.handleDragOver}
+      onDragLeave={drag.handleDragLeave}
+      onDrop={drag.handleDrop}
+    >
+      <input
+        ref={input}
+        type="file"
+        hidden
+        disabled={disabled}
+        multiple={rules.maxFiles !== 1}
+        accept={rules.accept && Object.entries(rules.accept).flat(2).join(',')}
+        // Opening the chooser presses this input, and the press must not reach the button again.
+        onClick={(event) => event.stopPropagation()}
+        onChange={(event) => {
+          take(event.target.files, event)
+          // So that choosing the same file again counts as a change.
+          event.target.value = ''
+        }}
+      />
+      {children}
+    </Button>
+  )
+}
+
+interface DropzoneEmptyStateProps {
+  children?: ReactNode
+  className?: string
+}
+
+/** Says what to do and which files are taken, until there are some. */
+export function DropzoneEmptyState({ children, className }: DropzoneEmptyStateProps) {
+  const { src, ...rules } = useDropzoneContext()
+  if (src) return null
+  if (children) return children
+  const caption = describeRules(rules)
+  return (
+    <span
+      data-ui="ui.dropzone-empty-state"
+      className={cn('flex flex-col items-center justify-center', className)}
+    >
+      <span className="flex size-8 items-center justify-center rounded-md bg-muted text-muted-foreground">
+        <UploadIcon size={16} aria-hidden />
+      </span>
+      <span className="my-2 text-sm font-medium">Upload {rules.maxFiles === 1 ? 'a file' : 'files'}</span>
+      <span className="text-xs font-normal text-muted-foreground">Drag and drop or click to upload</span>
+      {caption && <span className="text-xs font-normal text-muted-foreground">{caption}.</span>}
+    </span>
+  )
+}

@@ -1,0 +1,72 @@
+/** Media type (such as "image/png" or "image/*") to the file name endings that stand for it. */
+export type AcceptedTypes = Record<string, readonly string[]>
+
+export interface FileRules {
+  accept?: AcceptedTypes
+  /** 0 sets no limit. */
+  maxFiles?: number
+  maxSize?: number
+  minSize?: number
+}
+
+export interface FileRejection {
+  file: File
+  reasons: string[]
+}
+
+const units = ['B', 'KB', 'MB', 'GB', 'TB', 'PB']
+
+export function renderBytes(bytes: number): string {
+  let value = bytes
+  let unit = 0
+  while (value >= 1024 && unit < units.length - 1) {
+    value /= 1024
+    unit++
+  }
+  return value.toFixed(2) + units[unit]
+}
+
+function isAccepted(file: File, accept: AcceptedTypes): boolean {
+  const name = file.name.toLowerCase()
+  return Object.entries(accept).some(
+    ([type, endings]) =>
+      file.type === type ||
+      (type.endsWith('/*') && file.type.startsWith(type.slice(0, -1))) ||
+      endings.some((ending) => name.endsWith(ending.toLowerCase())),
+  )
+}
+
+const listInEnglish = new Intl.ListFormat('en', { type: 'conjunction' })
+
+function reasonsAgainst(
+  file: File,
+  count: number,
+  { accept, maxFiles, maxSize, minSize }: FileRules,
+): string[] {
+  return [
+    accept && !isAccepted(file, accept) && `File type must be ${listInEnglish.format(Object.keys(accept))}`,
+    maxSize && file.size > maxSize && `File is larger than ${renderBytes(maxSize)}`,
+    minSize && file.size < minSize && `File is smaller than ${renderBytes(minSize)}`,
+    maxFiles && count > maxFiles && 'Too many files',
+  ].filter((reason) => typeof reason === 'string')
+}
+
+export function sortFiles(
+  files: readonly File[],
+  rules: FileRules,
+): { accepted: File[]; rejections: FileRejection[] } {
+  const judged = files.map((file) => ({ file, reasons: reasonsAgainst(file, files.length, rules) }))
+  return {
+    accepted: judged.filter(({ reasons }) => reasons.length === 0).map(({ file }) => file),
+    rejections: judged.filter(({ reasons }) => reasons.length > 0),
+  }
+}
+
+/** Says which files are taken, such as "Accepts image/png and image/jpeg less than 5.00MB". */
+export function describeRules({ accept, maxSize, minSize }: FileRules): string {
+  const types = accept ? `Accepts ${listInEnglish.format(Object.keys(accept))}` : ''
+  if (minSize && maxSize) return `${types} between ${renderBytes(minSize)} and ${renderBytes(maxSize)}`
+  if (minSize) return `${types} at least ${renderBytes(minSize)}`
+  if (maxSize) return `${types} less than ${renderBytes(maxSize)}`
+  return types
+}

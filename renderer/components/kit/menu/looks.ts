@@ -1,0 +1,20 @@
+import { cva } from 'class-variance-authority'
+
+import { panelLook, rowLook } from '../looks'
+
+/** A row of either menu family. A leading mark stands in the column that `inset` keeps free. */
+export const menuItemVariants = cva(rowLook, {
+  variants: {
+    variant: {
+      default: '[&_svg:not([class*="text-"])]:text-icon',
+      destructive: 'text-destructive focus:bg-destructive/10 focus:text-destructive',
+    },
+    inset: { true: 'pl-8', false: '' },
+  },
+  defaultVariants: { variant: 'default', inset: false },
+})
+
+export const menuPanelLook = `${panelLook} min-w-32 overflow-x-hidden overflow-y-auto p-1`
+export const openSubTriggerLook = 'data-[state=open]:bg-accent'
+export const menuSeparatorLook = '-mx-1 my-1 h-px bg-border'
+export const menuMarkLook = 'absolute left-2 flex items-center justify-center'

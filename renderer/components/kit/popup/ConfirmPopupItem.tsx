@@ -1,0 +1,118 @@
+import { CircleAlertIcon, CircleXIcon, InfoIcon, type LucideIcon, TriangleAlertIcon } from 'lucide-react'
+import { useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button } from '../button/Button'
+import { cn } from '../classes'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../dialog/Dialog'
+import { layers } from '../layers'
+import { UiDataSlot } from '../uiProps'
+import { type ConfirmEntry, type ConfirmType, popupService } from './PopupService'
+
+const glyphs: Record<ConfirmType, { Glyph: LucideIcon; className: string }> = {
+  confirm: { Glyph: CircleAlertIcon, className: 'text-warning' },
+  warning: { Glyph: TriangleAlertIcon, className: 'text-warning' },
+  error: { Glyph: CircleXIcon, className: 'text-destructive' },
+  info: { Glyph: InfoIcon, className: 'text-info' },
+}
+
+export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
+  const { t } = useTranslation()
+  const { confirmType, instanceId, open, props } = entry
+  const { okButtonProps, cancelButtonProps, width } = props
+  const okButton = useRef<HTMLButtonElement>(null)
+  const answer = (result: boolean) => popupService.settle(instanceId, result)
+
+  const showOk = okButtonProps?.style?.display !== 'none'
+  const showCancel =
+    confirmType === 'confirm' && props.okCancel !== false && cancelButtonProps?.style?.display !== 'none'
+  const isDelete = confirmType === 'confirm' && okButtonProps?.danger
+  const { Glyph, className: glyphClassName } = glyphs[confirmType]
+  const icon =
+    props.icon === undefined ? <Glyph size={20} aria-hidden className={glyphClassName} /> : props.icon
+  const size = width === undefined ? undefined : { width, maxWidth: 'calc(100vw - 2rem)' }
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => next || answer(false)}>
+      <DialogContent
+        data-confirm-popup="true"
+        motion="fade-scale"
+        layer={layers.popup}
+        showCloseButton={props.closable === true}
+        closeOnOverlayClick={props.maskClosable !== false}
+        className={cn('confirm-popup', props.rootClassName, props.className)}
+        style={props.style || size ? { ...props.style, ...size } : undefined}
+        onOpenAutoFocus={(event) => {
+          // Enter means yes, unless yes destroys something.
+          if (!okButton.current || okButton.current.disabled || okButtonProps?.danger) return
+          event.preventDefault()
+          okButton.current.focus()
+        }}
+        onCloseAutoFocus={(event) => {
+          if (!props.focusOnClose) return
+          event.preventDefault()
+          props.focusOnClose()
+        }}
+      >
+        <DialogHeader className="flex-row gap-3 text-left">
+          {icon && <span className="flex h-6 shrink-0 items-center">{icon}</span>}
+          <div className="flex min-w-0 flex-1 flex-col">
+            <DialogTitle className={cn('text-base leading-6', !props.title && 'sr-only')}>
+              {props.title || t('common.confirm')}
+            </DialogTitle>
+            {props.content && (
+              <DialogDescription asChild>
+                <UiDataSlot>
+                  <div
+                    className={cn(
+                      'max-h-[60dvh] overflow-y-auto break-all whitespace-pre-line',
+                      props.title && 'mt-1',
+                    )}
+                  >
+                    {props.content}
+                  </div>
+                </UiDataSlot>
+              </DialogDescription>
+            )}
+          </div>
+        </DialogHeader>
+        {(showOk || showCancel) && (
+          <DialogFooter>
+            {showCancel && (
+              <Button
+                type="button"
+                variant="outline"
+                disabled={cancelButtonProps?.disabled}
+                className={cancelButtonProps?.className}
+                style={cancelButtonProps?.style}
+                onClick={() => answer(false)}
+              >
+                {props.cancelText ?? t('common.cancel')}
+              </Button>
+            )}
+            {showOk && (
+              <Button
+                ref={okButton}
+                type="button"
+                variant={okButtonProps?.danger ? 'destructive' : 'default'}
+                disabled={okButtonProps?.disabled}
+                className={okButtonProps?.className}
+                style={okButtonProps?.style}
+                onClick={() => answer(true)}
+              >
+                {props.okText ?? t(isDelete ? 'common.delete' : 'common.confirm')}
+              </Button>
+            )}
+          </DialogFooter>
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,153 @@
+import type { ComponentType, CSSProperties, ReactElement, ReactNode } from 'react'
+
+import { layerAboveDialogs } from '../layers'
+import { logFor } from '../log'
+
+const log = logFor('PopupService')
+
+/** How long a settled popup stays for its closing animation. */
+export const POPUP_EXIT_MS = 200
+
+export type ConfirmType = 'confirm' | 'info' | 'warning' | 'error'
+
+interface PopupButtonProps {
+  disabled?: boolean
+  className?: string
+  /** `display: 'none'` leaves the button out. */
+  style?: CSSProperties
+}
+
+export interface ConfirmProps {
+  title?: ReactNode
+  content?: ReactNode
+  /** null shows none; absent shows the type's own. */
+  icon?: ReactElement | null
+  okText?: ReactNode
+  cancelText?: ReactNode
+  okButtonProps?: PopupButtonProps & { danger?: boolean }
+  cancelButtonProps?: PopupButtonProps
+  okCancel?: boolean
+  closable?: boolean
+  /** false: a press beside the popup leaves it open. */
+  maskClosable?: boolean
+  width?: number | string
+  style?: CSSProperties
+  className?: string
+  rootClassName?: string
+  /** Called when the popup has closed, in place of giving the focus back. */
+  focusOnClose?: () => void
+  /** Popups are always centred; callers may say so. */
+  centered?: boolean
+}
+
+/** What a popup's component is given besides its own properties. */
+export interface PopupComponentProps<Result> {
+  open: boolean
+  /** Closes the popup and answers whoever opened it. */
+  resolve: (result?: Result) => void
+}
+
+interface Entry {
+  instanceId: string
+  open: boolean
+  /** Popups asked for from the global search must lie above it, though they are drawn elsewhere. */
+  level: number
+  resolve: (result: unknown) => void
+}
+
+export interface ConfirmEntry extends Entry {
+  kind: 'confirm'
+  confirmType: ConfirmType
+  props: ConfirmProps
+}
+
+export interface ComponentEntry extends Entry {
+  kind: 'component'
+  Component: ComponentType<Record<string, unknown> & PopupComponentProps<unknown>>
+  props: Record<string, unknown>
+}
+
+export type PopupEntry = ConfirmEntry | ComponentEntry
+
+/** The open popups of a window, in the order of their opening. */
+export class PopupService {
+  private entries: readonly PopupEntry[] = []
+  private listeners = new Set<() => void>()
+  private idsMade = 0
+
+  generateInstanceId = (): string => `popup-${++this.idsMade}`
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener)
+    if (this.listeners.size > 1) {
+      log.error('multiple PopupHost mounted in one window; every popup will render once per host')
+    }
+    return () => void this.listeners.delete(listener)
+  }
+
+  getSnapshot = (): readonly PopupEntry[] => this.entries
+
+  /** Answers a popup and lets it close; a second answer has no effect. */
+  settle = (instanceId: string, result: unknown): void => {
+    const entry = this.entries.find((candidate) => candidate.instanceId === instanceId)
+    if (!entry?.open) return
+    entry.resolve(result)
+    this.update(this.entries.map((other) => (other === entry ? { ...entry, open: false } : other)))
+    setTimeout(this.remove, POPUP_EXIT_MS, instanceId)
+  }
+
+  showComponent<Props extends object, Result>(
+    Component: ComponentType<Props & PopupComponentProps<Result>>,
+    props: Props,
+    instanceId: string,
+    dismissResult?: Result,
+  ): Promise<Result | undefined> {
+    if (this.listeners.size === 0) {
+      log.warn('createPopup show() with no PopupHost mounted; resolving dismissResult', { instanceId })
+      return Promise.resolve(dismissResult)
+    }
+    return this.open<Result | undefined>(instanceId, (entry) => ({
+      ...entry,
+      kind: 'component',
+      // The host gives a component back the very properties that came with it.
+      Component: Component as unknown as ComponentEntry['Component'],
+      props: props as Record<string, unknown>,
+    }))
+  }
+
+  showConfirm(confirmType: ConfirmType, props: ConfirmProps): Promise<boolean> {
+    if (this.listeners.size === 0) {
+      log.warn('confirm popup with no PopupHost mounted; resolving false', { confirmType })
+      return Promise.resolve(false)
+    }
+    return this.open<boolean>(this.generateInstanceId(), (entry) => ({
+      ...entry,
+      kind: 'confirm',
+      confirmType,
+      props,
+    }))
+  }
+
+  private open<Result>(instanceId: string, complete: (entry: Entry) => PopupEntry): Promise<Result> {
+    return new Promise<Result>((resolve) => {
+      const entry: Entry = {
+        instanceId,
+        open: true,
+        level: layerAboveDialogs(0),
+        resolve: (result) => resolve(result as Result),
+      }
+      this.update([...this.entries, complete(entry)])
+    })
+  }
+
+  private remove = (instanceId: string): void => {
+    this.update(this.entries.filter((entry) => entry.instanceId !== instanceId))
+  }
+
+  private update(entries: readonly PopupEntry[]): void {
+    this.entries = entries
+    this.listeners.forEach((listener) => listener())
+  }
+}
+
+export const popupService = new PopupService()

@@ -1,0 +1,76 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react'
+
+import { cn } from '../classes'
+import { mergeUiProps } from '../uiProps'
+import { useModalPopoverWheel } from './wheel'
+
+const scrollLook = 'thin-scrollbar overflow-x-hidden overflow-y-auto'
+
+interface ScrollContainerProps extends Omit<ComponentProps<'div'>, 'ref'> {
+  maxHeight?: number
+}
+
+/** A scrolling box for popovers, also for those above a dialog. */
+export function ScrollContainer({ maxHeight, className, style, ...rest }: ScrollContainerProps) {
+  const box = useRef<HTMLDivElement>(null)
+  useModalPopoverWheel(box)
+  return (
+    <div
+      className={cn(scrollLook, className)}
+      {...mergeUiProps(rest, 'ui.scroll')}
+      ref={box}
+      style={{ maxHeight, ...style }}
+    />
+  )
+}
+
+interface VirtualRowsProps<T extends { id: string }> {
+  items: readonly T[]
+  itemHeight: number
+  maxHeight: number
+  overscan: number
+  renderRow: (item: T) => ReactNode
+  /** The row to keep in view, for lists that the keyboard walks. */
+  activeIndex?: number
+}
+
+/** The same for long lists: only the rows in view are in the page. */
+export function VirtualRows<T extends { id: string }>({
+  items,
+  itemHeight,
+  maxHeight,
+  overscan,
+  renderRow,
+  activeIndex = -1,
+}: VirtualRowsProps<T>) {
+  const box = useRef<HTMLDivElement>(null)
+  useModalPopoverWheel(box)
+  // oxlint-disable-next-line react/incompatible-library -- its functions are used here only, never memoised
+  const rows = useVirtualizer({
+    count: items.length,
+    getScrollElement: () => box.current,
+    estimateSize: () => itemHeight,
+    getItemKey: (index) => items[index]!.id,
+    overscan,
+  })
+  useLayoutEffect(() => {
+    if (activeIndex >= 0) rows.scrollToIndex(activeIndex)
+  }, [rows, activeIndex])
+
+  return (
+    <div ref={box} data-ui="ui.virtual-rows" className={scrollLook} style={{ maxHeight }}>
+      <div className="relative w-full" style={{ height: rows.getTotalSize() }}>
+        {rows.getVirtualItems().map(({ index, key, size, start }) => (
+          <div
+            key={key}
+            className="absolute top-0 left-0 w-full"
+            style={{ height: size, transform: `translateY(${start}px)` }}
+          >
+            {renderRow(items[index]!)}
+          </div>
+        ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,29 @@
+import { PointerSensor, type PointerSensorOptions } from '@dnd-kit/core'
+import type { PointerEvent } from 'react'
+
+function isInNoDragZone(element: Element | null): boolean {
+  for (let node = element; node; node = node.parentElement) {
+    if (node instanceof HTMLElement && node.dataset.noDnd) return true
+  }
+  return false
+}
+
+/**
+ * Starts a drag with the main button only, and never from an element marked `data-no-dnd` or from a menu
+ * or dialog that an item has opened: its presses reach the item, too, though it is drawn elsewhere.
+ */
+export class PortalSafePointerSensor extends PointerSensor {
+  static override activators = [
+    {
+      eventName: 'onPointerDown' as const,
+      handler: (event: PointerEvent, { onActivation }: PointerSensorOptions): boolean => {
+        const { nativeEvent, currentTarget } = event
+        const target = nativeEvent.target as Element | null
+        if (!nativeEvent.isPrimary || nativeEvent.button !== 0) return false
+        if (!currentTarget.contains(target) || isInNoDragZone(target)) return false
+        onActivation?.({ event: nativeEvent })
+        return true
+      },
+    },
+  ]
+}

@@ -1,0 +1,113 @@
+import {
+  CircleAlertIcon,
+  CircleCheckIcon,
+  InfoIcon,
+  LoaderCircleIcon,
+  type LucideIcon,
+  TriangleAlertIcon,
+  XIcon,
+} from 'lucide-react'
+import { type AriaAttributes, type AriaRole, useMemo, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn } from '../classes'
+import { layers } from '../layers'
+import { englishLabels, type ToastLabels, translatedLabels } from './toast'
+import { type Toast, type ToastStore, toastStore, type ToastType } from './ToastStore'
+
+interface ToastLook {
+  Glyph: LucideIcon
+  glyphClassName: string
+  attributes: AriaAttributes & { role: AriaRole }
+}
+
+/** Bad news is read out at once, the rest when the reader pauses. */
+const looks: Record<ToastType, ToastLook> = {
+  info: { Glyph: InfoIcon, glyphClassName: 'text-info', attributes: { role: 'status' } },
+  success: { Glyph: CircleCheckIcon, glyphClassName: 'text-success', attributes: { role: 'status' } },
+  warning: { Glyph: TriangleAlertIcon, glyphClassName: 'text-warning', attributes: { role: 'alert' } },
+  error: { Glyph: CircleAlertIcon, glyphClassName: 'text-destructive', attributes: { role: 'alert' } },
+  loading: {
+    Glyph: LoaderCircleIcon,
+    glyphClassName: 'animate-spin text-muted-foreground',
+    attributes: { role: 'status', 'aria-busy': true },
+  },
+}
+
+interface ToastItemProps {
+  toast: Toast
+  labels?: ToastLabels
+  store?: ToastStore
+}
+
+export function ToastItem({ toast, labels = englishLabels, store = toastStore }: ToastItemProps) {
+  const { Glyph, glyphClassName, attributes } = looks[toast.type]
+  return (
+    <div
+      data-ui="ui.toast-item"
+      data-slot="toast"
+      data-type={toast.type}
+      {...attributes}
+      className={cn(
+        'toast-motion window-no-drag pointer-events-auto flex max-w-[min(420px,calc(100vw-2rem))] min-w-72 items-start gap-2.5',
+        'rounded-xl border bg-popover py-2.5 pr-2 pl-3 text-sm text-popover-foreground shadow-lg',
+        toast.onClick && 'cursor-pointer',
+        toast.className,
+      )}
+      style={toast.style}
+      onClick={toast.onClick}
+    >
+      <span className="flex h-5 shrink-0 items-center">
+        {toast.icon ?? <Glyph size={16} aria-hidden className={glyphClassName} />}
+      </span>
+      <div className="flex min-w-0 flex-1 flex-col gap-0.5 wrap-anywhere">
+        {toast.title && <div className="font-medium">{toast.title}</div>}
+        {toast.description && <div className="text-xs text-muted-foreground">{toast.description}</div>}
+      </div>
+      <button
+        type="button"
+        aria-label={labels.close}
+        className="flex size-5 shrink-0 items-center justify-center rounded-sm text-icon transition-colors hover:bg-accent hover:text-foreground"
+        onClick={(event) => {
+          event.stopPropagation()
+          store.remove(toast.key)
+        }}
+      >
+        <XIcon size={14} aria-hidden />
+      </button>
+    </div>
+  )
+}
+
+interface ToastViewportProps {
+  labels?: ToastLabels
+  store?: ToastStore
+}
+
+export function ToastViewport({ labels, store = toastStore }: ToastViewportProps) {
+  const toasts = useSyncExternalStore(store.subscribe, store.getSnapshot)
+  if (toasts.length === 0) return null
+  return (
+    <div
+      data-ui="ui.toast-viewport.region"
+      data-slot="toast-region"
+      role="region"
+      aria-label="notifications"
+      // Kept readable by this while a dialog hides the rest of the page from screen readers.
+      aria-live="off"
+      className="pointer-events-none fixed top-5 left-1/2 flex -translate-x-1/2 flex-col items-center gap-2"
+      style={{ zIndex: layers.toast }}
+    >
+      {toasts.map((toast) => (
+        <ToastItem key={toast.key} toast={toast} labels={labels} store={store} />
+      ))}
+    </div>
+  )
+}
+
+/** Shows the window's toasts; stands once in the root of each window. */
+export function ToastHost() {
+  const { t } = useTranslation()
+  const labels = useMemo(() => translatedLabels(t), [t])
+  return <ToastViewport labels={labels} />
+}

@@ -1,0 +1,116 @@
+import { getI18n } from 'react-i18next'
+
+import { type ToastInput, type ToastStore, toastStore, type ToastType } from './ToastStore'
+
+export interface ToastLabels {
+  close: string
+  error: string
+  errorDescription: string
+  loading: string
+  success: string
+}
+
+export interface LoadingInput extends ToastInput {
+  promise: Promise<unknown>
+  onError?: (error: unknown) => void
+}
+
+export const englishLabels: ToastLabels = {
+  close: 'Close',
+  error: 'Error',
+  errorDescription: 'Unknown error',
+  loading: 'Loading...',
+  success: 'Success',
+}
+
+export function translatedLabels(t: (key: string) => string): ToastLabels {
+  return {
+    close: t('common.close'),
+    error: t('common.error'),
+    errorDescription: t('error.unknown'),
+    loading: t('common.loading'),
+    success: t('common.success'),
+  }
+}
+
+/** How long the good end of a loading toast stays. */
+const SUCCESS_AFTER_LOADING_MS = 2000
+
+let keysMade = 0
+const makeKey = () => `kit-toast:${++keysMade}`
+
+function messageOf(error: unknown): string | undefined {
+  if (error instanceof Error) return error.message
+  return typeof error === 'string' ? error : undefined
+}
+
+export function getToastUtilities(
+  getLabels: () => ToastLabels = () => englishLabels,
+  store: ToastStore = toastStore,
+) {
+  const show = (type: ToastType, input: ToastInput): string => {
+    const key = input.key ?? makeKey()
+    store.upsert({ ...input, key, type })
+    return key
+  }
+  const showAs = (type: ToastType) => (input: string | ToastInput) =>
+    show(type, typeof input === 'string' ? { title: input } : input)
+
+  /** Shows how a promise fares; the promise itself stays the caller's to await. */
+  const loading = ({ promise, onError, icon, ...input }: LoadingInput): string => {
+    const token = Symbol('loading')
+    const key = input.key ?? makeKey()
+    store.setLoadingToken(key, token)
+    show('loading', { ...input, key, icon, title: input.title || getLabels().loading, timeout: 0 })
+
+    /** false when the toast was closed meanwhile, or another promise took its key. */
+    const takeToken = () => {
+      if (store.getLoadingToken(key) !== token) return false
+      store.unsetLoadingToken(key)
+      return true
+    }
+    promise.then(
+      () => {
+        if (!takeToken()) return
+        const timeout = input.timeout ?? SUCCESS_AFTER_LOADING_MS
+        show('success', { ...input, key, title: input.title || getLabels().success, timeout })
+      },
+      (error: unknown) => {
+        if (!takeToken()) return
+        onError?.(error)
+        const labels = getLabels()
+        show('error', {
+          ...input,
+          key,
+          title: input.title || labels.error,
+          description: messageOf(error) || input.description || labels.errorDescription,
+          timeout: input.timeout ?? 0,
+        })
+      },
+    )
+    return key
+  }
+
+  return {
+    info: showAs('info'),
+    success: showAs('success'),
+    warning: showAs('warning'),
+    error: showAs('error'),
+    loading,
+    closeToast: store.remove,
+  }
+}
+
+/** Short notices at the top of the window, from anywhere in its code. */
+export const toast = getToastUtilities(() => {
+  const i18n = getI18n()
+  return i18n ? translatedLabels((key) => i18n.t(key)) : englishLabels
+})
+
+export function success(title: string): void {
+  toast.success(title)
+}
+
+export function error(title: string): void {
+  toast.error(title)
+}

@@ -1,0 +1,138 @@
+import { type ComponentProps, type KeyboardEvent, useState } from 'react'
+
+import { cn } from '../classes'
+import { fieldLook } from '../looks'
+
+interface NumberBounds {
+  precision?: number
+  min?: number
+  max?: number
+}
+
+/** Reads an entry; an empty, partial or wrong one gives null. */
+export function normalizeNumber(text: string, { precision, min, max }: NumberBounds): number | null {
+  const trimmed = text.trim()
+  const read = Number(trimmed)
+  if (trimmed === '' || !Number.isFinite(read)) return null
+  const clamped = Math.min(Math.max(read, min ?? -Infinity), max ?? Infinity)
+  return precision === undefined ? clamped : roundTo(clamped, precision)
+}
+
+/** Rounds as it is written: 1.005 to two decimals is 1.01, though its binary form lies just below. */
+function roundTo(value: number, decimals: number): number {
+  const rounded = Math.round(Number(`${value}e${decimals}`))
+  return Number.isNaN(rounded) ? Number(value.toFixed(decimals)) : Number(`${rounded}e-${decimals}`)
+}
+
+export function toInputValue(value: number | null | undefined, precision?: number): string {
+  if (value === null || value === undefined) return ''
+  return precision === undefined ? String(value) : value.toFixed(precision)
+}
+
+const sizes = {
+  small: 'h-8 px-2.5 text-[14px]',
+  middle: 'h-9 px-3 text-[14px]',
+  large: 'h-10 px-3 text-[16px]',
+}
+const alignments = { start: 'text-left', center: 'text-center', end: 'text-right' }
+
+export interface EditableNumberProps
+  extends
+    NumberBounds,
+    Pick<
+      ComponentProps<'input'>,
+      'id' | 'placeholder' | 'disabled' | 'className' | 'aria-label' | 'aria-describedby' | 'aria-invalid'
+    > {
+  value?: number | null
+  onChange?: (value: number | null) => void
+  onBlur?: () => void
+  step?: number
+  suffix?: string
+  align?: keyof typeof alignments
+  /** Reports the number only when the field is left or Enter is pressed. */
+  changeOnBlur?: boolean
+  size?: keyof typeof sizes
+}
+
+/** A number within bounds. The arrow keys change it by a step. */
+export function EditableNumber({
+  value = null,
+  onChange,
+  onBlur,
+  min,
+  max,
+  step = 1,
+  precision,
+  suffix,
+  align = 'start',
+  changeOnBlur = false,
+  size = 'middle',
+  className,
+  ...rest
+}: EditableNumberProps) {
+  const bounds = { precision, min, max }
+  // What is being typed, which need not be a number yet.
+  const [draft, setDraft] = useState<string | null>(null)
+
+  const report = (text: string) => {
+    const next = normalizeNumber(text, bounds)
+    // A word or a lone sign changes nothing; an emptied field means no number.
+    const isReadable = next !== null || text.trim() === ''
+    if (isReadable && next !== value) onChange?.(next)
+  }
+
+  const enter = (text: string) => {
+    setDraft(text)
+    if (!changeOnBlur) report(text)
+  }
+
+  const commit = () => {
+    if (draft === null) return
+    setDraft(null)
+    report(draft)
+  }
+
+  const moveBy = (steps: number) => {
+    const from = normalizeNumber(draft ?? toInputValue(value), bounds) ?? 0
+    // Without this, steps of 0.1 would add up to 0.30000000000000004.
+    const next = Number((from + steps * step).toPrecision(12))
+    enter(toInputValue(normalizeNumber(String(next), bounds), precision))
+  }
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') commit()
+    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return
+    event.preventDefault()
+    moveBy(event.key === 'ArrowUp' ? 1 : -1)
+  }
+
+  return (
+    <span data-ui="ui.editable-number" className={cn('relative inline-flex w-28', className)}>
+      <input
+        {...rest}
+        type="text"
+        role="spinbutton"
+        aria-valuenow={value ?? undefined}
+        aria-valuemin={min}
+        aria-valuemax={max}
+        inputMode={precision === 0 ? 'numeric' : 'decimal'}
+        autoComplete="off"
+        className={cn(fieldLook, 'w-full min-w-0 tabular-nums', sizes[size], alignments[align])}
+        style={suffix ? { paddingRight: `calc(${suffix.length}ch + 1.25rem)` } : undefined}
+        value={draft ?? toInputValue(value, precision)}
+        onChange={(event) => enter(event.target.value)}
+        onKeyDown={handleKey}
+        onBlur={() => {
+          commit()
+          onBlur?.()
+        }}
+      />
+      {suffix && (
+        <span className="pointer-events-none absolute inset-y-0 right-2.5 flex items-center text-sm text-muted-foreground">
+          {suffix}
+        </span>
+      )}
+    </span>
+  )
+}
