@@ -5,8 +5,11 @@ import { applyMigrations } from './migrations'
 import { appStateTable } from './schema'
 import { seeders } from './seeds'
 import { SeedRunner } from './seeds/SeedRunner'
+import { Upkeep } from './upkeep'
 
 export type { Db, DbOrTx, Tx } from './connection'
+
+const UPKEEP_INTERVAL_MS = 5000
 
 /** Owns the one connection to the application's database. */
 @Injectable('DbService')
@@ -39,6 +42,7 @@ export class DbService extends BaseService {
       throw error
     }
     this.db = db
+    this.registerInterval(new Upkeep(db).run, UPKEEP_INTERVAL_MS)
   }
 
   /** Not on stop: services that depend on this one may still write while they stop. */

@@ -4,7 +4,7 @@ import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 import * as schema from './schema'
-import { loadSecretKeys } from './secretKeys'
+import { loadSecretKeys, receiveSecretKeys } from './secretKeys'
 
 export type Db = BetterSQLite3Database<typeof schema> & { $client: Database.Database }
 export type Tx = Parameters<Parameters<Db['transaction']>[0]>[0]
@@ -19,6 +19,9 @@ export function openDatabase(file: string): Db {
   client.pragma('journal_mode = WAL')
   client.pragma('synchronous = NORMAL')
   client.pragma('foreign_keys = ON')
+  // Only as a last resort: upkeep.ts folds the log in earlier, and without holding up a write.
+  client.pragma('wal_autocheckpoint = 16384')
+  receiveSecretKeys(client)
   return drizzle(client, { schema, casing: 'snake_case' })
 }
 

@@ -47,6 +47,11 @@ function statementsFor(table: string, texts: Record<string, string>): string[] {
   return [
     `CREATE VIRTUAL TABLE IF NOT EXISTS ${index}
       USING fts5(searchable_text, content='${table}', content_rowid='fts_rowid', tokenize='trigram')`,
+    // No write merges the pieces of the index on its way; upkeep.ts does that between them.
+    ...Object.entries({ automerge: 0, crisismerge: 1000 }).map(
+      ([option, value]) => `INSERT INTO ${index}(${index}, rank)
+        SELECT '${option}', ${value} WHERE NOT EXISTS (SELECT 1 FROM ${index}_config WHERE k = '${option}')`,
+    ),
     insertTrigger(table, texts),
     `CREATE TRIGGER IF NOT EXISTS ${table}_data_update AFTER UPDATE OF data ON ${table}
       WHEN OLD.data IS NOT NEW.data BEGIN

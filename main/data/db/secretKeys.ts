@@ -1,35 +1,184 @@
+import Database from 'better-sqlite3'
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 
-type Key = { id: string; bytes: Buffer }
+import { loggerService } from '../../services/core/logger'
+import { systemKeyStore, type KeyStore } from './keyStore'
 
-/** A process may open several databases in turn; each adds its keys. */
-const keys = new Map<string, Buffer>()
-let file: string | undefined
-let current: Key | undefined
+/**
+ * The keys that seal the secrets of a database. They stand in a file beside it that its owner alone can read.
+ * Where the system has a key store, a key moves there, and the file keeps the note that finds it.
+ */
 
-/** Reads the keys of a database from the file beside it. The first secret creates that file. */
-export function loadSecretKeys(keyFile: string): void {
-  file = keyFile
-  current = undefined
-  if (!existsSync(keyFile)) return
-  const stored = JSON.parse(readFileSync(keyFile, 'utf8')) as Record<string, string>
-  for (const [id, key] of Object.entries(stored)) {
-    keys.set(id, Buffer.from(key, 'base64'))
-    current ??= { id, bytes: Buffer.from(key, 'base64') }
+const logger = loggerService.withContext('SecretKeys')
+
+interface Key {
+  id: string
+  /** Absent until the key store has answered, null when it can't. */
+  bytes?: Buffer | null
+  /** How the key store finds the key; absent while the file holds it. */
+  note?: string
+}
+
+/** By id. A process may open several databases in turn, and each adds its keys. */
+const known = new Map<string, Key>()
+let opened: KeyFile | undefined
+
+export function loadSecretKeys(file: string): void {
+  opened = new KeyFile(file, systemKeyStore())
+}
+
+export function findKey(id: string): Buffer | undefined {
+  return opened?.bytesOf(known.get(id))
+}
+
+/** The key for new secrets; the first one makes it. */
+export function currentKey(): { id: string; bytes: Buffer } {
+  if (!opened) throw new Error('Open a database before sealing secrets')
+  return opened.current()
+}
+
+class KeyFile {
+  private readonly keys: Key[]
+
+  constructor(
+    private readonly file: string,
+    private readonly store: KeyStore | undefined,
+  ) {
+    this.keys = readKeys(file)
+    for (const key of this.keys) {
+      known.set(key.id, key)
+      void (key.note === undefined ? this.moveToStore(key) : this.fetch(key))
+    }
+  }
+
+  current(): { id: string; bytes: Buffer } {
+    for (const key of this.keys) {
+      const bytes = this.bytesOf(key)
+      if (bytes) return { id: key.id, bytes }
+    }
+    const bytes = randomBytes(32)
+    const id = randomBytes(4).toString('hex')
+    this.add({ id, bytes })
+    return { id, bytes }
+  }
+
+  add(key: Key): void {
+    const i = this.keys.findIndex(({ id }) => id === key.id)
+    if (i < 0) this.keys.push(key)
+    else this.keys[i] = key
+    known.set(key.id, key)
+    this.save()
+    void this.moveToStore(key)
+  }
+
+  bytesOf(key: Key | undefined): Buffer | undefined {
+    if (key?.bytes === undefined && key?.note !== undefined) {
+      // The answer to `fetch` is still on its way, but somebody needs the secret now.
+      try {
+        key.bytes = toBytes(this.store?.fetchNow(key.id, key.note))
+      } catch (error) {
+        this.giveUp(key, error)
+      }
+    }
+    return key?.bytes ?? undefined
+  }
+
+  /** In the background, since starting the store's program takes longer than opening the database. */
+  private async fetch(key: Key): Promise<void> {
+    try {
+      const bytes = toBytes(await this.store?.fetch(key.id, key.note!))
+      key.bytes ??= bytes
+    } catch (error) {
+      if (key.bytes === undefined) this.giveUp(key, error)
+    }
+  }
+
+  private giveUp(key: Key, error: unknown): void {
+    key.bytes = null
+    logger.warn(`The key store does not give the key ${key.id}`, (error as Error).message)
+  }
+
+  private async moveToStore(key: Key): Promise<void> {
+    if (!this.store || !key.bytes) return
+    try {
+      const note = await this.store.keep(key.id, key.bytes.toString('base64'))
+      // Only a key that comes back again may leave the file.
+      if (!toBytes(await this.store.fetch(key.id, note)).equals(key.bytes))
+        throw new Error('It gave another key')
+      key.note = note
+      this.save()
+    } catch (error) {
+      logger.warn(
+        `The key ${key.id} stays in its file, the key store did not take it`,
+        (error as Error).message,
+      )
+    }
+  }
+
+  private save(): void {
+    const stored = this.keys.map(({ id, bytes, note }) =>
+      note === undefined ? { id, key: bytes?.toString('base64') } : { id, note },
+    )
+    writeFileSync(`${this.file}.tmp`, JSON.stringify(stored), { mode: 0o600, flush: true })
+    renameSync(`${this.file}.tmp`, this.file)
   }
 }
 
-export const findKey = (id: string) => keys.get(id)
+function readKeys(file: string): Key[] {
+  if (!existsSync(file)) return []
+  try {
+    const stored = JSON.parse(readFileSync(file, 'utf8')) as { id: string; key?: string; note?: string }[]
+    return stored.map(({ id, key, note }) => ({
+      id,
+      note,
+      bytes: key === undefined ? undefined : toBytes(key),
+    }))
+  } catch (error) {
+    // The secrets are lost, but nothing else is.
+    logger.error('The file of the secret keys is damaged and was put aside', (error as Error).message)
+    renameSync(file, `${file}.damaged`)
+    return []
+  }
+}
 
-export function currentKey(): Key {
-  if (current) return current
-  if (!file) throw new Error('Open a database before sealing secrets')
-  current = { id: randomBytes(4).toString('hex'), bytes: randomBytes(32) }
-  keys.set(current.id, current.bytes)
-  writeFileSync(`${file}.tmp`, JSON.stringify({ [current.id]: current.bytes.toString('base64') }), {
-    mode: 0o600,
+function toBytes(base64: string | undefined): Buffer {
+  const bytes = Buffer.from(base64 ?? '', 'base64')
+  if (bytes.length !== 32) throw new Error('This is no key')
+  return bytes
+}
+
+// ---- backups ------------------------------------------------------------------------------------------
+
+const CARRIED_KEYS = 'carried_secret_keys'
+
+/**
+ * Puts the keys into a copy of the database, so that its secrets open wherever the copy is restored. Whoever
+ * has the copy can read them from then on: keep it readable by its owner alone.
+ */
+export function carrySecretKeys(databaseCopy: string): void {
+  const carried = [...known.values()].flatMap((key) => {
+    const bytes = opened?.bytesOf(key)
+    return bytes ? { id: key.id, key: bytes.toString('base64') } : []
   })
-  renameSync(`${file}.tmp`, file)
-  return current
+  if (!carried.length) return
+  const database = new Database(databaseCopy, { fileMustExist: true })
+  database
+    .prepare('INSERT OR REPLACE INTO app_state (key, value, created_at, updated_at) VALUES (?, ?, ?, ?)')
+    .run(CARRIED_KEYS, JSON.stringify(carried), Date.now(), Date.now())
+  database.close()
+}
+
+/** Takes the keys out of a restored database and keeps them where they belong. */
+export function receiveSecretKeys(database: Database.Database): void {
+  const hasState = database.prepare("SELECT 1 FROM sqlite_master WHERE name = 'app_state'").get()
+  if (!hasState) return
+  const carried = database.prepare('SELECT value FROM app_state WHERE key = ?').pluck().get(CARRIED_KEYS)
+  if (typeof carried !== 'string') return
+  for (const { id, key } of JSON.parse(carried) as { id: string; key: string }[]) {
+    if (!findKey(id)) opened?.add({ id, bytes: toBytes(key) })
+  }
+  database.pragma('secure_delete = ON')
+  database.prepare('DELETE FROM app_state WHERE key = ?').run(CARRIED_KEYS)
+  database.pragma('secure_delete = OFF')
 }

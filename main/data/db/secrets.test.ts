@@ -1,0 +1,170 @@
+import { chmodSync, copyFileSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+
+import type { Db } from './connection'
+import { testFolder } from './testDatabase'
+
+const platform = vi.hoisted(() => ({ isMac: false, isWin: false }))
+vi.mock('../../services/core/platform', async (original) => ({
+  ...(await original<object>()),
+  get isMac() {
+    return platform.isMac
+  },
+  get isWin() {
+    return platform.isWin
+  },
+}))
+
+const SECRET = 'sk-0123456789-very-secret'
+
+/** Opens a database as a program does that has just started: it knows no keys yet. */
+async function start(folder: string) {
+  vi.resetModules()
+  const { testDatabase } = await import('./testDatabase')
+  const schema = await import('./schema')
+  const { carrySecretKeys } = await import('./secretKeys')
+  const db: Db = testDatabase(join(folder, 'data.sqlite'))
+  return { db, schema, carrySecretKeys, read: () => readSecrets(db, schema) }
+}
+
+type Schema = typeof import('./schema')
+
+const SECRETS = {
+  apiKeys: [{ id: '1', key: SECRET, isEnabled: true }],
+  authConfig: { type: 'api-key-aws' as const, region: SECRET },
+  extraHeaders: { Authorization: SECRET },
+  env: { TOKEN: SECRET },
+  headers: { Authorization: SECRET },
+  envVars: { TOKEN: SECRET },
+  config: { bot_token: SECRET },
+}
+
+function writeSecrets(db: Db, schema: Schema): void {
+  const { apiKeys, authConfig, extraHeaders, env, headers, envVars, config } = SECRETS
+  const orderKey = 'a0'
+  const providerSettings = { notes: 'plain', extraHeaders }
+  db.insert(schema.userProviderTable)
+    .values({ providerId: 'p', name: 'P', orderKey, apiKeys, authConfig, providerSettings })
+    .run()
+  db.insert(schema.mcpServerTable).values({ name: 'M', env, headers }).run()
+  db.insert(schema.agentTable)
+    .values({
+      type: 'claude-code',
+      name: 'A',
+      orderKey,
+      configuration: { avatar: 'plain', env_vars: envVars },
+    })
+    .run()
+  db.insert(schema.agentChannelTable)
+    .values({ type: 'slack', name: 'C', workspace: { type: 'system' }, config })
+    .run()
+}
+
+function readSecrets(db: Db, schema: Schema) {
+  const { apiKeys, authConfig, providerSettings } = db.select().from(schema.userProviderTable).get()!
+  const { env, headers } = db.select().from(schema.mcpServerTable).get()!
+  const { configuration } = db.select().from(schema.agentTable).get()!
+  const { config } = db.select().from(schema.agentChannelTable).get()!
+  expect([providerSettings?.notes, configuration?.avatar]).toEqual(['plain', 'plain'])
+  const extraHeaders = providerSettings?.extraHeaders
+  return { apiKeys, authConfig, extraHeaders, env, headers, envVars: configuration?.env_vars, config }
+}
+
+const LOST = {
+  apiKeys: [],
+  authConfig: null,
+  extraHeaders: undefined,
+  env: null,
+  headers: null,
+  envVars: undefined,
+  config: {},
+}
+
+const bytesIn = (folder: string, name: RegExp) =>
+  readdirSync(folder)
+    .filter((file) => name.test(file))
+    .map((file) => readFileSync(join(folder, file), 'latin1'))
+    .join()
+
+let folder: string
+beforeEach(() => {
+  folder = testFolder()
+})
+
+it('keeps every secret out of the bytes of the database and gives it back after a restart', async () => {
+  const { db, schema } = await start(folder)
+  writeSecrets(db, schema)
+  expect(bytesIn(folder, /./)).toContain('plain')
+  expect(bytesIn(folder, /./)).not.toContain(SECRET)
+  expect(statSync(join(folder, 'secret-keys.json')).mode & 0o077).toBe(0)
+  expect((await start(folder)).read()).toEqual(SECRETS)
+})
+
+it('reads a secret as empty when its key is lost or it was moved to another place', async () => {
+  const { db, schema } = await start(folder)
+  writeSecrets(db, schema)
+  db.$client.exec('UPDATE mcp_server SET env = headers')
+  expect(db.select().from(schema.mcpServerTable).get()).toMatchObject({ env: null, headers: SECRETS.headers })
+
+  writeFileSync(join(folder, 'secret-keys.json'), '{ damaged')
+  const later = await start(folder)
+  expect(later.read()).toEqual(LOST)
+  later.db.update(later.schema.mcpServerTable).set({ env: SECRETS.env }).run()
+  expect((await start(folder)).read()).toEqual({ ...LOST, env: SECRETS.env })
+})
+
+it('carries the keys in a backup, and no further', async () => {
+  const { db, schema, carrySecretKeys } = await start(folder)
+  writeSecrets(db, schema)
+  db.$client.pragma('wal_checkpoint(TRUNCATE)')
+  const [backup, elsewhere] = [join(folder, 'backup.sqlite'), testFolder()]
+  copyFileSync(join(folder, 'data.sqlite'), backup)
+  carrySecretKeys(backup)
+  const [{ key }] = JSON.parse(readFileSync(join(folder, 'secret-keys.json'), 'utf8'))
+  expect(bytesIn(folder, /^backup/)).toContain(key)
+
+  copyFileSync(backup, join(elsewhere, 'data.sqlite'))
+  const restored = await start(elsewhere)
+  expect(restored.read()).toEqual(SECRETS)
+  restored.db.$client.close()
+  expect(bytesIn(elsewhere, /^data/)).not.toContain(key)
+  expect((await start(elsewhere)).read()).toEqual(SECRETS)
+})
+
+describe('where the system has a key store', () => {
+  const clearKey = () => JSON.parse(readFileSync(join(folder, 'secret-keys.json'), 'utf8'))[0].key
+
+  /** Speaks as the keychain's own program does. */
+  function installKeychain(script: string): void {
+    const program = join(folder, 'security')
+    writeFileSync(program, `#!/bin/sh\nstore='${folder}/keychain'\n${script}`)
+    chmodSync(program, 0o700)
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+    platform.isMac = true
+  }
+  beforeEach(() => () => {
+    platform.isMac = false
+    vi.unstubAllEnvs()
+  })
+
+  it('moves the key there, and waits for it only when a secret is asked for', async () => {
+    installKeychain(`case "$1" in
+      -i) read -r line; echo "\${line##* }" > "$store" ;;
+      find-generic-password) cat "$store" ;;
+    esac`)
+    const { db, schema } = await start(folder)
+    writeSecrets(db, schema)
+    expect(clearKey()).toEqual(expect.any(String))
+    await vi.waitFor(() => expect(clearKey()).toBeUndefined())
+    expect((await start(folder)).read()).toEqual(SECRETS)
+  })
+
+  it('leaves the key in its file when the store does not give it back', async () => {
+    installKeychain('exit 1')
+    const { db, schema } = await start(folder)
+    writeSecrets(db, schema)
+    expect((await start(folder)).read()).toEqual(SECRETS)
+    expect(clearKey()).toEqual(expect.any(String))
+  })
+})
