@@ -1,7 +1,9 @@
 import type { assistantApi } from './assistants'
 import type { groupApi } from './groups'
 import type { messageApi } from './messages'
+import type { modelApi } from './models'
 import type { pinApi } from './pins'
+import type { providerApi } from './providers'
 import type { tagApi } from './tags'
 import type { topicApi } from './topics'
 
@@ -13,7 +15,9 @@ import type { topicApi } from './topics'
 export type DataApi = typeof assistantApi &
   typeof groupApi &
   typeof messageApi &
+  typeof modelApi &
   typeof pinApi &
+  typeof providerApi &
   typeof tagApi &
   typeof topicApi
 

@@ -15,10 +15,16 @@ export function createUniqueModelId(providerId: string, modelId: string): Unique
   if (!providerId) throw new Error('providerId cannot be empty')
   if (providerId.includes(SEPARATOR)) throw new Error(`providerId cannot contain "::": ${providerId}`)
   if (!modelId) throw new Error('modelId cannot be empty')
-  const reserved = RESERVED_UNIQUE_MODEL_ID_ROUTE_CHARS.find((char) => modelId.includes(char))
+  const reserved = findReservedChar(modelId)
   if (reserved) throw new Error(`modelId cannot contain reserved route character "${reserved}": ${modelId}`)
   return `${providerId}${SEPARATOR}${modelId}`
 }
+
+/** For lists from outside: one odd id must not cost the others. */
+export const isUsableModelId = (modelId: string): boolean => modelId !== '' && !findReservedChar(modelId)
+
+const findReservedChar = (modelId: string) =>
+  RESERVED_UNIQUE_MODEL_ID_ROUTE_CHARS.find((char) => modelId.includes(char))
 
 export function isUniqueModelId(value: unknown): value is UniqueModelId {
   if (typeof value !== 'string') return false

@@ -4,7 +4,9 @@ import type { ApiHandlers } from '../implementApi'
 import { assistantHandlers } from './assistants'
 import { groupHandlers } from './groups'
 import { messageHandlers } from './messages'
+import { modelHandlers } from './models'
 import { pinHandlers } from './pins'
+import { providerHandlers } from './providers'
 import { tagHandlers } from './tags'
 import { topicHandlers } from './topics'
 
@@ -13,7 +15,9 @@ export const apiHandlers = {
   ...assistantHandlers,
   ...groupHandlers,
   ...messageHandlers,
+  ...modelHandlers,
   ...pinHandlers,
+  ...providerHandlers,
   ...tagHandlers,
   ...topicHandlers,
 } satisfies Record<keyof DataApi, ApiHandlers[string]>

@@ -1,0 +1,182 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { z } from 'zod'
+
+import { isUsableModelId, REASONING_FORMAT_PROFILES } from '@shared/data/model'
+import { SystemProviderIdSchema } from '@shared/data/provider'
+import { testApi } from '@tests/support/testApi'
+
+import { ProviderRegistryService, providerRegistryService } from '../ProviderRegistryService'
+import { applyCapabilityOverride, applyPresetAndOverride, mergePresetModel } from './mergePresets'
+import {
+  ModelPresetSchema,
+  type ProviderModelOverride,
+  ProviderModelOverrideSchema,
+  ProviderPresetSchema,
+} from './presets'
+import { RegistryLoader } from './RegistryLoader'
+
+const SHIPPED = join(import.meta.dirname, '../../../../resources/provider-registry')
+
+const loaderOf = (folder: string) =>
+  new RegistryLoader({
+    providers: join(folder, 'providers.json'),
+    models: join(folder, 'models.json'),
+    providerModels: join(folder, 'provider-models.json'),
+  })
+
+describe('the shipped files', () => {
+  const loader = loaderOf(SHIPPED)
+  const models = (file: string) =>
+    (JSON.parse(readFileSync(join(SHIPPED, file), 'utf8')) as { models: { id: string }[] }).models
+
+  it('fit their schemas', () => {
+    expect(() => z.array(ProviderPresetSchema.strict()).parse(loader.loadProviders())).not.toThrow()
+    expect(() =>
+      z.array(ProviderModelOverrideSchema.strict()).parse(loader.loadProviderModels()),
+    ).not.toThrow()
+    expect(() => z.array(ModelPresetSchema.strict()).parse(models('models.json'))).not.toThrow()
+  })
+
+  it('describe every provider that the application knows by name', () => {
+    const missing = SystemProviderIdSchema.options.filter((id) => !loader.findProvider(id))
+    expect(missing).toEqual([])
+    for (const { id, defaultChatEndpoint, endpointConfigs } of loader.loadProviders()) {
+      if (defaultChatEndpoint) expect(endpointConfigs, id).toHaveProperty(defaultChatEndpoint)
+    }
+  })
+
+  it('name each model once, and correct only providers and models that exist', () => {
+    const ids = models('models.json').map((model) => model.id)
+    expect(ids.filter((id, i) => ids.indexOf(id) !== i || !isUsableModelId(id))).toEqual([])
+    for (const { providerId, modelId, replaceWith = modelId } of loader.loadProviderModels()) {
+      expect(loader.findProvider(providerId), providerId).toBeDefined()
+      expect([ids.includes(modelId), ids.includes(replaceWith)], modelId).toEqual([true, true])
+    }
+  })
+})
+
+it.each([
+  ['openai/gpt-4o:free', 'gpt-4o'],
+  ['gpt-4o-2024-11-20', 'gpt-4o'],
+  ['us.anthropic.claude-sonnet-4-20250514-v1:0', 'claude-sonnet-4'],
+  ['anthropic/claude-3.7-sonnet:thinking', 'claude-3-7-sonnet'],
+  ['Pro/deepseek-ai/DeepSeek-V3.2', 'deepseek-v3.2'],
+  ['qwen3:8b', 'qwen3-8b'],
+  ['llama3.2-vision:latest', 'llama-3.2-11b-vision-instruct'],
+  ['kimi-k2-thinking', 'kimi-k2-thinking'],
+  ['gpt-oss:20b', 'gpt-oss-20b'],
+  ['deepseek-r1:7b', undefined],
+  ['mystery', undefined],
+])('%s is the model %s', (id, expected) => {
+  expect(loaderOf(SHIPPED).findModel(id)?.id).toBe(expected)
+})
+
+describe('merging', () => {
+  it.each([
+    [undefined, ['function-call', 'reasoning']],
+    [{ add: ['reasoning', 'rerank'], remove: ['function-call'] }, ['reasoning', 'rerank']],
+    [{ force: ['embedding'] }, ['embedding']],
+    [{ force: [] }, ['function-call', 'reasoning']],
+  ] as const)('corrects capabilities by %j', (correction, expected) => {
+    expect(applyCapabilityOverride(['function-call', 'reasoning'], correction as never)).toEqual(expected)
+  })
+
+  it('prices a model only in both directions', () => {
+    const tier = (perMillionTokens: number) => ({ perMillionTokens, currency: 'USD' })
+    const preset = { id: 'm', capabilities: [], pricing: { input: tier(1) } }
+    const override = (pricing: object) => ({ providerId: 'p', modelId: 'm', pricing })
+    expect(applyPresetAndOverride(preset).pricing).toBeUndefined()
+    expect(applyPresetAndOverride(preset, override({ output: tier(2) })).pricing).toEqual({
+      input: tier(1),
+      output: tier(2),
+    })
+  })
+
+  it('says what takes the place of a withdrawn model', () => {
+    const override = { providerId: 'p', modelId: 'm', disabled: true, replaceWith: 'n' }
+    expect(mergePresetModel({ id: 'm', capabilities: [] }, override, 'mine')).toMatchObject({
+      id: 'mine::m',
+      name: 'm',
+      isEnabled: false,
+      replaceWith: 'mine::n',
+    })
+  })
+})
+
+describe('the catalogue', () => {
+  it('keeps the withdrawn models apart', async () => {
+    await testApi()
+    const openai = providerRegistryService.getLoader().findProvider('openai')!
+    const available = providerRegistryService.listProviderPresetModels('mine', openai)
+    const withdrawn = providerRegistryService.listProviderPresetModels('mine', openai, true)
+    expect(available.map((model) => model.id)).toContain('mine::gpt-4o')
+    expect(withdrawn.map((model) => model.id)).toContain('mine::gpt-4.1-nano')
+    expect(available.some((model) => withdrawn.some((gone) => gone.id === model.id))).toBe(false)
+    expect(providerRegistryService.listProviderRegistryModels({ providerId: 'mine' })).toEqual([])
+  })
+})
+
+describe('how thinking is told', () => {
+  const profileOf = (providerId: string, modelId: string) =>
+    providerRegistryService.lookupModel(providerId, modelId).reasoningProfile
+
+  it('depends on the provider that serves the model', async () => {
+    await testApi()
+    const { anthropic, gemini } = REASONING_FORMAT_PROFILES
+    expect(profileOf('anthropic', 'claude-opus-4-7').wire).toBe(anthropic.wire)
+    expect(profileOf('anthropic', 'claude-sonnet-4-5').wire).toBe(anthropic.budgetWire)
+    expect(profileOf('gemini', 'gemini-2.5-flash').wire).toBe(gemini.budgetWire)
+    const target = (providerId: string, modelId: string) => {
+      const { wire } = profileOf(providerId, modelId)
+      return 'off' in wire ? wire.off?.operations[0]?.target : undefined
+    }
+    expect(target('dashscope', 'qwen-plus')).toBe('enable_thinking')
+    expect(target('zhipu', 'glm-4.6')).toBe('thinking.type')
+    expect(target('groq', 'openai/gpt-oss-20b')).toBe('reasoningEffort')
+  })
+
+  it('follows the contract of a provider for the endpoint in use', async () => {
+    await testApi()
+    const model = { apiModelId: 'us.anthropic.claude-opus-4-7', presetModelId: 'claude-opus-4-7' }
+    const provider = { id: 'mine', presetProviderId: 'aws-bedrock' }
+    const wireFor = (endpointType?: 'openai-chat-completions' | 'anthropic-messages') =>
+      JSON.stringify(providerRegistryService.resolveReasoningProfile(provider, model, endpointType).wire)
+    expect(wireFor('openai-chat-completions')).toContain('reasoningConfig.maxReasoningEffort')
+    expect(wireFor('anthropic-messages')).toContain('thinking.type')
+  })
+})
+
+/** A registry of one provider, "p". */
+function registryOf(overrides: ProviderModelOverride[]): RegistryLoader {
+  const folder = mkdtempSync(join(tmpdir(), 'vorelith-registry-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const write = (file: string, content: object) => writeFileSync(join(folder, file), JSON.stringify(content))
+  write('providers.json', { wires: {}, providers: [{ id: 'p', name: 'P' }] })
+  write('models.json', { models: [] })
+  write('provider-models.json', { overrides })
+  return loaderOf(folder)
+}
+
+it('finds an override by the provider’s own id before a similar one', () => {
+  const overrides = [
+    { providerId: 'p', modelId: 'a', apiModelId: 'x', modelVariants: ['b'] },
+    { providerId: 'p', modelId: 'b' },
+  ]
+  const loader = registryOf(overrides)
+  expect(loader.findOverride('p', 'b')).toEqual(overrides[1])
+  expect(loader.findOverride('p', 'X')).toEqual(overrides[0])
+  expect(loader.findOverride('q', 'b')).toBeUndefined()
+})
+
+it('lists a model that only its provider describes', () => {
+  const service = new ProviderRegistryService(
+    registryOf([{ providerId: 'p', modelId: 'own', capabilities: { add: ['rerank'] } }]),
+  )
+  const preset = service.getLoader().findProvider('p')!
+  expect(service.listProviderPresetModels('mine', preset)).toMatchObject([
+    { id: 'mine::own', name: 'own', capabilities: ['rerank'], presetModelId: 'own' },
+  ])
+})
