@@ -154,6 +154,8 @@ export class ProviderService {
     })
     logger.info('Updated provider', { providerId, changes: Object.keys(patch) })
     announce('projection', [providerId])
+    // What its models offer follows from its endpoints.
+    if (patch.endpointConfigs || patch.defaultChatEndpoint) announceModels()
     return provider
   }
 
@@ -179,7 +181,10 @@ export class ProviderService {
     if (!rows.length) return
     const insertedCount = this.database.withWriteTx((tx) => this.batchUpsertTx(tx, rows))
     logger.info('Batch upserted providers', { insertedCount })
-    announce('membership', [])
+    announce(
+      'membership',
+      rows.map((row) => row.providerId),
+    )
   }
 
   /** Adds the providers that are missing, in the given order; those that exist stay as they are. */
@@ -217,6 +222,7 @@ export class ProviderService {
     })
     logger.info('Deleted provider', { providerId })
     announce('membership', [providerId])
+    announceModels()
   }
 
   move(providerId: string, anchor: Anchor): void {
@@ -533,7 +539,7 @@ function announce(kind: 'membership' | 'projection', entityIds: string[]): void 
   notifyDataApiDataChange([
     { endpoint: '/providers', kind, entityIds },
     { endpoint: '/providers/:providerId', entityIds },
-    // What a model offers follows from its provider's endpoints.
-    { endpoint: '/models' },
   ])
 }
+
+const announceModels = () => notifyDataApiDataChange([{ endpoint: '/models' }])

@@ -153,7 +153,7 @@ function storedDeltas(row: ModelRow): Partial<Model> {
 
 /** What the row alone decides. */
 const storedState = (row: ModelRow) => ({
-  id: createUniqueModelId(row.providerId, row.modelId),
+  id: row.id,
   providerId: row.providerId,
   apiModelId: row.modelId,
   presetModelId: row.presetModelId ?? undefined,

@@ -18,7 +18,7 @@ export const MODEL_CAPABILITY = {
   FILE_SEARCH: 'file-search',
   COMPUTER_USE: 'computer-use',
 } as const
-export const ModelCapabilitySchema = z.enum(MODEL_CAPABILITY)
+export const ModelCapabilitySchema = /* @__PURE__ */ z.enum(MODEL_CAPABILITY)
 export type ModelCapability = z.infer<typeof ModelCapabilitySchema>
 
 /** What a model takes in or gives out. */
@@ -28,5 +28,5 @@ export const MODALITY = {
   AUDIO: 'audio',
   VIDEO: 'video',
 } as const
-export const ModalitySchema = z.enum(MODALITY)
+export const ModalitySchema = /* @__PURE__ */ z.enum(MODALITY)
 export type Modality = z.infer<typeof ModalitySchema>

@@ -18,7 +18,7 @@ export const ENDPOINT_TYPE = {
   OPENAI_TEXT_TO_SPEECH: 'openai-text-to-speech',
   OPENAI_VIDEO_GENERATION: 'openai-video-generation',
 } as const
-export const EndpointTypeSchema = z.enum(ENDPOINT_TYPE)
+export const EndpointTypeSchema = /* @__PURE__ */ z.enum(ENDPOINT_TYPE)
 export type EndpointType = z.infer<typeof EndpointTypeSchema>
 
 /** In the order in which a list offers them. */

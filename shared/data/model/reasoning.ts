@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import { ENDPOINT_TYPE, type EndpointType } from './endpointType'
+import { ENDPOINT_TYPE } from './endpointType'
 
 /**
  * What a model offers for its thinking (controls), and how an endpoint is told (wire profiles): which request
@@ -67,9 +67,6 @@ export const ReasoningEndpointTypeSchema = z.enum([
   ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS,
 ])
 export type ReasoningEndpointType = z.infer<typeof ReasoningEndpointTypeSchema>
-
-export const isChatReasoningEndpointType = (type: EndpointType | undefined): type is ReasoningEndpointType =>
-  ReasoningEndpointTypeSchema.safeParse(type).success
 
 const WireOperationSchema = z.object({
   /** Dotted path into the provider options. */

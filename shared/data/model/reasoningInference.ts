@@ -21,6 +21,7 @@ export interface ReasoningRule {
 }
 
 const LOW_TO_HIGH = ['low', 'medium', 'high'] as const
+const LOW_TO_MAX = [...LOW_TO_HIGH, 'xhigh', 'max'] as const
 
 /** The first rule that fits wins, so the narrower one stands first. */
 const REASONING_RULES: readonly ReasoningRule[] = [
@@ -36,39 +37,46 @@ const REASONING_RULES: readonly ReasoningRule[] = [
   { pattern: /^gpt-5[.-]\d+-codex/, efforts: [...LOW_TO_HIGH, 'xhigh'] },
   { pattern: /^gpt-5[.-][2-9](?!.*chat)/, efforts: ['none', ...LOW_TO_HIGH, 'xhigh'] },
 
-  { pattern: /^claude-opus-4[.-][7-9]/, efforts: [...LOW_TO_HIGH, 'xhigh', 'max'], toggle: true },
+  { pattern: /^gpt-[6-9]/, efforts: LOW_TO_MAX },
+
+  { pattern: /^claude-[a-z]+-[5-9]/, efforts: LOW_TO_MAX },
+  { pattern: /^claude-opus-4[.-][7-9]/, efforts: LOW_TO_MAX, toggle: true },
   { pattern: /^claude-[a-z]+-4[.-][6-9]/, efforts: [...LOW_TO_HIGH, 'max'], toggle: true },
   { pattern: /^claude-opus-4(?![.-][5-9])/, toggle: true, budget: { min: 1024, max: 32000 } },
   { pattern: /^claude-(?:3[.-]7-sonnet|[a-z]+-4)/, toggle: true, budget: { min: 1024, max: 64000 } },
 
-  { pattern: /^gemini-3[.-]?\d?-flash/, efforts: ['minimal', ...LOW_TO_HIGH] },
-  { pattern: /^gemini-3[.-]\d-pro/, efforts: LOW_TO_HIGH },
+  { pattern: /^gemini-3(?:[.-][0-6])?-flash/, efforts: ['minimal', ...LOW_TO_HIGH] },
   { pattern: /^gemini-3-pro/, efforts: ['low', 'high'] },
+  { pattern: /^gemini-[3-9]/, efforts: LOW_TO_HIGH },
   { pattern: /^gemini-2[.-]5-pro/, budget: { min: 128, max: 32768 } },
   { pattern: /^gemini-2[.-]5-flash-lite/, toggle: true, budget: { min: 512, max: 24576 } },
   { pattern: /^gemini-2[.-]5-flash/, toggle: true, budget: { min: 1, max: 24576 } },
 
   { pattern: /^grok-3-mini/, efforts: ['low', 'high'] },
+  { pattern: /^grok-(?:4[.-][5-9]|[5-9])/, efforts: LOW_TO_HIGH },
   { pattern: /^grok-(?:4(?!.*non-reasoning)|code)/ },
 
   { pattern: /^(?:qwq|qvq)/ },
   { pattern: /^qwen3.*-thinking/, budget: { min: 1, max: 38912 } },
   {
     pattern:
-      /^(?:qwen3(?!.*(?:instruct|coder|omni|asr|tts))|qwen-(?:plus|turbo|flash)(?!.*(?:character|mt)))/,
+      /^(?:qwen[3-9](?!.*(?:instruct|coder|omni|asr|tts))|qwen-(?:plus|turbo|flash)(?!.*(?:character|mt)))/,
     toggle: true,
     budget: { min: 1, max: 38912 },
   },
 
   { pattern: /^deepseek-(?:reasoner|r1)/ },
-  { pattern: /^deepseek-(?:chat|v3[.-][1-9]|v[4-9])/, toggle: true },
+  { pattern: /^deepseek-(?:flash|v[4-9])/, efforts: ['low', 'high', 'max'], toggle: true },
+  { pattern: /^deepseek-(?:chat|v3[.-][1-9])/, toggle: true },
   { pattern: /^glm-z1/ },
+  { pattern: /^glm-5[.-][3-9]/, efforts: ['low', 'high', 'max'] },
   { pattern: /^glm-(?:4[.-][5-9]|[5-9])/, toggle: true },
   { pattern: /^kimi-k2-thinking/ },
   { pattern: /^kimi-k2[.-][5-9]/, toggle: true },
   { pattern: /^(?:doubao-)?seed-(?:1[.-][6-9]|2)(?!.*thinking)/, toggle: true },
   { pattern: /^mimo-v2/, toggle: true },
-  { pattern: /^(?:minimax-m\d|magistral|hunyuan-t1|ernie-x1|step-3|ring-)/ },
+  { pattern: /^(?:kimi-k[3-9]|minimax-m\d|hy\d|hunyuan-t1|ernie-x1|step-[3-9]|ring-)/ },
+  { pattern: /^(?:magistral|mistral-(?:medium|small))/, efforts: ['none', 'high'] },
   { pattern: /^sonar-deep-research/, efforts: LOW_TO_HIGH },
 ]
 

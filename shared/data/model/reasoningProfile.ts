@@ -1,16 +1,15 @@
 import { ENDPOINT_TYPE, type EndpointType } from './endpointType'
-import {
-  isChatReasoningEndpointType,
-  type ReasoningContract,
-  type ReasoningControl,
-  type ReasoningEndpointType,
-  type ReasoningFormat,
-  type ReasoningFormatType,
-  type ReasoningProfile,
-  type ReasoningSupport,
-  type WireMode,
-  type WireOperation,
-  type WireProfile,
+import type {
+  ReasoningContract,
+  ReasoningControl,
+  ReasoningEndpointType,
+  ReasoningFormat,
+  ReasoningFormatType,
+  ReasoningProfile,
+  ReasoningSupport,
+  WireMode,
+  WireOperation,
+  WireProfile,
 } from './reasoning'
 
 const set = (target: string, value: string | number | boolean): WireOperation => ({
@@ -119,6 +118,9 @@ const CHAT_REASONING_ENDPOINT_PRIORITY: readonly ReasoningEndpointType[] = [
   ENDPOINT_TYPE.OLLAMA_GENERATE,
   ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS,
 ]
+
+export const isChatReasoningEndpointType = (type: EndpointType | undefined): type is ReasoningEndpointType =>
+  CHAT_REASONING_ENDPOINT_PRIORITY.some((known) => known === type)
 
 /** The endpoint whose format and contract hold for a model. */
 export function resolveReasoningEndpointType(

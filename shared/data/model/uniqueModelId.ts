@@ -39,4 +39,7 @@ export function parseUniqueModelId(uniqueModelId: string): { providerId: string;
   return { providerId: uniqueModelId.slice(0, at), modelId: uniqueModelId.slice(at + SEPARATOR.length) }
 }
 
-export const UniqueModelIdSchema = z.custom<UniqueModelId>(isUniqueModelId, 'must be "<provider>::<model>"')
+export const UniqueModelIdSchema = /* @__PURE__ */ z.custom<UniqueModelId>(
+  isUniqueModelId,
+  'must be "<provider>::<model>"',
+)

@@ -1,4 +1,5 @@
 import { ENDPOINT_TYPE, type EndpointType } from '../model/endpointType'
+import type { Model } from '../model/model'
 import type { Provider } from './provider'
 import {
   CLAUDE_CODE_PROVIDER_ID,
@@ -96,6 +97,12 @@ export const isSupportServiceTierProvider = (provider: Pick<Provider, 'apiFeatur
   provider.apiFeatures.serviceTier
 export const isSupportVerbosityProvider = (provider: Pick<Provider, 'apiFeatures'>): boolean =>
   provider.apiFeatures.verbosity
+
+/** The provider sells a faster lane, and the model runs on it. */
+export const isSupportFastMode = (
+  provider: Pick<Provider, 'fastMode'>,
+  model: Pick<Model, 'supportsFastMode'>,
+): boolean => provider.fastMode !== undefined && model.supportsFastMode === true
 
 /** Gemini's own search and URL tools run here; they don't mix with function tools. */
 export const servesGeminiNativeWebTools = (provider: Endpoints): boolean =>

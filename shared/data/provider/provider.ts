@@ -1,6 +1,7 @@
 import { z } from 'zod'
 
 import { EndpointTypeSchema } from '../model/endpointType'
+import { SERVER_TOOL } from './serverTools'
 
 export const EndpointConfigSchema = z.object({
   baseUrl: z.string().optional(),
@@ -84,8 +85,6 @@ export const ProviderSettingsSchema = z.object({
 })
 export type ProviderSettings = z.infer<typeof ProviderSettingsSchema>
 
-/** The tools that a provider runs on its own side. */
-export const SERVER_TOOL = { WEB_SEARCH: 'web-search', URL_CONTEXT: 'url-context' } as const
 export const ServerToolSchema = z.object({
   kind: z.enum(SERVER_TOOL),
   /** Makers of the models it serves; all when absent. */
@@ -158,11 +157,11 @@ const writableFields = {
 }
 
 export const CreateProviderSchema = z.object({
-  /** "::" separates provider and model in a unique model id. */
+  /** It stands in paths, and before the "::" of a unique model id. */
   providerId: z
     .string()
     .min(1)
-    .refine((id) => !id.includes('::'), 'must not contain "::"'),
+    .refine((id) => !/::|\//.test(id), 'must not contain "::" or "/"'),
   name: z.string().min(1),
   presetProviderId: z.string().min(1).optional(),
   apiKeys: z.array(ApiKeyEntrySchema).optional(),

@@ -7,6 +7,7 @@ import { getPrimaryEndpoint } from './predicates'
 import type { Provider, ServerTool, ServerToolKind } from './provider'
 
 /** Search and reading of pages that run at the provider: who offers them, and to which models. */
+export const SERVER_TOOL = { WEB_SEARCH: 'web-search', URL_CONTEXT: 'url-context' } as const
 
 export const getServerTool = (
   provider: Pick<Provider, 'serverTools'>,
@@ -31,16 +32,16 @@ export const serverToolServesEndpoint = (tool: ServerTool, endpoint: EndpointTyp
 const CLAUDE = /^claude-(?:3[.-][57]|[a-z]+-[4-9])/
 const ELIGIBLE: Record<ServerToolKind, readonly RegExp[]> = {
   'web-search': [
-    /^(?:gpt-4o|gpt-4\.1(?!-nano)|gpt-5|o3(?!-mini)|o4-mini)(?!.*(?:audio|realtime|transcribe|tts|image))/,
+    /^(?:gpt-4o|gpt-4\.1(?!-nano)|gpt-[5-9]|o3(?!-mini)|o4-mini)(?!.*(?:audio|realtime|transcribe|tts|image))/,
     CLAUDE,
-    /^gemini-(?:2|3|[a-z]+-latest)(?!.*(?:image|tts|live|audio|embedding))/,
+    /^gemini-(?:[2-9]|[a-z]+-latest)(?!.*(?:image|tts|live|audio|embedding))/,
     /^grok-[4-9]/,
-    /^(?:qwen3?-(?:max|plus|turbo|flash)|qwen3\.\d|qwq)/,
+    /^(?:qwen3?-(?:max|plus|turbo|flash)|qwen(?:3\.\d|[4-9])|qwq)/,
     /^(?:doubao|seed)-/,
   ],
   'url-context': [
     CLAUDE,
-    /^gemini-(?:2\.5|3|[a-z]+-latest)(?!.*(?:image|tts|live|audio|embedding))/,
+    /^gemini-(?:2\.5|[3-9]|[a-z]+-latest)(?!.*(?:image|tts|live|audio|embedding))/,
     /^qwen3-max/,
   ],
 }

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 /** The providers whose presets the application ships; any other id is a provider of the user's own making. */
-export const SystemProviderIdSchema = z.enum([
+const IDS = [
   '302ai',
   'aihubmix',
   'aionly',
@@ -61,10 +61,13 @@ export const SystemProviderIdSchema = z.enum([
   'xirang',
   'zai',
   'zhipu',
-])
-export type SystemProviderId = z.infer<typeof SystemProviderIdSchema>
+] as const
+export const SystemProviderIdSchema = /* @__PURE__ */ z.enum(IDS)
+export type SystemProviderId = (typeof IDS)[number]
 
-export const SystemProviderIds = SystemProviderIdSchema.enum
+export const SystemProviderIds = Object.fromEntries(IDS.map((id) => [id, id])) as {
+  [Id in SystemProviderId]: Id
+}
 
 export const isSystemProviderId = (id: string): id is SystemProviderId => Object.hasOwn(SystemProviderIds, id)
 

@@ -15,11 +15,12 @@ import {
   isOpenAIProvider,
   servesGeminiNativeWebTools,
 } from './predicates'
-import { type Provider, SERVER_TOOL, type ServerToolKind } from './provider'
+import type { Provider, ServerToolKind } from './provider'
 import {
   getServerTool,
   isServerToolModelEligible,
   resolveServerToolEndpoint,
+  SERVER_TOOL,
   serverToolServesEndpoint,
   serverToolServesModelVendor,
 } from './serverTools'
