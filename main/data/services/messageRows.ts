@@ -54,9 +54,8 @@ export function getPathRowsToNodeTx(
 }
 
 export function getDescendantIdsTx(db: DbOrTx, id: string): string[] {
-  return messageQueries(db)
-    .below.all({ id })
-    .map((row) => row.id)
+  const branch = messageQueries(db).branch.all({ id })
+  return branch.map((row) => row.id).filter((other) => other !== id)
 }
 
 /** The other members of each message's reply group, oldest first; messages outside any group are left out. */
@@ -110,12 +109,13 @@ const isOnPath = sql`${messageTable.id} in (
     limit ${placeholder('count')}
   ) select id from above)`
 
-const isBelow = sql`${messageTable.id} in (
-  with recursive below(id) as (
-    select id from message where parent_id = ${placeholder('id')} and deleted_at is null
+/** The message itself, too. */
+const isInBranch = sql`${messageTable.id} in (
+  with recursive branch(id) as (
+    select id from message where id = ${placeholder('id')} and deleted_at is null
     union all
-    select m.id from below join message m on m.parent_id = below.id where m.deleted_at is null
-  ) select id from below)`
+    select m.id from branch join message m on m.parent_id = branch.id where m.deleted_at is null
+  ) select id from branch)`
 
 const isLeaf = sql`not exists (
   select 1 from message child where child.parent_id = ${messageTable.id} and child.deleted_at is null)`
@@ -143,7 +143,7 @@ export const messageQueries = prepareOnce((db) => {
     byId: rows(hasId).prepare(),
     root: ids(isOfTopic, eq(messageTable.role, 'root')).prepare(),
     path: rows(isOnPath).prepare(),
-    below: ids(isBelow).prepare(),
+    branch: ids(isInBranch).prepare(),
     children: db
       .select({
         id: messageTable.id,
@@ -159,8 +159,9 @@ export const messageQueries = prepareOnce((db) => {
       .orderBy(...oldestFirst)
       .prepare(),
     /** The newest end of the branches that go through a message. */
-    newestLeaf: ids(sql`(${hasId} or ${isBelow})`, isLeaf)
-      .orderBy(...newestFirst)
+    newestLeaf: ids(isInBranch, isLeaf)
+      // Without the "+" the whole table would be searched from its newest message on.
+      .orderBy(sql`+${messageTable.createdAt} desc`, desc(messageTable.id))
       .limit(1)
       .prepare(),
     newestLeafOfTopic: ids(isOfTopic, ne(messageTable.role, 'root'), isLeaf)
@@ -176,11 +177,22 @@ export const messageQueries = prepareOnce((db) => {
         siblingsGroupId: messageTable.siblingsGroupId,
         modelId: messageTable.modelId,
         createdAt: messageTable.createdAt,
-        data: messageTable.data,
+        updatedAt: messageTable.updatedAt,
       })
       .from(messageTable)
       .where(live(isOfTopic, ne(messageTable.role, 'root')))
       .orderBy(...oldestFirst)
+      .prepare(),
+    contents: db
+      .select({
+        id: messageTable.id,
+        role: messageTable.role,
+        status: messageTable.status,
+        data: messageTable.data,
+        updatedAt: messageTable.updatedAt,
+      })
+      .from(messageTable)
+      .where(isOneOf(messageTable.id, placeholder('ids')))
       .prepare(),
     ofTopic: ids(isOfTopic, ne(messageTable.role, 'root')).prepare(),
     pendingAnswers: ids(eq(messageTable.status, 'pending'), eq(messageTable.role, 'assistant')).prepare(),

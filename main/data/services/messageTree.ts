@@ -8,6 +8,7 @@ import {
 } from '@shared/data/message'
 
 import type { DbOrTx } from '../db/DbService'
+import { idList } from './database'
 import { messageQueries } from './messageRows'
 import { timestampToISO } from './rows'
 
@@ -82,20 +83,63 @@ function pathUp(messages: readonly TreeMessage[], activeNodeId: string | null): 
 export function readTreeMessages(db: DbOrTx, topicId: string): TreeMessage[] {
   const rows = messageQueries(db).treeOfTopic.all({ topicId })
   const parentIds = new Set(rows.map((row) => row.parentId))
-  return rows.map((row) => {
-    const { parts } = row.data
-    const hasChildren = parentIds.has(row.id)
+  const gistOf = readGists(db, rows)
+  return rows.map(({ id, parentId, role, modelId, status, createdAt, siblingsGroupId }) => {
+    const { preview, isContextBoundary, isBlank } = gistOf.get(id)!
+    const hasChildren = parentIds.has(id)
     const node: TreeMessage['node'] = {
-      id: row.id,
-      role: row.role === 'system' ? 'assistant' : toContentRole(row.role),
-      ...(hasClearContextPart(parts) && { isContextBoundary: true }),
-      ...(!hasChildren && isBlankUserTurn({ ...row, parts }) && { isAwaitingInput: true }),
-      preview: previewOf(parts),
-      modelId: row.modelId,
-      status: row.status,
-      createdAt: timestampToISO(row.createdAt),
+      id,
+      role: role === 'system' ? 'assistant' : toContentRole(role),
+      ...(isContextBoundary && { isContextBoundary }),
+      ...(isBlank && !hasChildren && { isAwaitingInput: true }),
+      preview,
+      modelId,
+      status,
+      createdAt: timestampToISO(createdAt),
       hasChildren,
     }
-    return { parentId: row.parentId!, siblingsGroupId: row.siblingsGroupId, node }
+    return { parentId: parentId!, siblingsGroupId, node }
   })
+}
+
+/** What the tree shows of a message's content. */
+interface Gist {
+  updatedAt: number
+  preview: string
+  isContextBoundary: boolean
+  isBlank: boolean
+}
+
+/**
+ * The tree of a topic is read again after every turn, and parsing the content of a long topic takes longer
+ * than a frame. So the gists are kept, and only those of changed messages are made anew.
+ */
+const keptGists = new Map<string, Gist>()
+const MAX_KEPT_GISTS = 20_000
+
+function readGists(db: DbOrTx, rows: readonly { id: string; updatedAt: number }[]): Map<string, Gist> {
+  const now = Date.now()
+  const gists = new Map<string, Gist>()
+  const changedIds: string[] = []
+  for (const { id, updatedAt } of rows) {
+    const kept = keptGists.get(id)
+    if (kept?.updatedAt === updatedAt) gists.set(id, kept)
+    else changedIds.push(id)
+  }
+  if (keptGists.size + changedIds.length > MAX_KEPT_GISTS) keptGists.clear()
+  for (const { id, updatedAt, role, status, data } of messageQueries(db).contents.all({
+    ids: idList(changedIds),
+  })) {
+    const { parts } = data
+    const gist = {
+      updatedAt,
+      preview: previewOf(parts),
+      isContextBoundary: hasClearContextPart(parts),
+      isBlank: isBlankUserTurn({ role, status, parts }),
+    }
+    gists.set(id, gist)
+    // A message may change twice in one millisecond; its time tells only from the next one on.
+    if (updatedAt < now) keptGists.set(id, gist)
+  }
+  return gists
 }

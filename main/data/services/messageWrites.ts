@@ -6,11 +6,12 @@ import {
   type MessageStats,
   restoreDeferredOutputs,
 } from '@shared/data/message'
-import { eq } from 'drizzle-orm'
+import { eq, sql } from 'drizzle-orm'
+import { v7 } from 'uuid'
 
 import type { Tx } from '../db/DbService'
 import { messageTable } from '../db/schema'
-import { idList, isOneOf } from './database'
+import { idList, isOneOf, prepareOnce } from './database'
 import { replaceChatMessageFileRefsTx } from './messageFileRefs'
 import { getMessageRow, getRootMessageIdTx, messageQueries, type MessageRow } from './messageRows'
 
@@ -21,14 +22,53 @@ export type NewMessageRow = typeof messageTable.$inferInsert
 /** The row as the triggers of the database leave it. */
 export function insertMessageTx(tx: Tx, values: NewMessageRow): MessageRow {
   const data = withWholeOutputs(tx, values.data)
-  const { id } = tx
-    .insert(messageTable)
-    .values({ ...values, data })
-    .returning({ id: messageTable.id })
-    .get()
+  const id = insertRow(tx, { ...values, data })
   replaceChatMessageFileRefsTx(tx, id, data)
   return getMessageRow(tx, id)
 }
+
+function insertRow(tx: Tx, values: NewMessageRow): string {
+  const id = values.id ?? v7()
+  const now = Date.now()
+  const json = (value: unknown) => (value ? JSON.stringify(value) : null)
+  queries(tx).insert.run({
+    id,
+    topicId: values.topicId,
+    parentId: values.parentId ?? null,
+    role: values.role,
+    data: json(values.data),
+    status: values.status,
+    siblingsGroupId: values.siblingsGroupId ?? 0,
+    modelId: values.modelId ?? null,
+    messageSnapshot: json(values.messageSnapshot),
+    stats: json(values.stats),
+    now,
+  })
+  return id
+}
+
+const queries = prepareOnce((db) => {
+  const given = (name: string) => sql`${sql.placeholder(name)}`
+  return {
+    insert: db
+      .insert(messageTable)
+      .values({
+        id: given('id'),
+        topicId: given('topicId'),
+        parentId: given('parentId'),
+        role: given('role'),
+        data: given('data'),
+        status: given('status'),
+        siblingsGroupId: given('siblingsGroupId'),
+        modelId: given('modelId'),
+        messageSnapshot: given('messageSnapshot'),
+        stats: given('stats'),
+        createdAt: given('now'),
+        updatedAt: given('now'),
+      })
+      .prepare(),
+  }
+})
 
 export function writeMessageTx(tx: Tx, id: string, changes: Partial<NewMessageRow>): MessageRow {
   tx.update(messageTable).set(changes).where(eq(messageTable.id, id)).run()
@@ -60,23 +100,18 @@ export function copyPathRowsTx(
   const rootId = getRootMessageIdTx(tx, topicId)
   let copiedActiveNodeId: string | undefined
   for (const { id: sourceId, parentId, role, data, status, modelId, messageSnapshot, stats } of path) {
-    const copy = tx
-      .insert(messageTable)
-      .values({
-        topicId,
-        parentId: copiedMessageIds.get(parentId ?? '') ?? rootId,
-        role,
-        data,
-        // Nobody is going to finish the copy of an answer that is still being written.
-        status: status === 'pending' ? 'error' : status,
-        modelId,
-        messageSnapshot,
-        stats: stats && timesOfAnswer(stats),
-      })
-      .returning({ id: messageTable.id })
-      .get()
-    copiedActiveNodeId = copy.id
-    copiedMessageIds.set(sourceId, copy.id)
+    copiedActiveNodeId = insertRow(tx, {
+      topicId,
+      parentId: copiedMessageIds.get(parentId ?? '') ?? rootId,
+      role,
+      data,
+      // Nobody is going to finish the copy of an answer that is still being written.
+      status: status === 'pending' ? 'error' : status,
+      modelId,
+      messageSnapshot,
+      stats: stats && timesOfAnswer(stats),
+    })
+    copiedMessageIds.set(sourceId, copiedActiveNodeId)
   }
   if (copiedActiveNodeId !== undefined) return { copiedMessageIds, copiedActiveNodeId }
   throw DataApiErrorFactory.invalidOperation('copy message path', 'Source path is empty')

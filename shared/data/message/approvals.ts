@@ -9,9 +9,9 @@ export const ApprovalDecisionSchema = z.object({
   approved: z.boolean(),
   reason: z.string().optional(),
   /** Takes the place of the call's input. */
-  updatedInput: z.unknown(),
+  updatedInput: z.unknown().optional(),
 })
-export type ApprovalDecision = z.input<typeof ApprovalDecisionSchema>
+export type ApprovalDecision = z.infer<typeof ApprovalDecisionSchema>
 
 export function approvalIdOf(part: MessagePart): string | undefined {
   return isToolUIPart(part) ? part.approval?.id : undefined

@@ -1,0 +1,61 @@
+import { DataApiService } from '@main/data/api/DataApiService'
+import { DbService } from '@main/data/db/DbService'
+import type { HttpMethod } from '@shared/data/api/define'
+
+import { seedProfile } from '../../tools/seedProfile'
+import { testApp } from '../support/testApp'
+import type { Benchmark } from './types'
+
+/** A frame: longer, and a window that waits for the answer stutters. */
+const FRAME_MS = 16
+const WORST_MS = 50
+const ROUNDS = 60
+
+const app = await testApp({ services: { DbService, DataApiService } })
+const longTopicId = seedProfile(app.get('DbService').getDb().$client, {
+  topics: 5_000,
+  messages: 100_000,
+  longestTopic: 2_000,
+  textLength: 1_200,
+})
+
+async function ask(method: HttpMethod, path: string, input: { params?: object; body?: object } = {}) {
+  const start = performance.now()
+  const server = app.get('DataApiService').getApiServer()
+  const response = await server.handleRequest({ id: '', method, path, ...input } as never)
+  // The answer leaves for the window as text.
+  JSON.stringify(response)
+  if (response.error) throw new Error(response.error.message)
+  return performance.now() - start
+}
+
+let slowest = 0
+
+async function median(request: () => Promise<number>): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) times.push(await request())
+  times.sort((a, b) => a - b)
+  slowest = Math.max(slowest, times.at(-1)!)
+  return times[ROUNDS / 2]!
+}
+
+const figure = (name: string, request: () => Promise<number>): Benchmark => ({
+  name,
+  unit: 'ms',
+  target: FRAME_MS,
+  run: () => median(request),
+})
+
+export const benchmarks: Benchmark[] = [
+  figure('first page of 5,000 topics', () => ask('GET', '/topics', { params: { limit: 50 } })),
+  figure('page of 50 messages', () =>
+    ask('GET', `/topics/${longTopicId}/messages`, { params: { limit: 50, includeSiblings: true } }),
+  ),
+  figure('tree of a topic with 2,000 messages', () => ask('GET', `/topics/${longTopicId}/tree`)),
+  figure('one message written among 100,000', () =>
+    ask('POST', `/topics/${longTopicId}/messages`, {
+      body: { role: 'user', data: { parts: [{ type: 'text', text: 'And then?' }] } },
+    }),
+  ),
+  { name: 'slowest of all these', unit: 'ms', target: WORST_MS, run: async () => slowest },
+]
