@@ -1,27 +1,20 @@
 import type { PreferenceKey } from '@shared/data/preference'
 
 import { loggerService } from '../services/core/logger'
+import { KeyedCallbacks } from './KeyedCallbacks'
 
 const logger = loggerService.withContext('PreferenceService')
 
 export type PreferenceCallback = (key: PreferenceKey, newValue: unknown, oldValue: unknown) => void
 
-/** The listeners of the main process, by the key that they follow. */
+/** The listeners of the main process. */
 export class PreferenceNotifier {
-  private readonly callbacks = new Map<PreferenceKey, Set<PreferenceCallback>>()
+  private readonly callbacks = new KeyedCallbacks<PreferenceKey, PreferenceCallback>()
 
-  subscribe(key: PreferenceKey, callback: PreferenceCallback): () => void {
-    const own: PreferenceCallback = (...change) => callback(...change)
-    const callbacks = this.callbacks.get(key) ?? new Set()
-    this.callbacks.set(key, callbacks.add(own))
-    return () => {
-      callbacks.delete(own)
-      if (!callbacks.size && this.callbacks.get(key) === callbacks) this.callbacks.delete(key)
-    }
-  }
+  subscribe = (key: PreferenceKey, callback: PreferenceCallback) => this.callbacks.add(key, callback)
 
   notify(key: PreferenceKey, newValue: unknown, oldValue: unknown): void {
-    for (const callback of [...(this.callbacks.get(key) ?? [])]) {
+    for (const callback of this.callbacks.of(key)) {
       try {
         callback(key, newValue, oldValue)
       } catch (error) {
@@ -30,24 +23,16 @@ export class PreferenceNotifier {
     }
   }
 
-  getTotalSubscriptionCount(): number {
-    return [...this.callbacks.values()].reduce((sum, callbacks) => sum + callbacks.size, 0)
-  }
-
-  getKeySubscriptionCount(key: PreferenceKey): number {
-    return this.callbacks.get(key)?.size ?? 0
-  }
-
-  getSubscribedKeys(): PreferenceKey[] {
-    return [...this.callbacks.keys()]
-  }
+  getTotalSubscriptionCount = () => this.callbacks.count()
+  getKeySubscriptionCount = (key: PreferenceKey) => this.callbacks.count(key)
+  getSubscribedKeys = () => this.callbacks.keys()
 
   getSubscriptionStats(): Partial<Record<PreferenceKey, number>> {
-    return Object.fromEntries([...this.callbacks].map(([key, callbacks]) => [key, callbacks.size]))
+    return Object.fromEntries(this.callbacks.keys().map((key) => [key, this.callbacks.count(key)]))
   }
 
   removeAllSubscriptions(): void {
-    const count = this.getTotalSubscriptionCount()
+    const count = this.callbacks.count()
     this.callbacks.clear()
     logger.debug(`Removed all ${count} preference subscriptions`)
   }

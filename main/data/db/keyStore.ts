@@ -70,7 +70,8 @@ const OPTIONS = { timeout: 10_000, windowsHide: true, encoding: 'utf8' } as cons
 
 async function run({ program, args, input }: Command): Promise<string> {
   const running = promisify(execFile)(program, args, OPTIONS)
-  running.child.stdin?.end(input)
+  // A program that ends without reading says more by its exit code.
+  running.child.stdin?.on('error', () => {}).end(input)
   return (await running).stdout.trim()
 }
 

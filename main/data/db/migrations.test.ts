@@ -21,7 +21,7 @@ describe('the migrated database and the schema in the code agree', () => {
       )
       .pluck()
       .all()
-    expect(names.toSorted()).toEqual(tables.map((table) => getTableConfig(table).name).toSorted())
+    expect(byName(names as string[])).toEqual(byName(tables.map((table) => getTableConfig(table).name)))
   })
 
   it.each(tables.map((table) => [getTableConfig(table).name, table] as const))('on %s', (name, table) => {
@@ -136,7 +136,7 @@ function inCode(db: Db, table: SQLiteTable) {
     columns: byName(
       config.columns.map((column) => {
         const value = column.default === undefined ? null : column.mapToDriverValue(column.default)
-        const literal = typeof value === 'string' ? `'${value}'` : value
+        const literal = typeof value === 'string' ? `'${value}'` : String(value)
         return `${name(column)} ${column.getSQLType().toUpperCase()}${column.notNull ? ' NOT NULL' : ''} ${literal}`
       }),
     ),

@@ -15,6 +15,8 @@ import { testDatabase } from './testDatabase'
 
 let db: Db
 
+const prompt = (id: string) => ({ id, title: id, content: id })
+
 const prompts = () =>
   db
     .select()
@@ -28,8 +30,7 @@ const move = (...moves: Move[]) =>
 
 beforeEach(() => {
   db = testDatabase()
-  const rows = [...'abcde'].map((id) => ({ id, title: id, content: id }))
-  insertManyWithOrderKey(db, promptTable, rows)
+  insertManyWithOrderKey(db, promptTable, ['a', 'b', 'c', 'd', 'e'].map(prompt))
 })
 
 describe('moves', () => {
@@ -102,8 +103,7 @@ describe('moves', () => {
 })
 
 it('puts several new rows in front, in their own order', () => {
-  const rows = [...'xyz'].map((id) => ({ id, title: id, content: id }))
-  insertManyWithOrderKey(db, promptTable, rows, { position: 'first' })
+  insertManyWithOrderKey(db, promptTable, ['x', 'y', 'z'].map(prompt), { position: 'first' })
   expect(prompts()).toBe('xyzabcde')
 })
 

@@ -1,3 +1,4 @@
+import type { Statement } from 'better-sqlite3'
 import { statSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { setImmediate } from 'node:timers/promises'
@@ -15,12 +16,14 @@ const logger = loggerService.withContext('DbUpkeep')
  * database by another thread.
  */
 export class Upkeep {
-  private readonly mergeSteps
+  private readonly mergeSteps: Statement[]
+  private readonly totalChanges: Statement<[], number>
   private readonly logFile: string
   private checkpoint: Worker | undefined
 
   constructor(private readonly db: Db) {
     this.logFile = `${db.$client.name}-wal`
+    this.totalChanges = db.$client.prepare<[], number>('SELECT total_changes()').pluck()
     this.mergeSteps = ['message_fts', 'agent_session_message_fts'].map((index) =>
       db.$client.prepare(`INSERT INTO ${index}(${index}, rank) VALUES ('merge', ${PAGES_A_STEP})`),
     )
@@ -29,8 +32,15 @@ export class Upkeep {
   run = async (): Promise<void> => {
     this.foldLog()
     for (const step of this.mergeSteps) {
-      while (this.db.$client.open && step.run().changes > 1) await setImmediate()
+      while (this.db.$client.open && this.changesAnything(step)) await setImmediate()
     }
+  }
+
+  /** The order itself counts as one change. */
+  private changesAnything(step: Statement): boolean {
+    const before = this.totalChanges.get()!
+    step.run()
+    return this.totalChanges.get()! - before > 1
   }
 
   private foldLog(): void {
