@@ -298,7 +298,10 @@ export class ProviderService {
     const provider = this.changeKeys(providerId, (keys) => {
       const entry = keys.find(({ id }) => id === keyId)
       if (!entry) throw DataApiErrorFactory.notFound('API key', keyId)
-      const key = requireKeyText(keepStoredSecret(changes.key?.trim(), entry.key))
+      const key =
+        changes.key === undefined
+          ? entry.key
+          : requireKeyText(keepStoredSecret(changes.key.trim(), entry.key))
       if (keys.some((other) => other !== entry && other.key === key))
         throw duplicate('API key already exists')
       const { label = entry.label, isEnabled = entry.isEnabled } = changes
