@@ -10,6 +10,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
 import { application } from '../services/core/application'
 import { bootConfigService } from '../services/core/bootConfig'
+import { loggerService } from '../services/core/logger'
 import { DbService } from './db/DbService'
 import { PreferenceService } from './PreferenceService'
 
@@ -116,6 +117,7 @@ it('stores a null and a default that was set again', async () => {
 
 it('lets no file of the profile show a secret', async () => {
   const secret = 'hunter2-hunter2-hunter2'
+  loggerService.open({ folder: join(app.folder, 'logs'), level: 'silly', consoleLevel: 'none' })
   await preferences().set('data.backup.webdav.pass', secret)
   await preferences().set('chat.web_search.provider_overrides', { tavily: { apiKeys: [secret] } })
   await preferences().set('app.user.name', 'visible-name')

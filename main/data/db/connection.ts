@@ -3,8 +3,10 @@ import { drizzle, type BetterSQLite3Database } from 'drizzle-orm/better-sqlite3'
 import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
+import { DIAGNOSTICS_ENABLED } from '../../services/core/diagnostics'
 import * as schema from './schema'
 import { loadSecretKeys, receiveSecretKeys } from './secretKeys'
+import { reportSlowQueries } from './slowQueries'
 
 export type Db = BetterSQLite3Database<typeof schema> & { $client: Database.Database }
 export type Tx = Parameters<Parameters<Db['transaction']>[0]>[0]
@@ -16,6 +18,7 @@ export function openDatabase(file: string): Db {
   makePrivate(file)
   loadSecretKeys(join(dirname(file), 'secret-keys.json'))
   const client = new Database(file)
+  if (DIAGNOSTICS_ENABLED) reportSlowQueries(client)
   client.pragma('journal_mode = WAL')
   client.pragma('synchronous = NORMAL')
   client.pragma('foreign_keys = ON')
