@@ -1,11 +1,28 @@
+import { type Browser, startBrowser } from './browser/browser'
+import { prepareDesktop } from './desktop/index'
 import { Emitter } from './emitter'
-import { getLocale, getPath, relaunch, requestSingleInstanceLock, setPath } from './instance/index'
+import { reportError } from './errors'
+import {
+  getLocale,
+  getPath,
+  relaunch,
+  releaseSingleInstanceLock,
+  requestSingleInstanceLock,
+  setPath,
+} from './instance/index'
+import { startServer } from './server/index'
 import type { AppEvents, RuntimeApp, RuntimeOptions } from './types'
+import type { Desk } from './windows/desk'
+import { setUpDesk } from './windows/index'
 
 class App implements RuntimeApp {
-  private events = new Emitter<AppEvents>()
-  private options: RuntimeOptions | null = null
-  private ready = Promise.withResolvers<void>()
+  private readonly events = new Emitter<AppEvents>()
+  private readonly ready = Promise.withResolvers<void>()
+  private readonly switches: [name: string, value?: string][] = []
+  private options: RuntimeOptions | undefined
+  private desk: Desk | undefined
+  private isQuitting = false
+  private isEnding = false
   isReady = false
 
   get name(): string {
@@ -20,32 +37,106 @@ class App implements RuntimeApp {
     return this.options?.isPackaged ?? false
   }
 
+  constructor() {
+    this.ready.promise.catch(() => {}) // `start` fails with the same error.
+  }
+
+  // ---- the start ----------------------------------------------------------------------------------------
+
   async start(options: RuntimeOptions): Promise<void> {
+    if (this.options) throw new Error('The runtime starts only once')
     this.options = options
-    this.isReady = true
-    this.ready.resolve()
+    try {
+      const desktop = prepareDesktop({ headless: options.headless })
+      const browser = await this.startBrowser(options)
+      await desktop
+      this.isReady = true
+      this.ready.resolve()
+      await browser.ready
+    } catch (error) {
+      this.ready.reject(error)
+      throw error
+    }
+  }
+
+  private async startBrowser(options: RuntimeOptions): Promise<Browser> {
+    const { headless, debugPort, browserProfile: profile, environment = {}, traceHangs = false } = options
+    const gate = await startServer(options)
+    const browser = await startBrowser({
+      profile,
+      headless,
+      debugPort,
+      proxyPort: gate.port,
+      extra: this.switches,
+    })
+    const keepsStrangers = debugPort !== undefined
+    const desk = setUpDesk({ browser, gate, headless, environment, traceHangs, keepsStrangers })
+    this.desk = desk
+    desk.events.on('page-created', (page) => this.events.emit('page-created', page))
+    desk.events.on('all-closed', () => this.events.emit('window-all-closed', undefined))
+    desk.start().catch(() => {}) // `browser.ready` says why.
+    void browser.ended.then(() => this.endWithoutBrowser())
+    return browser
   }
 
   whenReady = (): Promise<void> => this.ready.promise
-
   on: RuntimeApp['on'] = (event, listener) => this.events.on(event, listener)
+
+  appendSwitch = (name: string, value?: string): void => void this.switches.push([name, value])
+  disableHardwareAcceleration = (): void => this.appendSwitch('disable-gpu')
+
+  // ---- the system ---------------------------------------------------------------------------------------
 
   getPath: RuntimeApp['getPath'] = (name) => getPath(name, this.name)
   setPath = setPath
   getLocale = getLocale
 
-  appendSwitch(): void {}
-  disableHardwareAcceleration(): void {}
-
   requestSingleInstanceLock(userData: string): Promise<boolean> {
-    return requestSingleInstanceLock(userData, (start) => this.events.emit('second-instance', start))
+    return requestSingleInstanceLock(userData, (start) => {
+      if (this.isEnding) return false
+      this.events.emit('second-instance', start)
+    })
   }
 
+  // ---- the end ------------------------------------------------------------------------------------------
+
   quit(): void {
-    this.exit(0)
+    if (this.isQuitting) return
+    this.isQuitting = true
+    this.tryQuit()
+      .catch((error) => reportError(error, 'quitting'))
+      .finally(() => (this.isQuitting = false))
+  }
+
+  /** The first question is asked before `quit` returns: its caller may need to know the answer. */
+  private async tryQuit(): Promise<void> {
+    if (this.isRefused('before-quit')) return
+    if (this.desk && !(await this.desk.closeAll())) return
+    this.end(0)
+  }
+
+  private end(code: number): void {
+    this.isEnding = true
+    if (!this.isRefused('will-quit')) this.exit(code)
+  }
+
+  /** Nobody could reach a program without its windows, nor refuse its end. */
+  private endWithoutBrowser(): void {
+    if (this.isEnding || !this.isReady) return
+    reportError(new Error('The browser has ended by itself'), 'showing the windows')
+    this.end(1)
+  }
+
+  private isRefused(event: 'before-quit' | 'will-quit'): boolean {
+    let refused = false
+    this.events.emit(event, { prevent: () => (refused = true) })
+    return refused
   }
 
   exit(code: number): never {
+    this.isEnding = true
+    releaseSingleInstanceLock()
+    // The browser ends by itself when its pipe closes.
     process.exit(code)
   }
 

@@ -42,6 +42,8 @@ export interface RuntimeOptions {
   devServer?: string
   /** What bridges may know of this process's environment; they find it as `pageTransport.environment`. */
   environment?: Record<string, string | undefined>
+  /** Lets `Page.collectCallStack` see where a page hangs; all pages run somewhat slower for it. */
+  traceHangs?: boolean
 }
 
 export interface QuitRequest {

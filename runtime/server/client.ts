@@ -42,6 +42,7 @@ export type ClientFrame =
   | ['ask', number, string, unknown[]]
   | ['tell', string, unknown[]]
   | ['state', PageState]
+  | ['leave', string]
 export type ServerFrame =
   | ['reply', number, unknown]
   | ['failure', number, unknown]
@@ -163,9 +164,20 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
     addEventListener('auxclick', onClick)
   }
 
+  /** Addresses that are no pages would bring up the browser's own question; the main process decides instead. */
+  function guardLinks(): void {
+    navigation.addEventListener('navigate', (event) => {
+      const { url } = event.destination
+      if (/^(https?|about|blob|data|javascript):/.test(url) || !event.cancelable) return
+      event.preventDefault()
+      say(['leave', url])
+    })
+  }
+
   connect()
   watchWindow()
   guardNewWindows()
+  guardLinks()
 
   return {
     platform: identity.platform,

@@ -1,8 +1,31 @@
 import type { PageServer } from '../types'
+import { type Gate, openGate } from './gate'
+import { decisions } from './guarded'
+import type { PagePlaces } from './addresses'
+
+let gate: Gate | null = null
 
 export const pageServer: PageServer = {
-  origin: 'http://vorelith.localhost',
-  handleBytes: () => () => {},
-  setFileGuard: () => {},
-  setProxyRoute: () => {},
+  get origin() {
+    return runningGate().addresses.origin
+  },
+  handleBytes(route, handler) {
+    const { byteHandlers } = decisions
+    if (byteHandlers.has(route)) throw new Error(`The byte route "${route}" already has a handler`)
+    byteHandlers.set(route, handler)
+    return () => {
+      if (byteHandlers.get(route) === handler) byteHandlers.delete(route)
+    }
+  },
+  setFileGuard: (guard) => (decisions.mayRead = guard),
+  setProxyRoute: (route) => (decisions.proxyRoute = route),
+}
+
+export async function startServer(places: PagePlaces): Promise<Gate> {
+  return (gate = await openGate(places))
+}
+
+export function runningGate(): Gate {
+  if (!gate) throw new Error('The runtime has not been started')
+  return gate
 }

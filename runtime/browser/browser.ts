@@ -1,0 +1,131 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readlinkSync, writeFileSync } from 'node:fs'
+import net from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
+
+import { DevTools } from './devtools'
+import { findBrowser } from './findBrowser'
+import { isRoot, switchesFor, type SwitchOptions } from './switches'
+
+/** A browser of the last run may still be putting its profile in order. */
+const PROFILE_PATIENCE_MS = 10_000
+const END_PATIENCE_MS = 3_000
+
+/** Offers that make sense in a browser and none in an application's window. */
+const PREFERENCES = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  translate: { enabled: false },
+}
+
+export interface Browser {
+  /** Takes orders at once; the browser answers when it is up. */
+  readonly devtools: DevTools
+  readonly pid: number
+  /** Fails when the browser ends before it was up. */
+  readonly ready: Promise<void>
+  /** Resolves when the process has ended, for whatever reason. */
+  readonly ended: Promise<void>
+  /** Opens a window without tabs and address bar; it appears as a new target. */
+  openAppWindow(url: string): Promise<void>
+  /** Lets the browser store what pages have written, and ends it. */
+  close(): Promise<void>
+}
+
+/** Starts the installed browser without a window. It ends when its pipe closes, so it never outlives us. */
+export async function startBrowser(options: SwitchOptions): Promise<Browser> {
+  const { profile } = options
+  const program = findBrowser()
+  if (!program) {
+    throw new Error(
+      'No Chromium-based browser found: install Chromium, Google Chrome, Microsoft Edge or Brave',
+    )
+  }
+  prepareProfile(profile)
+  await profileIsFree(profile)
+
+  const child = spawn(program, switchesFor(options), { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+  let said = ''
+  child.stderr!.on('data', (data: Buffer) => (said = (said + data.toString()).slice(-2_000)))
+  const [, , , input, output] = child.stdio as [unknown, unknown, unknown, Writable, Readable]
+  const devtools = new DevTools(input, output)
+  const ended = once(child, 'exit').then(
+    () => {},
+    (error: Error) => void (said += error.message),
+  )
+
+  return {
+    devtools,
+    pid: child.pid!,
+    ended,
+    ready: devtools.send('Browser.getVersion').then(
+      () => {},
+      async () => {
+        await ended
+        throw new Error(`The browser ended at once with code ${child.exitCode}. ${said.trim()}`)
+      },
+    ),
+    async openAppWindow(url) {
+      const args = [`--user-data-dir=${profile}`, `--app=${url}`]
+      if (await tellRunningBrowser(profile, [program, ...args])) return
+      // A second start does the same, only later: it hands its arguments over and ends.
+      if (isRoot) args.push('--no-sandbox')
+      await once(spawn(program, args, { stdio: 'ignore' }), 'exit')
+    },
+    async close() {
+      devtools.send('Browser.close').catch(() => {}) // Its end is the answer.
+      const timer = setTimeout(() => child.kill('SIGKILL'), END_PATIENCE_MS)
+      await ended
+      clearTimeout(timer)
+    },
+  }
+}
+
+/** Started on a profile in use, a browser would only open a window in the one that has it. */
+async function profileIsFree(profile: string): Promise<void> {
+  for (const giveUpAt = Date.now() + PROFILE_PATIENCE_MS; Date.now() < giveUpAt; await delay(20)) {
+    if (!isInUse(profile)) return
+  }
+  throw new Error(`Another browser uses the profile "${profile}"`)
+}
+
+function isInUse(profile: string): boolean {
+  try {
+    // "host-process"; Windows has no such link, and lets the browser find out.
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(path.join(profile, 'SingletonLock'))) ?? []
+    if (host !== os.hostname()) return false
+    return process.kill(Number(pid), 0)
+  } catch {
+    return false // No lock, or its process is gone.
+  }
+}
+
+/**
+ * Says to the running browser what a second start of it would say, a quarter of a second sooner. False where the
+ * browser listens in another way.
+ */
+async function tellRunningBrowser(profile: string, argv: string[]): Promise<boolean> {
+  if (process.platform === 'win32') return false
+  const socket = net.connect(path.join(profile, 'SingletonSocket'))
+  try {
+    socket.end(['START', process.cwd(), ...argv].join('\0'))
+    const [answer] = (await once(socket, 'data', { signal: AbortSignal.timeout(2_000) })) as [Buffer]
+    return answer.toString().startsWith('ACK')
+  } catch {
+    return false // No such socket, or a browser that speaks otherwise: the caller has another way.
+  } finally {
+    socket.destroy()
+  }
+}
+
+function prepareProfile(profile: string): void {
+  const file = path.join(profile, 'Default', 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
+  writeFileSync(file, JSON.stringify(PREFERENCES), { mode: 0o600 })
+}

@@ -1,0 +1,124 @@
+/** The part of the DevTools protocol that the runtime speaks: command to its input and answer. */
+export interface Commands {
+  'Browser.close': [undefined, object]
+  'Browser.getVersion': [undefined, object]
+  'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number; bounds: WindowBounds }]
+  'Browser.setContentsSize': [{ windowId: number; width?: number; height?: number }, object]
+  'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, object]
+  'DOM.getFileInfo': [{ objectId: string }, { path: string }]
+  'Debugger.disable': [undefined, object]
+  'Debugger.enable': [{ maxScriptsCacheSize?: number }, object]
+  'Debugger.pause': [undefined, object]
+  'Debugger.resume': [undefined, object]
+  'Debugger.setSkipAllPauses': [{ skip: boolean }, object]
+  'Emulation.setDefaultBackgroundColorOverride': [
+    { color?: { r: number; g: number; b: number; a: number } },
+    object,
+  ]
+  'Emulation.setEmulatedMedia': [{ features: { name: string; value: string }[] }, object]
+  'Extensions.loadUnpacked': [{ path: string }, { id: string }]
+  'Extensions.uninstall': [{ id: string }, object]
+  'Fetch.continueRequest': [{ requestId: string }, object]
+  'Fetch.continueWithAuth': [
+    {
+      requestId: string
+      authChallengeResponse: {
+        response: 'Default' | 'ProvideCredentials'
+        username?: string
+        password?: string
+      }
+    },
+    object,
+  ]
+  'Fetch.enable': [{ handleAuthRequests: boolean; patterns: { resourceType: string }[] }, object]
+  'Fetch.failRequest': [{ requestId: string; errorReason: 'Aborted' }, object]
+  'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string }, { identifier: string }]
+  'Page.bringToFront': [undefined, object]
+  'Page.close': [undefined, object]
+  'Page.enable': [undefined, object]
+  'Page.getLayoutMetrics': [undefined, { cssVisualViewport: { zoom: number } }]
+  'Page.handleJavaScriptDialog': [{ accept: boolean }, object]
+  'Page.navigate': [{ url: string }, { frameId: string; loaderId?: string; errorText?: string }]
+  'Page.reload': [undefined, object]
+  'Page.setLifecycleEventsEnabled': [{ enabled: boolean }, object]
+  'Runtime.evaluate': [
+    { expression: string; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean },
+    { result: RemoteValue; exceptionDetails?: ExceptionDetails },
+  ]
+  'Runtime.runIfWaitingForDebugger': [undefined, object]
+  'Target.activateTarget': [{ targetId: string }, object]
+  'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]
+  'Target.closeTarget': [{ targetId: string }, object]
+  'Target.createTarget': [
+    { url: string; newWindow?: boolean; left?: number; top?: number; width?: number; height?: number },
+    { targetId: string },
+  ]
+  'Target.getTargets': [undefined, { targetInfos: TargetInfo[] }]
+  'Target.openDevTools': [{ targetId: string }, { targetId: string }]
+  'Target.setAutoAttach': [
+    { autoAttach: boolean; waitForDebuggerOnStart: boolean; flatten: true; filter?: TargetFilter },
+    object,
+  ]
+  'Target.setDiscoverTargets': [{ discover: boolean; filter?: TargetFilter }, object]
+}
+
+export interface Events {
+  'Debugger.paused': { callFrames: CallFrame[] }
+  'Fetch.authRequired': { requestId: string; authChallenge: { source?: 'Server' | 'Proxy'; origin: string } }
+  'Fetch.requestPaused': {
+    requestId: string
+    frameId: string
+    request: { url: string; urlFragment?: string }
+    redirectedRequestId?: string
+  }
+  'Page.domContentEventFired': object
+  'Page.frameAttached': { frameId: string }
+  'Page.frameDetached': { frameId: string }
+  'Page.frameNavigated': {
+    frame: { id: string; parentId?: string; url: string; urlFragment?: string; unreachableUrl?: string }
+  }
+  'Page.frameRequestedNavigation': { frameId: string; url: string }
+  'Page.frameStartedNavigating': { frameId: string; url: string; navigationType: string }
+  'Page.javascriptDialogClosed': object
+  'Page.javascriptDialogOpening': { type: 'alert' | 'beforeunload' | 'confirm' | 'prompt' }
+  'Page.lifecycleEvent': { frameId: string; name: string }
+  'Page.loadEventFired': object
+  'Page.navigatedWithinDocument': { frameId: string; url: string }
+  'Page.windowOpen': { url: string }
+  'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo }
+  'Target.detachedFromTarget': { sessionId: string; targetId?: string }
+  'Target.targetCrashed': { targetId: string; status: string; errorCode: number }
+}
+
+export interface WindowBounds {
+  left: number
+  top: number
+  width: number
+  height: number
+  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+}
+
+export interface TargetInfo {
+  targetId: string
+  type: string
+  url: string
+  openerId?: string
+}
+
+export interface CallFrame {
+  functionName: string
+  url: string
+  location: { lineNumber: number; columnNumber?: number }
+}
+
+type TargetFilter = { type?: string; exclude?: boolean }[]
+
+interface RemoteValue {
+  value?: unknown
+  objectId?: string
+}
+
+export interface ExceptionDetails {
+  text: string
+  exception?: { description?: string; value?: unknown }
+}

@@ -1,0 +1,67 @@
+export interface SwitchOptions {
+  profile: string
+  proxyPort: number
+  headless: boolean
+  debugPort?: number
+  /** Switches of the application's own; a name may come several times. */
+  extra: [name: string, value?: string][]
+}
+
+/** The browser shows our windows and does nothing on its own account: no first steps, no updates, no calls home. */
+const QUIET = [
+  'no-startup-window',
+  'no-first-run',
+  'no-default-browser-check',
+  'hide-crash-restore-bubble',
+  'disable-background-networking',
+  'disable-component-update',
+  'disable-default-apps',
+  'disable-sync',
+  'disable-quic',
+  'gaia-url=http://127.0.0.1:1',
+  'gcm-checkin-url=http://127.0.0.1:1',
+  'gcm-registration-url=http://127.0.0.1:1',
+  'gcm-mcs-endpoint=127.0.0.1:1',
+]
+
+const UNWANTED_FEATURES = [
+  'AimEnabled',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PreconnectToSearch',
+  'Translate',
+]
+
+/** Covered windows would stop drawing and their timers would slow down. */
+const ALWAYS_AWAKE = [
+  'disable-background-timer-throttling',
+  'disable-backgrounding-occluded-windows',
+  'disable-renderer-backgrounding',
+]
+
+export const isRoot = process.getuid?.() === 0
+
+export function switchesFor({ profile, proxyPort, headless, debugPort, extra }: SwitchOptions): string[] {
+  const merged = new Map<string, string | undefined>([['disable-features', UNWANTED_FEATURES.join()]])
+  for (const [name, value] of extra) {
+    const before = merged.get(name)
+    // The browser takes only the last of several lists.
+    merged.set(name, before && value && name.endsWith('-features') ? `${before},${value}` : value)
+  }
+  const own = [...merged].map(([name, value]) => (value === undefined ? name : `${name}=${value}`))
+  return [
+    'remote-debugging-pipe',
+    `user-data-dir=${profile}`,
+    `proxy-server=http://127.0.0.1:${proxyPort}`,
+    'proxy-bypass-list=<-loopback>',
+    // Lets the window helper in (see windows/zoom.ts); only the pipe can use it.
+    'enable-unsafe-extension-debugging',
+    ...QUIET,
+    ...ALWAYS_AWAKE,
+    ...(headless ? ['headless'] : []),
+    ...(debugPort === undefined ? [] : [`remote-debugging-port=${debugPort}`]),
+    // The browser refuses to run as root with its sandbox; only root goes without.
+    ...(isRoot ? ['no-sandbox'] : []),
+    ...own,
+  ].map((name) => `--${name}`)
+}

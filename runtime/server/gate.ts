@@ -1,0 +1,158 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { once } from 'node:events'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+
+import { WebSocketServer } from 'ws'
+
+import { reportError } from '../errors'
+import { type Addresses, createAddresses, type PagePlaces } from './addresses'
+import { createBuiltPages, createLivePages } from './builtPages'
+import { Conversation, type Visitor } from './conversation'
+import { type Admission, decisions, serveGuarded } from './guarded'
+import { createNetwork } from './network'
+import { refuse } from './sendFile'
+
+/** Addresses that begin so ask for a page's token. */
+const GUARDED = '/-/'
+
+export interface Gate {
+  readonly addresses: Addresses
+  readonly port: number
+  /** What the browser proves itself with; no other program learns it. */
+  readonly credential: { username: string; password: string }
+  /** Lets a page in. Its scripts reach everything guarded below the given address. */
+  admit(visitor: Visitor): { guarded: string; conversation: Conversation; dismiss(): void }
+  close(): void
+}
+
+/**
+ * The one server of the runtime. It is the browser's forward proxy, and only the browser knows the proxy's
+ * credential: whatever arrives without it comes from another program and is refused.
+ */
+export async function openGate(places: PagePlaces): Promise<Gate> {
+  const addresses = createAddresses(places)
+  const ownHost = new URL(addresses.origin).hostname
+  const credential = { username: 'browser', password: randomBytes(32).toString('hex') }
+  const proof = Buffer.from(
+    `Basic ${Buffer.from(`${credential.username}:${credential.password}`).toString('base64')}`,
+  )
+  const admissions = new Map<string, Admission>()
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
+  const network = createNetwork((url) => decisions.proxyRoute(url))
+  const live = places.devServer ? createLivePages(places.devServer) : null
+  const servePage = live?.serve ?? createBuiltPages(places.pagesRoot)
+
+  const isOurBrowser = (request: IncomingMessage): boolean => {
+    const given = Buffer.from(request.headers['proxy-authorization'] ?? '')
+    return given.length === proof.length && timingSafeEqual(given, proof)
+  }
+
+  /** The token's owner, when one of our own pages asks: a frame of another origin may have read the address. */
+  const findAdmission = (request: IncomingMessage, token: string): Admission | undefined => {
+    const site = request.headers['sec-fetch-site']
+    const { origin } = request.headers
+    const isOwnPage = (!site || site === 'same-origin') && (!origin || origin === addresses.origin)
+    return isOwnPage ? admissions.get(token) : undefined
+  }
+
+  const splitGuarded = (url: URL): [token: string, rest: string] | null => {
+    const [, token, rest] = /^\/-\/([^/]*)\/(.*)$/s.exec(url.pathname) ?? []
+    return token === undefined ? null : [token, rest!]
+  }
+
+  async function serveOwnHost(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    if (!url.pathname.startsWith(GUARDED)) return servePage(request, response, url)
+    const [token, rest] = splitGuarded(url) ?? ['', '']
+    const admission = findAdmission(request, token)
+    if (!admission) return refuse(response, 403)
+    await serveGuarded(admission, request, response, url, rest)
+  }
+
+  const serve = (request: IncomingMessage, response: ServerResponse, url: URL) => {
+    const isOwn = url.hostname === ownHost
+    const served = isOwn ? serveOwnHost(request, response, url) : network.forward(request, response, url)
+    served.catch((error) => {
+      reportError(error, `answering ${url.pathname}`)
+      response.destroy()
+    })
+  }
+
+  /** What the browser sends to our own host through a tunnel: WebSockets always come that way. */
+  const inner = http.createServer((request, response) =>
+    serve(request, response, new URL(request.url!, addresses.origin)),
+  )
+  inner.on('upgrade', (request: IncomingMessage, socket, head) => {
+    const url = new URL(request.url!, addresses.origin)
+    const [token, rest] = splitGuarded(url) ?? ['', '']
+    if (live && !token) return live.upgrade(request, socket, url)
+    const admission = rest === 'messages' && findAdmission(request, token)
+    if (!admission) return void socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
+    sockets.handleUpgrade(request, socket, head, (webSocket) => {
+      const { searchParams } = url
+      admission.conversation.accept(
+        webSocket,
+        searchParams.get('document') ?? '',
+        Number(searchParams.get('received')),
+      )
+    })
+  })
+
+  const server = http.createServer((request, response) => {
+    if (!isOurBrowser(request)) return refuseStranger(response)
+    // The browser names proxied addresses whole; anything else is no proxy traffic.
+    if (!URL.canParse(request.url!)) return refuse(response, 400)
+    serve(request, response, new URL(request.url!))
+  })
+  server.on('connect', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    if (!isOurBrowser(request)) {
+      socket.on('error', () => socket.destroy())
+      socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${CHALLENGE}\r\nContent-Length: 0\r\n\r\n`)
+    } else if (request.url === `${ownHost}:80`) {
+      socket.write('HTTP/1.1 200 Connection established\r\n\r\n')
+      if (head.length) socket.unshift(head)
+      inner.emit('connection', socket)
+    } else {
+      void network.tunnel(request.url!, socket, head)
+    }
+  })
+  for (const each of [server, inner]) {
+    // Long uploads and quiet connections are normal here, and every client is our own.
+    each.requestTimeout = 0
+    each.keepAliveTimeout = 300_000
+  }
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+
+  return {
+    addresses,
+    port: (server.address() as AddressInfo).port,
+    credential,
+    admit(visitor) {
+      const token = randomBytes(24).toString('base64url')
+      const conversation = new Conversation(visitor)
+      admissions.set(token, { visitor, conversation })
+      return {
+        guarded: `${addresses.origin}${GUARDED}${token}`,
+        conversation,
+        dismiss() {
+          admissions.delete(token)
+          conversation.close()
+        },
+      }
+    },
+    close() {
+      server.close()
+      server.closeAllConnections()
+      inner.closeAllConnections()
+    },
+  }
+}
+
+const CHALLENGE = 'Proxy-Authenticate: Basic realm="browser"'
+
+function refuseStranger(response: ServerResponse): void {
+  const [name, value] = CHALLENGE.split(': ') as [string, string]
+  response.writeHead(407, { [name]: value, 'Content-Length': 0 }).end()
+}

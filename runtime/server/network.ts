@@ -1,0 +1,80 @@
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Duplex } from 'node:stream'
+
+import type { ProxyRoute } from '../types'
+import { refuse } from './sendFile'
+import { bare, connectThrough, connectToProxy, proxyAuthorization } from './tunnel'
+
+/** They speak of one connection and not of the message. */
+const HOP_HEADERS =
+  /^(connection|keep-alive|proxy-authenticate|proxy-authorization|proxy-connection|te|trailer|transfer-encoding|upgrade)$/i
+
+const agent = new http.Agent({ keepAlive: true })
+
+/** What the pages load from elsewhere: the browser's forward proxy. Each request asks anew for its way on. */
+export function createNetwork(route: ProxyRoute) {
+  async function forward(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    try {
+      const upstream = await send(request, url, await route(url.href))
+      response.writeHead(upstream.statusCode!, upstream.statusMessage, withoutHops(upstream.rawHeaders))
+      upstream.pipe(response)
+      upstream.on('error', () => response.destroy())
+      response.on('close', () => upstream.destroy())
+    } catch (error) {
+      if (response.headersSent) response.destroy()
+      else refuse(response, 502, (error as Error).message)
+    }
+  }
+
+  async function tunnel(target: string, client: Duplex, head: Buffer): Promise<void> {
+    client.on('error', () => client.destroy())
+    try {
+      const url = new URL(`https://${target}`)
+      const port = Number(url.port) || 443
+      const secure = port === 80 ? `http://${url.hostname}` : url.href
+      const upstream = await connectThrough(await route(secure), bare(url.hostname), port)
+      upstream.on('error', () => client.destroy())
+      upstream.on('close', () => client.destroy())
+      client.on('close', () => upstream.destroy())
+      client.write('HTTP/1.1 200 Connection established\r\n\r\n')
+      upstream.write(head)
+      upstream.pipe(client).pipe(upstream)
+    } catch {
+      client.end('HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n')
+    }
+  }
+
+  return { forward, tunnel }
+}
+
+async function send(request: IncomingMessage, url: URL, route: string): Promise<IncomingMessage> {
+  const headers = withoutHops(request.rawHeaders)
+  const options: http.RequestOptions = {
+    method: request.method,
+    host: bare(url.hostname),
+    port: url.port || 80,
+  }
+  if (route === 'direct') {
+    Object.assign(options, { agent, path: url.pathname + url.search })
+  } else if (/^https?:/.test(route)) {
+    // Many proxies tunnel to port 443 only, and want plain requests whole.
+    const proxy = new URL(route)
+    const socket = await connectToProxy(proxy)
+    const authorization = proxyAuthorization(proxy)
+    if (authorization) headers.push('Proxy-Authorization', authorization)
+    Object.assign(options, { createConnection: () => socket, path: url.href })
+  } else {
+    const socket = await connectThrough(route, bare(url.hostname), Number(url.port) || 80)
+    Object.assign(options, { createConnection: () => socket, path: url.pathname + url.search })
+  }
+  return new Promise((resolve, reject) => {
+    const onward = http.request({ ...options, headers, setHost: false }, resolve)
+    onward.on('error', reject)
+    request.on('close', () => request.complete || onward.destroy())
+    request.pipe(onward)
+  })
+}
+
+function withoutHops(rawHeaders: string[]): string[] {
+  return rawHeaders.filter((_, index) => !HOP_HEADERS.test(rawHeaders[index - (index % 2)]!))
+}

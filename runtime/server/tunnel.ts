@@ -1,0 +1,123 @@
+import { once } from 'node:events'
+import net from 'node:net'
+import tls from 'node:tls'
+
+const CONNECT_TIMEOUT_MS = 30_000
+const DEFAULT_PORTS: Record<string, number> = { 'http:': 80, 'https:': 443, 'socks5:': 1080, 'socks:': 1080 }
+
+/**
+ * A connection to a host, straight or through the next proxy: "direct", "http://…", "https://…" or
+ * "socks5://…", with name and password in the address where the proxy wants them.
+ */
+export async function connectThrough(route: string, host: string, port: number): Promise<net.Socket> {
+  if (route === 'direct') return connect(host, port)
+  const proxy = new URL(route)
+  const socket = await connectToProxy(proxy)
+  try {
+    if (/^socks5?:$/.test(proxy.protocol)) await askSocks(socket, proxy, host, port)
+    else await askHttp(socket, proxy, host, port)
+    return socket
+  } catch (error) {
+    socket.destroy()
+    throw error
+  }
+}
+
+export function connectToProxy(proxy: URL): Promise<net.Socket> {
+  const defaultPort = DEFAULT_PORTS[proxy.protocol]
+  if (!defaultPort) throw new Error(`Proxies of the kind "${proxy.protocol}" are not supported`)
+  return connect(bare(proxy.hostname), Number(proxy.port) || defaultPort, proxy.protocol === 'https:')
+}
+
+/** IPv6 addresses stand in brackets in addresses, and only there. */
+export const bare = (hostname: string): string => hostname.replace(/^\[(.*)\]$/, '$1')
+
+export function proxyAuthorization({ username, password }: URL): string | undefined {
+  if (!username) return undefined
+  const pair = `${decodeURIComponent(username)}:${decodeURIComponent(password)}`
+  return `Basic ${Buffer.from(pair).toString('base64')}`
+}
+
+async function connect(host: string, port: number, secure = false): Promise<net.Socket> {
+  const socket = secure
+    ? tls.connect({ host, port, servername: net.isIP(host) ? undefined : host })
+    : net.connect({ host, port })
+  socket.setNoDelay(true)
+  const timer = setTimeout(
+    () => socket.destroy(new Error(`${host}:${port} does not answer`)),
+    CONNECT_TIMEOUT_MS,
+  )
+  try {
+    await once(socket, secure ? 'secureConnect' : 'connect')
+    return socket
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function askHttp(socket: net.Socket, proxy: URL, host: string, port: number): Promise<void> {
+  const target = `${net.isIPv6(host) ? `[${host}]` : host}:${port}`
+  const authorization = proxyAuthorization(proxy)
+  const headers = [`Host: ${target}`, ...(authorization ? [`Proxy-Authorization: ${authorization}`] : [])]
+  socket.write(`CONNECT ${target} HTTP/1.1\r\n${headers.join('\r\n')}\r\n\r\n`)
+  let answer = Buffer.alloc(0)
+  while (!answer.includes('\r\n\r\n')) answer = Buffer.concat([answer, await read(socket)])
+  const end = answer.indexOf('\r\n\r\n') + 4
+  const [, status] = /^HTTP\/1\.\d (\d+)/.exec(answer.toString('latin1')) ?? []
+  if (status !== '200')
+    throw new Error(`The proxy ${proxy.host} refused ${target} (${status ?? 'no answer'})`)
+  if (answer.length > end) socket.unshift(answer.subarray(end))
+}
+
+const SOCKS_ERRORS: Record<number, string> = {
+  1: 'general failure',
+  2: 'not allowed',
+  3: 'network unreachable',
+  4: 'host unreachable',
+  5: 'connection refused',
+  6: 'time is up',
+}
+
+/** RFC 1928 and, for name and password, RFC 1929. The proxy looks up the host's name. */
+async function askSocks(socket: net.Socket, proxy: URL, host: string, port: number): Promise<void> {
+  const [NONE, PASSWORD] = [0, 2]
+  socket.write(Buffer.from(proxy.username ? [5, 2, NONE, PASSWORD] : [5, 1, NONE]))
+  const [, method] = await readExactly(socket, 2)
+  if (method === PASSWORD) {
+    const part = (text: string) => {
+      const bytes = Buffer.from(decodeURIComponent(text))
+      return Buffer.concat([Buffer.from([bytes.length]), bytes])
+    }
+    socket.write(Buffer.concat([Buffer.from([1]), part(proxy.username), part(proxy.password)]))
+    const [, failed] = await readExactly(socket, 2)
+    if (failed) throw new Error(`The proxy ${proxy.host} refused the name or password`)
+  } else if (method !== NONE) {
+    throw new Error(`The proxy ${proxy.host} wants a login that we don't have`)
+  }
+
+  const name = Buffer.from(host)
+  const target = Buffer.concat([Buffer.from([5, 1, 0, 3, name.length]), name, Buffer.alloc(2)])
+  target.writeUInt16BE(port, target.length - 2)
+  socket.write(target)
+  const [, failure, , kind] = await readExactly(socket, 4)
+  if (failure) throw new Error(`The proxy ${proxy.host} refused ${host}: ${SOCKS_ERRORS[failure] ?? failure}`)
+  const [IPV4, NAME] = [1, 3]
+  const length = kind === IPV4 ? 4 : kind === NAME ? (await readExactly(socket, 1))[0]! : 16
+  await readExactly(socket, length + 2)
+}
+
+async function read(socket: net.Socket): Promise<Buffer> {
+  for (;;) {
+    const data = socket.read() as Buffer | null
+    if (data) return data
+    if (socket.readableEnded || socket.destroyed) throw new Error('The proxy closed the connection')
+    await Promise.race([once(socket, 'readable'), once(socket, 'close')])
+  }
+}
+
+async function readExactly(socket: net.Socket, length: number): Promise<Buffer> {
+  let data = Buffer.alloc(0)
+  while (data.length < length) data = Buffer.concat([data, await read(socket)])
+  if (data.length > length) socket.unshift(data.subarray(length))
+  return data.subarray(0, length)
+}

@@ -1,0 +1,228 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
+import type { Browser } from '../browser/browser'
+import type { DevTools } from '../browser/devtools'
+import type { Events, TargetInfo } from '../browser/protocol'
+import { connectX11, type X11 } from '../desktop/x11/index'
+import { Emitter } from '../emitter'
+import { reportError } from '../errors'
+import type { Gate } from '../server/gate'
+import type { Page, Rectangle, WindowOptions } from '../types'
+import type { PageHost, Target } from './page'
+import { BrowserWindow } from './window'
+import { createZoom } from './zoom'
+
+export interface DeskOptions {
+  browser: Browser
+  gate: Gate
+  headless: boolean
+  environment: Record<string, string | undefined>
+  traceHangs: boolean
+  /** Windows that we didn't open stay: another client of the browser works with them. */
+  keepsStrangers: boolean
+}
+
+/** A window as the window system knows it. */
+export interface NativeWindow {
+  x11: X11
+  id: number
+}
+
+const OPEN_PATIENCE_MS = 15_000
+const NATIVE_PATIENCE_MS = 1_000
+
+/** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */
+export class Desk implements PageHost {
+  readonly events = new Emitter<{ 'page-created': Page; 'all-closed': undefined }>()
+  readonly devtools: DevTools
+  readonly gate: Gate
+  readonly environment: Record<string, string | undefined>
+  readonly traceHangs: boolean
+  readonly headless: boolean
+  readonly setZoom: PageHost['setZoom']
+
+  private readonly windows = new Set<BrowserWindow>()
+  private readonly windowOf = new Map<string, BrowserWindow>()
+  private readonly natives = new Set<number>()
+  private opening: Promise<unknown> = Promise.resolve()
+  /** The window that is being opened. */
+  private claim: { take(target: Target): void; settled: Promise<unknown> } | null = null
+
+  constructor(private readonly options: DeskOptions) {
+    const { browser, gate, environment, traceHangs, headless } = options
+    this.devtools = browser.devtools
+    this.gate = gate
+    this.environment = environment
+    this.traceHangs = traceHangs
+    this.headless = headless
+    this.setZoom = createZoom(this.devtools)
+    void browser.ended.then(() => {
+      for (const window of this.windows) window.vanish()
+    })
+  }
+
+  /** Resolves when the browser is ready for the first window. */
+  async start(): Promise<void> {
+    const { devtools } = this
+    devtools.on('Target.attachedToTarget', (event) => this.receive(event))
+    devtools.on('Target.detachedFromTarget', ({ targetId = '' }) => this.windowOf.get(targetId)?.vanish())
+    devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.windowOf.get(targetId)?.page.fail(status, errorCode),
+    )
+    devtools.on('Fetch.authRequired', (event) => this.prove(event))
+    devtools.on('Fetch.requestPaused', (event) => void this.judge(event))
+    const filter = [{ type: 'page' }]
+    await Promise.all([
+      devtools.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ resourceType: 'Document' }] }),
+      devtools.send('Target.setDiscoverTargets', { discover: true, filter }),
+      devtools.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter,
+      }),
+    ])
+  }
+
+  createWindow(options: WindowOptions, target?: Target): BrowserWindow {
+    const window = new BrowserWindow(this, options, target)
+    this.windows.add(window)
+    this.events.emit('page-created', window.page)
+    return window
+  }
+
+  /** Asks all windows; false as soon as one refuses. */
+  async closeAll(): Promise<boolean> {
+    for (const window of this.windows) {
+      if (!(await window.tryClose())) return false
+    }
+    return true
+  }
+
+  // ---- for the windows themselves -----------------------------------------------------------------------
+
+  /** One after the other: nothing but the order tells which new window is whose. */
+  open(
+    url: string,
+    bounds: Partial<Rectangle>,
+    take: (target: Target) => void,
+  ): Promise<NativeWindow | null> {
+    const opened = this.opening.then(async () => {
+      const claimed = Promise.withResolvers<void>()
+      const settled = claimed.promise.catch(() => {})
+      const timer = setTimeout(
+        () => claimed.reject(new Error('The browser opened no window')),
+        OPEN_PATIENCE_MS,
+      )
+      this.claim = {
+        settled,
+        take: (target) => {
+          this.claim = null
+          take(target)
+          claimed.resolve()
+        },
+      }
+      try {
+        await Promise.all([this.order(url, bounds), claimed.promise])
+      } finally {
+        clearTimeout(timer)
+        this.claim = null
+      }
+      return this.findNative()
+    })
+    this.opening = opened.catch(() => {}) // The window reports it; the next one opens all the same.
+    return opened
+  }
+
+  register({ targetId }: Target, window: BrowserWindow): void {
+    this.windowOf.set(targetId, window)
+  }
+
+  forget(window: BrowserWindow, target: Target | null): void {
+    this.windows.delete(window)
+    if (target) this.windowOf.delete(target.targetId)
+    if (this.windows.size === 0) this.events.emit('all-closed', undefined)
+  }
+
+  /** Without a desktop nobody else takes the focus from a window. */
+  noteFocus(focused: BrowserWindow): void {
+    if (!this.headless) return
+    for (const window of this.windows) if (window !== focused) window.setFocused(false)
+  }
+
+  // ---- between the windows and the browser --------------------------------------------------------------
+
+  private async order(url: string, { x, y, width, height }: Partial<Rectangle>): Promise<void> {
+    if (!this.headless) return this.options.browser.openAppWindow(url)
+    await this.devtools.send('Target.createTarget', { url, newWindow: true, left: x, top: y, width, height })
+  }
+
+  /** The newest window of the browser is the one that was just opened. */
+  private async findNative(): Promise<NativeWindow | null> {
+    const x11 = this.headless ? null : await connectX11()
+    if (!x11) return null
+    for (const giveUpAt = Date.now() + NATIVE_PATIENCE_MS; Date.now() < giveUpAt; await delay(10)) {
+      const id = await x11.findWindow({ pid: this.options.browser.pid })
+      if (id === null || this.natives.has(id)) continue
+      this.natives.add(id)
+      return { x11, id }
+    }
+    return null
+  }
+
+  private receive({ sessionId, targetInfo }: Events['Target.attachedToTarget']): void {
+    const target = { sessionId, targetId: targetInfo.targetId }
+    const opener = this.windowOf.get(targetInfo.openerId ?? '')
+    if (opener) {
+      if (opener.page.mayKeepWindow()) this.createWindow({}, target)
+      else this.dismiss(target)
+    } else if (this.claim) {
+      this.claim.take(target)
+    } else if (this.isStranger(targetInfo)) {
+      this.dismiss(target)
+    } else {
+      this.devtools.send('Runtime.runIfWaitingForDebugger', undefined, { sessionId }).catch(() => {})
+    }
+  }
+
+  /** Shortcuts of the browser open windows of its own, which have no place in an application. */
+  private isStranger({ url }: TargetInfo): boolean {
+    return !url.startsWith('devtools://') && !this.options.keepsStrangers
+  }
+
+  private dismiss({ targetId }: Target): void {
+    this.devtools.send('Target.closeTarget', { targetId }).catch(() => {}) // Gone already is as good.
+  }
+
+  /** The browser's proxy is our own server; the credential shows that a request comes from the browser. */
+  private prove({ requestId, authChallenge }: Events['Fetch.authRequired']): void {
+    const isOurs =
+      authChallenge.source === 'Proxy' && new URL(authChallenge.origin).port === `${this.gate.port}`
+    const authChallengeResponse = isOurs
+      ? ({ response: 'ProvideCredentials', ...this.gate.credential } as const)
+      : ({ response: 'Default' } as const)
+    this.settle(this.devtools.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }))
+  }
+
+  /** Every document waits here: until its page is prepared, and for the word of the application. */
+  private async judge(event: Events['Fetch.requestPaused']): Promise<void> {
+    const { requestId, frameId, request, redirectedRequestId } = event
+    if (!this.windowOf.has(frameId)) await this.claim?.settled
+    const page = this.windowOf.get(frameId)?.page
+    const url = request.url + (request.urlFragment ?? '')
+    // Frames load what the page's content policy lets them.
+    const isAllowed = !page || (await page.mayRequest(url, redirectedRequestId !== undefined))
+    this.settle(
+      isAllowed
+        ? this.devtools.send('Fetch.continueRequest', { requestId })
+        : this.devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }),
+    )
+  }
+
+  private settle(answer: Promise<unknown>): void {
+    answer.catch((error) => {
+      // The page may have gone elsewhere meanwhile; then there is nothing left to answer.
+      if (!/invalid interceptionid/i.test(String(error))) reportError(error, 'answering the browser')
+    })
+  }
+}

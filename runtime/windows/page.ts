@@ -1,0 +1,405 @@
+import { access } from 'node:fs/promises'
+import { pathToFileURL } from 'node:url'
+
+import { type DevTools, GoneError } from '../browser/devtools'
+import type { CallFrame, Commands, Events, ExceptionDetails } from '../browser/protocol'
+import { nativeTheme } from '../desktop/nativeTheme'
+import { Emitter } from '../emitter'
+import { reportError } from '../errors'
+import type { PageState } from '../server/client'
+import type { Gate } from '../server/gate'
+import type { MessageEvent, Page, PageEvents, PagePreferences, Unsubscribe } from '../types'
+import { bridgeSource, guardSource } from './pageSource'
+
+export interface Target {
+  targetId: string
+  sessionId: string
+}
+
+/** What all pages share. */
+export interface PageHost {
+  readonly devtools: DevTools
+  readonly gate: Gate
+  readonly environment: Record<string, string | undefined>
+  readonly traceHangs: boolean
+  readonly headless: boolean
+  setZoom(target: Target, factor: number): Promise<void>
+}
+
+/** What a page tells its window. */
+export interface WindowSide {
+  onState(state: PageState): void
+  onPaint(): void
+  /** The user closes the window; false keeps it. */
+  mayClose(): boolean
+}
+
+/** Shown until the first page is known. */
+export const BLANK = 'data:text/html,'
+const LONGEST_ARGUMENT = 4_000
+const HEARTBEAT_MS = 5_000
+/** So many unanswered heartbeats make a page that hangs; counted, since a sleeping machine stops the clock. */
+const MISSED_BEATS = 3
+/** The question whether the page may go follows the start of a navigation within this time. */
+const LEAVING_MS = 3_000
+/** A page that draws nothing is ready this long after it has loaded. */
+const PAINT_PATIENCE_MS = 300
+
+const withoutHash = (url: string): string => url.replace(/#.*$/s, '')
+
+/** A page in the browser. Orders that come before its window is open wait for it. */
+export class BrowserPage implements Page {
+  private static lastId = 0
+  readonly id = ++BrowserPage.lastId
+  readonly kind = 'window'
+  private readonly events = new Emitter<PageEvents>()
+  private readonly subscriptions: Unsubscribe[] = []
+  private readonly opened = Promise.withResolvers<Target>()
+  private readonly prepared = Promise.withResolvers<void>()
+  private readonly admission: ReturnType<Gate['admit']> | null
+  private destroyed = false
+
+  // Addresses in the browser's form; empty while the page is blank.
+  private url = ''
+  private requestedUrl = ''
+  private firstUrl = ''
+  private isOpening = true
+  /** What this process itself wants to load: the application isn't asked about its own wishes. */
+  private orderedUrl = ''
+  private isOrdered = false
+  private load: PromiseWithResolvers<void> | null = null
+
+  private zoomFactor: number
+  private hasPainted = false
+  private leavingSince = -Infinity
+  private isInDialog = false
+  private missedBeats = 0
+  private devToolsId = ''
+  private decideWindow: (request: { url: string }) => 'allow' | 'deny' = () => 'deny'
+  private allowedWindows = 0
+  private windowUrl = ''
+
+  constructor(
+    private readonly host: PageHost,
+    private readonly window: WindowSide,
+    private readonly preferences: PagePreferences,
+  ) {
+    this.zoomFactor = preferences.zoomFactor ?? 1
+    this.opened.promise.catch(() => {}) // Whoever waits for the window hears of it.
+    const visitor = {
+      event: () => this.messageEvent(),
+      onArrival: () => (this.url = this.requestedUrl),
+      onState: (state: PageState) => window.onState(state),
+      onLeave: (url: string) => void this.isRefused(url),
+      allowsWindow: (url: string) => this.allowsWindow(url),
+    }
+    this.admission = preferences.bridge ? host.gate.admit(visitor) : null
+  }
+
+  // ---- what the application asks for --------------------------------------------------------------------
+
+  on: Page['on'] = (event, listener) => this.events.on(event, listener)
+  once: Page['once'] = (event, listener) => this.events.once(event, listener)
+  isDestroyed = (): boolean => this.destroyed
+  getURL = (): string => this.host.gate.addresses.toApplication(this.url)
+  getZoomFactor = (): number => this.zoomFactor
+  setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.decideWindow = handler)
+
+  async loadFile(file: string, { query = {}, hash = '' }: Parameters<Page['loadFile']>[1] = {}) {
+    const url = pathToFileURL(file)
+    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value)
+    url.hash = hash
+    const loaded = this.loadURL(url.href)
+    await Promise.all([access(file), loaded])
+  }
+
+  async loadURL(url: string): Promise<void> {
+    if (this.destroyed) throw new GoneError('The page is gone')
+    const address = this.host.gate.addresses.toBrowser(url)
+    this.load?.reject(new Error(`Another page was loaded instead of ${this.orderedUrl}`))
+    const load = (this.load = Promise.withResolvers())
+    load.promise.catch(() => {}) // The caller may hear of the same failure from the browser's answer.
+    this.orderedUrl = withoutHash(address)
+    if (this.isOpening) this.firstUrl = address
+    else await this.navigate(address)
+    await load.promise
+  }
+
+  private async navigate(url: string): Promise<void> {
+    const { errorText, loaderId } = await this.command('Page.navigate', { url })
+    if (errorText) this.failLoad(url, errorText)
+    else if (!loaderId) this.finishLoad() // Only the part behind the "#" is new.
+  }
+
+  reload(): void {
+    this.orderedUrl = withoutHash(this.url)
+    this.order('reloading a page', () => this.command('Page.reload'))
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (!this.destroyed) this.admission?.conversation.push(channel, args)
+  }
+
+  setZoomFactor(factor: number): void {
+    this.zoomFactor = factor
+    this.order('zooming a page', async () => this.host.setZoom(await this.opened.promise, this.zoomFactor))
+  }
+
+  async executeScript<T>(source: string): Promise<T> {
+    const { result, exceptionDetails } = await this.command(
+      'Runtime.evaluate',
+      { expression: source, awaitPromise: true, returnByValue: true, userGesture: true },
+      0,
+    )
+    if (exceptionDetails) throw new Error(describe(exceptionDetails))
+    return result.value as T
+  }
+
+  async collectCallStack(): Promise<string> {
+    if (!this.host.traceHangs || this.destroyed) return ''
+    const { sessionId } = await this.opened.promise
+    const { devtools } = this.host
+    const paused = Promise.withResolvers<CallFrame[]>()
+    const stop = devtools.on('Debugger.paused', ({ callFrames }, session) => {
+      if (session === sessionId) paused.resolve(callFrames)
+    })
+    const timer = setTimeout(() => paused.resolve([]), 1_000)
+    try {
+      await this.command('Debugger.pause')
+      return (await paused.promise).map(describeFrame).join('\n')
+    } finally {
+      clearTimeout(timer)
+      stop()
+    }
+  }
+
+  toggleDevTools(): void {
+    this.order('opening the developer tools', async () => {
+      const { devtools } = this.host
+      const open = this.devToolsId
+      this.devToolsId = ''
+      if (open && (await devtools.send('Target.closeTarget', { targetId: open }).catch(() => null))) return
+      const { targetId } = await this.opened.promise
+      this.devToolsId = (await devtools.send('Target.openDevTools', { targetId })).targetId
+    })
+  }
+
+  /** The path of a File that the page has named for this moment; empty when it was never on the disk. */
+  async pathOfFile(name: string): Promise<string> {
+    const { result } = await this.command('Runtime.evaluate', {
+      expression: `window[${JSON.stringify(name)}]`,
+    })
+    if (!result.objectId) return ''
+    return (await this.command('DOM.getFileInfo', { objectId: result.objectId })).path
+  }
+
+  // ---- between the page and the browser -----------------------------------------------------------------
+
+  /** What the new window opens with; addresses that it can't take follow when it is there. */
+  firstAddress(): string {
+    this.isOpening = false
+    if (/^https?:/.test(this.firstUrl) && this.firstUrl.length < LONGEST_ARGUMENT) return this.firstUrl
+    if (this.firstUrl) this.order('loading a page', () => this.navigate(this.firstUrl))
+    return BLANK
+  }
+
+  /** The browser has made the page; nothing of it runs before the scripts that must be first are in place. */
+  attach(target: Target): void {
+    const { gate, environment, traceHangs } = this.host
+    this.listen(target)
+    this.opened.resolve(target)
+    const addScript = (source: string) => this.command('Page.addScriptToEvaluateOnNewDocument', { source })
+    const steps: Promise<unknown>[] = [
+      this.command('Page.enable'),
+      this.command('Page.setLifecycleEventsEnabled', { enabled: true }),
+      addScript(guardSource),
+      this.showTheme(),
+    ]
+    if (this.preferences.bridge && this.admission) {
+      const identity = { platform: process.platform, environment, guarded: this.admission.guarded }
+      steps.push(addScript(bridgeSource(this.preferences.bridge, gate.addresses.origin, identity)))
+    }
+    if (traceHangs) steps.push(this.command('Debugger.enable', {}))
+    steps.push(this.command('Runtime.runIfWaitingForDebugger'))
+    Promise.all(steps)
+      .catch((error) => this.report(error, 'preparing a page'))
+      .finally(() => this.prepared.resolve())
+  }
+
+  /** The window is gone, or never came. */
+  destroy(): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.opened.reject(new GoneError('The page is gone'))
+    this.prepared.resolve()
+    this.load?.reject(new GoneError('The page is gone'))
+    this.admission?.dismiss()
+    for (const stop of this.subscriptions) stop()
+    this.events.emit('destroyed', undefined)
+    this.events.removeAll()
+  }
+
+  /** Asked for each document that the page is about to load, redirects included. */
+  async mayRequest(url: string, isRedirect: boolean): Promise<boolean> {
+    await this.prepared.promise
+    if (!isRedirect) this.isOrdered = withoutHash(url) === this.orderedUrl
+    if (!this.isOrdered && this.isRefused(url)) {
+      this.leavingSince = -Infinity
+      return false
+    }
+    this.requestedUrl = url
+    return true
+  }
+
+  /** The browser has opened a window that this page asked for. */
+  mayKeepWindow(): boolean {
+    if (this.allowedWindows > 0) {
+      this.allowedWindows -= 1
+      return true
+    }
+    // A frame's page didn't ask beforehand.
+    return this.decideWindow({ url: this.windowUrl }) === 'allow'
+  }
+
+  fail(reason: string, exitCode: number): void {
+    this.events.emit('crashed', { reason, exitCode })
+  }
+
+  async command<Method extends keyof Commands>(
+    method: Method,
+    params?: Commands[Method][0],
+    patience?: number,
+  ): Promise<Commands[Method][1]> {
+    const { sessionId } = await this.opened.promise
+    return this.host.devtools.send(method, params, { sessionId, patience })
+  }
+
+  private listen({ sessionId, targetId }: Target): void {
+    const on = <E extends keyof Events>(event: E, listener: (value: Events[E]) => void) =>
+      this.subscriptions.push(
+        this.host.devtools.on(event, (value, session) => session === sessionId && listener(value)),
+      )
+    const onLeaving = ({ frameId }: { frameId: string }) => {
+      if (frameId === targetId) this.leavingSince = performance.now()
+    }
+    on('Page.frameRequestedNavigation', onLeaving)
+    on('Page.frameStartedNavigating', onLeaving)
+    on('Page.frameNavigated', ({ frame }) => frame.parentId || this.commit(frame))
+    on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== targetId) return
+      this.url = url
+      this.events.emit('did-navigate-in-page', { url: this.getURL() })
+    })
+    on('Page.domContentEventFired', () => this.touch())
+    on('Page.loadEventFired', () => this.finishLoad())
+    on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (frameId === targetId && name === 'firstPaint') this.paint()
+    })
+    on('Page.javascriptDialogOpening', ({ type }) => this.answerDialog(type))
+    on('Page.javascriptDialogClosed', () => (this.isInDialog = false))
+    on('Page.windowOpen', ({ url }) => (this.windowUrl = url))
+    // Nobody debugs here: whatever stops the page, it goes on.
+    on('Debugger.paused', () => this.order('letting a page go on', () => this.command('Debugger.resume')))
+    this.subscriptions.push(
+      nativeTheme.onUpdated(() => this.order('changing the colours', () => this.showTheme())),
+    )
+    const heartbeat = setInterval(() => this.beat(), HEARTBEAT_MS).unref()
+    this.subscriptions.push(() => clearInterval(heartbeat))
+  }
+
+  private commit({ url, urlFragment = '', unreachableUrl }: Events['Page.frameNavigated']['frame']): void {
+    this.orderedUrl = ''
+    this.leavingSince = -Infinity
+    if (unreachableUrl) return this.failLoad(unreachableUrl, 'The page could not be loaded')
+    if (url === BLANK) return
+    this.url = url + urlFragment
+    this.events.emit('did-navigate', { url: this.getURL() })
+  }
+
+  private finishLoad(): void {
+    if (!this.url) return // Only the blank page is there.
+    this.load?.resolve()
+    this.load = null
+    this.events.emit('did-finish-load', undefined)
+    setTimeout(() => this.paint(), PAINT_PATIENCE_MS)
+  }
+
+  private failLoad(address: string, error: string): void {
+    const url = this.host.gate.addresses.toApplication(address)
+    this.load?.reject(new Error(`${error}: ${url}`))
+    this.load = null
+    this.events.emit('did-fail-load', { url, error })
+  }
+
+  private paint(): void {
+    if (this.hasPainted || this.destroyed || !this.url) return
+    this.hasPainted = true
+    if (this.zoomFactor !== 1) this.setZoomFactor(this.zoomFactor)
+    this.window.onPaint()
+  }
+
+  /** The browser asks before a page goes only when the user has touched it. */
+  private touch(): void {
+    this.order('preparing a page', () =>
+      this.command('Runtime.evaluate', { expression: '0', userGesture: true }),
+    )
+  }
+
+  private answerDialog(type: Events['Page.javascriptDialogOpening']['type']): void {
+    this.isInDialog = true
+    const isLeaving = performance.now() - this.leavingSince < LEAVING_MS
+    // The browser shows all other dialogs itself, where there is somebody to see them.
+    if (type !== 'beforeunload' && !this.host.headless) return
+    const accept = type === 'beforeunload' && (isLeaving || this.window.mayClose())
+    this.order('answering a dialog', () => this.command('Page.handleJavaScriptDialog', { accept }))
+  }
+
+  private isRefused(address: string): boolean {
+    let refused = false
+    const url = this.host.gate.addresses.toApplication(address)
+    this.events.emit('will-navigate', { url, prevent: () => (refused = true) })
+    return refused
+  }
+
+  private allowsWindow(url: string): boolean {
+    const isAllowed = this.decideWindow({ url: this.host.gate.addresses.toApplication(url) }) === 'allow'
+    if (isAllowed) this.allowedWindows += 1
+    return isAllowed
+  }
+
+  private showTheme(): Promise<unknown> {
+    const value = nativeTheme.shouldUseDarkColors ? 'dark' : 'light'
+    return this.command('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
+  }
+
+  private messageEvent(): MessageEvent {
+    return { sender: this, senderFrame: { url: this.getURL(), parent: null } }
+  }
+
+  private beat(): void {
+    if (!this.url || this.isInDialog) return
+    if (this.missedBeats++ === MISSED_BEATS) this.events.emit('unresponsive', undefined)
+    if (this.missedBeats > 1) return
+    this.command('Runtime.evaluate', { expression: '0' }, 0).then(
+      () => {
+        if (this.missedBeats > MISSED_BEATS) this.events.emit('responsive', undefined)
+        this.missedBeats = 0
+      },
+      () => (this.missedBeats = 0), // A crashed or closed page doesn't hang.
+    )
+  }
+
+  private order(doing: string, action: () => Promise<unknown>): void {
+    action().catch((error) => this.report(error, doing))
+  }
+
+  private report(error: unknown, doing: string): void {
+    if (!(error instanceof GoneError)) reportError(error, doing)
+  }
+}
+
+const describe = ({ text, exception }: ExceptionDetails): string =>
+  exception?.description?.split('\n    at ')[0] ?? (exception ? String(exception.value) : text)
+
+const describeFrame = ({ functionName, url, location }: CallFrame): string =>
+  `    at ${functionName || '<anonymous>'} (${url}:${location.lineNumber + 1}:${(location.columnNumber ?? 0) + 1})`

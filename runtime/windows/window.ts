@@ -1,0 +1,412 @@
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises'
+
+import { GoneError } from '../browser/devtools'
+import type { WindowBounds } from '../browser/protocol'
+import { isX11Session } from '../desktop/x11/index'
+import { Emitter } from '../emitter'
+import { reportError } from '../errors'
+import type { PageState } from '../server/client'
+import type { AppWindow, Rectangle, WindowEvents, WindowOptions } from '../types'
+import type { Desk, NativeWindow } from './desk'
+import { BrowserPage, type Target } from './page'
+
+type Mode = WindowBounds['windowState']
+
+/** Moving by the frame comes in many small steps; a window too small is widened once they have ended. */
+const SETTLED_MS = 300
+/** The window manager answers an order a little later than the browser. */
+const REFRESH_MS = 100
+/** How often to look at a window whose page doesn't tell of it. */
+const WATCH_MS = 1_000
+const END_PATIENCE_MS = 1_500
+const DEFAULT_SIZE = { width: 1000, height: 700 }
+
+/** What a window tells on its way from one mode to another. */
+const LEAVING: Partial<Record<Mode, Exclude<keyof WindowEvents, 'close'>>> = {
+  minimized: 'restore',
+  maximized: 'unmaximize',
+  fullscreen: 'leave-full-screen',
+}
+const ENTERING: Partial<Record<Mode, Exclude<keyof WindowEvents, 'close'>>> = {
+  minimized: 'minimize',
+  maximized: 'maximize',
+  fullscreen: 'enter-full-screen',
+}
+
+/**
+ * A window of the browser. Its state answers at once and already counts in all orders; the orders themselves are
+ * carried out one after the other. What the user does by the window's frame is learned from the page and read
+ * back from the browser.
+ */
+export class BrowserWindow implements AppWindow {
+  private static lastId = 0
+  readonly id = ++BrowserWindow.lastId
+  readonly page: BrowserPage
+  private readonly events = new Emitter<WindowEvents>()
+  private readonly gone = Promise.withResolvers<void>()
+  private target: Target | null = null
+  private native: NativeWindow | null = null
+  private orders: Promise<void> = Promise.resolve()
+  private pendingOrders = 0
+
+  private visible: boolean
+  private focused = false
+  private mode: Mode = 'normal'
+  private modeBeforeMinimized: Mode = 'normal'
+  private bounds: Rectangle
+  private normalBounds: Rectangle
+  private isEnding = false
+  private destroyed = false
+  private settling: NodeJS.Timeout | undefined
+  private watching: NodeJS.Timeout | undefined
+
+  /** `target` is there already when a page has opened the window. */
+  constructor(
+    private readonly desk: Desk,
+    private readonly options: WindowOptions,
+    target?: Target,
+  ) {
+    const { x = 0, y = 0, width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options
+    this.bounds = this.normalBounds = { x, y, width, height }
+    this.visible = options.show ?? true
+    this.page = new BrowserPage(
+      desk,
+      {
+        onState: (state) => this.learn(state),
+        onPaint: () => this.ready(),
+        mayClose: () => this.isEnding || this.mayClose(),
+      },
+      options.webPreferences ?? {},
+    )
+    if (target) this.take(target)
+    else this.order('opening a window', () => this.open())
+    if (!options.webPreferences?.bridge) {
+      this.watching = setInterval(() => this.refresh(), WATCH_MS).unref()
+    }
+  }
+
+  on: AppWindow['on'] = (event, listener) => this.events.on(event, listener)
+  once: AppWindow['once'] = (event, listener) => this.events.once(event, listener)
+  removeAllListeners = (): void => this.events.removeAll()
+
+  isDestroyed = (): boolean => this.destroyed
+  isVisible = (): boolean => this.visible
+  isFocused = (): boolean => this.focused
+  isMinimized = (): boolean => this.mode === 'minimized'
+  isMaximized = (): boolean => this.mode === 'maximized'
+  isFullScreen = (): boolean => this.mode === 'fullscreen'
+  getBounds = (): Rectangle => ({ ...this.bounds })
+  getNormalBounds = (): Rectangle => ({ ...this.normalBounds })
+
+  // ---- showing ------------------------------------------------------------------------------------------
+
+  show = (): void => this.appear(true)
+  showInactive = (): void => this.appear(false)
+
+  hide(): void {
+    if (!this.visible) return
+    this.visible = false
+    this.emit('hide')
+    this.setFocused(false)
+    this.order('hiding a window', () => this.conceal())
+  }
+
+  focus(): void {
+    if (this.desk.headless || !this.options.webPreferences?.bridge) this.setFocused(true)
+    if (this.desk.headless) return
+    this.order('focusing a window', async () => {
+      if (this.native) return this.native.x11.focus(this.native.id)
+      await this.page.command('Page.bringToFront')
+    })
+  }
+
+  private appear(takesFocus: boolean): void {
+    if (!this.visible) {
+      this.visible = true
+      this.emit('show')
+      this.order('showing a window', async () => {
+        if (this.native) return this.native.x11.show(this.native.id, { focus: takesFocus })
+        if (!this.desk.headless && this.mode === 'minimized') await this.changeMode(this.modeBeforeMinimized)
+      })
+    }
+    if (takesFocus) this.focus()
+  }
+
+  /** Where a window can't be taken off the screen it is made small. */
+  private async conceal(): Promise<void> {
+    if (this.native) await this.native.x11.hide(this.native.id)
+    else if (!this.desk.headless) await this.changeMode('minimized')
+  }
+
+  // ---- size and place -----------------------------------------------------------------------------------
+
+  minimize = (): void => this.setMode('minimized')
+  maximize = (): void => this.setMode('maximized')
+
+  restore(): void {
+    if (this.mode === 'minimized') this.setMode(this.modeBeforeMinimized)
+    else this.setMode('normal')
+  }
+
+  unmaximize(): void {
+    if (this.mode === 'maximized') this.setMode('normal')
+  }
+
+  setFullScreen(on: boolean): void {
+    if (on !== this.isFullScreen()) this.setMode(on ? 'fullscreen' : 'normal')
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    this.setMode('normal')
+    const next = { ...this.bounds, ...bounds }
+    this.noteBounds(next)
+    this.order('placing a window', () => this.place(next))
+  }
+
+  private setMode(mode: Mode): void {
+    if (mode === this.mode) return
+    this.noteMode(mode)
+    this.order(`making a window ${mode}`, () => this.changeMode(mode))
+  }
+
+  private async changeMode(mode: Mode): Promise<void> {
+    const { windowId, bounds } = await this.read()
+    const setState = (windowState: Mode) =>
+      this.desk.devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    // The browser goes from one special mode to another only by way of the normal one.
+    if (bounds.windowState !== 'normal' && mode !== 'normal') await setState('normal')
+    await setState(mode)
+    // The window manager takes its time, and may refuse.
+    for (let attempt = 0; attempt < 20; attempt++) {
+      if ((await this.read()).bounds.windowState === mode) return
+      await delay(25)
+    }
+  }
+
+  private async place({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
+    const { windowId } = await this.read()
+    await this.desk.devtools.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: { left: x, top: y, width, height },
+    })
+  }
+
+  private read() {
+    if (!this.target) throw new GoneError('The window never opened')
+    return this.desk.devtools.send('Browser.getWindowForTarget', { targetId: this.target.targetId })
+  }
+
+  // ---- what only some desktops can ----------------------------------------------------------------------
+
+  setAlwaysOnTop = (on: boolean): boolean => this.tellDesktop((x11, id) => x11.setAbove(id, on))
+  setVisibleOnAllWorkspaces = (on: boolean): boolean =>
+    this.tellDesktop((x11, id) => x11.setOnAllWorkspaces(id, on))
+  setFocusable = (on: boolean): void => void this.tellDesktop((x11, id) => x11.setFocusable(id, on))
+
+  private tellDesktop(action: (x11: NativeWindow['x11'], id: number) => Promise<void>): boolean {
+    if (this.desk.headless || !isX11Session()) return false
+    this.order('changing a window', async () => {
+      if (this.native) await action(this.native.x11, this.native.id)
+    })
+    return true
+  }
+
+  setTitle(title: string): void {
+    const expression = `document.title = ${JSON.stringify(title)}`
+    this.order('naming a window', () => this.page.command('Runtime.evaluate', { expression }))
+  }
+
+  // ---- the end ------------------------------------------------------------------------------------------
+
+  close(): void {
+    if (!this.destroyed && !this.isEnding && this.mayClose()) void this.end()
+  }
+
+  destroy(): void {
+    if (this.destroyed) return
+    const { target } = this
+    this.vanish()
+    // Gone already is as good.
+    if (target) this.desk.devtools.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {})
+  }
+
+  /** Asks like the close button, and tells when the window is gone or whether it stays. */
+  async tryClose(): Promise<boolean> {
+    if (!this.destroyed && !this.isEnding && !this.mayClose()) return false
+    await this.end()
+    return true
+  }
+
+  /** The window has left the browser. */
+  vanish(): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.visible = this.focused = false
+    clearTimeout(this.settling)
+    clearInterval(this.watching)
+    this.page.destroy()
+    this.desk.forget(this, this.target)
+    this.emit('closed')
+    this.gone.resolve()
+  }
+
+  private mayClose(): boolean {
+    let refused = false
+    this.events.emit('close', { prevent: () => (refused = true) })
+    return !refused
+  }
+
+  private async end(): Promise<void> {
+    this.isEnding = true
+    if (!this.target) return this.destroy()
+    // The page may still tell what it must on its way out; one that hangs gets no more than a moment.
+    this.page.command('Page.close').catch(() => {})
+    await Promise.race([this.gone.promise, delay(END_PATIENCE_MS, undefined, { ref: false })])
+    this.destroy()
+  }
+
+  // ---- between the window and the browser ---------------------------------------------------------------
+
+  private async open(): Promise<void> {
+    await nextTurn() // The first address usually follows in the same breath.
+    const native = await this.openInBrowser()
+    this.native = native
+    const { x, y, width, height } = this.normalBounds
+    const hasPlace = this.options.x !== undefined
+    if (!this.desk.headless) await this.place({ width, height, ...(hasPlace && { x, y }) })
+    if (this.options.useContentSize) {
+      const { windowId } = await this.read()
+      await this.desk.devtools.send('Browser.setContentsSize', { windowId, width, height })
+    }
+    if (native) await this.dress(native)
+    if (!this.visible && native) await this.conceal()
+  }
+
+  private async openInBrowser(): Promise<NativeWindow | null> {
+    try {
+      return await this.desk.open(this.page.firstAddress(), this.options, (target) => this.take(target))
+    } catch (error) {
+      this.vanish() // Whoever waits for the window must not wait for ever.
+      throw error
+    }
+  }
+
+  private async dress({ x11, id }: NativeWindow): Promise<void> {
+    const { alwaysOnTop, skipTaskbar, focusable } = this.options
+    if (alwaysOnTop) await x11.setAbove(id, true)
+    if (skipTaskbar) await x11.setSkipTaskbar(id, true)
+    if (focusable === false) await x11.setFocusable(id, false)
+  }
+
+  private take(target: Target): void {
+    this.target = target
+    this.desk.register(target, this)
+    this.page.attach(target)
+    const color = parseColor(this.options.backgroundColor)
+    if (color) {
+      this.page.command('Emulation.setDefaultBackgroundColorOverride', { color }).catch((error) => {
+        if (!(error instanceof GoneError)) reportError(error, 'colouring a window')
+      })
+    }
+    if (this.destroyed) this.destroy()
+  }
+
+  private ready(): void {
+    const { title } = this.options
+    if (title) {
+      const expression = `document.title ||= ${JSON.stringify(title)}`
+      this.order('naming a window', () => this.page.command('Runtime.evaluate', { expression }))
+    }
+    this.emit('ready-to-show')
+    // Without X11 a window that starts hidden is made small only now: most are shown at this moment.
+    if (!this.visible && !this.native) this.order('hiding a window', () => this.conceal())
+  }
+
+  /** The page has noticed something about its window. */
+  private learn({ focused }: PageState): void {
+    if (!this.desk.headless && this.visible) this.setFocused(focused)
+    this.refresh()
+  }
+
+  private refresh(): void {
+    if (this.pendingOrders > 0 || this.destroyed || !this.visible) return
+    this.read().then(
+      ({ bounds: { left, top, width, height, windowState } }) => {
+        if (this.pendingOrders > 0 || this.destroyed) return
+        if (windowState !== this.mode) this.noteMode(windowState)
+        if (windowState !== 'minimized') this.noteBounds({ x: left, y: top, width, height })
+      },
+      (error) => this.report(error, 'looking at a window'),
+    )
+  }
+
+  private noteMode(next: Mode): void {
+    const before = this.mode
+    this.mode = next
+    if (next === 'minimized') {
+      this.modeBeforeMinimized = before
+      return this.emit('minimize')
+    }
+    const from = before === 'minimized' ? this.modeBeforeMinimized : before
+    if (before === 'minimized') this.emit('restore')
+    if (from === next) return
+    if (LEAVING[from]) this.emit(LEAVING[from])
+    if (ENTERING[next]) this.emit(ENTERING[next])
+  }
+
+  private noteBounds(next: Rectangle): void {
+    const before = this.bounds
+    this.bounds = next
+    if (this.mode === 'normal') this.normalBounds = next
+    if (next.width !== before.width || next.height !== before.height) this.emit('resize')
+    if (next.x !== before.x || next.y !== before.y) this.emit('move')
+    this.keepLarge()
+  }
+
+  private keepLarge(): void {
+    const { minWidth = 0, minHeight = 0 } = this.options
+    const { width, height } = this.bounds
+    clearTimeout(this.settling)
+    if (this.mode !== 'normal' || (width >= minWidth && height >= minHeight)) return
+    this.settling = setTimeout(
+      () => this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) }),
+      SETTLED_MS,
+    )
+  }
+
+  setFocused(focused: boolean): void {
+    if (focused === this.focused) return
+    this.focused = focused
+    this.emit(focused ? 'focus' : 'blur')
+    if (focused) this.desk.noteFocus(this)
+  }
+
+  private emit(event: Exclude<keyof WindowEvents, 'close'>): void {
+    this.events.emit(event, undefined)
+  }
+
+  private order(doing: string, action: () => Promise<unknown>): void {
+    this.pendingOrders += 1
+    this.orders = this.orders.then(async () => {
+      try {
+        if (!this.destroyed) await action()
+      } catch (error) {
+        this.report(error, doing)
+      }
+      this.pendingOrders -= 1
+      if (this.pendingOrders === 0) setTimeout(() => this.refresh(), REFRESH_MS).unref()
+    })
+  }
+
+  private report(error: unknown, doing: string): void {
+    if (!(error instanceof GoneError)) reportError(error, doing)
+  }
+}
+
+/** "#RRGGBB", with or without the two digits of the opacity. */
+function parseColor(color = ''): { r: number; g: number; b: number; a: number } | null {
+  const [, r, g, b, a = 'ff'] = /^#(..)(..)(..)(..)?$/.exec(color) ?? []
+  if (!r || !g || !b) return null
+  const value = (digits: string) => Number.parseInt(digits, 16)
+  return { r: value(r), g: value(g), b: value(b), a: value(a) / 255 }
+}

@@ -1,0 +1,65 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+import type { DevTools } from '../browser/devtools'
+
+/**
+ * Only an extension may zoom a page as its user can. Ours is in the browser for a moment alone: the browser
+ * keeps the zoom, for all pages of the same host and over restarts.
+ */
+const HELPER = {
+  'manifest.json': JSON.stringify({
+    manifest_version: 3,
+    name: 'Window helper',
+    version: '1.0',
+    background: { service_worker: 'helper.js' },
+  }),
+  'helper.js': '',
+}
+const PATIENCE_MS = 5_000
+const CLOSE_ENOUGH = 0.005
+
+export function createZoom(devtools: DevTools): (target: Target, factor: number) => Promise<void> {
+  let last: Promise<unknown> = Promise.resolve()
+
+  async function zoom({ targetId, sessionId }: Target, factor: number): Promise<void> {
+    const { cssVisualViewport } = await devtools.send('Page.getLayoutMetrics', undefined, { sessionId })
+    if (Math.abs(cssVisualViewport.zoom - factor) < CLOSE_ENOUGH) return
+    const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
+    const folder = await mkdtemp(path.join(os.tmpdir(), 'window-helper-'))
+    try {
+      for (const [name, text] of Object.entries(HELPER)) await writeFile(path.join(folder, name), text)
+      const { id } = await devtools.send('Extensions.loadUnpacked', { path: folder })
+      const worker = await findWorker(id)
+      const expression = `chrome.tabs.query({ windowId: ${windowId} }).then(([tab]) => chrome.tabs.setZoom(tab.id, ${factor}))`
+      await devtools.send('Runtime.evaluate', { expression, awaitPromise: true }, { sessionId: worker })
+      await devtools.send('Extensions.uninstall', { id })
+    } finally {
+      await rm(folder, { recursive: true, force: true })
+    }
+  }
+
+  async function findWorker(extension: string): Promise<string> {
+    for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await delay(20)) {
+      const { targetInfos } = await devtools.send('Target.getTargets')
+      const found = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`))
+      if (!found) continue
+      return (await devtools.send('Target.attachToTarget', { targetId: found.targetId, flatten: true }))
+        .sessionId
+    }
+    throw new Error('The browser did not start the helper that zooms')
+  }
+
+  return (target, factor) => {
+    const done = last.then(() => zoom(target, factor))
+    last = done.catch(() => {})
+    return done
+  }
+}
+
+interface Target {
+  targetId: string
+  sessionId: string
+}
