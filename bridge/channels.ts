@@ -1,8 +1,14 @@
 import type { Unsubscribe } from '@shared/ipc/bridge'
 
-/** Named channels to the main process, as the runtime gives them to this script alone. */
+/** Named channels to the main process. */
 export interface Channels {
   invoke<Reply>(channel: string, ...args: unknown[]): Promise<Reply>
   send(channel: string, ...args: unknown[]): void
   on(channel: string, listener: (...args: never[]) => void): Unsubscribe
+}
+
+/** What the runtime gives to this script alone: the page's own scripts can't reach it. */
+export interface PageTransport extends Channels {
+  readonly platform: string
+  readonly environment: Readonly<Record<string, string | undefined>>
 }
