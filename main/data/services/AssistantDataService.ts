@@ -16,7 +16,7 @@ import { withSqliteErrors } from '../db/constraints'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { insertWithOrderKey } from '../db/orderKeys'
 import { readPreference } from '../db/preferences'
-import { assistantTable, pinTable, userModelTable } from '../db/schema'
+import { assistantTable, pinTable } from '../db/schema'
 import {
   type AssistantRelations,
   type AssistantRow,
@@ -27,6 +27,7 @@ import {
 } from './assistantRows'
 import { applicationDatabase, containsText, type DataSource } from './database'
 import { groupService } from './GroupService'
+import { modelService } from './ModelService'
 import { moveRows } from './moveRows'
 import { pinService } from './PinService'
 import { registerDataService } from './registry'
@@ -264,7 +265,7 @@ export class AssistantDataService {
     if (modelId !== undefined) return modelId || null
     const preferred = readPreference(tx, 'chat.default_model_id')
     if (typeof preferred !== 'string' || !preferred) return null
-    if (isModelRegistered(tx, preferred)) return preferred
+    if (modelService.existsByIdTx(tx, preferred)) return preferred
     logger.warn('chat.default_model_id is stale; creating assistant without a bound model', { preferred })
     return null
   }
@@ -276,15 +277,8 @@ registerDataService('AssistantDataService', assistantDataService)
 const isNamed = (db: DbOrTx, text: string) =>
   or(containsText(db, assistantTable.name, text), containsText(db, assistantTable.description, text))
 
-const isModelRegistered = (tx: Tx, id: string): boolean =>
-  tx
-    .select({ id: userModelTable.id })
-    .from(userModelTable)
-    .where(sql`${userModelTable.id} = ${id}`)
-    .get() !== undefined
-
 function assertModelIsRegistered(tx: Tx, id: string): void {
-  if (isModelRegistered(tx, id)) return
+  if (modelService.existsByIdTx(tx, id)) return
   throw DataApiErrorFactory.validation(
     { modelId: [`Model '${id}' is not registered in user_model`] },
     `Assistant modelId '${id}' is not registered — add the model first or pass null`,

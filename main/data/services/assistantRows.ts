@@ -3,13 +3,9 @@ import type { Assistant } from '@shared/data/assistant'
 import { and, eq, isNull, sql } from 'drizzle-orm'
 
 import type { DbOrTx, Tx } from '../db/DbService'
-import {
-  assistantKnowledgeBaseTable,
-  assistantMcpServerTable,
-  assistantTable,
-  userModelTable,
-} from '../db/schema'
+import { assistantKnowledgeBaseTable, assistantMcpServerTable, assistantTable } from '../db/schema'
 import { idList, isOneOf, prepareOnce } from './database'
+import { modelService } from './ModelService'
 import { timesOf } from './rows'
 
 /** How assistants are read, with the names of their models and their links to servers and knowledge bases. */
@@ -34,8 +30,10 @@ export function toAssistants(db: DbOrTx, rows: readonly AssistantRow[]): Assista
     db,
     rows.map((row) => row.id),
   )
-  const models = queries(db).modelNames.all({ ids: idList(rows.flatMap((row) => row.modelId ?? [])) })
-  const modelNames = new Map<string | null, string | null>(models.map((model) => [model.id, model.name]))
+  const modelNames = modelService.getNamesByUniqueIdsTx(
+    db,
+    rows.flatMap((row) => row.modelId ?? []),
+  )
   return rows.map((row) => ({
     id: row.id,
     name: row.name,
@@ -44,7 +42,7 @@ export function toAssistants(db: DbOrTx, rows: readonly AssistantRow[]): Assista
     description: row.description,
     settings: row.settings,
     modelId: row.modelId,
-    modelName: modelNames.get(row.modelId) ?? null,
+    modelName: modelNames.get(row.modelId ?? '') ?? null,
     groupId: row.groupId,
     orderKey: row.orderKey,
     ...relations.get(row.id)!,
@@ -118,11 +116,6 @@ const queries = prepareOnce((db) => {
       .select()
       .from(assistantTable)
       .where(eq(assistantTable.id, sql.placeholder('id')))
-      .prepare(),
-    modelNames: db
-      .select({ id: userModelTable.id, name: userModelTable.name })
-      .from(userModelTable)
-      .where(isOneOf(userModelTable.id, ids))
       .prepare(),
     mcpServers: db
       .select({ assistantId: assistantMcpServerTable.assistantId, id: assistantMcpServerTable.mcpServerId })
