@@ -59,13 +59,20 @@ function withoutIndexing<T>(database: Database.Database, work: () => T): T {
 
 const START = Date.UTC(2025, 0, 1)
 const MINUTE = 60_000
-const WORDS =
-  `time model answer question code idea light river music theory table garden engine letter window number history
-  simple careful quick quiet bright formal useful common strange because although between without during always
-  often never write read build compare explain measure change follow remember describe reason example result
+const COMMON_WORDS =
+  `the and of to in is that for with model answer question code idea time data because without example result
   error function value request network memory database привет данные ответ 模型 回答 数据 café naïve Größe`.split(
     /\s+/,
   )
+const SYLLABLES =
+  'ba ce di fo gu ha je ki lo mu na pe ri so tu va we xi yo zu bra cle dri flo gru pla ste tri'.split(' ')
+/** Common words first, then rarer and rarer ones, so that a search finds many messages or few. */
+const WORDS = [
+  ...COMMON_WORDS,
+  ...SYLLABLES.flatMap((first) =>
+    SYLLABLES.flatMap((second) => SYLLABLES.map((third) => first + second + third)),
+  ),
+]
 
 class MadeUpProfile {
   private state: number
@@ -125,24 +132,18 @@ class MadeUpProfile {
   /** A question and an answer in turn below the root; now and then two models answer. */
   private addMessages(topicId: string, count: number, createdAt: number): { id: string; createdAt: number } {
     let parent = this.addMessage(topicId, null, 'root', '', createdAt)
-    for (let i = 0; i < count; i++) {
+    let role: 'user' | 'assistant' = 'user'
+    for (let left = count; left > 0; left--) {
       createdAt += MINUTE
-      const isQuestion = i % 2 === 0
-      const length = this.options.textLength * (isQuestion ? 0.3 : 0.4 + this.random() * 1.2)
-      const hasSibling = !isQuestion && i + 2 < count && this.random() < 0.05
-      const group = hasSibling ? i : 0
-      if (hasSibling) {
-        this.addMessage(topicId, parent, 'assistant', this.text(length), createdAt - 1, group)
-        i += 2
+      const length = this.options.textLength * (role === 'user' ? 0.3 : 0.4 + this.random() * 1.2)
+      const isGroup = role === 'assistant' && left > 1 && this.random() < 0.05
+      const group = isGroup ? left : 0
+      if (isGroup) {
+        this.addMessage(topicId, parent, role, this.text(length), createdAt - 1, group)
+        left--
       }
-      parent = this.addMessage(
-        topicId,
-        parent,
-        isQuestion ? 'user' : 'assistant',
-        this.text(length),
-        createdAt,
-        group,
-      )
+      parent = this.addMessage(topicId, parent, role, this.text(length), createdAt, group)
+      role = role === 'user' ? 'assistant' : 'user'
     }
     return { id: parent, createdAt }
   }
@@ -202,7 +203,7 @@ class MadeUpProfile {
 
   private text(length: number): string {
     let text = ''
-    while (text.length < length) text += `${this.pick(WORDS)} `
+    while (text.length < length) text += `${WORDS[Math.floor(this.random() ** 6 * WORDS.length)]} `
     return text.trimEnd()
   }
 

@@ -44,7 +44,8 @@ export class Upkeep {
   }
 
   private foldLog(): void {
-    if (this.checkpoint || statSync(this.logFile).size < FOLD_AT_BYTES) return
+    const size = statSync(this.logFile, { throwIfNoEntry: false })?.size ?? 0
+    if (this.checkpoint || size < FOLD_AT_BYTES) return
     const driver = createRequire(import.meta.url).resolve('better-sqlite3')
     this.checkpoint = new Worker(CHECKPOINT, {
       eval: true,
