@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs'
+
 import { DataApiService } from '@main/data/api/DataApiService'
 import { DbService } from '@main/data/db/DbService'
 import type { HttpMethod } from '@shared/data/api/define'
@@ -12,6 +14,7 @@ const WORST_MS = 50
 const ROUNDS = 60
 
 const app = await testApp({ services: { DbService, DataApiService } })
+process.once('exit', () => rmSync(app.folder, { recursive: true, force: true }))
 const longTopicId = seedProfile(app.get('DbService').getDb().$client, {
   topics: 5_000,
   messages: 100_000,

@@ -200,6 +200,17 @@ export function isDataApiNotFoundError(error: unknown): error is DataApiError {
   return isDataApiError(error) && error.code === ErrorCode.NOT_FOUND
 }
 
+/** What was attempted when an operation was refused, as the service named it. */
+export const getInvalidOperationOperation = (error: DataApiError): string | undefined =>
+  textOf(error, 'operation')
+
+export const getInvalidOperationReason = (error: DataApiError): string | undefined => textOf(error, 'reason')
+
+function textOf({ code, details }: DataApiError, field: string): string | undefined {
+  const value = code === ErrorCode.INVALID_OPERATION ? details?.[field] : undefined
+  return typeof value === 'string' ? value : undefined
+}
+
 export function isSerializedDataApiError(error: unknown): error is SerializedDataApiError {
   if (typeof error !== 'object' || error === null) return false
   const { code, message, status } = error as Record<string, unknown>

@@ -1,4 +1,5 @@
 import type { assistantApi } from './assistants'
+import type { HttpMethod } from './define'
 import type { groupApi } from './groups'
 import type { messageApi } from './messages'
 import type { modelApi } from './models'
@@ -22,6 +23,14 @@ export type DataApi = typeof assistantApi &
   typeof topicApi
 
 export type DataApiPath = keyof DataApi & string
+
+/**
+ * The paths that offer a method, for the functions of the windows:
+ * `useQuery<Path extends PathWith<'GET'>>(path: Path, options: { query?: QueryOf<DataApi[Path]['GET']> })`.
+ */
+export type PathWith<Method extends HttpMethod> = {
+  [Path in DataApiPath]: Method extends keyof DataApi[Path] ? Path : never
+}[DataApiPath]
 
 /** Tells windows which answers are out of date. */
 export interface DataChangeEffect {

@@ -99,3 +99,27 @@ export function createClearContextPart(): DataPart<'clear'> {
 export function hasClearContextPart(parts: readonly MessagePart[]): boolean {
   return parts.some((part) => part.type === CLEAR_CONTEXT_PART_TYPE)
 }
+
+export function isDataUIPart(part: { type: string }): part is DataPart {
+  return part.type.startsWith('data-')
+}
+
+/** "tool-read" is called by its type, a dynamic call by its own field. */
+export function getToolNameFromPart(part: ToolPart): string {
+  return part.type === 'dynamic-tool' ? (part.toolName ?? '') : part.type.slice('tool-'.length)
+}
+
+const SHOWN_DATA_PARTS: ReadonlySet<string> = new Set<DataPart['type']>([
+  'data-code',
+  'data-translation',
+  'data-compact',
+  'data-compaction-anchor',
+  'data-conversation-reset',
+  'data-error',
+  'data-video',
+])
+
+/** Parts that tell the application something and the reader nothing; unknown data parts are among them. */
+export function isHiddenPart(part: { type: string }): boolean {
+  return part.type === 'step-start' || (isDataUIPart(part) && !SHOWN_DATA_PARTS.has(part.type))
+}
