@@ -1,4 +1,4 @@
-import { SECRET_PREFERENCE_KEYS } from '@shared/data/preference'
+import { DefaultScope, SECRET_PREFERENCE_KEYS } from '@shared/data/preference'
 import { and, eq } from 'drizzle-orm'
 
 import type { DbOrTx } from './connection'
@@ -9,11 +9,9 @@ declare const stored: unique symbol
 /** The text of a preference as the database holds it; only this file makes one, so no secret slips past. */
 export type StoredPreference = string & { readonly [stored]: true }
 
-type Scope = 'default'
-
 /** Inserts the value or replaces the one that is there. */
-export function writePreference(db: DbOrTx, key: string, value: unknown, scope: Scope = 'default'): void {
-  const row = { scope, key, value: toStored(key, value) }
+export function writePreference(db: DbOrTx, key: string, value: unknown): void {
+  const row = { scope: DefaultScope, key, value: toStored(key, value) }
   db.insert(preferenceTable)
     .values(row)
     .onConflictDoUpdate({
@@ -24,38 +22,34 @@ export function writePreference(db: DbOrTx, key: string, value: unknown, scope: 
 }
 
 /** Inserts the value where none is stored yet. */
-export function insertMissingPreference(
-  db: DbOrTx,
-  key: string,
-  value: unknown,
-  scope: Scope = 'default',
-): void {
+export function insertMissingPreference(db: DbOrTx, key: string, value: unknown): void {
   db.insert(preferenceTable)
-    .values({ scope, key, value: toStored(key, value) })
+    .values({ scope: DefaultScope, key, value: toStored(key, value) })
     .onConflictDoNothing()
     .run()
 }
 
 /** Undefined when nothing is stored, or when it is a secret that can't be opened any more. */
-export function readPreference(db: DbOrTx, key: string, scope: Scope = 'default'): unknown {
+export function readPreference(db: DbOrTx, key: string): unknown {
   const row = db
     .select({ value: preferenceTable.value })
     .from(preferenceTable)
-    .where(and(eq(preferenceTable.scope, scope), eq(preferenceTable.key, key)))
+    .where(and(eq(preferenceTable.scope, DefaultScope), eq(preferenceTable.key, key)))
     .get()
   return row && openPreference(key, row.value)
 }
 
-/** All values of a scope. Secrets stay sealed, for `openPreference` to open when somebody asks for them. */
-export function readPreferences(db: DbOrTx, scope: Scope = 'default'): Map<string, StoredPreference | null> {
+/** All that is stored. Secrets stay sealed, for `openPreference` to open when somebody asks for them. */
+export function readPreferences(db: DbOrTx): Map<string, StoredPreference | null> {
   const rows = db
     .select({ key: preferenceTable.key, value: preferenceTable.value })
     .from(preferenceTable)
-    .where(eq(preferenceTable.scope, scope))
+    .where(eq(preferenceTable.scope, DefaultScope))
     .all()
   return new Map(rows.map((row) => [row.key, row.value]))
 }
 
+/** Undefined for a secret that can't be opened any more. */
 export function openPreference(key: string, value: StoredPreference | null): unknown {
   if (value === null) return null
   const text = isSealed(value) ? openSecret(value, placeOf(key)) : value
