@@ -45,11 +45,6 @@ export function createProtocol(connection: X11Connection) {
       tell(request(19, 0, window, await atom(name)))
     },
 
-    async childrenOf(window: number): Promise<number[]> {
-      const reply = await ask(request(15, 0, window))
-      return Array.from({ length: reply.readUInt16LE(16) }, (_, i) => reply.readUInt32LE(32 + 4 * i))
-    },
-
     /** Where the window's content stands on the screen. */
     async positionOf(window: number): Promise<{ x: number; y: number }> {
       const reply = await ask(request(40, 0, window, root, 0))

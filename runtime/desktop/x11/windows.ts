@@ -1,3 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
 import type { X11Connection } from './connection'
 import type { X11, X11WindowQuery } from './index'
 import { createProtocol, isGone, type Protocol } from './protocol'
@@ -5,17 +7,13 @@ import { createProtocol, isGone, type Protocol } from './protocol'
 const ALL_WORKSPACES = 0xffffffff
 /** "A pager or task bar asks": window managers then don't hold the request back as a stolen focus. */
 const ON_BEHALF_OF_USER = 2
-/** In the size hints: "the user chose the position", and "the position is that of the content, not the frame". */
+/** The first of the size hints holds flags; this one says that the user chose the position. */
 const USER_POSITION = 1
-const HAS_GRAVITY = 512
-const STATIC_GRAVITY = 10
 const SIZE_HINTS = 18
 const INPUT_HINT = 1
 
 /** What a window manager forgets while a window is hidden. */
 interface Hidden {
-  x: number
-  y: number
   states: number[]
   desktop: number[]
 }
@@ -42,22 +40,37 @@ export function createX11(connection: X11Connection): X11 {
       else await x.tellManager(window, '_NET_WM_STATE', [on ? 1 : 0, state, 0, ON_BEHALF_OF_USER])
     })
 
+  /** A window that has only just been shown isn't the window manager's yet, and orders for it would be lost. */
+  const becomesManaged = async (window: number) => {
+    for (let attempt = 0; attempt < 25; attempt++) {
+      if ((await x.getNumbers(window, 'WM_STATE')).length) return
+      await delay(10)
+    }
+  }
+
   const activate = async (window: number) => {
+    await becomesManaged(window)
     await x.tellManager(window, '_NET_ACTIVE_WINDOW', [ON_BEHALF_OF_USER])
   }
 
   return {
-    findWindow: (query) => findWindow(x, query),
+    async findWindow(query) {
+      // Programs have more windows than people see; these are the ones that a window manager knows or knew.
+      const windows = [...(await x.getNumbers(x.root, '_NET_CLIENT_LIST')), ...hidden.keys()]
+      const fits = await Promise.all(windows.map((window) => isMatch(x, window, query)))
+      return windows.filter((_window, i) => fits[i]).toSorted((a, b) => b - a)[0] ?? null
+    },
 
     hide: (window) =>
       order(async () => {
         if (hidden.has(window)) return
-        const [position, states, desktop] = await Promise.all([
-          x.positionOf(window),
+        await becomesManaged(window)
+        const [states, desktop] = await Promise.all([
           x.getNumbers(window, '_NET_WM_STATE'),
           x.getNumbers(window, '_NET_WM_DESKTOP'),
         ])
-        hidden.set(window, { ...position, states, desktop })
+        hidden.set(window, { states, desktop })
+        await keepPosition(x, window)
         x.unmap(window)
         x.tellWithdrawn(window)
       }),
@@ -71,8 +84,6 @@ export function createX11(connection: X11Connection): X11 {
           if (kept.desktop[0] === ALL_WORKSPACES) {
             await x.setNumbers(window, '_NET_WM_DESKTOP', 'CARDINAL', kept.desktop)
           }
-          await keepPosition(x, window)
-          x.configure(window, [kept.x, kept.y])
         }
         // A user time of zero asks the window manager to leave the focus alone.
         if (!focus) await x.setNumbers(window, '_NET_WM_USER_TIME', 'CARDINAL', [0])
@@ -112,28 +123,11 @@ export function createX11(connection: X11Connection): X11 {
   }
 }
 
+/** Without this, a window manager chooses a new place for a window that comes back. */
 async function keepPosition(x: Protocol, window: number): Promise<void> {
-  const hints = await x.getNumbers(window, 'WM_NORMAL_HINTS')
-  const [flags = 0, ...values] = hints.length === SIZE_HINTS ? hints : Array<number>(SIZE_HINTS).fill(0)
-  const flagged = flags | USER_POSITION | HAS_GRAVITY
-  await x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [
-    flagged,
-    ...values.slice(0, -1),
-    STATIC_GRAVITY,
-  ])
-}
-
-/** Window managers put a frame around a window, so the program's own one lies up to two levels deeper. */
-async function findWindow(x: Protocol, query: X11WindowQuery): Promise<number | null> {
-  let level = [x.root]
-  const fitting: number[] = []
-  for (let depth = 0; depth < 3; depth++) {
-    const children = await Promise.all(level.map((window) => x.childrenOf(window).catch(noneIfGone)))
-    level = children.flat()
-    const fits = await Promise.all(level.map((window) => isMatch(x, window, query)))
-    fitting.push(...level.filter((_, i) => fits[i]))
-  }
-  return fitting.length ? Math.max(...fitting) : null
+  const [flags = 0, ...hints] = await x.getNumbers(window, 'WM_NORMAL_HINTS')
+  const values = hints.length ? hints : Array<number>(SIZE_HINTS - 1).fill(0)
+  await x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [flags | USER_POSITION, ...values])
 }
 
 async function isMatch(x: Protocol, window: number, query: X11WindowQuery): Promise<boolean> {
@@ -144,7 +138,6 @@ async function isMatch(x: Protocol, window: number, query: X11WindowQuery): Prom
       x.getProperty(window, '_NET_WM_NAME'),
       x.getProperty(window, 'WM_NAME'),
     ])
-    if (classes.length === 0) return false // A frame or a helper, not a window of a program.
     const title = name.length ? name.toString() : oldName.toString('latin1')
     return (
       (query.pid === undefined || pids[0] === query.pid) &&
@@ -152,12 +145,7 @@ async function isMatch(x: Protocol, window: number, query: X11WindowQuery): Prom
       (query.title === undefined || title === query.title)
     )
   } catch (error) {
-    noneIfGone(error)
-    return false
+    if (isGone(error)) return false
+    throw error
   }
-}
-
-function noneIfGone(error: unknown): number[] {
-  if (isGone(error)) return []
-  throw error
 }
