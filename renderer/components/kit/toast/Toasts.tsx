@@ -93,8 +93,6 @@ export function ToastViewport({ labels, store = toastStore }: ToastViewportProps
       data-slot="toast-region"
       role="region"
       aria-label="notifications"
-      // Kept readable by this while a dialog hides the rest of the page from screen readers.
-      aria-live="off"
       className="pointer-events-none fixed top-5 left-1/2 flex -translate-x-1/2 flex-col items-center gap-2"
       style={{ zIndex: layers.toast }}
     >
@@ -109,5 +107,10 @@ export function ToastViewport({ labels, store = toastStore }: ToastViewportProps
 export function ToastHost() {
   const { t } = useTranslation()
   const labels = useMemo(() => translatedLabels(t), [t])
-  return <ToastViewport labels={labels} />
+  // An open dialog hides the rest of the page from screen readers, but no live region that was there before.
+  return (
+    <div aria-live="off">
+      <ToastViewport labels={labels} />
+    </div>
+  )
 }

@@ -1,0 +1,172 @@
+import { Activity, useState } from 'react'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import {
+  Button,
+  ConfirmDialog,
+  Dialog,
+  DialogContent,
+  DialogPortalContainerProvider,
+  DialogTitle,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  toast,
+  ToastHost,
+} from '..'
+import { renderUi } from '../testing'
+
+function Opener({ children, ...content }: React.ComponentProps<typeof DialogContent>) {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <Button onClick={() => setOpen(true)}>Open</Button>
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent aria-describedby={undefined} {...content}>
+          <DialogTitle>Settings</DialogTitle>
+          {children}
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+}
+
+const open = page.getByRole('button', { name: 'Open' })
+const panel = page.getByRole('dialog', { name: 'Settings' })
+const pressBeside = () =>
+  userEvent.click(document.querySelector('[data-slot=dialog-overlay]')!, { position: { x: 5, y: 5 } })
+
+it('closes beside a press unless told otherwise, and gives the focus back', async () => {
+  const screen = await renderUi(<Opener />)
+  await open.click()
+  await pressBeside()
+  await expect.element(panel).not.toBeInTheDocument()
+  await expect.element(open).toHaveFocus()
+
+  await screen.rerender(<Opener closeOnOverlayClick={false} />)
+  await open.click()
+  await pressBeside()
+  await expect.element(panel).toHaveAttribute('data-state', 'open')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(panel).not.toBeInTheDocument()
+})
+
+it('holds the menus that open inside, and works by keyboard alone', async () => {
+  const onSelect = vi.fn()
+  await renderUi(
+    <Opener>
+      <DropdownMenu>
+        <DropdownMenuTrigger>More</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem>Copy</DropdownMenuItem>
+          <DropdownMenuItem onSelect={onSelect}>Import</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </Opener>,
+  )
+  open.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('More')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('menu')).toBeVisible()
+  expect(document.querySelector('[role=dialog] [role=menu]')).not.toBeNull()
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect(onSelect).toHaveBeenCalledOnce()
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(open).toHaveFocus()
+})
+
+it('keeps presses inside from its owner, but still lets them close an open popover', async () => {
+  const onPointerDown = vi.fn()
+  await renderUi(
+    <div onPointerDown={onPointerDown}>
+      <Opener>
+        <p>Nothing to press</p>
+        <Popover>
+          <PopoverTrigger>Filter</PopoverTrigger>
+          <PopoverContent aria-label="Filter">Only mine</PopoverContent>
+        </Popover>
+      </Opener>
+    </div>,
+  )
+  await open.click()
+  onPointerDown.mockClear()
+  await page.getByRole('button', { name: 'Filter' }).click()
+  await expect.element(page.getByText('Only mine')).toBeVisible()
+  await page.getByText('Nothing to press').click()
+  await expect.element(page.getByText('Only mine')).not.toBeInTheDocument()
+  await expect.element(panel).toBeVisible()
+  expect(onPointerDown).not.toHaveBeenCalled()
+})
+
+it('stays open while a toast is closed over it', async () => {
+  await renderUi(
+    <>
+      <ToastHost />
+      <Opener />
+    </>,
+  )
+  await open.click()
+  toast.error({ title: 'Not saved', timeout: 0 })
+  await page.getByRole('alert').getByRole('button', { name: 'Close' }).click()
+  await expect.element(page.getByText('Not saved')).not.toBeInTheDocument()
+  await expect.element(panel).toHaveAttribute('data-state', 'open')
+})
+
+it('is hidden together with its tab, and leaves the others usable', async () => {
+  function Tabs() {
+    const [isShown, setIsShown] = useState(true)
+    const [root, setRoot] = useState<HTMLElement | null>(null)
+    return (
+      <>
+        <Activity mode={isShown ? 'visible' : 'hidden'}>
+          <div ref={setRoot}>
+            <DialogPortalContainerProvider container={root}>
+              <Dialog defaultOpen>
+                <DialogContent aria-describedby={undefined}>
+                  <DialogTitle>Settings</DialogTitle>
+                  <Button onClick={() => setIsShown(false)}>Next tab</Button>
+                </DialogContent>
+              </Dialog>
+            </DialogPortalContainerProvider>
+          </div>
+        </Activity>
+        <Button onClick={() => setIsShown(true)}>Back</Button>
+      </>
+    )
+  }
+  await renderUi(<Tabs />)
+  await page.getByRole('button', { name: 'Next tab' }).click()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect.element(panel).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(panel).not.toBeInTheDocument()
+})
+
+it('runs a confirmed action once, closes after it and stays open when it fails', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  const run = vi.fn<() => Promise<void>>()
+  const onOpenChange = vi.fn()
+  await renderUi(<ConfirmDialog open onOpenChange={onOpenChange} title="Restore?" onConfirm={run} />)
+  const confirm = page.getByRole('button', { name: 'Confirm' })
+
+  run.mockRejectedValueOnce(new Error('Disk full'))
+  await confirm.click()
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce())
+  expect(onOpenChange).not.toHaveBeenCalled()
+
+  const { promise, resolve } = Promise.withResolvers<void>()
+  run.mockReturnValue(promise)
+  await confirm.dblClick()
+  expect(run).toHaveBeenCalledTimes(2)
+  expect(onOpenChange).not.toHaveBeenCalled()
+  resolve()
+  await vi.waitFor(() => expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false))
+  warn.mockRestore()
+})

@@ -1,0 +1,109 @@
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import {
+  Button,
+  createPopup,
+  Dialog,
+  DialogContent,
+  DialogTitle,
+  popup,
+  type PopupComponentProps,
+  PopupHost,
+} from '..'
+import { renderUi } from '../testing'
+
+const ok = page.getByRole('button', { name: 'Confirm' })
+
+it('answers false for every way out but OK, and true once for a double click', async () => {
+  await renderUi(<PopupHost />)
+
+  const escaped = popup.confirm({ title: 'Restart?' })
+  await expect.element(page.getByRole('dialog', { name: 'Restart?' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect(escaped).resolves.toBe(false)
+
+  const cancelled = popup.confirm({ title: 'Restart?' })
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect(cancelled).resolves.toBe(false)
+
+  const settled: boolean[] = []
+  void popup.confirm({ title: 'Restart?' }).then((answer) => settled.push(answer))
+  await ok.dblClick()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(settled).toEqual([true])
+})
+
+it('confirms with Enter, but leaves what destroys to a deliberate press', async () => {
+  await renderUi(<PopupHost />)
+  const plain = popup.confirm({ title: 'Restart?' })
+  await expect.element(ok).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect(plain).resolves.toBe(true)
+
+  const dangerous = popup.confirm({ title: 'Delete?', okButtonProps: { danger: true } })
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect(dangerous).resolves.toBe(false)
+})
+
+it('stays open beside a press when it must be answered, and shows messages with one button', async () => {
+  await renderUi(<PopupHost />)
+  const answer = popup.warning({ title: 'Disk full', maskClosable: false })
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  expect(page.getByRole('dialog').getByRole('button').all()).toHaveLength(1)
+  await userEvent.click(document.querySelector('[data-slot=dialog-overlay]')!, { position: { x: 5, y: 5 } })
+  await expect.element(page.getByRole('dialog')).toHaveAttribute('data-state', 'open')
+  await ok.click()
+  await expect(answer).resolves.toBe(true)
+})
+
+function AskName({ open, resolve, hint }: { hint: string } & PopupComponentProps<string>) {
+  return (
+    <Dialog open={open} onOpenChange={(next) => next || resolve('nobody')}>
+      <DialogContent aria-describedby={undefined}>
+        <DialogTitle>{hint}</DialogTitle>
+        <Button onClick={() => resolve('Ada')}>Take</Button>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+it('opens one dialog a pair, whose result every caller gets', async () => {
+  await renderUi(<PopupHost />)
+  const askName = createPopup(AskName, { dismissResult: 'hidden' })
+  const first = askName.show({ hint: 'First' })
+  const second = askName.show({ hint: 'Second' })
+  await page.getByRole('dialog', { name: 'First' }).getByRole('button', { name: 'Take' }).click()
+  await expect(Promise.all([first, second])).resolves.toEqual(['Ada', 'Ada'])
+
+  const third = askName.show({ hint: 'Third' })
+  askName.hide()
+  askName.hide()
+  await expect(third).resolves.toBe('hidden')
+})
+
+it('answers at once where no host could show it', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  await expect(popup.error({ title: 'Unseen' })).resolves.toBe(false)
+  await expect(createPopup(AskName).show({ hint: '' })).resolves.toBeUndefined()
+  expect(warn).toHaveBeenCalledTimes(2)
+  warn.mockRestore()
+})
+
+it('lies above whatever dialog is open when it is asked', async () => {
+  await renderUi(
+    <>
+      <PopupHost />
+      <Dialog open>
+        <DialogContent layer={1001} aria-describedby={undefined}>
+          <DialogTitle>Search</DialogTitle>
+          <Button onClick={() => void popup.confirm({ title: 'Leave?' })}>Leave</Button>
+        </DialogContent>
+      </Dialog>
+    </>,
+  )
+  await page.getByRole('button', { name: 'Leave' }).click()
+  await ok.click()
+  await expect.element(page.getByRole('dialog', { name: 'Leave?' })).not.toBeInTheDocument()
+})

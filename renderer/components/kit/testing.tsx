@@ -1,0 +1,19 @@
+import '@renderer/styles/index.css'
+
+import i18next from 'i18next'
+import type { ReactNode } from 'react'
+import { initReactI18next } from 'react-i18next'
+import { render } from 'vitest-browser-react'
+
+import texts from '@renderer/i18n/locales/en-US.json'
+
+await i18next.use(initReactI18next).init({
+  lng: 'en-US',
+  resources: { 'en-US': { translation: texts } },
+  interpolation: { escapeValue: false },
+})
+
+/** Draws something for a test as a window would: with the styles and the English texts. */
+export function renderUi(ui: ReactNode) {
+  return render(<div style={{ padding: 24 }}>{ui}</div>)
+}
