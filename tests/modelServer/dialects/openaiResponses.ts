@@ -1,0 +1,207 @@
+import { z } from 'zod'
+
+import type { Content, Usage } from '../answer.ts'
+import {
+  bad,
+  bearer,
+  check,
+  type Dialect,
+  event,
+  halves,
+  newId,
+  seconds,
+  textOf,
+  without,
+} from '../dialect.ts'
+import { openaiChat, ToolNameSchema } from './openaiChat.ts'
+
+export const openaiResponses: Dialect = {
+  address: /\/responses$/,
+  key: (request) => bearer(request) ?? request.headers['api-key'],
+  streamType: 'text/event-stream; charset=utf-8',
+
+  read({ body }) {
+    const request = check(RequestSchema, body)
+    const input = typeof request.input === 'string' ? [{ content: request.input }] : request.input
+    checkToolAnswers(input)
+    const last = input.at(-1)!
+    return {
+      model: request.model,
+      isStreamed: request.stream === true,
+      prompt: textOf(last['content'] ?? last['output']),
+      tools: request.tools?.flatMap((tool) => (tool.type === 'function' ? [String(tool['name'])] : [])) ?? [],
+    }
+  },
+
+  whole: (content, { model }) => response(model, content, toItems(content)),
+
+  *stream(content, { model }) {
+    let sequence_number = -1
+    const send = (type: string, data: object) =>
+      event({ type, sequence_number: (sequence_number += 1), ...data }, type)
+    const started = response(model, undefined, [])
+    yield { data: send('response.created', { response: started }) }
+    yield { data: send('response.in_progress', { response: started }) }
+
+    const items = toItems(content)
+    for (const [output_index, item] of items.entries()) {
+      const place = { output_index, item_id: item.id }
+      switch (item.type) {
+        case 'reasoning': {
+          const part = { ...place, summary_index: 0 }
+          yield { data: send('response.output_item.added', { output_index, item: { ...item, summary: [] } }) }
+          yield {
+            data: send('response.reasoning_summary_part.added', {
+              ...part,
+              part: { type: 'summary_text', text: '' },
+            }),
+          }
+          for (const delta of content.reasoning)
+            yield { data: send('response.reasoning_summary_text.delta', { ...part, delta }), isPiece: true }
+          yield { data: send('response.reasoning_summary_part.done', { ...part, part: item.summary[0] }) }
+          break
+        }
+        case 'message': {
+          const part = { ...place, content_index: 0 }
+          const empty = { type: 'output_text', text: '', annotations: [] }
+          yield { data: send('response.output_item.added', { output_index, item: { ...item, content: [] } }) }
+          yield { data: send('response.content_part.added', { ...part, part: empty }) }
+          for (const delta of content.text)
+            yield { data: send('response.output_text.delta', { ...part, delta }), isPiece: true }
+          yield { data: send('response.output_text.done', { ...part, text: item.content[0]!.text }) }
+          yield { data: send('response.content_part.done', { ...part, part: item.content[0] }) }
+          break
+        }
+        case 'function_call':
+          yield {
+            data: send('response.output_item.added', { output_index, item: { ...item, arguments: '' } }),
+          }
+          for (const delta of halves(item.arguments))
+            yield { data: send('response.function_call_arguments.delta', { ...place, delta }), isPiece: true }
+          yield {
+            data: send('response.function_call_arguments.done', { ...place, arguments: item.arguments }),
+          }
+      }
+      yield { data: send('response.output_item.done', { output_index, item }) }
+    }
+    const isWhole = content.finish === 'stop' || content.finish === 'tool-calls'
+    yield {
+      data: send(isWhole ? 'response.completed' : 'response.incomplete', {
+        response: response(model, content, items),
+      }),
+    }
+  },
+
+  error: openaiChat.error,
+  errorFrame: (message) =>
+    event({ type: 'error', sequence_number: 99_999, code: 'server_error', message, param: null }, 'error'),
+}
+
+function response(model: string, content: Content | undefined, output: unknown[]) {
+  const reason = { length: 'max_output_tokens', 'content-filter': 'content_filter' }[
+    content?.finish as 'length'
+  ]
+  return {
+    id: newId('resp_'),
+    object: 'response',
+    created_at: seconds(),
+    status: content ? (reason ? 'incomplete' : 'completed') : 'in_progress',
+    model,
+    error: null,
+    incomplete_details: reason ? { reason } : null,
+    output,
+    usage: content ? toWireUsage(content.usage) : null,
+  }
+}
+
+type Item =
+  | { type: 'reasoning'; id: string; summary: { type: 'summary_text'; text: string }[] }
+  | {
+      type: 'message'
+      id: string
+      status: 'completed'
+      role: 'assistant'
+      content: { type: 'output_text'; text: string; annotations: [] }[]
+    }
+  | {
+      type: 'function_call'
+      id: string
+      call_id: string
+      name: string
+      arguments: string
+      status: 'completed'
+    }
+
+const toItems = ({ reasoning, text, toolCalls }: Content): Item[] => [
+  ...(reasoning.length
+    ? [
+        {
+          type: 'reasoning' as const,
+          id: newId('rs_'),
+          summary: [{ type: 'summary_text' as const, text: reasoning.join('') }],
+        },
+      ]
+    : []),
+  ...(text.length
+    ? [
+        {
+          type: 'message' as const,
+          id: newId('msg_'),
+          status: 'completed' as const,
+          role: 'assistant' as const,
+          content: [{ type: 'output_text' as const, text: text.join(''), annotations: [] as [] }],
+        },
+      ]
+    : []),
+  ...toolCalls.map(({ id, name, input }) => ({
+    type: 'function_call' as const,
+    id: newId('fc_'),
+    call_id: id,
+    name,
+    arguments: JSON.stringify(input),
+    status: 'completed' as const,
+  })),
+]
+
+const toWireUsage = (usage: Usage) => ({
+  input_tokens: usage.inputTokens,
+  input_tokens_details: { cached_tokens: usage.cachedTokens },
+  output_tokens: usage.outputTokens,
+  output_tokens_details: { reasoning_tokens: usage.reasoningTokens },
+  total_tokens: usage.inputTokens + usage.outputTokens,
+})
+
+const ItemSchema = z
+  .looseObject({
+    type: z.string().optional(),
+    role: z.enum(['system', 'developer', 'user', 'assistant']).optional(),
+  })
+  .refine((item) => item.type !== undefined || item.role !== undefined, 'needs a type or a role')
+
+const RequestSchema = z.looseObject({
+  model: z.string().min(1),
+  input: z.union([z.string().min(1), z.array(ItemSchema).min(1)]),
+  stream: z.boolean().nullish(),
+  temperature: z.number().min(0).max(2).nullish(),
+  max_output_tokens: z.number().int().min(16).nullish(),
+  tools: z
+    .array(
+      z
+        .looseObject({ type: z.string() })
+        .refine(
+          (tool) => tool.type !== 'function' || ToolNameSchema.safeParse(tool['name']).success,
+          "a function needs a name that matches '^[a-zA-Z0-9_-]+$'",
+        ),
+    )
+    .optional(),
+})
+
+function checkToolAnswers(input: Record<string, unknown>[]): void {
+  const idsOf = (type: string) =>
+    input.filter((item) => item['type'] === type).map((item) => String(item['call_id']))
+  const calls = idsOf('function_call')
+  const outputs = idsOf('function_call_output')
+  for (const id of without(calls, outputs)) throw bad(`No tool output found for function call ${id}.`)
+  for (const id of without(outputs, calls))
+    throw bad(`No tool call found for function call output with call_id ${id}.`)
+}

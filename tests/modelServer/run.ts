@@ -1,0 +1,13 @@
+import { parseArgs } from 'node:util'
+
+import { HINT } from './friendly.ts'
+import { startModelServer } from './index.ts'
+
+/** `node tests/modelServer/run.ts --port 4123`: a model service on this machine, to try the application with. */
+const { values } = parseArgs({ options: { port: { type: 'string', default: '4123' } } })
+const server = await startModelServer({ port: Number(values.port) })
+
+console.log(`The model server listens at ${server.url}.
+
+Add a provider with this address and any key. It speaks OpenAI, Anthropic, Gemini and Ollama.
+${HINT}`)
