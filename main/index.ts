@@ -35,6 +35,9 @@ async function main(): Promise<void> {
     consoleLevel: isDev ? 'info' : 'error',
   })
   installProcessErrorHandlers()
+  logger.info(
+    `${PROGRAM_NAME} ${PROGRAM_VERSION} starts (process ${process.pid}, ${process.platform} ${process.arch}, Node.js ${process.version})`,
+  )
 
   resolveUserDataLocation(options.userDataDir)
   const userData = app.getPath('userData')
@@ -53,6 +56,11 @@ async function main(): Promise<void> {
     headless: options.headless,
     debugPort: options.debugPort,
     devServer: devServerUrl(),
+    environment: {
+      NODE_ENV: isDev ? 'development' : 'production',
+      ZS_DIAGNOSTICS: process.env.ZS_DIAGNOSTICS,
+    },
+    traceHangs: DIAGNOSTICS_ENABLED,
   })
   runtime.catch(() => {}) // startApp hears of it; until it is loaded, nobody does.
 

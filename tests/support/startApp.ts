@@ -67,7 +67,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
 
   const log = () =>
     [
-      ...globSync(path.join(folder, '**/*.log'))
+      ...globSync(path.join(folder, '{.local/state,Library/Logs,AppData/Local}/**/app.*.log'))
         .toSorted()
         .map((file) => readFileSync(file, 'utf8')),
       output(),

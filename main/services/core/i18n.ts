@@ -1,5 +1,6 @@
 import { app } from '@runtime'
 
+import { application } from './application'
 import enUS from './locales/en-US.json'
 
 export const SUPPORTED_LANGUAGES = [
@@ -29,7 +30,8 @@ const DEFAULT_LANGUAGE = 'en-US'
 const packs: Partial<Record<AppLanguage, LanguagePack>> = { 'en-US': enUS }
 
 export function getAppLanguage(): AppLanguage {
-  return asSupported(app.getLocale()) ?? DEFAULT_LANGUAGE
+  const chosen = application.getReady('PreferenceService')?.get('app.language')
+  return chosen ?? asSupported(app.getLocale()) ?? DEFAULT_LANGUAGE
 }
 
 export function getI18n(language: string = getAppLanguage()): LanguagePack {

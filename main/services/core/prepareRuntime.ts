@@ -35,7 +35,7 @@ export function installProcessErrorHandlers(): void {
   )
 }
 
-/** Notes what a page was doing when it stopped answering. */
+/** Notes when a page stops answering, and with ZS_DIAGNOSTICS also what it was doing. */
 export function watchForHangingPages(): void {
   app.on('page-created', (page) => page.on('unresponsive', () => void reportHang(page)))
 }
@@ -43,7 +43,8 @@ export function watchForHangingPages(): void {
 async function reportHang(page: Page): Promise<void> {
   logger.error('Renderer unresponsive start')
   try {
-    logger.error(`Renderer unresponsive js callstack\n ${await page.collectCallStack()}`)
+    const stack = await page.collectCallStack()
+    if (stack) logger.error(`Renderer unresponsive call stack\n ${stack}`)
   } catch (error) {
     logger.warn('The call stack of the hanging page cannot be read', error)
   }

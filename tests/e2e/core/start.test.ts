@@ -1,0 +1,92 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+
+import { startApp } from '@tests/support/startApp'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-start-'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+
+const answer = (...answers: (number | null)[]) => ({ DIALOG_ANSWERS: JSON.stringify(answers) })
+
+/** The process that logged its start last; it may be one that the program started itself. */
+const lastProcess = (log: string) => Number([...log.matchAll(/starts \(process (\d+)/g)].at(-1)?.[1])
+
+describe('a damaged boot configuration', () => {
+  let file: string
+  beforeEach(() => {
+    file = path.join(folder, '.zentristudio/boot-config.json')
+    mkdirSync(path.dirname(file))
+    writeFileSync(file, '{"app.user_data_path":')
+  })
+
+  it('is deleted by "Reset and Restart", and the program starts anew', async () => {
+    const app = await startApp({ folder, env: answer(1), waitForWindow: false })
+    expect(await app.ended).toBe(0)
+    expect(existsSync(file)).toBe(false)
+    for (const end = Date.now() + 20_000; Date.now() < end; await delay(50)) {
+      if (lastProcess(app.log()) !== app.pid && app.log().includes('Bootstrap complete')) break
+    }
+    const next = lastProcess(app.log())
+    expect(next).not.toBe(app.pid)
+    process.kill(next, 'SIGTERM')
+    while (isAlive(next)) await delay(50)
+    expect(app.log()).toContain('Shutdown complete')
+  })
+
+  it('ends the program with code 1 when the box is closed', async () => {
+    const app = await startApp({ folder, env: answer(null), waitForWindow: false })
+    expect(await app.ended).toBe(1)
+    expect(existsSync(file)).toBe(true)
+  })
+
+  it('stays as it is while the program goes on with the defaults', async () => {
+    await using app = await startApp({ folder, env: answer(0) })
+    expect(app.page.url()).toContain('/windows/main/')
+    expect(readFileSync(file, 'utf8')).toBe('{"app.user_data_path":')
+  })
+})
+
+it('says which service keeps it from starting', async () => {
+  mkdirSync(path.join(folder, 'userData/Data/zentri-studio.sqlite'), { recursive: true })
+  const app = await startApp({ folder, env: answer(null), waitForWindow: false })
+  expect(await app.ended).toBe(1)
+  expect(app.log()).toContain('User chose to exit due to DbService initialization failure')
+})
+
+it('stops its services in the reverse order when the system ends it, however often that is asked', async () => {
+  const app = await startApp({ folder, env: { ZS_DIAGNOSTICS: '1' } })
+  process.kill(app.pid, 'SIGTERM')
+  process.kill(app.pid, 'SIGINT')
+  expect(await app.quit()).toBe(0)
+
+  const log = app.log()
+  const names = (pattern: RegExp) => [...log.matchAll(pattern)].map(([, name]) => name)
+  const stopped = names(/Service '(\w+)' stopped/g)
+  expect(stopped.at(-1)).toBe('DbService')
+  expect(stopped.indexOf('MainWindowService')).toBeLessThan(stopped.indexOf('WindowManager'))
+  expect(stopped.toSorted()).toEqual(names(/Service '(\w+)' initialized/g).toSorted())
+  expect(log).toContain('Shutdown complete')
+
+  expect(log).toContain('Bootstrap Summary')
+  expect(log).toContain('[Diagnostics] whenReady — event-loop lag')
+  expect(existsSync(path.join(folder, '.local/state/zentri-studio/logs/boot-whenReady.cpuprofile'))).toBe(
+    process.platform === 'linux',
+  )
+  expect(readFileSync(path.join(app.userData, 'version.log'), 'utf8')).toMatch(/^\d+\.\d+\.\d+\n$/)
+})
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false // That is the answer.
+  }
+}
