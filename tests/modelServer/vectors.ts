@@ -18,7 +18,7 @@ export function rank(query: string, documents: string[]): { index: number; relev
     .sort((a, b) => b.relevance_score - a.relevance_score)
 }
 
-const words = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
+const words = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
 
 const hash = (word: string) => {
   let value = 7

@@ -1,0 +1,140 @@
+import { ENDPOINT_TYPE, type EndpointType, type Model } from '@shared/data/model'
+import { matchesPreset, type Provider } from '@shared/data/provider'
+
+import { allExtensions } from './extensions/core'
+import type { ProviderExtension } from './extensions/ProviderExtension'
+import type { ResolvedEndpoint } from './providerSettings'
+
+/** Which wire API a call uses, where it stands, and which extension speaks it. */
+export function resolveEffectiveEndpoint(
+  provider: Provider,
+  model: Pick<Model, 'endpointTypes'>,
+): ResolvedEndpoint {
+  const endpointType = model.endpointTypes?.[0] ?? provider.defaultChatEndpoint
+  return { endpointType, baseUrl: getBaseUrl(provider, endpointType) }
+}
+
+type Endpoints = Pick<Provider, 'endpointConfigs' | 'defaultChatEndpoint'>
+
+const ENDPOINT_FALLBACK_ORDER: readonly EndpointType[] = [
+  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
+  ENDPOINT_TYPE.OPENAI_RESPONSES,
+  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
+  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
+  ENDPOINT_TYPE.OLLAMA_CHAT,
+]
+
+/** The address for an endpoint type as the user typed it; one of another type when it has none of its own. */
+export function getBaseUrl(provider: Endpoints, preferred?: EndpointType): string {
+  const configs = provider.endpointConfigs ?? {}
+  const order = [
+    preferred,
+    provider.defaultChatEndpoint,
+    ...ENDPOINT_FALLBACK_ORDER,
+    ...(Object.keys(configs) as EndpointType[]),
+  ]
+  const type = order.find((candidate) => candidate && configs[candidate]?.baseUrl)
+  return (type && configs[type]?.baseUrl) ?? ''
+}
+
+/** Headers that the user added to every request of the provider. */
+export function getExtraHeaders(
+  provider: Pick<Provider, 'id' | 'presetProviderId' | 'settings'>,
+): Record<string, string> {
+  const headers = { ...provider.settings.extraHeaders }
+  if (!matchesPreset(provider, 'radeon-cloud')) return headers
+  const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'x-source')
+  return { ...Object.fromEntries(others), 'X-Source': 'zentri-studio' }
+}
+
+const ENDPOINT_PATHS = [
+  'chat/completions',
+  'responses',
+  'messages',
+  'generateContent',
+  'streamGenerateContent',
+  'images/generations',
+  'images/edits',
+  'predict',
+]
+
+/** A host that ends in "#" is used as typed, with the path of its endpoint. */
+export function routeToEndpoint(apiHost: string): { baseURL: string; endpoint: string } {
+  const host = apiHost.trim()
+  const typed = host.endsWith('#') ? host.slice(0, -1) : undefined
+  const endpoint = typed && ENDPOINT_PATHS.find((path) => typed.endsWith(path))
+  if (!endpoint) return { baseURL: withoutTrailingSlashes(typed ?? host), endpoint: '' }
+  const base = withoutTrailingSlashes(typed.slice(0, -endpoint.length))
+  return { baseURL: base.replace(/:$/, ''), endpoint }
+}
+
+export const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '')
+
+/** Every id under which an extension can be named → its canonical id. */
+export function buildAppProviderIds(extensions: readonly ProviderExtension[]): Record<string, string> {
+  const ids: Record<string, string> = {}
+  for (const { config } of extensions) {
+    ids[config.name] = config.name
+    for (const alias of config.aliases ?? []) ids[alias] = config.name
+    for (const { suffix } of config.variants ?? []) {
+      const id = `${config.name}-${suffix}`
+      ids[id] = id
+    }
+  }
+  return ids
+}
+export const appProviderIds: Readonly<Record<string, string>> = buildAppProviderIds(allExtensions)
+
+const VARIANT_SUFFIXES: Partial<Record<EndpointType, string>> = {
+  [ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS]: 'chat',
+  [ENDPOINT_TYPE.OLLAMA_CHAT]: 'chat',
+  [ENDPOINT_TYPE.OPENAI_RESPONSES]: 'responses',
+}
+
+/** The mode of an extension that serves the endpoint type, if it has one for it. */
+export function resolveProviderVariant(baseId: string, endpointType?: EndpointType): string {
+  const suffix = endpointType && VARIANT_SUFFIXES[endpointType]
+  return (suffix && appProviderIds[`${baseId}-${suffix}`]) || baseId
+}
+
+/** Whoever has no extension of its own speaks as OpenAI does. */
+export function resolveAiSdkProviderId(provider: Endpoints, endpointType?: EndpointType): string {
+  const family = endpointType && provider.endpointConfigs?.[endpointType]?.adapterFamily
+  const id = family && Object.hasOwn(appProviderIds, family) && appProviderIds[family]
+  return id ? resolveProviderVariant(id, endpointType) : 'openai-compatible'
+}
+
+const OPTIONS_KEYS: Record<string, string> = {
+  'openai-chat': 'openai',
+  azure: 'openai',
+  'azure-responses': 'openai',
+  huggingface: 'openai',
+  'azure-anthropic': 'anthropic',
+  'google-vertex': 'vertex',
+  'google-vertex-anthropic': 'vertex',
+  'google-vertex-maas': 'vertex',
+  'xai-responses': 'xai',
+}
+const GATEWAYS = ['zentriin', 'zentriin-chat', 'newapi', 'aihubmix', 'dmxapi', 'gateway']
+const GATEWAY_OPTIONS_KEYS: Partial<Record<EndpointType, string>> = {
+  [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: 'anthropic',
+  [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: 'google',
+  [ENDPOINT_TYPE.OPENAI_RESPONSES]: 'openai',
+}
+
+/** Under which name the SDK looks for a call's provider options. */
+export function resolveProviderOptionsKey(
+  sdkProviderId: string,
+  context: {
+    actualProviderId?: string
+    endpointType?: EndpointType
+    gatewayProviderOptionsKey?: string
+  } = {},
+): string {
+  const { actualProviderId, endpointType, gatewayProviderOptionsKey } = context
+  if (gatewayProviderOptionsKey) return gatewayProviderOptionsKey
+  if (sdkProviderId.endsWith('openai-compatible')) return actualProviderId ?? sdkProviderId
+  if (GATEWAYS.includes(sdkProviderId))
+    return (endpointType && GATEWAY_OPTIONS_KEYS[endpointType]) ?? sdkProviderId
+  return OPTIONS_KEYS[sdkProviderId] ?? sdkProviderId
+}
