@@ -16,6 +16,7 @@ export interface DialogContent {
 /** What the page may ask of this process while it is open. */
 export type DialogHelpers = Record<string, (...args: never[]) => Promise<unknown>>
 
+type Size = Pick<Rectangle, 'width' | 'height'>
 type Wish = { kind: 'done'; result: unknown } | { kind: string; id: number; args: never[] }
 
 /** Shows a dialog in a window of its own. Resolves with the page's result, or null when the window was closed. */
@@ -59,8 +60,11 @@ export async function runDialog<Result>(
   }
 
   const appear = async () => {
-    const size = await ask<{ width: number; height: number }>('show', { ...content, theme })
-    window.setBounds(centred(size, parent))
+    const room = await ask<Size>('show', { ...content, theme })
+    const place = centred(room, parent)
+    window.setBounds(place)
+    const frame = await ask<Size>('frame', place)
+    window.setBounds(centred({ width: room.width + frame.width, height: room.height + frame.height }, parent))
     window.show()
     window.focus()
   }
@@ -87,7 +91,7 @@ export async function runDialog<Result>(
 }
 
 /** In the middle of its parent, else of the first display, and never larger than the display. */
-function centred({ width, height }: { width: number; height: number }, parent?: AppWindow): Rectangle {
+function centred({ width, height }: Size, parent?: AppWindow): Rectangle {
   const around = parent && !parent.isDestroyed() && parent.isVisible() ? parent.getBounds() : null
   const { workArea } = around ? displays.getMatching(around) : displays.getPrimary()
   const middle = around ?? workArea

@@ -1,61 +1,28 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 
-import { findBrowser } from '../../browser/findBrowser'
-import { Emitter } from '../../emitter'
-import type { AppWindow, WindowEvents, WindowOptions } from '../../types'
+import { startRuntime } from '../../fixtures/runtime'
 import { dialogs } from './index'
 
-let browser: Browser
-let opened = Promise.withResolvers<Page>()
 let folder: string
-
-/** The dialogs' pages in a plain browser, so that the tests can press real keys in them. */
-function createWindow(options: WindowOptions): AppWindow {
-  const events = new Emitter<WindowEvents>()
-  const ready = browser.newPage()
-  let isGone = false
-  let size = { width: 0, height: 0 }
-  const window = {
-    on: events.on.bind(events),
-    once: events.once.bind(events),
-    isDestroyed: () => isGone,
-    destroy: () => void ready.then((page) => page.close()),
-    setBounds: ({ width = 0, height = 0 }) => (size = { width, height }),
-    show: async () => {
-      const page = await ready
-      await page.setViewportSize(size)
-      opened.resolve(page)
-    },
-    focus: () => {},
-    page: {
-      loadURL: async (url: string) => void (await (await ready).goto(url)),
-      executeScript: async (source: string) => (await ready).evaluate(source),
-    },
-  }
-  void ready.then((page) =>
-    page.on('close', () => {
-      isGone = true
-      events.emit('closed', undefined)
-    }),
-  )
-  expect(options.show).toBe(false)
-  return window as unknown as AppWindow
-}
-
-vi.mock('../../windows/index', () => ({ createWindow }))
+let browser: Browser
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] })
+  const browserProfile = mkdtempSync(path.join(os.tmpdir(), 'dialogs-test-'))
+  await startRuntime({ browserProfile, debugPort: 0 })
+  const [port] = readFileSync(path.join(browserProfile, 'DevToolsActivePort'), 'utf8').split('\n')
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  return async () => {
+    await browser.close()
+    rmSync(browserProfile, { recursive: true, force: true, maxRetries: 5 })
+  }
 })
-afterAll(() => browser.close())
 
 beforeEach(() => {
-  opened = Promise.withResolvers()
   folder = mkdtempSync(path.join(os.tmpdir(), 'dialogs-test-'))
   mkdirSync(path.join(folder, 'letters'))
   for (const name of [
@@ -70,8 +37,22 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
-async function press(...keys: string[]): Promise<void> {
-  const page = await opened.promise
+const seen = new Set<Page>()
+
+/** The page of the dialog that was just asked for, ready for keys. */
+async function openedPage(): Promise<Page> {
+  const find = () =>
+    browser
+      .contexts()[0]!
+      .pages()
+      .find((page) => !seen.has(page))
+  const page = await vi.waitUntil(find, 10_000)
+  seen.add(page)
+  await page.waitForFunction(() => document.activeElement !== document.body)
+  return page
+}
+
+async function press(page: Page, ...keys: string[]): Promise<void> {
   for (const key of keys) {
     await page.keyboard.press(key).catch((error) => {
       if (!page.isClosed()) throw error // The dialog went before the key came up again.
@@ -87,22 +68,21 @@ it.each([
   ['Escape cancels', ['Escape'], 2],
 ])('message box: %s', async (_case, keys, response) => {
   const answer = dialogs.showMessageBox(box)
-  await press(...keys)
+  await press(await openedPage(), ...keys)
   expect(await answer).toEqual({ response })
 })
 
 it('answers with the cancel button when the box is closed, in the words of the application', async () => {
   dialogs.setTexts({ ok: 'Gut' })
   const answer = dialogs.showMessageBox({ message: '<b>Plain</b>' })
-  const page = await opened.promise
+  const page = await openedPage()
   expect(await page.getByRole('button').allTextContents()).toEqual(['Gut'])
   expect(await page.getByRole('heading').textContent()).toBe('<b>Plain</b>')
   await page.close()
   expect(await answer).toEqual({ response: 0 })
 
-  opened = Promise.withResolvers()
   const closed = dialogs.showMessageBox(box)
-  await (await opened.promise).close()
+  await (await openedPage()).close()
   expect(await closed).toEqual({ response: 2 })
 })
 
@@ -112,12 +92,12 @@ it('opens a file by typing the beginning of its name', async () => {
     properties: ['openFile', 'multiSelections'],
     filters: [{ name: 'Texts', extensions: ['txt'] }],
   })
-  const page = await opened.promise
-  await press('l', 'Enter')
+  const page = await openedPage()
+  await press(page, 'l', 'Enter')
   await page.getByRole('option', { name: 'anna.txt' }).waitFor()
   const names = await page.getByRole('option').locator('.name').allTextContents()
   expect(names).toEqual(['anna.txt', 'bert.txt'])
-  await press('b', 'Shift+ArrowUp', 'Enter')
+  await press(page, 'b', 'Shift+ArrowUp', 'Enter')
   const letters = path.join(folder, 'letters')
   expect(await answer).toEqual({
     canceled: false,
@@ -130,12 +110,12 @@ it('chooses the folder that is open, also a new one', async () => {
     defaultPath: folder,
     properties: ['openDirectory', 'createDirectory'],
   })
-  const page = await opened.promise
-  await press('Control+Shift+N')
+  const page = await openedPage()
+  await press(page, 'Control+Shift+N')
   await page.keyboard.type('drafts')
-  await press('Enter')
+  await press(page, 'Enter')
   await page.getByRole('button', { name: 'drafts' }).waitFor()
-  await press('Enter')
+  await press(page, 'Enter')
   expect(await answer).toEqual({ canceled: false, filePaths: [path.join(folder, 'drafts')] })
 })
 
@@ -144,19 +124,19 @@ it('asks before a saved file replaces another one', async () => {
     defaultPath: path.join(folder, 'draft.md'),
     filters: [{ name: 'Markdown', extensions: ['md'] }],
   })
-  const page = await opened.promise
+  const page = await openedPage()
   await page.keyboard.type('notes')
-  await press('Enter')
+  await press(page, 'Enter')
   await page.getByRole('heading', { name: '“notes.md” already exists. Replace it?' }).waitFor()
-  await press('Enter')
+  await press(page, 'Enter')
   await page.getByLabel('Name').fill('letters/other')
-  await press('Enter')
+  await press(page, 'Enter')
   expect(await answer).toEqual({ canceled: false, filePath: path.join(folder, 'letters/other.md') })
 
-  opened = Promise.withResolvers()
   const again = dialogs.showSaveDialog({ defaultPath: path.join(folder, 'notes.md') })
-  await press('Enter')
-  await (await opened.promise).getByRole('button', { name: 'Replace' }).click()
+  const nextPage = await openedPage()
+  await press(nextPage, 'Enter')
+  await nextPage.getByRole('button', { name: 'Replace' }).click()
   expect(await again).toEqual({ canceled: false, filePath: path.join(folder, 'notes.md') })
 })
 

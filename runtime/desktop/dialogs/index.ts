@@ -48,7 +48,7 @@ export const dialogs: RuntimeDialogs = {
   setTexts: (replacements) => Object.assign(texts, replacements),
   answerNext: (answer) => answers.push(answer),
 
-  async showMessageBox({ title = '', message, detail, type = 'none', ...options }, parent) {
+  async showMessageBox({ message, title = message, detail, type = 'none', ...options }, parent) {
     const buttons = options.buttons?.length ? options.buttons : [texts.ok]
     const cancelId = options.cancelId ?? buttons.length - 1
     const prepared = nextAnswer(isButton, message)

@@ -94,18 +94,27 @@ globalThis.runtimeDialog = {
     else resolve(value)
   },
 
-  /** Draws the dialog and tells how large its window should be. */
+  /** Draws the dialog and tells how much room it needs. */
   async show({ kind, title, theme, options, texts }) {
     document.title = title
     document.documentElement.dataset.theme = theme
-    const size = await this.kinds[kind](options, texts)
-    return { width: size.width + outerWidth - innerWidth, height: size.height + outerHeight - innerHeight }
+    return this.kinds[kind](options, texts)
+  },
+
+  /** What the window's own frame takes away; known once the window has the given size. */
+  async frame({ width, height }) {
+    for (let attempt = 0; attempt < 25 && (outerWidth !== width || outerHeight !== height); attempt++) {
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    }
+    return { width: outerWidth - innerWidth, height: outerHeight - innerHeight }
   },
 }
 
 // ---- message box
 
-const MESSAGE_WIDTH = 440
+/** The wide one is for much text or many buttons. */
+const MESSAGE_WIDTHS = [420, 520]
+const MUCH_TEXT = 120
 
 function showMessage({ type, message, detail, buttons, defaultId, cancelId, endsWithDefault }) {
   const choices = buttons.map((label, id) =>
@@ -135,15 +144,19 @@ function showMessage({ type, message, detail, buttons, defaultId, cancelId, ends
     ),
     row,
   )
-  box.style.width = `${MESSAGE_WIDTH}px`
   document.body.replaceChildren(box)
+  const fits = (width) => {
+    Object.assign(box.style, { width: `${width}px`, maxHeight: 'none', alignSelf: 'start' })
+    return row.scrollWidth <= row.clientWidth && box.querySelector('.text').clientHeight <= MUCH_TEXT
+  }
+  const width = MESSAGE_WIDTHS.find(fits) ?? MESSAGE_WIDTHS.at(-1)
   // Labels that don't fit side by side go below each other, the default on top.
   if (row.scrollWidth > row.clientWidth) {
     row.classList.add('stacked')
     row.replaceChildren(...(endsWithDefault ? ordered.toReversed() : choices))
   }
   const height = Math.ceil(box.getBoundingClientRect().height)
-  box.style.width = ''
+  box.removeAttribute('style')
   choices[defaultId]?.focus()
 
   addEventListener('keydown', (event) => {
@@ -155,5 +168,5 @@ function showMessage({ type, message, detail, buttons, defaultId, cancelId, ends
     else return
     event.preventDefault()
   })
-  return { width: MESSAGE_WIDTH, height }
+  return { width, height }
 }

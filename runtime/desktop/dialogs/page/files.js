@@ -110,12 +110,7 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     typed = { text: '', at: -TYPING_MS }
     draw()
     list.scrollTop = 0
-    moveTo(
-      Math.max(
-        0,
-        shown.findIndex((entry) => entry.name === selects),
-      ),
-    )
+    moveTo(shown.findIndex((entry) => entry.name === selects))
   }
 
   const leave = (path) => go(path, { selects: folder.parents.at(-1)?.name })
