@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
@@ -32,6 +32,8 @@ export interface StartedApp extends AsyncDisposable {
   pages(): Page[]
   /** A page that is open or opens soon, by a part of its address. */
   waitForPage(address: string): Promise<Page>
+  /** Addresses and files that the program has handed to the system to open. Linux alone can pretend. */
+  openedOutside(): string[]
   /** What the program has printed and logged. */
   log(): string
   /** Resolves to the exit code when the program ends; null after a signal. */
@@ -52,11 +54,12 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
   const { args = [], env, waitForWindow = true } = options
   const folder = options.folder ?? mkdtempSync(path.join(os.tmpdir(), 'vorelith-e2e-'))
   const userData = path.join(folder, 'userData')
+  const outside = pretendToOpen(folder)
   const port = await freePort()
   const program = spawn(
     process.execPath,
     [PROGRAM, '--headless', `--user-data-dir=${userData}`, `--debug-port=${port}`, ...args],
-    { env: { ...withoutOwnFolders(process.env), HOME: folder, USERPROFILE: folder, ...env } },
+    { env: { ...withoutOwnFolders(process.env), ...outside.env, HOME: folder, USERPROFILE: folder, ...env } },
   )
   const output = collectOutput(program)
   const ended = new Promise<number | null>((resolve) => program.once('exit', resolve))
@@ -65,13 +68,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
   process.once('exit', killAtExit)
   void ended.then(() => process.off('exit', killAtExit))
 
-  const log = () =>
-    [
-      ...globSync(path.join(folder, '{.local/state,Library/Logs,AppData/Local}/**/app.*.log'))
-        .toSorted()
-        .map((file) => readFileSync(file, 'utf8')),
-      output(),
-    ].join('\n')
+  const log = () => [...readLogs(folder), output()].join('\n')
   const isRunning = () => program.exitCode === null && program.signalCode === null
   const untilReady = async <T>(
     what: string,
@@ -121,6 +118,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
       },
       pages,
       waitForPage,
+      openedOutside: outside.list,
       log,
       ended,
       quit: () => end('SIGTERM'),
@@ -140,6 +138,24 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
 function withoutOwnFolders(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const folders = /^(XDG_\w+_HOME|APPDATA|LOCALAPPDATA|NODE_ENV|VITEST.*)$/
   return Object.fromEntries(Object.entries(env).filter(([name]) => !folders.test(name)))
+}
+
+/** A stand-in for the program that opens things on a Linux desktop, so that no test opens any for real. */
+function pretendToOpen(folder: string): { env: Record<string, string>; list(): string[] } {
+  const programs = path.join(folder, 'bin')
+  const opened = path.join(folder, 'opened')
+  mkdirSync(programs, { recursive: true })
+  writeFileSync(path.join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 })
+  return {
+    env: { PATH: `${programs}${path.delimiter}${process.env.PATH}` },
+    list: () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []),
+  }
+}
+
+/** The home folder holds the log wherever the system wants it. */
+function readLogs(folder: string): string[] {
+  const files = globSync('{.local/state,Library/Logs,AppData/Local}/**/*.log', { cwd: folder })
+  return files.toSorted().map((file) => readFileSync(path.join(folder, file), 'utf8'))
 }
 
 function collectOutput({ stdout, stderr }: ChildProcess): () => string {
