@@ -5,32 +5,38 @@ import path from 'node:path'
 import { requireBrowser } from './requireBrowser.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
-const SOURCES = ['bridge', 'main', 'renderer', 'runtime', 'shared', 'package-lock.json']
-const BUILT = ['dist/main/index.js', 'dist/bridge/index.js', 'dist/renderer/windows/main/index.html']
+const program = new URL('../dist/main/index.js', import.meta.url)
 
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
 requireBrowser()
 if (isOutdated()) build()
 process.env.NODE_ENV = 'production'
-await import(path.join(root, 'dist/main/index.js'))
+await import(program.href)
 
 function isOutdated(): boolean {
-  const built = Math.min(...BUILT.map(changedAt))
-  return SOURCES.some((source) => newestIn(source) > built)
+  const built = ['dist/main/index.js', 'dist/bridge/index.js', 'dist/renderer/windows/main/index.html']
+  const oldest = Math.min(...built.map((file) => changedAt(path.join(root, file))))
+  const settings = ['vite.config.ts', 'vite.bridge.config.ts', 'vite.main.config.ts', 'package-lock.json']
+  return (
+    settings.some((file) => changedAt(path.join(root, file)) > oldest) ||
+    ['bridge', 'main', 'renderer', 'runtime', 'shared'].some(
+      (folder) => newestIn(path.join(root, folder)) > oldest,
+    )
+  )
 }
 
 /** Folders count as well: a deleted file leaves its mark only there. */
-function newestIn(source: string): number {
-  const own = changedAt(source)
-  if (!path.extname(source)) {
-    const inside = readdirSync(path.join(root, source), { recursive: true }) as string[]
-    return Math.max(own, ...inside.map((name) => changedAt(path.join(source, name))))
+function newestIn(folder: string): number {
+  let newest = changedAt(folder)
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const inside = `${folder}/${entry.name}` // Every start waits for this walk, and `path.join` is half of it.
+    newest = Math.max(newest, entry.isDirectory() ? newestIn(inside) : changedAt(inside))
   }
-  return own
+  return newest
 }
 
 function changedAt(file: string): number {
-  return statSync(path.join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
 }
 
 /** In a process of its own, whose memory goes with it. */

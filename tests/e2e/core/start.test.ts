@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -80,6 +82,18 @@ it('stops its services in the reverse order when the system ends it, however oft
     process.platform === 'linux',
   )
   expect(readFileSync(path.join(app.userData, 'version.log'), 'utf8')).toMatch(/^\d+\.\d+\.\d+\n$/)
+})
+
+it('is what "npm start" becomes: arguments, signals and exit code are its own', async () => {
+  const started = spawn(
+    process.execPath,
+    ['tools/start.js', '--headless', `--user-data-dir=${path.join(folder, 'elsewhere')}`],
+    { env: { ...process.env, HOME: folder, ...answer(null) }, stdio: 'inherit' },
+  )
+  const versionLog = path.join(folder, 'elsewhere/version.log')
+  while (started.exitCode === null && !existsSync(versionLog)) await delay(50)
+  started.kill('SIGTERM')
+  expect(await once(started, 'exit')).toEqual([0, null])
 })
 
 function isAlive(pid: number): boolean {
