@@ -1,3 +1,4 @@
+import { AiService } from './ai/AiService'
 import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
@@ -18,6 +19,7 @@ export const serviceList = {
   DataApiService,
   IpcApiService,
   ThemeService,
+  AiService,
   WindowManager,
   MainWindowService,
 }

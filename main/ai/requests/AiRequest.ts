@@ -1,0 +1,75 @@
+import type { ModelMessage, ToolSet } from 'ai'
+
+import type { ChatMessage } from '@shared/ai/chat'
+import type { DataParts } from '@shared/data/message'
+import type { ThinkingOption } from '@shared/data/model'
+import type { AiUsageSource } from '@shared/data/usage/pricing'
+
+import type { ToolExecutionEnd, ToolExecutionStart } from '../core/hooks'
+
+/** What somebody wants of a model. Of `assistantId` and `uniqueModelId` one is enough; the second wins. */
+export interface AiRequest {
+  assistantId?: string
+  /** "<provider id>::<model id>" */
+  uniqueModelId?: string
+  /** The only key to use, for a key that is being tried and not yet stored. */
+  apiKey?: string
+  reasoningEffort?: ThinkingOption
+  fastMode?: boolean
+  /** Knowledge bases that the user chose for this turn. */
+  knowledgeBaseIds?: readonly string[]
+  /** MCP tools to offer, when these are fewer than the assistant's. */
+  mcpToolIds?: readonly string[]
+  callOverrides?: CallOverrides
+  /** "caller": the messages are sent as given, however long they are. */
+  contextOwner?: 'caller'
+  requestOptions?: {
+    signal?: AbortSignal
+    /** For streams: milliseconds without a piece after which the reader gives up. */
+    timeout?: number
+  }
+}
+
+/** One turn of a conversation. */
+export interface ChatRequest extends AiRequest {
+  /** A topic's id, the id of a one-time stream, or "agent-session:" and a session's id. */
+  chatId?: string
+  trigger?: string
+  messages?: ChatMessage[]
+  /** The message that the answer fills. */
+  messageId?: string
+  /** The turn belongs to an agent, whose runtime answers it. */
+  runtime?: { kind: 'agent-session'; sessionId: string; turnId: string }
+  /** Books the usage to an agent's message. */
+  usageContext?: { source: AiUsageSource; assistantMessageId: string }
+  runtimeTimingSink?: {
+    onToolExecutionStart(event: ToolExecutionStart): void
+    onToolExecutionEnd(event: ToolExecutionEnd): void
+  }
+  compactionSink?: CompactionSink
+}
+
+export type CompactionSink = (anchorId: string, data: DataParts['compaction-anchor']) => void
+
+/** One answer in one piece. A prompt that isn't empty counts, else the messages. */
+export interface TextRequest extends AiRequest {
+  prompt?: string
+  messages?: ModelMessage[]
+  /** Takes the place of the assistant's prompt. */
+  system?: string
+}
+
+/** What the caller settles itself; it lies over whatever assistant and model would give. */
+export interface CallOverrides {
+  temperature?: number
+  maxOutputTokens?: number
+  topP?: number
+  topK?: number
+  stopSequences?: string[]
+  providerOptions?: ProviderOptions
+  /** A tool without `execute` ends the run at its call: the caller answers it. */
+  tools?: ToolSet
+}
+
+/** Namespace to options, as the SDK's providers read them. */
+export type ProviderOptions = Record<string, Record<string, unknown>>

@@ -1,0 +1,68 @@
+import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
+
+import type { ChatMessage } from '@shared/ai/chat'
+import type { MessagePart } from '@shared/data/message'
+
+import type { MediaCapabilities } from '../mediaSupport'
+import { fromModelMessages, toModelMessages } from './history'
+
+/** The messages of a conversation as the SDK's tool loop takes them. */
+export async function toModelPrompt(
+  messages: readonly ChatMessage[],
+  { tools, mediaCapabilities }: { tools?: ToolSet; mediaCapabilities?: MediaCapabilities } = {},
+): Promise<ModelMessage[]> {
+  const shown = mediaCapabilities ? stripUnsupportedMedia(messages, mediaCapabilities) : messages
+  const known = shown.map((message) => ({ ...message, parts: message.parts.map(endCancelledCall) }))
+  const converted = await convertToModelMessages(known as UIMessage[], { tools })
+  // An empty message is refused by most services.
+  const said = converted.filter(({ content }) => content.length > 0)
+  // The SDK refuses a call without a result before any middleware could add one.
+  return coalesceConsecutiveSameRole(toModelMessages(fromModelMessages(said)))
+}
+
+/** The SDK has no such state. */
+const endCancelledCall = (part: MessagePart): MessagePart =>
+  'state' in part && part.state === 'cancelled'
+    ? ({ ...part, state: 'output-error', errorText: part.errorText ?? 'Cancelled' } as MessagePart)
+    : part
+
+const GATED_MODALITIES = ['image', 'audio', 'video'] as const
+
+/** Puts a note in the place of files that the model can't take; other files are the preparation's matter. */
+export function stripUnsupportedMedia(
+  messages: readonly ChatMessage[],
+  capabilities: MediaCapabilities,
+): ChatMessage[] {
+  return messages.map((message) => {
+    const parts = message.parts.map((part): MessagePart => {
+      if (part.type !== 'file') return part
+      const modality = GATED_MODALITIES.find((kind) => part.mediaType.startsWith(kind))
+      if (!modality || capabilities[modality]) return part
+      const text = `[${modality} attachment omitted: this model does not accept ${modality} input]`
+      return { type: 'text', text }
+    })
+    return parts.some((part, index) => part !== message.parts[index]) ? { ...message, parts } : message
+  })
+}
+
+/** Most services want the roles to alternate. */
+export function coalesceConsecutiveSameRole(messages: readonly ModelMessage[]): ModelMessage[] {
+  const merged: ModelMessage[] = []
+  for (const message of messages) {
+    const last = merged.at(-1)
+    if (last?.role !== message.role) merged.push(message)
+    else if (message.role === 'system') {
+      merged[merged.length - 1] = {
+        ...last,
+        content: `${last.content as string}\n\n${message.content}`,
+      } as ModelMessage
+    } else {
+      const content = [...partsOf(last), ...partsOf(message)]
+      merged[merged.length - 1] = { ...last, content } as ModelMessage
+    }
+  }
+  return merged
+}
+
+const partsOf = ({ content }: ModelMessage): readonly unknown[] =>
+  typeof content === 'string' ? [{ type: 'text', text: content }] : content

@@ -1,0 +1,56 @@
+/** What is never recorded in clear of a request to a model service. */
+
+const SENSITIVE_HEADERS = new Set([
+  'authorization',
+  'x-api-key',
+  'api-key',
+  'cookie',
+  'set-cookie',
+  'x-goog-api-key',
+  'openai-organization',
+  'openai-project',
+  'anthropic-api-key',
+])
+const SENSITIVE_QUERY_KEYS = new Set([
+  'key',
+  'api_key',
+  'api-key',
+  'apikey',
+  'access_token',
+  'token',
+  'x-goog-api-key',
+])
+
+const HIDDEN = '***'
+
+/** The address without keys and login; one that holds none comes back letter by letter. */
+export function redactUrl(text: string): string {
+  const url = URL.parse(text)
+  if (!url) return text
+  const secret = [...url.searchParams.keys()].filter((name) => SENSITIVE_QUERY_KEYS.has(name.toLowerCase()))
+  if (!secret.length && !url.username && !url.password) return text
+  for (const name of secret) url.searchParams.set(name, HIDDEN)
+  url.username = ''
+  url.password = ''
+  return url.href
+}
+
+export function redactHeaders(headers: Record<string, unknown>): Record<string, unknown> {
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [
+      name,
+      SENSITIVE_HEADERS.has(name.toLowerCase()) ? HIDDEN : value,
+    ]),
+  )
+}
+
+/** Keys inside a text, such as a service's answer that repeats the one it refused. */
+const KEYS_IN_TEXT: [pattern: RegExp, replacement: string][] = [
+  [/\b(bearer|basic)\s+[\w.~+/=-]{8,}/gi, `$1 ${HIDDEN}`],
+  [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, `$1${HIDDEN}`],
+  [/\b(?:sk|pk|rk|ghp|gho|xox[abp]|xai|gsk|hf)[-_][\w-]{12,}/g, HIDDEN],
+  [/\bAIza[\w-]{20,}/g, HIDDEN],
+]
+
+export const redactText = (text: string): string =>
+  KEYS_IN_TEXT.reduce((rest, [pattern, replacement]) => rest.replace(pattern, replacement), text)

@@ -1,0 +1,91 @@
+import { readUIMessageStream, type UIMessage } from 'ai'
+import { onTestFinished } from 'vitest'
+
+import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
+import type { EndpointType, UpdateModelDto } from '@shared/data/model'
+import type { CreateProviderDto } from '@shared/data/provider'
+
+import { AiService } from '@main/ai/AiService'
+import type { ChatRequest } from '@main/ai/requests/AiRequest'
+import { CacheService } from '@main/data/CacheService'
+import { DbService } from '@main/data/db/DbService'
+import { PreferenceService } from '@main/data/PreferenceService'
+import { modelService } from '@main/data/services/ModelService'
+import { providerService } from '@main/data/services/ProviderService'
+
+import { type ModelServerOptions, startModelServer } from '../modelServer'
+import { testApp } from './testApp'
+
+/** The AI service on a fresh profile, with a model server to ask and a way to set up models on it. */
+export async function testAi(options?: ModelServerOptions) {
+  const app = await testApp({ services: { DbService, CacheService, PreferenceService, AiService } })
+  onTestFinished(() => app.stop())
+  const server = await startModelServer(options)
+  onTestFinished(() => server.stop())
+  const ai = app.get('AiService')
+
+  /** A provider that speaks one dialect, with one model; answers the model's unique id. */
+  const addModel = (
+    modelId: string,
+    {
+      endpoint = 'openai-chat-completions' as EndpointType,
+      family = undefined as string | undefined,
+      provider = {} as Partial<CreateProviderDto>,
+      ...model
+    }: UpdateModelDto & {
+      endpoint?: EndpointType
+      family?: string
+      provider?: Partial<CreateProviderDto>
+    } = {},
+  ): string => {
+    const providerId = provider.providerId ?? `my-${endpoint}`
+    providerService.create({
+      providerId,
+      name: 'Mine',
+      defaultChatEndpoint: endpoint,
+      endpointConfigs: { [endpoint]: { baseUrl: server.url, adapterFamily: family } },
+      apiKeys: [{ id: 'key-id', key: 'key-of-the-test', isEnabled: true }],
+      ...provider,
+    })
+    modelService.create(modelService.enrichCreateItems([{ providerId, modelId }]))
+    modelService.update(providerId, modelId, model)
+    return `${providerId}::${modelId}`
+  }
+
+  /** The whole answer as a window would put it together. */
+  const answer = async (uniqueModelId: string, request: Partial<ChatRequest> | string = {}) => {
+    const given = typeof request === 'string' ? { messages: [userMessage(request)] } : request
+    const stream = await ai.streamText({
+      uniqueModelId,
+      messages: [userMessage('Hello')],
+      requestOptions: { signal: new AbortController().signal },
+      ...given,
+    })
+    return readAnswer(stream, given.messages?.at(-1))
+  }
+
+  return { app, ai, server, addModel, answer }
+}
+
+export const userMessage = (text: string): ChatMessage => ({
+  id: crypto.randomUUID(),
+  role: 'user',
+  parts: [{ type: 'text', text }],
+})
+
+export async function readAnswer(
+  stream: ReadableStream<ChatChunk>,
+  last?: ChatMessage,
+): Promise<ChatMessage> {
+  let answer: UIMessage | undefined
+  const message = last?.role === 'assistant' ? (structuredClone(last) as UIMessage) : undefined
+  for await (answer of readUIMessageStream<UIMessage>({
+    stream: stream as never,
+    message,
+    terminateOnError: true,
+  }));
+  return answer as ChatMessage
+}
+
+export const textOf = ({ parts }: ChatMessage): string =>
+  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('')
