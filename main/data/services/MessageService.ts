@@ -113,6 +113,11 @@ export class MessageService {
     }
   }
 
+  /** The conversation as it led to a message, which is the last. */
+  getPathToNode(id: string): Message[] {
+    return getPathRowsToNodeTx(this.database.getDb(), id).map(rowToMessage)
+  }
+
   /** From the first message through `nodeId` to the newest end below it. */
   getPathThrough(topicId: string, nodeId: string): Message[] {
     const db = this.database.getDb()

@@ -362,7 +362,7 @@ function writeActiveNode(tx: Tx, topicId: string, activeNodeId: string | null): 
   if (changes !== 1) throw DataApiErrorFactory.notFound('Topic', topicId)
 }
 
-export function rowToTopic(row: TopicRow): Topic {
+function rowToTopic(row: TopicRow): Topic {
   const { id, name, isNameManuallyEdited, assistantId, activeNodeId, traceId, orderKey } = row
   return {
     id,

@@ -3,13 +3,13 @@ import {
   isBlankUserTurn,
   type MessageTree,
   type MessageTreeNode,
-  previewOf,
+  extractPreview,
   toContentRole,
 } from '@shared/data/message'
 
 import type { DbOrTx } from '../db/DbService'
 import { idList } from './database'
-import { messageQueries } from './messageRows'
+import { messageQueries, type MessageRow } from './messageRows'
 import { timestampToISO } from './rows'
 
 /** A message of a topic, as far as its place in the tree is concerned. */
@@ -84,22 +84,27 @@ export function readTreeMessages(db: DbOrTx, topicId: string): TreeMessage[] {
   const rows = messageQueries(db).treeOfTopic.all({ topicId })
   const parentIds = new Set(rows.map((row) => row.parentId))
   const gistOf = readGists(db, rows)
-  return rows.map(({ id, parentId, role, modelId, status, createdAt, siblingsGroupId }) => {
-    const { preview, isContextBoundary, isBlank } = gistOf.get(id)!
-    const hasChildren = parentIds.has(id)
-    const node: TreeMessage['node'] = {
-      id,
-      role: role === 'system' ? 'assistant' : toContentRole(role),
-      ...(isContextBoundary && { isContextBoundary }),
-      ...(isBlank && !hasChildren && { isAwaitingInput: true }),
-      preview,
-      modelId,
-      status,
-      createdAt: timestampToISO(createdAt),
-      hasChildren,
-    }
-    return { parentId: parentId!, siblingsGroupId, node }
-  })
+  return rows.map((row) => ({
+    parentId: row.parentId!,
+    siblingsGroupId: row.siblingsGroupId,
+    node: messageToTreeNode(row, gistOf.get(row.id)!, parentIds.has(row.id)),
+  }))
+}
+
+type TreeRow = Pick<MessageRow, 'id' | 'role' | 'modelId' | 'status' | 'createdAt'>
+
+function messageToTreeNode(row: TreeRow, gist: Gist, hasChildren: boolean): TreeMessage['node'] {
+  return {
+    id: row.id,
+    role: row.role === 'system' ? 'assistant' : toContentRole(row.role),
+    ...(gist.isContextBoundary && { isContextBoundary: true }),
+    ...(gist.isBlank && !hasChildren && { isAwaitingInput: true }),
+    preview: gist.preview,
+    modelId: row.modelId,
+    status: row.status,
+    createdAt: timestampToISO(row.createdAt),
+    hasChildren,
+  }
 }
 
 /** What the tree shows of a message's content. */
@@ -127,15 +132,13 @@ function readGists(db: DbOrTx, rows: readonly { id: string; updatedAt: number }[
     else changedIds.push(id)
   }
   if (keptGists.size + changedIds.length > MAX_KEPT_GISTS) keptGists.clear()
-  for (const { id, updatedAt, role, status, data } of messageQueries(db).contents.all({
-    ids: idList(changedIds),
-  })) {
-    const { parts } = data
+  const changed = messageQueries(db).contents.all({ ids: idList(changedIds) })
+  for (const { id, updatedAt, role, status, data } of changed) {
     const gist = {
       updatedAt,
-      preview: previewOf(parts),
-      isContextBoundary: hasClearContextPart(parts),
-      isBlank: isBlankUserTurn({ role, status, parts }),
+      preview: extractPreview(data.parts),
+      isContextBoundary: hasClearContextPart(data.parts),
+      isBlank: isBlankUserTurn({ role, status, parts: data.parts }),
     }
     gists.set(id, gist)
     // A message may change twice in one millisecond; its time tells only from the next one on.

@@ -11,7 +11,7 @@ import {
 const PREVIEW_LENGTH = 50
 
 /** The first text of a message, shortened; "" when it has none. */
-export function previewOf(parts: readonly MessagePart[]): string {
+export function extractPreview(parts: readonly MessagePart[]): string {
   for (const part of parts) {
     const text = previewTextOf(part)
     const preview = typeof text === 'string' ? text.trim() : ''

@@ -8,7 +8,7 @@ import {
   mergeMessageRuntimeStats,
   type MessagePart,
   type PersistedToolOutputRef,
-  previewOf,
+  extractPreview,
   projectMessagePartsForRenderer,
   projectStreamChunkForRenderer,
   readZentriMeta,
@@ -29,7 +29,7 @@ describe('what a message says', () => {
     [`${'👍'.repeat(50)}…`, [text('👍'.repeat(51))]],
     ['👍'.repeat(50), [text('👍'.repeat(50))]],
   ])('previews as "%s"', (preview, parts) => {
-    expect(previewOf(parts)).toBe(preview)
+    expect(extractPreview(parts)).toBe(preview)
   })
 
   it('takes the last knowledge scope that makes sense', () => {
