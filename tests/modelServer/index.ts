@@ -112,6 +112,10 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     requests,
     reply: options.reply ?? friendly,
     next: (...replies) => void scripted.push(...replies),
+    reset() {
+      requests.length = 0
+      scripted.length = 0
+    },
     serve: (path, body, status = 200) => void served.set(path, { status, body }),
     stop,
     [Symbol.asyncDispose]: stop,
@@ -141,6 +145,8 @@ export interface ModelServer {
   reply: Reply
   /** Answers one address with this JSON, whatever the method: catalogues, token services, odd model lists. */
   serve(path: string, body: unknown, status?: number): void
+  /** Forgets the requests that came and the answers that were to come: for a server that serves several tests. */
+  reset(): void
   stop(): Promise<void>
   [Symbol.asyncDispose](): Promise<void>
 }

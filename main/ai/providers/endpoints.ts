@@ -3,15 +3,21 @@ import { matchesPreset, type Provider } from '@shared/data/provider'
 
 import { allExtensions } from './extensions/core'
 import type { ProviderExtension } from './extensions/ProviderExtension'
+import { resolveGatewayRoute } from './gatewayRoutes'
 import type { ResolvedEndpoint } from './providerSettings'
 
 /** Which wire API a call uses, where it stands, and which extension speaks it. */
 export function resolveEffectiveEndpoint(
   provider: Provider,
-  model: Pick<Model, 'endpointTypes'>,
+  model: Pick<Model, 'id' | 'endpointTypes'> & { apiModelId?: string },
 ): ResolvedEndpoint {
-  const endpointType = model.endpointTypes?.[0] ?? provider.defaultChatEndpoint
-  return { endpointType, baseUrl: getBaseUrl(provider, endpointType) }
+  const route = resolveGatewayRoute(provider, model)
+  const endpointType = model.endpointTypes?.[0] ?? route?.endpointType ?? provider.defaultChatEndpoint
+  return {
+    endpointType,
+    baseUrl: getBaseUrl(provider, endpointType),
+    ...(route && route.endpointType === endpointType && { providerOptionsKey: route.providerOptionsKey }),
+  }
 }
 
 type Endpoints = Pick<Provider, 'endpointConfigs' | 'defaultChatEndpoint'>

@@ -1,18 +1,39 @@
-import { type EndpointType, getRawModelId, type Model } from '@shared/data/model'
-import { type CredentialReceipt, formatApiHost, type Provider } from '@shared/data/provider'
+import type { Model } from '@shared/data/model'
+import {
+  type CredentialReceipt,
+  isAwsBedrockProvider,
+  isAzureOpenAIProvider,
+  isCodexProviderId,
+  isGrokCliProviderId,
+  isNewApiProvider,
+  isOllamaProvider,
+  isVertexProvider,
+  isZentriAIProvider,
+  matchesPreset,
+  type Provider,
+} from '@shared/data/provider'
 
 import { providerService } from '../../data/services/ProviderService'
+import { resolveBaseURL } from './baseUrls'
+import { buildAzureConfig, buildBedrockConfig, buildVertexConfig } from './builders/clouds'
+import type { BuilderContext, BuiltConfig, BuiltWithCredential } from './builders/context'
+import { buildGatewayConfig, buildNewApiConfig, buildZentriinConfig } from './builders/gateways'
 import {
-  getExtraHeaders,
-  resolveAiSdkProviderId,
-  resolveEffectiveEndpoint,
-  resolveProviderOptionsKey,
-  routeToEndpoint,
-} from './endpoints'
+  buildOllamaConfig,
+  buildOpenAICompatibleConfig,
+  buildOwnConfig,
+  buildZentriAIConfig,
+} from './builders/plain'
+import { buildCodexConfig, buildCopilotConfig, buildGrokCliConfig } from './builders/signIns'
+import { resolveAiSdkProviderId, resolveEffectiveEndpoint, resolveProviderOptionsKey } from './endpoints'
+import { customFetch } from './fetch/customFetch'
 import type { ResolvedEndpoint, SdkConfig } from './providerSettings'
+import { resolveWireModelId } from './wireModelId'
+
+export { resolveWireModelId }
 
 /**
- * Everything the SDK needs to call a model of a provider, and which key it uses. The keys of a provider take
+ * Everything the SDK needs to call a model of a provider, and which credential that takes. A provider's keys take
  * turns, so ask anew for every call.
  */
 export async function resolveSdkConfig(
@@ -22,22 +43,18 @@ export async function resolveSdkConfig(
   apiKeyOverride?: string,
 ): Promise<{ sdkConfig: SdkConfig; credentialReceipt: CredentialReceipt }> {
   const { endpointType } = endpoint
-  const { value: apiKey, apiKeySelection } = providerService.resolveApiKey(provider.id, apiKeyOverride)
-  const { baseURL, endpoint: path } = routeToEndpoint(formatApiHost(endpoint.baseUrl))
-  const providerId = resolveAiSdkProviderId(provider, endpointType)
+  const { config, credentialReceipt } = await buildConfig(provider, model, endpoint, apiKeyOverride)
   return {
     sdkConfig: {
-      providerId,
-      endpoint: path,
-      providerSettings: { baseURL, apiKey, name: provider.id, headers: getExtraHeaders(provider) },
-      providerOptionsKey: resolveProviderOptionsKey(providerId, {
+      ...config,
+      providerOptionsKey: resolveProviderOptionsKey(config.providerId, {
         actualProviderId: provider.id,
         endpointType,
         gatewayProviderOptionsKey: endpoint.providerOptionsKey,
       }),
       modelId: resolveWireModelId(model, endpointType),
     },
-    credentialReceipt: apiKeySelection,
+    credentialReceipt,
   }
 }
 
@@ -54,8 +71,56 @@ export async function resolveProviderAiSdkConfig(
 export const providerToAiSdkConfig = async (provider: Provider, model: Model): Promise<SdkConfig> =>
   (await resolveProviderAiSdkConfig(provider, model)).config
 
-/** The model's id as its service knows it. */
-export const resolveWireModelId = (
-  model: Pick<Model, 'id' | 'apiModelId'>,
-  _endpointType?: EndpointType,
-): string => getRawModelId(model)
+async function buildConfig(
+  provider: Provider,
+  model: Model,
+  { endpointType, baseUrl }: ResolvedEndpoint,
+  apiKeyOverride: string | undefined,
+): Promise<BuiltWithCredential> {
+  const signIn = SIGN_INS.find(({ serves }) => serves(provider))
+  const { value: apiKey, apiKeySelection } = signIn
+    ? { value: '', apiKeySelection: { attribution: 'auth', method: 'oauth' } as const }
+    : providerService.resolveApiKey(provider.id, apiKeyOverride)
+  const { baseURL, endpoint } = resolveBaseURL(baseUrl, provider, endpointType)
+  const context: BuilderContext = {
+    actualProvider: provider,
+    model,
+    endpointType,
+    aiSdkProviderId: resolveAiSdkProviderId(provider, endpointType),
+    endpoint,
+    baseConfig: {
+      baseURL,
+      apiKey,
+      fetch: customFetch,
+      includeUsage: provider.apiFeatures.streamOptions,
+    },
+    keyReceipt: apiKeySelection,
+  }
+  if (isAwsBedrockProvider(provider)) return buildBedrockConfig(context)
+  if (isVertexProvider(provider)) {
+    return {
+      config: buildVertexConfig(context),
+      credentialReceipt: { attribution: 'auth', method: 'iam-gcp' },
+    }
+  }
+  const build = signIn?.build ?? findBuilder(context)
+  return { config: await build(context), credentialReceipt: apiKeySelection }
+}
+
+type Build = (context: BuilderContext) => BuiltConfig | Promise<BuiltConfig>
+
+const SIGN_INS: readonly { serves(provider: Provider): boolean; build: Build }[] = [
+  { serves: (provider) => matchesPreset(provider, 'copilot'), build: buildCopilotConfig },
+  { serves: ({ id }) => isCodexProviderId(id), build: buildCodexConfig },
+  { serves: ({ id }) => isGrokCliProviderId(id), build: buildGrokCliConfig },
+]
+
+function findBuilder({ actualProvider: provider, aiSdkProviderId }: BuilderContext): Build {
+  if (isZentriAIProvider(provider)) return buildZentriAIConfig
+  if (isOllamaProvider(provider) || aiSdkProviderId === 'ollama') return buildOllamaConfig
+  if (matchesPreset(provider, 'zentriin')) return buildZentriinConfig
+  if (isAzureOpenAIProvider(provider)) return buildAzureConfig
+  if (isNewApiProvider(provider) || aiSdkProviderId === 'newapi') return buildNewApiConfig
+  if (aiSdkProviderId === 'aihubmix' || aiSdkProviderId === 'dmxapi') return buildGatewayConfig
+  return aiSdkProviderId === 'openai-compatible' ? buildOpenAICompatibleConfig : buildOwnConfig
+}

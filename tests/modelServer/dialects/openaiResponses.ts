@@ -108,6 +108,17 @@ function response(model: string, content: Content | undefined, output: unknown[]
     status: content ? (reason ? 'incomplete' : 'completed') : 'in_progress',
     model,
     error: null,
+    instructions: null,
+    max_output_tokens: null,
+    metadata: {},
+    parallel_tool_calls: true,
+    previous_response_id: null,
+    temperature: 1,
+    tool_choice: 'auto',
+    tools: [],
+    top_p: 1,
+    truncation: 'disabled',
+    user: null,
     incomplete_details: reason ? { reason } : null,
     output,
     usage: content ? toWireUsage(content.usage) : null,
@@ -115,7 +126,7 @@ function response(model: string, content: Content | undefined, output: unknown[]
 }
 
 type Item =
-  | { type: 'reasoning'; id: string; summary: { type: 'summary_text'; text: string }[] }
+  | { type: 'reasoning'; id: string; status: 'completed'; summary: { type: 'summary_text'; text: string }[] }
   | {
       type: 'message'
       id: string
@@ -138,6 +149,7 @@ const toItems = ({ reasoning, text, toolCalls }: Content): Item[] => [
         {
           type: 'reasoning' as const,
           id: newId('rs_'),
+          status: 'completed' as const,
           summary: [{ type: 'summary_text' as const, text: reasoning.join('') }],
         },
       ]

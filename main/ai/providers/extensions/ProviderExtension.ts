@@ -18,6 +18,9 @@ export interface ToolPatch {
   providerOptions?: Record<string, Record<string, unknown>>
 }
 
+/** The SDK types a tool by its own input, which no set of tools takes. */
+export const withTools = (tools: Record<string, object>): ToolPatch => ({ tools: tools as ToolSet })
+
 /** A mode of an extension, reached under "<name>-<suffix>". */
 export interface ProviderVariant<Provider extends ProviderV4 = ProviderV4> {
   suffix: string

@@ -1,40 +1,188 @@
 import type { AnthropicProvider } from '@ai-sdk/anthropic'
+import type { AzureOpenAIProvider } from '@ai-sdk/azure'
 import type { GoogleProvider } from '@ai-sdk/google'
 import type { OpenAIProvider } from '@ai-sdk/openai'
+import type { ProviderV4 } from '@ai-sdk/provider'
+import type { XaiProvider } from '@ai-sdk/xai'
 
+import type { ProviderSettings } from '../providerSettings'
+import { BedrockExtension, VertexAnthropicExtension, VertexExtension, VertexMaasExtension } from './clouds'
 import { ExtensionRegistry } from './ExtensionRegistry'
-import { ProviderExtension } from './ProviderExtension'
+import { furtherGateways, ZentriInExtension } from './gateways'
+import { ProviderExtension, type ToolFactories, withTools } from './ProviderExtension'
+
+/**
+ * Every kind of provider, each made by its SDK package. A package is loaded when its first provider is made.
+ */
+
+const searchWithOpenAI: ToolFactories<Pick<OpenAIProvider, 'tools'> & ProviderV4> = {
+  'web-search':
+    ({ tools }) =>
+    (config) =>
+      withTools({ web_search: tools.webSearch(config) }),
+}
+/** OpenAI's chat completions have no tools of their own; what searches there is asked by request fields. */
+const noTools: ToolFactories = { 'web-search': () => () => ({}) }
 
 export const OpenAIExtension = new ProviderExtension<OpenAIProvider>({
   name: 'openai',
-  variants: [{ suffix: 'chat', resolveModel: (provider, modelId) => provider.chat(modelId) }],
+  variants: [
+    { suffix: 'chat', resolveModel: (provider, modelId) => provider.chat(modelId), toolFactories: noTools },
+  ],
+  toolFactories: searchWithOpenAI,
   create: async (settings) => (await import('@ai-sdk/openai')).createOpenAI(settings),
 })
 
 export const OpenAICompatibleExtension = new ProviderExtension({
   name: 'openai-compatible',
-  create: async ({ name = 'openai-compatible', baseURL = '', ...settings }) =>
-    (await import('@ai-sdk/openai-compatible')).createOpenAICompatible({ name, baseURL, ...settings }),
+  create: createOpenAICompatible,
 })
+
+export const CopilotExtension = new ProviderExtension({
+  name: 'github-copilot-openai-compatible',
+  create: createOpenAICompatible,
+})
+
+/** Chat, embeddings and reranking at one address. */
+async function createOpenAICompatible(settings: ProviderSettings): Promise<ProviderV4> {
+  const { name = 'openai-compatible', baseURL = '' } = settings
+  const [sdk, { createOpenAICompatibleRerankingModel }] = await Promise.all([
+    import('@ai-sdk/openai-compatible'),
+    import('../reranking'),
+  ])
+  return Object.assign(sdk.createOpenAICompatible({ ...settings, name, baseURL }), {
+    rerankingModel: (modelId: string) =>
+      createOpenAICompatibleRerankingModel(modelId, { ...settings, name, baseURL }),
+  })
+}
+
+export const OpenRouterExtension = new ProviderExtension({
+  name: 'openrouter',
+  toolFactories: {
+    'web-search':
+      () =>
+      ({ maxResults, excludedDomains }) => {
+        const plugin = { id: 'web', max_results: maxResults, exclude_domains: excludedDomains }
+        return { providerOptions: { openrouter: { plugins: [plugin] } } }
+      },
+  },
+  create: (settings) => createOpenAICompatible({ ...settings, name: 'openrouter', includeUsage: true }),
+})
+
+const searchWithClaude: ToolFactories<Pick<AnthropicProvider, 'tools'> & ProviderV4> = {
+  'web-search':
+    ({ tools }) =>
+    (config) =>
+      withTools({ web_search: tools.webSearch_20250305(config) }),
+  'url-context':
+    ({ tools }) =>
+    (config) =>
+      withTools({ web_fetch: tools.webFetch_20250910(config) }),
+}
 
 export const AnthropicExtension = new ProviderExtension<AnthropicProvider>({
   name: 'anthropic',
+  toolFactories: searchWithClaude,
   create: async (settings) => (await import('@ai-sdk/anthropic')).createAnthropic(settings),
 })
 
 export const GoogleExtension = new ProviderExtension<GoogleProvider>({
   name: 'google',
+  toolFactories: {
+    'web-search':
+      ({ tools }) =>
+      (config) =>
+        withTools({ google_search: tools.googleSearch(config) }),
+    'url-context':
+      ({ tools }) =>
+      (config) =>
+        withTools({ url_context: tools.urlContext(config) }),
+  },
   create: async (settings) => (await import('@ai-sdk/google')).createGoogle(settings),
 })
 
+/** Chat completions unless a variant is named. Claude runs there as well, over Anthropic's API. */
+export const AzureExtension = new ProviderExtension<AzureOpenAIProvider | AnthropicProvider>({
+  name: 'azure',
+  variants: [
+    {
+      suffix: 'responses',
+      resolveModel: (provider, modelId) => (provider as AzureOpenAIProvider).responses(modelId),
+      toolFactories: searchWithOpenAI as ToolFactories,
+    },
+    { suffix: 'anthropic', toolFactories: searchWithClaude as ToolFactories },
+  ],
+  toolFactories: noTools,
+  async create(settings, variant) {
+    if (variant === 'anthropic') return AnthropicExtension.config.create(settings, undefined)
+    const provider = (await import('@ai-sdk/azure')).createAzure(settings)
+    return Object.assign(provider, { languageModel: provider.chat })
+  },
+})
+
+/** The SDK speaks to xAI's Responses API alone; chat completions go the common way. */
+export const XaiExtension = new ProviderExtension({
+  name: 'xai',
+  variants: [
+    {
+      suffix: 'responses',
+      toolFactories: {
+        'web-search': (provider) => (config) => {
+          const { tools } = provider as XaiProvider
+          return withTools({
+            web_search: tools.webSearch(config['webSearch'] as object),
+            x_search: tools.xSearch(config['xSearch'] as object),
+          })
+        },
+      },
+    },
+  ],
+  async create(settings, variant) {
+    const provider = (await import('@ai-sdk/xai')).createXai(settings)
+    if (variant === 'responses') return provider
+    const baseURL = settings.baseURL || 'https://api.x.ai/v1'
+    const { languageModel } = await createOpenAICompatible({ ...settings, baseURL, name: 'xai' })
+    return Object.assign(provider, { languageModel })
+  },
+})
+
+export const DeepSeekExtension = new ProviderExtension({
+  name: 'deepseek',
+  create: async (settings) => (await import('@ai-sdk/deepseek')).createDeepSeek(settings),
+})
+
+export const OllamaExtension = new ProviderExtension({
+  name: 'ollama',
+  create: async (settings) => (await import('../ollama/createOllama')).createOllama(settings),
+})
+
+export const HuggingFaceExtension = new ProviderExtension({
+  name: 'huggingface',
+  create: async (settings) => (await import('@ai-sdk/huggingface')).createHuggingFace(settings),
+})
+
 export const coreExtensions: readonly ProviderExtension[] = [
-  OpenAIExtension,
-  OpenAICompatibleExtension,
   AnthropicExtension,
+  AzureExtension,
+  ZentriInExtension,
+  DeepSeekExtension,
   GoogleExtension,
+  OpenAICompatibleExtension,
+  OpenAIExtension,
+  OpenRouterExtension,
+  XaiExtension,
 ]
 
-/** Every kind of provider. */
-export const allExtensions: readonly ProviderExtension[] = coreExtensions
+export const allExtensions: readonly ProviderExtension[] = [
+  ...coreExtensions,
+  BedrockExtension,
+  CopilotExtension,
+  HuggingFaceExtension,
+  OllamaExtension,
+  VertexExtension,
+  VertexAnthropicExtension,
+  VertexMaasExtension,
+  ...furtherGateways,
+]
 
 export const extensionRegistry = new ExtensionRegistry().registerAll(allExtensions)

@@ -1,0 +1,68 @@
+import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
+import { formatApiHost } from '@shared/data/provider'
+
+import { isVerbatim } from '../baseUrls'
+import { getBaseUrl, routeToEndpoint } from '../endpoints'
+import { customFetch } from '../fetch/customFetch'
+import { createQuorHardenedFetch } from '../fetch/quor'
+import type { GatewayEndpointType } from '../providerSettings'
+import { getRequestHeaders } from '../requestHeaders'
+import { findServiceSetting } from '../serviceSettings'
+import { type BuilderContext, type BuiltConfig, built } from './context'
+
+/** Services that pass one key on to the models of many makers, each over its maker's API. */
+
+const WORDS: Partial<Record<EndpointType, GatewayEndpointType>> = {
+  [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: 'anthropic',
+  [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: 'gemini',
+  [ENDPOINT_TYPE.OPENAI_RESPONSES]: 'openai-response',
+  [ENDPOINT_TYPE.JINA_RERANK]: 'jina-rerank',
+  [ENDPOINT_TYPE.OPENAI_EMBEDDINGS]: 'embedding',
+}
+export const mapZentriinEndpointType = (endpointType?: EndpointType): GatewayEndpointType | undefined =>
+  endpointType && (WORDS[endpointType] ?? 'openai')
+
+const quorFetch = createQuorHardenedFetch(customFetch)
+
+export function buildZentriinConfig(context: BuilderContext): BuiltConfig {
+  const { actualProvider, baseConfig, endpointType, aiSdkProviderId } = context
+  const quorHost = findServiceSetting('QUOR_PROXY_HOST')
+  return built(context, aiSdkProviderId, {
+    ...baseConfig,
+    endpointType: mapZentriinEndpointType(endpointType),
+    anthropicBaseURL: formatApiHost(
+      actualProvider.endpointConfigs?.[ENDPOINT_TYPE.ANTHROPIC_MESSAGES]?.baseUrl ?? '',
+    ),
+    geminiBaseURL: formatApiHost(
+      getBaseUrl(actualProvider, ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT),
+      true,
+      'v1beta',
+    ),
+    headers: getRequestHeaders(actualProvider),
+    ...(quorHost && baseConfig.baseURL.includes(quorHost) && { fetch: quorFetch }),
+  })
+}
+
+export const buildNewApiConfig = (context: BuilderContext): BuiltConfig =>
+  built(context, 'newapi', {
+    ...context.baseConfig,
+    baseURL: formatNewApiBaseURL(context),
+    endpointType: mapZentriinEndpointType(context.endpointType),
+    headers: getRequestHeaders(context.actualProvider),
+  })
+
+/** The user types one host, with or without a version; Gemini's API has another version than the rest. */
+function formatNewApiBaseURL({ actualProvider, baseConfig, endpointType }: BuilderContext): string {
+  const typed = getBaseUrl(actualProvider, endpointType)
+  if (isVerbatim(typed)) return routeToEndpoint(typed).baseURL
+  const host = baseConfig.baseURL.replace(/\/v1(?:beta)?$/, '')
+  return formatApiHost(host, true, endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT ? 'v1beta' : 'v1')
+}
+
+/** AiHubMix and DMXAPI: their addresses are those of the endpoint already. */
+export const buildGatewayConfig = (context: BuilderContext): BuiltConfig =>
+  built(context, context.aiSdkProviderId, {
+    ...context.baseConfig,
+    endpointType: mapZentriinEndpointType(context.endpointType),
+    headers: getRequestHeaders(context.actualProvider),
+  })

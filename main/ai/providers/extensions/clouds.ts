@@ -1,0 +1,56 @@
+import type { AmazonBedrockProvider } from '@ai-sdk/amazon-bedrock'
+import type { GoogleVertexProvider } from '@ai-sdk/google-vertex'
+import type { GoogleVertexAnthropicProvider } from '@ai-sdk/google-vertex/anthropic'
+
+import type { ProviderSettings } from '../providerSettings'
+import { ProviderExtension, withTools } from './ProviderExtension'
+
+export const BedrockExtension = new ProviderExtension<AmazonBedrockProvider>({
+  name: 'bedrock',
+  create: async (settings) => (await import('@ai-sdk/amazon-bedrock')).createAmazonBedrock(settings),
+})
+
+export const VertexExtension = new ProviderExtension<GoogleVertexProvider>({
+  name: 'google-vertex',
+  toolFactories: {
+    'web-search':
+      ({ tools }) =>
+      (config) =>
+        withTools({ google_search: tools.googleSearch(config) }),
+    'url-context':
+      ({ tools }) =>
+      (config) =>
+        withTools({ url_context: tools.urlContext(config) }),
+  },
+  create: async (settings) =>
+    (await import('@ai-sdk/google-vertex')).createGoogleVertex(withGoogleAuth(settings)),
+})
+
+export const VertexAnthropicExtension = new ProviderExtension<GoogleVertexAnthropicProvider>({
+  name: 'google-vertex-anthropic',
+  toolFactories: {
+    'web-search':
+      ({ tools }) =>
+      (config) =>
+        withTools({ web_search: tools.webSearch_20250305(config) }),
+  },
+  create: async (settings) =>
+    (await import('@ai-sdk/google-vertex/anthropic')).createGoogleVertexAnthropic(withGoogleAuth(settings)),
+})
+
+/** Open models that Google hosts. */
+export const VertexMaasExtension = new ProviderExtension({
+  name: 'google-vertex-maas',
+  create: async (settings) =>
+    (await import('@ai-sdk/google-vertex/maas')).createGoogleVertexMaas(withGoogleAuth(settings)),
+})
+
+/** Google's library spells the members of an account as its files do. */
+function withGoogleAuth({ googleCredentials, ...settings }: ProviderSettings) {
+  if (!googleCredentials) return settings
+  const { clientEmail: client_email, privateKey: private_key } = googleCredentials
+  return {
+    ...settings,
+    googleAuthOptions: { projectId: settings.project, credentials: { client_email, private_key } },
+  }
+}

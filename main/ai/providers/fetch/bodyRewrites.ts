@@ -1,0 +1,27 @@
+import { customFetch } from './customFetch'
+import { changeJsonBody, isObject, withBody } from './jsonBody'
+
+/** What single services want otherwise than the SDK writes it. */
+
+/** DashScope reads the pages that it found only when it is given the tool for it, and only while thinking. */
+export const appendDashScopeWebExtractor = (body: RequestInit['body']): RequestInit['body'] =>
+  changeJsonBody(body, (request) => {
+    const { tools } = request
+    if (!Array.isArray(tools)) return undefined
+    const has = (type: string) => tools.some((tool: unknown) => isObject(tool) && tool['type'] === type)
+    if (!has('web_search') || has('web_extractor')) return undefined
+    return { ...request, tools: [...tools, { type: 'web_extractor' }], enable_thinking: true }
+  })
+
+export const ARK_UNSUPPORTED_INCLUDES: ReadonlySet<unknown> = new Set(['reasoning.encrypted_content'])
+
+export const stripArkUnsupportedIncludes = (body: RequestInit['body']): RequestInit['body'] =>
+  changeJsonBody(body, ({ include, ...request }) => {
+    if (!Array.isArray(include)) return undefined
+    const kept = include.filter((entry) => !ARK_UNSUPPORTED_INCLUDES.has(entry))
+    if (kept.length === include.length) return undefined
+    return kept.length ? { ...request, include: kept } : request
+  })
+
+export const dashScopeFetch = withBody(customFetch, appendDashScopeWebExtractor)
+export const arkFetch = withBody(customFetch, stripArkUnsupportedIncludes)

@@ -1,0 +1,64 @@
+import type { FetchFunction } from '@ai-sdk/provider-utils'
+
+/**
+ * Sends the requests of all providers. A service may pass a request on within its own host, never to another one:
+ * the keys in the headers were given to the host that the user chose.
+ */
+export const customFetch: FetchFunction = async (input, init) => {
+  const headers = rewriteHeaders(new Headers(init?.headers))
+  const isFollowed = (init?.redirect ?? 'follow') === 'follow' && !(input instanceof Request)
+  if (!isFollowed) return fetch(input, { ...init, headers })
+
+  let url = new URL(input)
+  for (let hops = 0; ; hops += 1) {
+    const response = await fetch(url, { ...init, headers, redirect: 'manual' })
+    const location = REDIRECTS.has(response.status) && response.headers.get('location')
+    if (!location || hops === MAX_HOPS) return response
+    await response.body?.cancel()
+    const next = new URL(location, url)
+    if (!isSameService(url, next)) {
+      throw new Error(
+        `${url.host} passes requests on to ${next.host}. If you trust that address with your key, enter it instead.`,
+      )
+    }
+    url = next
+  }
+}
+
+const REDIRECTS = new Set([301, 302, 303, 307, 308])
+const MAX_HOPS = 5
+
+const isSameService = (from: URL, to: URL) =>
+  from.hostname === to.hostname &&
+  (from.origin === to.origin || (from.protocol === 'http:' && to.protocol === 'https:'))
+
+// ---- User-Agent -----------------------------------------------------------------------------------------
+
+/** The User-Agent that a call wants. The SDK adds its own name to the ordinary header, which some services refuse. */
+export const PROVIDER_USER_AGENT_HEADER = 'x-zentri-user-agent'
+
+type RewriteHeaders = (headers: Headers) => Headers
+const keepHeaders: RewriteHeaders = (headers) => headers
+let rewriteHeaders = keepHeaders
+
+/** From now on calls leave with the User-Agent they want. Returns the function that ends it. */
+export function installProviderUserAgentInterceptor(): () => void {
+  rewriteHeaders = useWantedUserAgent
+  return () => {
+    rewriteHeaders = keepHeaders
+  }
+}
+
+const useWantedUserAgent: RewriteHeaders = (headers) => {
+  const wanted = headers.get(PROVIDER_USER_AGENT_HEADER)
+  if (wanted === null) return headers
+  headers.delete(PROVIDER_USER_AGENT_HEADER)
+  headers.set('User-Agent', wanted)
+  return headers
+}
+
+export function resolveUserAgent(headers: HeadersInit | undefined): string | null {
+  if (headers instanceof Headers) return headers.get('user-agent')
+  const pairs = Array.isArray(headers) ? headers : Object.entries(headers ?? {})
+  return pairs.findLast(([name]) => name?.toLowerCase() === 'user-agent')?.[1] ?? null
+}
