@@ -172,23 +172,22 @@ export const messageQueries = prepareOnce((db) => {
       .select({
         id: messageTable.id,
         parentId: messageTable.parentId,
-        role: messageTable.role,
-        status: messageTable.status,
         siblingsGroupId: messageTable.siblingsGroupId,
-        modelId: messageTable.modelId,
-        createdAt: messageTable.createdAt,
         updatedAt: messageTable.updatedAt,
       })
       .from(messageTable)
       .where(live(isOfTopic, ne(messageTable.role, 'root')))
       .orderBy(...oldestFirst)
       .prepare(),
-    contents: db
+    /** Without the searchable text, which would double what is read. */
+    treeContents: db
       .select({
         id: messageTable.id,
         role: messageTable.role,
-        status: messageTable.status,
         data: messageTable.data,
+        status: messageTable.status,
+        modelId: messageTable.modelId,
+        createdAt: messageTable.createdAt,
         updatedAt: messageTable.updatedAt,
       })
       .from(messageTable)

@@ -79,70 +79,52 @@ function pathUp(messages: readonly TreeMessage[], activeNodeId: string | null): 
   return path
 }
 
+/**
+ * The tree of a topic is read again after every turn, and parsing the content of a long topic takes longer
+ * than a frame. So its nodes are kept, and only those of changed messages are made anew.
+ */
+const keptNodes = new Map<string, { updatedAt: number; node: TreeMessage['node'] }>()
+const MAX_KEPT_NODES = 20_000
+
 /** All messages of a topic but the root, oldest first. */
 export function readTreeMessages(db: DbOrTx, topicId: string): TreeMessage[] {
+  const now = Date.now()
   const rows = messageQueries(db).treeOfTopic.all({ topicId })
   const parentIds = new Set(rows.map((row) => row.parentId))
-  const gistOf = readGists(db, rows)
-  return rows.map((row) => ({
-    parentId: row.parentId!,
-    siblingsGroupId: row.siblingsGroupId,
-    node: messageToTreeNode(row, gistOf.get(row.id)!, parentIds.has(row.id)),
+  const nodes = new Map<string, TreeMessage['node']>()
+  for (const { id, updatedAt } of rows) {
+    const kept = keptNodes.get(id)
+    if (kept?.updatedAt === updatedAt && kept.node.hasChildren === parentIds.has(id)) nodes.set(id, kept.node)
+  }
+  const changedIds = rows.map((row) => row.id).filter((id) => !nodes.has(id))
+  if (keptNodes.size + changedIds.length > MAX_KEPT_NODES) keptNodes.clear()
+  for (const row of messageQueries(db).treeContents.all({ ids: idList(changedIds) })) {
+    const node = messageToTreeNode(row, parentIds.has(row.id))
+    nodes.set(row.id, node)
+    // A message may change twice in one millisecond; its time tells only from the next one on.
+    if (row.updatedAt < now) keptNodes.set(row.id, { updatedAt: row.updatedAt, node })
+  }
+  return rows.map(({ id, parentId, siblingsGroupId }) => ({
+    parentId: parentId!,
+    siblingsGroupId,
+    node: nodes.get(id)!,
   }))
 }
 
-type TreeRow = Pick<MessageRow, 'id' | 'role' | 'modelId' | 'status' | 'createdAt'>
+type ContentRow = Pick<MessageRow, 'id' | 'role' | 'data' | 'status' | 'modelId' | 'createdAt'>
 
-function messageToTreeNode(row: TreeRow, gist: Gist, hasChildren: boolean): TreeMessage['node'] {
+function messageToTreeNode(row: ContentRow, hasChildren: boolean): TreeMessage['node'] {
+  const { id, role, data, status, modelId, createdAt } = row
+  const { parts } = data
   return {
-    id: row.id,
-    role: row.role === 'system' ? 'assistant' : toContentRole(row.role),
-    ...(gist.isContextBoundary && { isContextBoundary: true }),
-    ...(gist.isBlank && !hasChildren && { isAwaitingInput: true }),
-    preview: gist.preview,
-    modelId: row.modelId,
-    status: row.status,
-    createdAt: timestampToISO(row.createdAt),
+    id,
+    role: role === 'system' ? 'assistant' : toContentRole(role),
+    ...(hasClearContextPart(parts) && { isContextBoundary: true }),
+    ...(!hasChildren && isBlankUserTurn({ role, status, parts }) && { isAwaitingInput: true }),
+    preview: extractPreview(parts),
+    modelId,
+    status,
+    createdAt: timestampToISO(createdAt),
     hasChildren,
   }
-}
-
-/** What the tree shows of a message's content. */
-interface Gist {
-  updatedAt: number
-  preview: string
-  isContextBoundary: boolean
-  isBlank: boolean
-}
-
-/**
- * The tree of a topic is read again after every turn, and parsing the content of a long topic takes longer
- * than a frame. So the gists are kept, and only those of changed messages are made anew.
- */
-const keptGists = new Map<string, Gist>()
-const MAX_KEPT_GISTS = 20_000
-
-function readGists(db: DbOrTx, rows: readonly { id: string; updatedAt: number }[]): Map<string, Gist> {
-  const now = Date.now()
-  const gists = new Map<string, Gist>()
-  const changedIds: string[] = []
-  for (const { id, updatedAt } of rows) {
-    const kept = keptGists.get(id)
-    if (kept?.updatedAt === updatedAt) gists.set(id, kept)
-    else changedIds.push(id)
-  }
-  if (keptGists.size + changedIds.length > MAX_KEPT_GISTS) keptGists.clear()
-  const changed = messageQueries(db).contents.all({ ids: idList(changedIds) })
-  for (const { id, updatedAt, role, status, data } of changed) {
-    const gist = {
-      updatedAt,
-      preview: extractPreview(data.parts),
-      isContextBoundary: hasClearContextPart(data.parts),
-      isBlank: isBlankUserTurn({ role, status, parts: data.parts }),
-    }
-    gists.set(id, gist)
-    // A message may change twice in one millisecond; its time tells only from the next one on.
-    if (updatedAt < now) keptGists.set(id, gist)
-  }
-  return gists
 }
