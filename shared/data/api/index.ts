@@ -7,6 +7,7 @@ import type { pinApi } from './pins'
 import type { providerApi } from './providers'
 import type { tagApi } from './tags'
 import type { topicApi } from './topics'
+import type { usageApi } from './usage'
 
 /**
  * Every path of the data API with what it takes and answers, gathered from the tables of the resources. A
@@ -20,7 +21,8 @@ export type DataApi = typeof assistantApi &
   typeof pinApi &
   typeof providerApi &
   typeof tagApi &
-  typeof topicApi
+  typeof topicApi &
+  typeof usageApi
 
 export type DataApiPath = keyof DataApi & string
 

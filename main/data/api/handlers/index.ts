@@ -9,6 +9,7 @@ import { pinHandlers } from './pins'
 import { providerHandlers } from './providers'
 import { tagHandlers } from './tags'
 import { topicHandlers } from './topics'
+import { usageHandlers } from './usage'
 
 /** Every path of the data API. A resource adds its handlers here and its table in shared/data/api/index.ts. */
 export const apiHandlers = {
@@ -20,4 +21,5 @@ export const apiHandlers = {
   ...providerHandlers,
   ...tagHandlers,
   ...topicHandlers,
+  ...usageHandlers,
 } satisfies Record<keyof DataApi, ApiHandlers[string]>
