@@ -26,7 +26,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   const { port = 0, keys, models = MODELS, anyAddress = false } = options
   const requests: ServedRequest[] = []
   const scripted: Reply[] = []
-  const served = new Map<string, { status: number; body: unknown }>()
+  const served = new Map<string, { status: number; body: Served }>()
   const ending = new AbortController()
 
   const http = createServer((incoming, response) => {
@@ -44,7 +44,10 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     response.on('close', () => (request.isCutOff = !response.writableFinished))
 
     const own = served.get(request.path)
-    if (own) return json(response, own.status, own.body)
+    if (own) {
+      const { body, status } = own
+      return json(response, status, typeof body === 'function' ? body(request) : body)
+    }
 
     const dialect = DIALECTS.find(({ address }) => request.method === 'POST' && address.test(request.path))
     const table = dialect ? undefined : findTable(request)
@@ -115,6 +118,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     reset() {
       requests.length = 0
       scripted.length = 0
+      served.clear()
     },
     serve: (path, body, status = 200) => void served.set(path, { status, body }),
     stop,
@@ -144,12 +148,15 @@ export interface ModelServer {
   /** Answers what `next` did not script. It may be replaced at any time. */
   reply: Reply
   /** Answers one address with this JSON, whatever the method: catalogues, token services, odd model lists. */
-  serve(path: string, body: unknown, status?: number): void
-  /** Forgets the requests that came and the answers that were to come: for a server that serves several tests. */
+  serve(path: string, body: Served, status?: number): void
+  /** Forgets the requests that came and everything that was to be answered: for a server that serves several tests. */
   reset(): void
   stop(): Promise<void>
   [Symbol.asyncDispose](): Promise<void>
 }
+
+/** JSON, or a function of the request that gives it. */
+export type Served = object | string | ((request: ServedRequest) => unknown)
 
 export type Reply = string | Answer | ((request: ServedRequest) => string | Answer | Promise<string | Answer>)
 

@@ -1,0 +1,218 @@
+import type { EndpointType, Model } from '@shared/data/model'
+import { testProviders } from '@tests/modelServer/testProviders'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+
+import { vertexAiService } from '../vertex/VertexAiService'
+import { listModels } from './index'
+
+let world: Awaited<ReturnType<typeof testProviders>>
+beforeAll(async () => {
+  world = await testProviders()
+})
+beforeEach(() => world.server.reset())
+afterAll(() => world.stop())
+
+const shape = ({ apiModelId, name, ownedBy, capabilities, endpointTypes }: Model) =>
+  [apiModelId, name, ownedBy, capabilities.join(), endpointTypes?.join()]
+    .map((value) => value ?? '')
+    .join('|')
+
+type Served = Record<string, object>
+const openAI = (...ids: string[]) => ({ data: ids.map((id) => ({ id, owned_by: 'them' })) })
+
+// preset, host as typed, what the service answers, models as "id|name|owner|capabilities|endpoints"
+const LISTS: [string | undefined, string, Served, string[]][] = [
+  [
+    undefined,
+    'SERVER',
+    // An id that can't stand in an address costs only itself.
+    { '/v1/models': openAI('one', 'two', 'one', 'odd?id', '') },
+    ['one|one|them||', 'two|two|them||'],
+  ],
+  [undefined, 'SERVER/typed/chat/completions#', { '/typed/models': openAI('one') }, ['one|one|them||']],
+  ['openai', 'SERVER', { '/v1/models': openAI('gpt-5', 'davinci-002') }, ['gpt-5|gpt-5|them||']],
+  [
+    'anthropic',
+    'SERVER/v1',
+    { '/v1/models': { data: [{ id: 'claude', display_name: 'Claude' }] } },
+    ['claude|Claude|anthropic||'],
+  ],
+  [
+    'gemini',
+    'SERVER/v1beta',
+    {
+      '/v1beta/models': {
+        models: [
+          { name: 'models/gemini-2.5-Pro', displayName: 'Gemini' },
+          { name: 'models/gemini-2.5-Pro' },
+          { name: 'models/veo-3' },
+          { name: 'models/gemini-x', supportedGenerationMethods: ['bidiGenerateContent'] },
+        ],
+      },
+    },
+    ['gemini-2.5-Pro|Gemini|||'],
+  ],
+  [
+    'ollama',
+    'SERVER/v1',
+    { '/api/tags': { models: [{ name: 'qwen3:8b' }] } },
+    ['qwen3:8b|qwen3:8b|ollama||'],
+  ],
+  [
+    'ollama',
+    'SERVER/api/',
+    { '/api/tags': { models: [{ name: 'qwen3:8b' }] } },
+    ['qwen3:8b|qwen3:8b|ollama||'],
+  ],
+  [
+    'aihubmix',
+    'SERVER/v1',
+    { '/api/v1/models': { data: [{ model_id: 'a', model_name: 'A' }, { model_id: 'b' }] } },
+    ['a|A|||', 'b|b|||'],
+  ],
+  [
+    'github',
+    'SERVER/inference',
+    { '/catalog/models': [{ id: 'openai/gpt', name: 'GPT', summary: ' ', publisher: 'OpenAI' }] },
+    ['openai/gpt|GPT|OpenAI||'],
+  ],
+  [
+    'ovms',
+    'SERVER/v1',
+    {
+      '/v1/config': {
+        ready: { model_version_status: [{ state: 'END' }, { state: 'AVAILABLE' }] },
+        loading: { model_version_status: [{ state: 'LOADING' }] },
+      },
+    },
+    ['ready|ready|ovms||'],
+  ],
+  ['together', 'SERVER', { '/v1/models': [{ id: 'a', display_name: 'A', organization: 'O' }] }, ['a|A|O||']],
+  [
+    'new-api',
+    'SERVER',
+    {
+      '/v1/models': {
+        data: [
+          { id: 'a', supported_endpoint_types: [' OpenAI', 'anthropic', 'openai', 'unheard-of'] },
+          { id: 'b', supported_endpoint_types: ['jina-rerank'] },
+          { id: 'c', supported_endpoint_types: [] },
+        ],
+      },
+    },
+    ['a|a|||openai-chat-completions,anthropic-messages', 'b|b||rerank|jina-rerank', 'c|c|||'],
+  ],
+  [
+    'openrouter',
+    'SERVER/api/v1',
+    {
+      '/api/v1/models': {
+        data: [
+          { id: 'chat', name: 'Chat' },
+          { id: 'draws', name: 'Draws' },
+        ],
+      },
+      '/api/v1/embeddings/models': openAI('embeds'),
+      '/api/v1/images/models': { data: [{ id: 'draws', name: 'Draws well' }] },
+    },
+    ['chat|Chat|||', 'draws|Draws well||image-generation|openai-image-generation', 'embeds|embeds|them||'],
+  ],
+  ['ppio', 'SERVER/v1', { '/v1/models': openAI(' a ', '') }, ['a|a|them|rerank|']],
+  [
+    'gateway',
+    'SERVER/v4/ai',
+    { '/v3/ai/config': { models: [{ id: 'a/b', name: 'B', specification: { provider: 'a' } }] } },
+    ['a/b|B|a||'],
+  ],
+  [
+    'jina',
+    'SERVER',
+    { '/v1/models': openAI('jina-ai/jina-v4', 'other') },
+    ['jina-v4|jina-v4|them||', 'other|other|them||'],
+  ],
+]
+
+describe('the models of a service', () => {
+  it.each(LISTS)('%s at %s', async (preset, host, served, expected) => {
+    const provider = world.createProvider(preset, 'openai-chat-completions', host)
+    for (const [path, body] of Object.entries(served)) world.server.serve(path, body)
+    const models = await listModels(provider, undefined, { throwOnError: true })
+    expect(models.map(shape)).toEqual(expected)
+    expect(models[0]?.id).toBe(`${provider.id}::${models[0]?.apiModelId}`)
+    for (const { headers } of world.server.requests)
+      expect([headers['authorization'], headers['x-api-key'], headers['x-goog-api-key']].join()).toContain(
+        'key-1',
+      )
+  })
+
+  it('come from the publishers of Vertex AI, page by page', async () => {
+    vi.spyOn(vertexAiService, 'getAuthHeaders').mockResolvedValue({ authorization: 'Bearer google' })
+    const { createProvider, server } = world
+    const provider = createProvider(
+      'vertexai',
+      'google-generate-content',
+      'SERVER/v1/projects/p/locations/eu',
+      {
+        authConfig: {
+          type: 'iam-gcp',
+          project: 'p',
+          location: 'eu',
+          credentials: { private_key: 'key', client_email: 'me@example.com' },
+        },
+      },
+    )
+    const page = (publisher: string, ...ids: string[]) => ({
+      publisherModels: ids.map((id) => ({ name: `publishers/${publisher}/models/${id}` })),
+    })
+    server.serve('/v1beta1/publishers/google/models', ({ query }) =>
+      query['pageToken'] === 'more'
+        ? page('google', 'imagen-4')
+        : { ...page('google', 'gemini-2.5-pro', 'veo-3'), nextPageToken: 'more' },
+    )
+    server.serve('/v1beta1/publishers/qwen/models', page('qwen', 'qwen3-coder-maas'))
+    for (const publisher of ['meta', 'openai', 'deepseek-ai'])
+      server.serve(`/v1beta1/publishers/${publisher}/models`, { error: { message: 'No access' } }, 403)
+
+    expect((await listModels(provider)).map(shape)).toEqual([
+      'gemini-2.5-pro|gemini-2.5-pro|google||',
+      'imagen-4|imagen-4|google||',
+      'qwen/qwen3-coder-maas|qwen3-coder-maas|qwen||',
+    ])
+    expect(server.requests[0]?.headers['authorization']).toBe('Bearer google')
+    await expect(listModels(provider, undefined, { throwOnError: true })).rejects.toThrow('No access')
+  })
+})
+
+describe('a list that fails', () => {
+  const cases: [string, string | undefined, EndpointType, number, object | string, string][] = [
+    [
+      'a wrong key',
+      undefined,
+      'openai-chat-completions',
+      401,
+      { error: { message: 'Wrong key' } },
+      'Wrong key',
+    ],
+    ['a page instead of JSON', 'gemini', 'google-generate-content', 200, 'Welcome', 'Invalid JSON response'],
+    ['an empty refusal', 'anthropic', 'anthropic-messages', 500, {}, 'Unknown error'],
+  ]
+  it.each(cases)(
+    'is empty, or an error on request: %s',
+    async (_name, preset, endpoint, status, body, message) => {
+      const provider = world.createProvider(preset, endpoint, 'SERVER')
+      for (const path of ['/v1/models', '/v1beta/models']) world.server.serve(path, body, status)
+      expect(await listModels(provider)).toEqual([])
+      await expect(listModels(provider, undefined, { throwOnError: true })).rejects.toThrow(message)
+    },
+  )
+
+  it('costs only the further lists of OpenRouter', async () => {
+    const { createProvider, server } = world
+    const provider = createProvider('openrouter', 'openai-chat-completions', 'SERVER/api/v1')
+    server.serve('/api/v1/models', openAI('chat'))
+    server.serve('/api/v1/images/models', {}, 500)
+    server.serve('/api/v1/embeddings/models', {}, 500)
+    expect((await listModels(provider)).map(shape)).toEqual(['chat|chat|them||'])
+    await expect(listModels(provider, undefined, { throwOnError: true })).rejects.toThrow('Unknown error')
+  })
+})

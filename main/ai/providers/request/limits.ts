@@ -1,0 +1,48 @@
+import type { AssistantSettings } from '@shared/data/assistant'
+import { ENDPOINT_TYPE, type EndpointType, type Model } from '@shared/data/model'
+
+import { isObject } from '../fetch/jsonBody'
+
+/** How much one request may think, say and do. */
+
+type WithSettings = { settings: Partial<AssistantSettings> }
+
+/** Tool calls without an assistant: enough for a lookup or two, never a long run. */
+export const SDK_DEFAULT_STEP_COUNT = 20
+const DEFAULT_MAX_TOOL_CALLS = 100
+
+export function resolveToolCallLimit(assistant?: WithSettings): number {
+  if (!assistant) return SDK_DEFAULT_STEP_COUNT
+  const { enableMaxToolCalls = true, maxToolCalls } = assistant.settings
+  const isUsable =
+    enableMaxToolCalls && maxToolCalls !== undefined && maxToolCalls >= 1 && maxToolCalls <= 1000
+  return isUsable ? maxToolCalls : DEFAULT_MAX_TOOL_CALLS
+}
+
+/** Nothing means: as many as the service gives by itself. */
+export function resolveRequestedMaxOutputTokens(
+  requested: number | undefined,
+  custom: unknown,
+  assistant: WithSettings | undefined,
+  model: Pick<Model, 'maxOutputTokens'>,
+  endpointType?: EndpointType,
+): number | undefined {
+  if (requested !== undefined) return requested
+  if (typeof custom === 'number') return custom
+  const { enableMaxTokens = false, maxTokens = 4096 } = assistant?.settings ?? {}
+  if (enableMaxTokens) return maxTokens
+  // Anthropic refuses requests without a limit.
+  return endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES ? model.maxOutputTokens : undefined
+}
+
+/** What the options of the call ask for counts, even when they turn thinking off. */
+export function resolveEffectiveThinkingBudget(
+  providerOptions: Record<string, Record<string, unknown>> | undefined,
+  namespace: string,
+  fallback: number | undefined,
+): number | undefined {
+  const thinking = providerOptions?.[namespace]?.['thinking']
+  if (thinking === undefined) return fallback
+  if (!isObject(thinking) || thinking['type'] !== 'enabled') return undefined
+  return typeof thinking['budgetTokens'] === 'number' ? thinking['budgetTokens'] : undefined
+}
