@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 
 import { app, dialogs } from '@runtime'
 
@@ -64,6 +65,8 @@ async function main(): Promise<void> {
   })
   runtime.catch(() => {}) // startApp hears of it; until it is loaded, nobody does.
 
+  // One turn in which the runtime launches the browser: it starts while the services load and take the thread.
+  await setImmediate()
   const { startApp } = await import('./startApp')
   await startApp(runtime)
 }

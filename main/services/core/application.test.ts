@@ -1,20 +1,20 @@
 import { existsSync, mkdtempSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 
-import { app, dialogs } from '@runtime'
+import { app, dialogs, type MessageEvent, messages, type PageEvents } from '@runtime'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { Application } from './application'
+import { application } from './application'
 import { setRunMode } from './platform'
 
 let folder: string
-let application: Application
 
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'application-')))
   for (const name of ['home', 'userData', 'temp'] as const) app.setPath(name, path.join(folder, name))
-  application = new Application()
 })
 
 afterEach(() => {
@@ -84,4 +84,41 @@ describe('the end', () => {
     expect(box.mock.calls[0]?.[0].title).toBe('Manual Restart Required')
     expect(relaunch).not.toHaveBeenCalled()
   })
+})
+
+it('stays open while work holds it, also that of a page, and then ends in order', async () => {
+  vi.spyOn(process, 'on').mockReturnThis()
+  vi.spyOn(app, 'whenReady').mockResolvedValue()
+  const exit = vi.spyOn(app, 'exit').mockReturnValue(undefined as never)
+  application.initPathRegistry()
+  application.registerApplicationIpc()
+  await application.bootstrap()
+  const isRefused = async (): Promise<boolean> => {
+    await setImmediate() // The runtime hears a second quit only when it is done with the first.
+    application.quit()
+    return !application.isQuitting
+  }
+
+  const url = pathToFileURL(application.getPath('app.root', 'page.html')).href
+  const listeners = new Map<keyof PageEvents, () => void>()
+  const event = {
+    sender: { kind: 'window', once: (name: keyof PageEvents, gone: () => void) => listeners.set(name, gone) },
+    senderFrame: { url, parent: null },
+  } as unknown as MessageEvent
+  const ask = (channel: string, value: string) => messages.request(event, channel, [value])
+
+  const hold = application.preventQuit('Saving')
+  const pageHold = (await ask('Application_PreventQuit', 'Writing')) as string
+  expect(await isRefused()).toBe(true)
+  hold.dispose()
+  await ask('Application_AllowQuit', 'no such hold')
+  expect(await isRefused()).toBe(true)
+  await ask('Application_AllowQuit', pageHold)
+  await ask('Application_PreventQuit', 'Writing on')
+  expect(await isRefused()).toBe(true)
+  expect(exit).not.toHaveBeenCalled()
+
+  listeners.get('destroyed')!()
+  expect(await isRefused()).toBe(false)
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0))
 })

@@ -40,7 +40,7 @@ export interface QuitHold extends Disposable {
 }
 
 /** The root of the main process: starts and ends it, and finds its services and paths. */
-export class Application {
+class Application {
   private pathMap: PathMap | undefined
   private readonly ensuredKeys = new Set<PathKey>()
   private isBootstrapped = false
