@@ -136,6 +136,7 @@ class LoggerService {
       if (file.size > MAX_FILE_BYTES) return
       writeSync(file.descriptor, text)
       file.size += text.length
+      if (file.size > MAX_FILE_BYTES) writeSync(file.descriptor, 'The log of this day is full.\n')
     } catch (error) {
       // A full disk must not end the program; the console is all that is left to tell it.
       process.stderr.write(`Can't write the log: ${String(error)}\n`)

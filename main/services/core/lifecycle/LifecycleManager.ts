@@ -79,13 +79,12 @@ export class LifecycleManager extends EventEmitter {
   /** Runs what services do once everything is up; nobody waits for it. */
   allReady(): void {
     for (const name of this.initializationOrder) {
-      this.container
-        .getInstance(name)
-        ?._doAllReady()
-        .catch((error: unknown) => {
-          logger.error(`Service '${name}' onAllReady failed:`, error)
-          this.report('SERVICE_ERROR', name, LifecycleState.Ready, error)
-        })
+      const service = this.container.getInstance(name)
+      if (!service?.isReady) continue // The program goes on without it.
+      service._doAllReady().catch((error: unknown) => {
+        logger.error(`Service '${name}' onAllReady failed:`, error)
+        this.report('SERVICE_ERROR', name, LifecycleState.Ready, error)
+      })
     }
     this.emit(LifecycleEvents.ALL_SERVICES_READY)
   }

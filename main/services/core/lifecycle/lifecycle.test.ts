@@ -101,12 +101,17 @@ describe('the whole program', () => {
         this.registerDisposable(released)
         throw new Error('not today')
       }
+      protected override onAllReady(): void {
+        log.push('all ready')
+      }
     }
     const errors: unknown[] = []
     LifecycleManager.getInstance().on(LifecycleEvents.SERVICE_ERROR, (event) => errors.push(event))
     const manager = await start({ Optional, ...chain() })
     expect(errors).toEqual([{ name: 'Optional', state: 'stopped', error: new Error('not today') }])
     expect(released).toHaveBeenCalledOnce()
+    manager.allReady()
+    expect(log).not.toContain('all ready')
     expect(ServiceContainer.getInstance().getInstance('Optional')).toMatchObject({ isReady: false })
     expect(manager.getInitializationOrder()).toContain('Optional')
   })
