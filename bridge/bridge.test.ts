@@ -1,65 +1,74 @@
-import { EventEmitter } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
 
+import { createWindow, messages, type Page } from '@runtime'
+import { startRuntime } from '@runtime/fixtures/runtime'
 import { IpcChannel } from '@shared/ipc/channels'
 import { isSafeExternalUrl, whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { build } from 'vite'
+import { beforeAll, expect, it } from 'vitest'
 
-import { createApi } from './api'
-import { createPageRuntime, earlyPageOf } from './pageRuntime'
+const folder = mkdtempSync(path.join(os.tmpdir(), 'bridge-test-'))
+const pages: Record<string, Page> = {}
 
-let arriving: EventEmitter
-const invoke = vi.fn(async () => undefined as never)
-const channels = {
-  invoke,
-  send: vi.fn(),
-  on(channel: string, listener: (...args: never[]) => void) {
-    arriving.on(channel, listener)
-    return () => arriving.off(channel, listener)
-  },
-}
-
-beforeEach(() => {
-  arriving = new EventEmitter()
-  vi.clearAllMocks()
+/** The built bridge in real pages, where the runtime puts it. */
+beforeAll(async () => {
+  const built = build({ configFile: 'vite.bridge.config.ts', logLevel: 'warn', build: { outDir: folder } })
+  const pagesRoot = path.join(folder, 'pages')
+  const environment = { NODE_ENV: 'production', ZS_DIAGNOSTICS: '1', SECRET: 'hush' }
+  await Promise.all([built, startRuntime({ pagesRoot, environment })])
+  for (const name of ['main', 'relocation']) {
+    const file = path.join(pagesRoot, 'windows', name, 'index.html')
+    mkdirSync(path.dirname(file), { recursive: true })
+    writeFileSync(file, `<title>${name}</title>`)
+    pages[name] = createWindow({ webPreferences: { bridge: path.join(folder, 'index.js') } }).page
+    await pages[name].loadFile(file)
+  }
+  return () => rmSync(folder, { recursive: true, force: true })
 })
 
-it('hears only events of exactly the asked name, each subscription for itself', () => {
-  const heard: unknown[] = []
-  const api = createApi(channels)
-  const listen = (label: string) =>
-    api.ipcApi.on('window.maximized_changed', (payload) => heard.push([label, payload]))
-  const stopFirst = listen('first')
-  listen('second')
-  const push = (name: string, payload: unknown) => arriving.emit(IpcChannel.IpcApi_Event, name, payload)
-  push('window.maximized', 1)
-  push('window.maximized_changed.again', 2)
-  push('window.maximized_changed', true)
-  stopFirst()
-  push('window.maximized_changed', false)
-  expect(heard).toEqual([
-    ['first', true],
-    ['second', true],
-    ['second', false],
-  ])
+/** Runs in the page; a refusal comes back as its message. */
+const run = (page: string, source: string) =>
+  pages[page]!.executeScript(`Promise.resolve().then(() => ${source}).catch((error) => error.message)`)
+
+it('hears only events of exactly the asked name, each subscription for itself', async () => {
+  await run(
+    'main',
+    `{
+      window.heard = []
+      const listen = (label) => api.ipcApi.on('ai.chunk', (payload) => heard.push(label + payload))
+      window.stopFirst = listen('a')
+      listen('b')
+    }`,
+  )
+  const push = (name: string, payload: number) => pages.main!.send(IpcChannel.IpcApi_Event, name, payload)
+  push('ai', 1)
+  push('ai.chunk.more', 2)
+  push('ai.chunk', 3)
+  await expect.poll(() => run('main', 'heard')).toEqual(['a3', 'b3'])
+  await run('main', 'stopFirst()')
+  push('ai.chunk', 4)
+  await expect.poll(() => run('main', 'heard')).toEqual(['a3', 'b3', 'b4'])
 })
 
 it('hands out no address that could start a local program', async () => {
-  const { openExternal } = createApi(channels)
+  const opened: string[] = []
+  messages.handle(IpcChannel.Shell_OpenExternal, (_event, url: string) => void opened.push(url))
   const refusals = {
     'file:///etc/passwd': 'Blocked openExternal for untrusted URL scheme: file:',
     'data:text/html,hi': 'Blocked openExternal for untrusted URL scheme: data:',
     'vscode://evil.extension/run': 'Blocked openExternal for untrusted URL scheme: vscode:',
     'not an address': 'Blocked openExternal for invalid URL',
   }
-  for (const [url, message] of Object.entries(refusals))
-    await expect(openExternal(url)).rejects.toThrow(message)
-  expect(invoke).not.toHaveBeenCalled()
-
-  await openExternal('https://example.com/')
-  expect(invoke).toHaveBeenCalledExactlyOnceWith(IpcChannel.Shell_OpenExternal, 'https://example.com/')
-  for (const url of ['mailto:a@b.c', 'obsidian://open', 'zed://file/home/a.ts']) {
-    expect(isSafeExternalUrl(url)).toBe(true)
+  for (const [url, message] of Object.entries(refusals)) {
+    expect(await run('main', `api.openExternal(${JSON.stringify(url)})`)).toBe(message)
   }
+  expect(opened).toEqual([])
+  await run('main', `api.shell.openExternal('https://example.com/')`)
+  expect(opened).toEqual(['https://example.com/'])
+
+  expect(['mailto:a@b.c', 'obsidian://open', 'zed://file/home/a.ts'].every(isSafeExternalUrl)).toBe(true)
   const settings = 'x-apple.systempreferences:com.apple.preference.security'
   expect([whyUnsafeExternalUrl(settings, true), whyUnsafeExternalUrl(settings, false)]).toEqual([
     null,
@@ -67,21 +76,18 @@ it('hands out no address that could start a local program', async () => {
   ])
 })
 
-it('keeps every page to its own channels', async () => {
-  const runtimeOf = (pathname: string) =>
-    createPageRuntime(channels, { platform: 'linux', env: {} }, earlyPageOf(pathname)).ipc
-  const main = runtimeOf('/renderer/windows/main/index.html')
-  const relocation = runtimeOf('/renderer/windows/relocation/index.html')
-  await expect(main.invoke(IpcChannel.Preference_GetAll)).rejects.toThrow('no channel "Preference_GetAll"')
-  await expect(main.invoke('relocation:Restart')).rejects.toThrow('no channel')
-  await expect(relocation.invoke('migration:Retry')).rejects.toThrow('no channel')
-  await relocation.invoke('relocation:Restart')
-  expect(invoke).toHaveBeenCalledExactlyOnceWith('relocation:Restart')
-
-  const listener = vi.fn()
-  main.on(IpcChannel.BackupProgress, listener)
-  arriving.emit(IpcChannel.BackupProgress, { progress: 5 })
-  main.removeListener(IpcChannel.BackupProgress, listener)
-  arriving.emit(IpcChannel.BackupProgress, { progress: 6 })
-  expect(listener.mock.calls).toEqual([[{}, { progress: 5 }]])
+it('gives every page its own channels and nothing of the environment but two values', async () => {
+  messages.handle('relocation:GetProgress', () => 'half')
+  messages.handle(IpcChannel.Preference_GetAll, () => 'all')
+  const ask = (page: string, channel: string) => run(page, `runtime.ipc.invoke('${channel}')`)
+  expect(await run('main', 'api.preference.getAll()')).toBe('all')
+  expect(await ask('main', 'Preference_GetAll')).toBe('This page has no channel "Preference_GetAll"')
+  expect(await ask('main', 'relocation:GetProgress')).toContain('no channel')
+  expect(await ask('relocation', 'relocation:GetProgress')).toBe('half')
+  expect(await ask('relocation', 'migration:Retry')).toContain('no channel')
+  expect(await run('relocation', '[typeof api, typeof pageTransport]')).toEqual(['undefined', 'undefined'])
+  expect(await run('main', 'runtime.process')).toEqual({
+    platform: process.platform,
+    env: { NODE_ENV: 'production', ZS_DIAGNOSTICS: '1' },
+  })
 })
