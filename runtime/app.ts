@@ -21,6 +21,7 @@ class App implements RuntimeApp {
   private readonly switches: [name: string, value?: string][] = []
   private options: RuntimeOptions | undefined
   private desk: Desk | undefined
+  private browser: Browser | undefined
   private isQuitting = false
   private isEnding = false
   isReady = false
@@ -74,8 +75,8 @@ class App implements RuntimeApp {
     this.desk = desk
     desk.events.on('page-created', (page) => this.events.emit('page-created', page))
     desk.events.on('all-closed', () => this.events.emit('window-all-closed', undefined))
-    desk.start().catch(() => {}) // `browser.ready` says why.
     void browser.ended.then(() => this.endWithoutBrowser())
+    this.browser = browser
     return browser
   }
 
@@ -112,19 +113,21 @@ class App implements RuntimeApp {
   private async tryQuit(): Promise<void> {
     if (this.isRefused('before-quit')) return
     if (this.desk && !(await this.desk.closeAll())) return
-    this.end(0)
+    await this.end(0)
   }
 
-  private end(code: number): void {
+  private async end(code: number): Promise<void> {
     this.isEnding = true
-    if (!this.isRefused('will-quit')) this.exit(code)
+    if (this.isRefused('will-quit')) return
+    await this.browser?.close()
+    this.exit(code)
   }
 
   /** Nobody could reach a program without its windows, nor refuse its end. */
-  private endWithoutBrowser(): void {
+  private async endWithoutBrowser(): Promise<void> {
     if (this.isEnding || !this.isReady) return
     reportError(new Error('The browser has ended by itself'), 'showing the windows')
-    this.end(1)
+    await this.end(1)
   }
 
   private isRefused(event: 'before-quit' | 'will-quit'): boolean {

@@ -53,7 +53,7 @@ export interface Commands {
     { url: string; newWindow?: boolean; left?: number; top?: number; width?: number; height?: number },
     { targetId: string },
   ]
-  'Target.getTargets': [undefined, { targetInfos: TargetInfo[] }]
+  'Target.getTargets': [{ filter: TargetFilter }, { targetInfos: TargetInfo[] }]
   'Target.openDevTools': [{ targetId: string }, { targetId: string }]
   'Target.setAutoAttach': [
     { autoAttach: boolean; waitForDebuggerOnStart: boolean; flatten: true; filter?: TargetFilter },

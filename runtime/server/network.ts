@@ -2,7 +2,6 @@ import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 
 import type { ProxyRoute } from '../types'
-import { refuse } from './sendFile'
 import { bare, connectThrough, connectToProxy, proxyAuthorization } from './tunnel'
 
 /** They speak of one connection and not of the message. */
@@ -20,9 +19,8 @@ export function createNetwork(route: ProxyRoute) {
       upstream.pipe(response)
       upstream.on('error', () => response.destroy())
       response.on('close', () => upstream.destroy())
-    } catch (error) {
-      if (response.headersSent) response.destroy()
-      else refuse(response, 502, (error as Error).message)
+    } catch {
+      response.destroy() // To the page it is as if the host itself were out of reach.
     }
   }
 

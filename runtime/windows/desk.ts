@@ -44,7 +44,7 @@ export class Desk implements PageHost {
   private readonly windows = new Set<BrowserWindow>()
   private readonly windowOf = new Map<string, BrowserWindow>()
   private readonly natives = new Set<number>()
-  private opening: Promise<unknown> = Promise.resolve()
+  private opening: Promise<unknown>
   /** The window that is being opened. */
   private claim: { take(target: Target): void; settled: Promise<unknown> } | null = null
 
@@ -56,13 +56,15 @@ export class Desk implements PageHost {
     this.traceHangs = traceHangs
     this.headless = headless
     this.setZoom = createZoom(this.devtools)
+    this.opening = this.start()
+    this.opening.catch(() => {}) // The browser itself tells why it ended.
     void browser.ended.then(() => {
       for (const window of this.windows) window.vanish()
     })
   }
 
-  /** Resolves when the browser is ready for the first window. */
-  async start(): Promise<void> {
+  /** What must be in place before the first window opens. */
+  private async start(): Promise<void> {
     const { devtools } = this
     devtools.on('Target.attachedToTarget', (event) => this.receive(event))
     devtools.on('Target.detachedFromTarget', ({ targetId = '' }) => this.windowOf.get(targetId)?.vanish())
@@ -171,6 +173,7 @@ export class Desk implements PageHost {
   }
 
   private receive({ sessionId, targetInfo }: Events['Target.attachedToTarget']): void {
+    if (targetInfo.type !== 'page') return // Somebody here asked for it.
     const target = { sessionId, targetId: targetInfo.targetId }
     const opener = this.windowOf.get(targetInfo.openerId ?? '')
     if (opener) {

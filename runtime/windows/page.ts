@@ -68,6 +68,7 @@ export class BrowserPage implements Page {
   private orderedUrl = ''
   private isOrdered = false
   private load: PromiseWithResolvers<void> | null = null
+  private failedUrl = ''
 
   private zoomFactor: number
   private hasPainted = false
@@ -126,9 +127,12 @@ export class BrowserPage implements Page {
   }
 
   private async navigate(url: string): Promise<void> {
+    await this.prepared.promise // Nobody would hear of a page that is faster than our preparations.
     const { errorText, loaderId } = await this.command('Page.navigate', { url })
-    if (errorText) this.failLoad(url, errorText)
-    else if (!loaderId) this.finishLoad() // Only the part behind the "#" is new.
+    if (errorText) {
+      this.failedUrl = url
+      this.failLoad(url, errorText)
+    } else if (!loaderId) this.finishLoad() // Only the part behind the "#" is new.
   }
 
   reload(): void {
@@ -310,7 +314,12 @@ export class BrowserPage implements Page {
   private commit({ url, urlFragment = '', unreachableUrl }: Events['Page.frameNavigated']['frame']): void {
     this.orderedUrl = ''
     this.leavingSince = -Infinity
-    if (unreachableUrl) return this.failLoad(unreachableUrl, 'The page could not be loaded')
+    if (unreachableUrl) {
+      // The answer to our own order has said so already, and more of it.
+      const isKnown = unreachableUrl === this.failedUrl
+      this.failedUrl = ''
+      return isKnown ? undefined : this.failLoad(unreachableUrl, 'The page could not be loaded')
+    }
     if (url === BLANK) return
     this.url = url + urlFragment
     this.events.emit('did-navigate', { url: this.getURL() })

@@ -51,6 +51,9 @@ export class BrowserWindow implements AppWindow {
 
   private visible: boolean
   private focused = false
+  private pageHasFocus = false
+  /** Without a desktop every page believes that it has the focus; pages without a bridge say nothing. */
+  private readonly tellsOfFocus: boolean
   private mode: Mode = 'normal'
   private modeBeforeMinimized: Mode = 'normal'
   private bounds: Rectangle
@@ -69,6 +72,7 @@ export class BrowserWindow implements AppWindow {
     const { x = 0, y = 0, width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options
     this.bounds = this.normalBounds = { x, y, width, height }
     this.visible = options.show ?? true
+    this.tellsOfFocus = !desk.headless && Boolean(options.webPreferences?.bridge)
     this.page = new BrowserPage(
       desk,
       {
@@ -112,7 +116,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   focus(): void {
-    if (this.desk.headless || !this.options.webPreferences?.bridge) this.setFocused(true)
+    if (!this.tellsOfFocus) this.setFocused(true)
     if (this.desk.headless) return
     this.order('focusing a window', async () => {
       if (this.native) return this.native.x11.focus(this.native.id)
@@ -125,8 +129,9 @@ export class BrowserWindow implements AppWindow {
       this.visible = true
       this.emit('show')
       this.order('showing a window', async () => {
-        if (this.native) return this.native.x11.show(this.native.id, { focus: takesFocus })
-        if (!this.desk.headless && this.mode === 'minimized') await this.changeMode(this.modeBeforeMinimized)
+        if (this.native) await this.native.x11.show(this.native.id, { focus: takesFocus })
+        // What was ordered while the window was hidden, or the way back from where it hid.
+        if (!this.desk.headless) await this.changeMode(this.mode)
       })
     }
     if (takesFocus) this.focus()
@@ -135,7 +140,7 @@ export class BrowserWindow implements AppWindow {
   /** Where a window can't be taken off the screen it is made small. */
   private async conceal(): Promise<void> {
     if (this.native) await this.native.x11.hide(this.native.id)
-    else if (!this.desk.headless) await this.changeMode('minimized')
+    else if (!this.desk.headless) await this.enter('minimized')
   }
 
   // ---- size and place -----------------------------------------------------------------------------------
@@ -170,15 +175,21 @@ export class BrowserWindow implements AppWindow {
   }
 
   private async changeMode(mode: Mode): Promise<void> {
-    const { windowId, bounds } = await this.read()
-    const setState = (windowState: Mode) =>
-      this.desk.devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    // The window manager knows nothing of a hidden window; `appear` makes up for it.
+    if (!this.visible && this.native) return
+    const now = (await this.read()).bounds.windowState
+    if (now === mode) return
     // The browser goes from one special mode to another only by way of the normal one.
-    if (bounds.windowState !== 'normal' && mode !== 'normal') await setState('normal')
-    await setState(mode)
+    if (now !== 'normal' && mode !== 'normal') await this.enter('normal')
+    await this.enter(mode)
+  }
+
+  private async enter(windowState: Mode): Promise<void> {
+    const { windowId } = await this.read()
+    await this.desk.devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
     // The window manager takes its time, and may refuse.
     for (let attempt = 0; attempt < 20; attempt++) {
-      if ((await this.read()).bounds.windowState === mode) return
+      if ((await this.read()).bounds.windowState === windowState) return
       await delay(25)
     }
   }
@@ -269,11 +280,12 @@ export class BrowserWindow implements AppWindow {
 
   private async open(): Promise<void> {
     await nextTurn() // The first address usually follows in the same breath.
-    const native = await this.openInBrowser()
-    this.native = native
     const { x, y, width, height } = this.normalBounds
-    const hasPlace = this.options.x !== undefined
-    if (!this.desk.headless) await this.place({ width, height, ...(hasPlace && { x, y }) })
+    // The window manager finds a good place for a window that names none.
+    const place = this.options.x === undefined ? { width, height } : { x, y, width, height }
+    const native = await this.openInBrowser(place)
+    this.native = native
+    if (!this.desk.headless) await this.place(place)
     if (this.options.useContentSize) {
       const { windowId } = await this.read()
       await this.desk.devtools.send('Browser.setContentsSize', { windowId, width, height })
@@ -282,9 +294,9 @@ export class BrowserWindow implements AppWindow {
     if (!this.visible && native) await this.conceal()
   }
 
-  private async openInBrowser(): Promise<NativeWindow | null> {
+  private async openInBrowser(place: Partial<Rectangle>): Promise<NativeWindow | null> {
     try {
-      return await this.desk.open(this.page.firstAddress(), this.options, (target) => this.take(target))
+      return await this.desk.open(this.page.firstAddress(), place, (target) => this.take(target))
     } catch (error) {
       this.vanish() // Whoever waits for the window must not wait for ever.
       throw error
@@ -324,7 +336,7 @@ export class BrowserWindow implements AppWindow {
 
   /** The page has noticed something about its window. */
   private learn({ focused }: PageState): void {
-    if (!this.desk.headless && this.visible) this.setFocused(focused)
+    this.pageHasFocus = focused
     this.refresh()
   }
 
@@ -334,7 +346,13 @@ export class BrowserWindow implements AppWindow {
       ({ bounds: { left, top, width, height, windowState } }) => {
         if (this.pendingOrders > 0 || this.destroyed) return
         if (windowState !== this.mode) this.noteMode(windowState)
-        if (windowState !== 'minimized') this.noteBounds({ x: left, y: top, width, height })
+        // A hidden page believes that it still has the focus.
+        const isHidden = !this.visible || windowState === 'minimized'
+        if (this.tellsOfFocus) this.setFocused(this.pageHasFocus && !isHidden)
+        if (windowState === 'minimized') return
+        const hasMoved = this.noteBounds({ x: left, y: top, width, height })
+        // Where windows glide to their place, this was perhaps only the way there.
+        if (hasMoved) setTimeout(() => this.refresh(), SETTLED_MS).unref()
       },
       (error) => this.report(error, 'looking at a window'),
     )
@@ -354,13 +372,16 @@ export class BrowserWindow implements AppWindow {
     if (ENTERING[next]) this.emit(ENTERING[next])
   }
 
-  private noteBounds(next: Rectangle): void {
+  private noteBounds(next: Rectangle): boolean {
     const before = this.bounds
+    const isResized = next.width !== before.width || next.height !== before.height
+    const isMoved = next.x !== before.x || next.y !== before.y
     this.bounds = next
     if (this.mode === 'normal') this.normalBounds = next
-    if (next.width !== before.width || next.height !== before.height) this.emit('resize')
-    if (next.x !== before.x || next.y !== before.y) this.emit('move')
+    if (isResized) this.emit('resize')
+    if (isMoved) this.emit('move')
     this.keepLarge()
+    return isResized || isMoved
   }
 
   private keepLarge(): void {

@@ -16,7 +16,8 @@ const HELPER = {
     version: '1.0',
     background: { service_worker: 'helper.js' },
   }),
-  'helper.js': '',
+  // Without anything to wait for, the browser would not start it.
+  'helper.js': 'chrome.runtime.onInstalled.addListener(() => {})',
 }
 const PATIENCE_MS = 5_000
 const CLOSE_ENOUGH = 0.005
@@ -32,24 +33,43 @@ export function createZoom(devtools: DevTools): (target: Target, factor: number)
     try {
       for (const [name, text] of Object.entries(HELPER)) await writeFile(path.join(folder, name), text)
       const { id } = await devtools.send('Extensions.loadUnpacked', { path: folder })
-      const worker = await findWorker(id)
-      const expression = `chrome.tabs.query({ windowId: ${windowId} }).then(([tab]) => chrome.tabs.setZoom(tab.id, ${factor}))`
-      await devtools.send('Runtime.evaluate', { expression, awaitPromise: true }, { sessionId: worker })
+      const worker = await startWorker(id)
+      await evaluate(
+        worker,
+        `chrome.tabs.query({ windowId: ${windowId} }).then(([tab]) => chrome.tabs.setZoom(tab.id, ${factor}))`,
+      )
       await devtools.send('Extensions.uninstall', { id })
     } finally {
       await rm(folder, { recursive: true, force: true })
     }
   }
 
-  async function findWorker(extension: string): Promise<string> {
+  async function evaluate(sessionId: string, expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await devtools.send(
+      'Runtime.evaluate',
+      { expression, awaitPromise: true, returnByValue: true },
+      { sessionId },
+    )
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description)
+    return result.value
+  }
+
+  /** The helper is there a moment before the browser has given it its powers. */
+  async function startWorker(extension: string): Promise<string> {
+    let worker: string | undefined
     for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await delay(20)) {
-      const { targetInfos } = await devtools.send('Target.getTargets')
-      const found = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`))
-      if (!found) continue
-      return (await devtools.send('Target.attachToTarget', { targetId: found.targetId, flatten: true }))
-        .sessionId
+      worker ??= await findWorker(extension)
+      if (worker && (await evaluate(worker, 'Boolean(chrome.tabs)'))) return worker
     }
     throw new Error('The browser did not start the helper that zooms')
+  }
+
+  async function findWorker(extension: string): Promise<string | undefined> {
+    const { targetInfos } = await devtools.send('Target.getTargets', { filter: [{ type: 'service_worker' }] })
+    const found = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`))
+    if (!found) return undefined
+    const { targetId } = found
+    return (await devtools.send('Target.attachToTarget', { targetId, flatten: true })).sessionId
   }
 
   return (target, factor) => {

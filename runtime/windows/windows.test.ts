@@ -1,0 +1,236 @@
+import { execFileSync } from 'node:child_process'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { pathToFileURL } from 'node:url'
+
+import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+
+import { failures, fixture, next, openWindow, PAGE, profile, startRuntime } from '../fixtures/runtime'
+import { app, type AppWindow, createWindow, messages, type MessageEvent } from '../index'
+
+const HOME = pathToFileURL(PAGE).href
+const site = http.createServer((request, response) => {
+  response.setHeader('Content-Type', 'text/html')
+  response.end(`<title>${request.url}</title>`)
+})
+let foreign: string
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  foreign = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
+  await startRuntime()
+  return () => site.close()
+}, 30_000)
+
+const bridged = { webPreferences: { bridge: fixture('bridge.js') } }
+const open: AppWindow[] = []
+async function freshWindow(...args: Parameters<typeof openWindow>): Promise<AppWindow> {
+  const window = await openWindow(...args)
+  open.push(window)
+  return window
+}
+afterEach(() => {
+  for (const window of open.splice(0)) window.destroy()
+  expect(failures.splice(0)).toEqual([])
+})
+
+it('gives a page its bridge before the first script, and the page knows nothing else', async () => {
+  const { page } = await freshWindow()
+  const state = await page.executeScript('[atFirstScript, typeof pageTransport, location.origin]')
+  expect(state).toEqual(['object', 'undefined', 'http://test.localhost'])
+  expect(page.getURL()).toBe(HOME)
+})
+
+it('carries values of all kinds both ways', async () => {
+  const { page } = await freshWindow()
+  const heard = vi.fn((_event: MessageEvent, value: { at: Date; bytes: Uint8Array }) => ({
+    ...value,
+    size: value.bytes.length,
+    missing: undefined,
+  }))
+  const stop = messages.handle('echo', heard)
+  const answer = await page.executeScript<string>(`(async () => {
+    const reply = await api.invoke('echo', { at: new Date(5), bytes: new Uint8Array(1_000_000).fill(7) })
+    return [reply.at.getTime(), reply.bytes[999_999], reply.size, 'missing' in reply].join()
+  })()`)
+  stop()
+  expect(answer).toBe('5,7,1000000,true')
+  const [event, value] = heard.mock.calls[0]!
+  expect(value.bytes).toEqual(new Uint8Array(1_000_000).fill(7))
+  expect(event).toMatchObject({ sender: page, senderFrame: { url: HOME, parent: null } })
+})
+
+it('tells the page why a request failed', async () => {
+  const { page } = await freshWindow()
+  const stop = messages.handle('fail', () => Promise.reject(new RangeError('Too much')))
+  const failure = (channel: string) =>
+    page.executeScript(
+      `api.invoke('${channel}').catch((error) => [error instanceof RangeError, error.message])`,
+    )
+  expect(await failure('fail')).toEqual([true, 'Too much'])
+  expect(await failure('nowhere')).toEqual([false, 'Nobody answers on the channel "nowhere"'])
+  stop()
+})
+
+it('pushes to the right window in order, also before its page listens', async () => {
+  const [first, second] = [createWindow(bridged), createWindow(bridged)]
+  open.push(first, second)
+  const load = (window: AppWindow) => window.page.loadFile(fixture('pages/listener.html'))
+  const loaded = Promise.all([load(first), load(second)])
+  for (let count = 0; count < 100; count++) first.page.send('count', count)
+  second.page.send('count', 'other')
+  await loaded
+  const heard = (window: AppWindow) => window.page.executeScript<unknown[]>('heard')
+  await vi.waitFor(async () => expect(await heard(first)).toHaveLength(100))
+  expect(await heard(first)).toEqual(Array.from({ length: 100 }, (_, count) => count))
+  expect(await heard(second)).toEqual(['other'])
+})
+
+it('asks before a close by the window itself, and keeps the window when refused', async () => {
+  const window = await freshWindow()
+  const asked = vi.fn((request: { prevent(): void }) => request.prevent())
+  const stop = window.on('close', asked)
+  const byUser = () => window.page.executeScript('void setTimeout(() => close())')
+  await byUser()
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1))
+  window.close()
+  expect(asked).toHaveBeenCalledTimes(2)
+  expect(await window.page.executeScript('document.title')).toBe('Page')
+  stop()
+  const closed = next(window, 'closed')
+  await byUser()
+  await closed
+  expect(window.isDestroyed()).toBe(true)
+})
+
+it('reloads without taking it for a close', async () => {
+  const window = await freshWindow()
+  const asked = vi.fn()
+  window.on('close', asked)
+  for (const reload of [() => window.page.reload(), () => window.page.executeScript('location.reload()')]) {
+    const loaded = next(window.page, 'did-finish-load')
+    void reload()
+    await loaded
+    expect(await window.page.executeScript('atFirstScript')).toBe('object')
+  }
+  expect(asked).not.toHaveBeenCalled()
+})
+
+it('lets the application refuse to leave the page, and hands over addresses that are no pages', async () => {
+  const { page } = await freshWindow()
+  const asked: string[] = []
+  page.on('will-navigate', ({ url, prevent }) => {
+    asked.push(url)
+    if (!url.startsWith('file:')) prevent()
+  })
+  await page.executeScript(`location.href = '${foreign}/away'`)
+  await vi.waitFor(() => expect(asked).toEqual([`${foreign}/away`]))
+  await page.executeScript(`location.href = 'mailto:someone@example.com'`)
+  await vi.waitFor(() => expect(asked[1]).toBe('mailto:someone@example.com'))
+  expect(await page.executeScript('document.title')).toBe('Page')
+
+  const left = next(page, 'did-navigate')
+  await page.executeScript(`location.href = 'frames.html'`)
+  expect(await left).toEqual({ url: HOME.replace('index', 'frames') })
+})
+
+it('opens new windows only when the application allows them', async () => {
+  const { page } = await freshWindow()
+  const asked: string[] = []
+  page.setWindowOpenHandler(({ url }) => {
+    asked.push(url)
+    return url.endsWith('/yes') ? 'allow' : 'deny'
+  })
+  const opened = vi.fn()
+  const stop = app.on('page-created', opened)
+  const openByScript = (url: string) => page.executeScript(`Boolean(window.open('${url}'))`)
+  const click = (url: string) =>
+    page.executeScript(`{
+      const link = Object.assign(document.createElement('a'), { href: '${url}', target: '_blank' })
+      document.body.append(link)
+      link.click()
+    }`)
+  expect(await openByScript(`${foreign}/no`)).toBe(false)
+  await click(`${foreign}/no-link`)
+  expect(opened).not.toHaveBeenCalled()
+  expect(await openByScript(`${foreign}/yes`)).toBe(true)
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(1))
+  expect(asked).toEqual([`${foreign}/no`, `${foreign}/no-link`, `${foreign}/yes`])
+  stop()
+})
+
+it('tells of a page that crashes, and loads it again', async () => {
+  const { page } = await freshWindow()
+  const crashed = next(page, 'crashed')
+  killPageProcesses()
+  expect(await crashed).toMatchObject({ reason: expect.stringMatching(/crash|kill/) })
+  const loaded = next(page, 'did-finish-load')
+  page.reload()
+  await loaded
+  expect(await page.executeScript('atFirstScript')).toBe('object')
+})
+
+it('says when a page cannot be loaded', async () => {
+  const { page } = await freshWindow()
+  for (const url of ['http://127.0.0.1:9/', 'https://127.0.0.1:9/']) {
+    const failed = next(page, 'did-fail-load')
+    await expect(page.loadURL(url)).rejects.toThrow(url)
+    expect(await failed).toMatchObject({ url })
+  }
+  await expect(page.loadFile('/nowhere.html')).rejects.toThrow('ENOENT')
+})
+
+it('refuses messages from frames, whoever wrote them', async () => {
+  const { page } = await freshWindow()
+  await page.loadFile(fixture('pages/frames.html'))
+  expect(await page.executeScript('[typeof api, typeof own.contentWindow.api]')).toEqual([
+    'object',
+    'undefined',
+  ])
+  // Even with the address of its parent in hand, a frame of another origin gets nowhere.
+  const answers = await page.executeScript<string[]>(`new Promise((resolve) => {
+    const frame = document.createElement('iframe')
+    frame.sandbox = 'allow-scripts'
+    frame.src = 'thief.html#' + encodeURIComponent(api.bytesAddress('anything'))
+    onmessage = ({ data }) => resolve(data)
+    document.body.append(frame)
+  })`)
+  expect(answers).toEqual(['no message', 'no bytes'])
+})
+
+it('zooms the page, and leaves the zoom to the next one', async () => {
+  const window = await freshWindow()
+  const width = () => window.page.executeScript<number>('innerWidth')
+  const before = await width()
+  window.page.setZoomFactor(1.25)
+  await vi.waitFor(async () => expect(await width()).toBeCloseTo(before / 1.25, -1), 5_000)
+  window.page.setZoomFactor(1)
+  await vi.waitFor(async () => expect(await width()).toBe(before), 5_000)
+})
+
+it('knows its size, state and focus, and tells of changes', async () => {
+  const [window, other] = [await freshWindow({ ...bridged, width: 640, height: 480 }), await freshWindow()]
+  const told: string[] = []
+  for (const event of ['maximize', 'unmaximize', 'resize', 'blur', 'hide'] as const) {
+    window.on(event, () => told.push(event))
+  }
+  expect(window.getBounds()).toMatchObject({ width: 640, height: 480 })
+  window.focus()
+  other.focus()
+  expect([window.isFocused(), other.isFocused()]).toEqual([false, true])
+  window.maximize()
+  expect(window.isMaximized()).toBe(true)
+  window.unmaximize()
+  window.setBounds({ width: 700 })
+  expect(window.getNormalBounds()).toMatchObject({ width: 700, height: 480 })
+  await vi.waitFor(async () => expect(await window.page.executeScript('outerWidth')).toBe(700))
+  window.hide()
+  expect(window.isVisible()).toBe(false)
+  expect(told).toEqual(['blur', 'maximize', 'unmaximize', 'resize', 'hide'])
+})
+
+function killPageProcesses(): void {
+  const processes = execFileSync('ps', ['-eo', 'pid,args']).toString().split('\n')
+  const own = processes.filter((line) => line.includes('--type=renderer') && line.includes(profile))
+  for (const line of own) process.kill(Number.parseInt(line), 'SIGKILL')
+}
