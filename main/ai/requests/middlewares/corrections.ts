@@ -1,0 +1,111 @@
+import type {
+  LanguageModelV4Middleware,
+  LanguageModelV4StreamPart,
+  LanguageModelV4Usage,
+  SharedV4ProviderOptions,
+} from '@ai-sdk/provider'
+
+const mapStream = (map: (part: LanguageModelV4StreamPart) => LanguageModelV4StreamPart) =>
+  new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+    transform: (part, controller) => controller.enqueue(map(part)),
+  })
+
+const REDACTED = '[REDACTED]'
+
+/** OpenRouter leaves a mark where a model kept its thoughts to itself. */
+export const createOpenrouterReasoningMiddleware = (): LanguageModelV4Middleware => ({
+  specificationVersion: 'v4',
+  wrapGenerate: async ({ doGenerate }) => {
+    const result = await doGenerate()
+    const content = result.content.map((part) =>
+      part.type === 'reasoning' ? { ...part, text: part.text.replace(REDACTED, '') } : part,
+    )
+    return { ...result, content }
+  },
+  wrapStream: async ({ doStream }) => {
+    const result = await doStream()
+    const stream = result.stream.pipeThrough(
+      mapStream((part) =>
+        part.type === 'reasoning-delta' && part.delta.includes(REDACTED)
+          ? { ...part, delta: part.delta.replace(REDACTED, '') }
+          : part,
+      ),
+    )
+    return { ...result, stream }
+  },
+})
+
+/**
+ * Gemini signs its thoughts and wants the signature back with each tool call. Over OpenAI's API it gets lost, so the
+ * calls say that there is none to check.
+ */
+export const createSkipGeminiThoughtSignatureMiddleware = (): LanguageModelV4Middleware => ({
+  specificationVersion: 'v4',
+  transformParams: async ({ params }) => ({
+    ...params,
+    prompt: params.prompt.map((message) =>
+      message.role === 'assistant'
+        ? {
+            ...message,
+            content: message.content.map((part) =>
+              part.type === 'tool-call'
+                ? { ...part, providerOptions: withoutSignature(part.providerOptions) }
+                : part,
+            ),
+          }
+        : message,
+    ),
+  }),
+})
+
+const withoutSignature = (options: SharedV4ProviderOptions | undefined) => ({
+  ...options,
+  openaiCompatible: {
+    ...options?.['openaiCompatible'],
+    extra_content: { google: { thought_signature: 'skip_thought_signature_validator' } },
+  },
+})
+
+interface FlatUsage {
+  inputTokens?: number
+  outputTokens?: number
+  cachedInputTokens?: number
+  reasoningTokens?: number
+}
+
+/** The AI gateway counts in an older form. */
+export const gatewayUsageNormalizeMiddleware: LanguageModelV4Middleware = {
+  specificationVersion: 'v4',
+  wrapStream: async ({ doStream }) => {
+    const result = await doStream()
+    const stream = result.stream.pipeThrough(
+      mapStream((part) =>
+        part.type === 'finish' && isFlat(part.usage)
+          ? { ...part, usage: toStructuredUsage(part.usage) }
+          : part,
+      ),
+    )
+    return { ...result, stream }
+  },
+}
+
+const isFlat = (usage: unknown): usage is FlatUsage =>
+  typeof usage === 'object' &&
+  usage !== null &&
+  ['inputTokens', 'outputTokens'].every(
+    (name) => typeof (usage as Record<string, unknown>)[name] !== 'object',
+  )
+
+function toStructuredUsage(usage: FlatUsage): LanguageModelV4Usage {
+  const { inputTokens, outputTokens, cachedInputTokens, reasoningTokens } = usage
+  const isKnown = inputTokens !== undefined && cachedInputTokens !== undefined
+  return {
+    inputTokens: {
+      total: inputTokens,
+      noCache: isKnown ? Math.max(0, inputTokens - cachedInputTokens) : undefined,
+      cacheRead: cachedInputTokens,
+      cacheWrite: undefined,
+    },
+    outputTokens: { total: outputTokens, text: undefined, reasoning: reasoningTokens },
+  }
+}

@@ -1,0 +1,100 @@
+import type { Tool } from 'ai'
+
+import { serializeError } from '@shared/ai/serializedError'
+import type { Assistant } from '@shared/data/assistant'
+import type { ImageGenerationSupport } from '@shared/data/model'
+import type { WebToolRoutes } from '@shared/data/provider'
+
+import { loggerService } from '../../services/core/logger'
+
+const logger = loggerService.withContext('ToolRegistry')
+
+/** What a request is like, for the choice of its tools. */
+export interface ToolScope {
+  assistant?: Assistant
+  /** The model that makes pictures, when one is set. */
+  paintingModel?: { uniqueModelId: string; support?: ImageGenerationSupport }
+  mcpToolIds: ReadonlySet<string>
+  hasFileAttachments: boolean
+  hasAnyKnowledgeBase: boolean
+  knowledgeBaseIds: readonly string[]
+  webToolRoutes: WebToolRoutes
+}
+
+export interface ToolEntry {
+  /** As the model calls it. A later entry of the same name takes its place. */
+  name: string
+  /** Where a model that looks for tools finds it: "web", "file", "mcp:" and a server's name. */
+  namespace: string
+  /** One line for that search; what the model is told of the tool itself stands in `tool`. */
+  description: string
+  /** Whether it may be put aside until a model looks for it. */
+  defer: 'never' | 'auto' | 'always'
+  tool: Tool
+  /** Absent: in every request. */
+  applies?(scope: ToolScope): boolean
+  /** For tools that differ from request to request; takes the place of `tool`. */
+  buildTool?(scope: ToolScope): Tool
+  /** False: its outputs stay whole while a request runs. */
+  truncatable?: boolean
+}
+
+interface ToolFilter {
+  namespace?: string
+  query?: string
+}
+
+/** Every tool that can be offered to a model. */
+export class ToolRegistry {
+  private readonly entries = new Map<string, ToolEntry>()
+
+  register(entry: ToolEntry): void {
+    this.entries.set(entry.name, entry)
+  }
+
+  deregister(name: string): boolean {
+    return this.entries.delete(name)
+  }
+
+  getByName(name: string): ToolEntry | undefined {
+    return this.entries.get(name)
+  }
+
+  has(name: string): boolean {
+    return this.entries.has(name)
+  }
+
+  /** By name. The query may stand in name, description or namespace. */
+  getAll({ namespace, query = '' }: ToolFilter = {}): ToolEntry[] {
+    const wanted = query.toLowerCase()
+    return [...this.entries.values()]
+      .filter((entry) => namespace === undefined || entry.namespace === namespace)
+      .filter((entry) =>
+        [entry.name, entry.description, entry.namespace].some((text) => text.toLowerCase().includes(wanted)),
+      )
+      .sort((a, b) => a.name.localeCompare(b.name))
+  }
+
+  getByNamespace(filter?: ToolFilter): Map<string, ToolEntry[]> {
+    return Map.groupBy(this.getAll(filter), (entry) => entry.namespace)
+  }
+
+  /** The tools of one request. A tool that can't say whether it takes part doesn't. */
+  selectActive(scope: ToolScope): ToolEntry[] {
+    return this.getAll().flatMap((entry) => {
+      try {
+        if (entry.applies && !entry.applies(scope)) return []
+        return entry.buildTool ? { ...entry, tool: entry.buildTool(scope) } : entry
+      } catch (error) {
+        logger.warn(
+          `tool ${entry.name} request materialization threw; treating as inactive`,
+          serializeError(error),
+        )
+        return []
+      }
+    })
+  }
+}
+
+/** The application's own tools, and those of the MCP servers as far as a request has asked for them. */
+export const registry = new ToolRegistry()
