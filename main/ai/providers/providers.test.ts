@@ -1,10 +1,13 @@
 import type { EndpointType } from '@shared/data/model'
-import { generateText, streamText } from 'ai'
+import { embedMany, generateText, isStepCount, rerank, streamText, tool } from 'ai'
 import { testProviders } from '@tests/modelServer/testProviders'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { z } from 'zod'
 
+import { resolveEffectiveEndpoint } from './endpoints'
+import { extensionRegistry } from './extensions/core'
 import { createLanguageModel } from './languageModel'
-import { providerToAiSdkConfig } from './sdkConfig'
+import { providerToAiSdkConfig, resolveProviderAiSdkConfig, resolveSdkConfig } from './sdkConfig'
 
 let world: Awaited<ReturnType<typeof testProviders>>
 beforeAll(async () => {
@@ -90,5 +93,150 @@ describe('a configured model answers', () => {
       expect(request.path.startsWith(address), request.path).toBe(true)
       expect(Object.values(request.headers).some((value) => value.includes('key-1'))).toBe(true)
     }
+  })
+})
+
+const DIALECTS: [string, EndpointType, string][] = [
+  ['openai', 'openai-chat-completions', 'gpt-4o'],
+  ['openai', 'openai-responses', 'gpt-5'],
+  ['anthropic', 'anthropic-messages', 'claude-sonnet-4-5'],
+  ['gemini', 'google-generate-content', 'gemini-2.5-pro'],
+  ['ollama', 'ollama-chat', 'qwen3:8b'],
+]
+
+describe('every API', () => {
+  const create = async ([preset, endpointType, modelId]: (typeof DIALECTS)[number]) => {
+    const provider = world.createProvider(preset, endpointType)
+    return createLanguageModel(
+      await providerToAiSdkConfig(
+        provider,
+        world.createModel(provider, modelId, { endpointTypes: [endpointType] }),
+      ),
+    )
+  }
+  const weather = tool({
+    description: 'Tells the weather',
+    inputSchema: z.object({ place: z.string() }),
+    execute: ({ place }) => ({ place, degrees: 21 }),
+  })
+
+  it.each(DIALECTS)('%s, %s: thinks, calls a tool and uses what it gave', async (...dialect) => {
+    world.server.next(
+      {
+        reasoning: 'A tool would help.',
+        text: 'Let me look.',
+        toolCalls: [{ name: 'weather', input: { place: 'Zürich' } }],
+      },
+      ({ call }) => `It says ${call?.prompt ? 'something' : 'nothing'}`,
+    )
+    const result = streamText({
+      model: await create(dialect),
+      prompt: 'How warm is it?',
+      tools: { weather },
+      stopWhen: isStepCount(3),
+    })
+    const steps = await result.steps
+    expect(steps.map(({ finishReason }) => finishReason)).toEqual(['tool-calls', 'stop'])
+    expect(steps[0]?.toolResults[0]?.output).toEqual({ place: 'Zürich', degrees: 21 })
+    // OpenAI's chat completions keep their thoughts to themselves.
+    if (dialect[1] !== 'openai-chat-completions') expect(steps[0]?.reasoningText).toBe('A tool would help.')
+    expect(JSON.stringify(world.server.requests[1]?.body)).toContain('21')
+  })
+
+  it.each(DIALECTS)('%s, %s: gives the reason of a refusal', async (...dialect) => {
+    world.server.next({ refuse: { status: 401, message: 'This key is wrong' } })
+    const answer = generateText({ model: await create(dialect), prompt: 'Hi' })
+    await expect(answer).rejects.toMatchObject({ message: 'This key is wrong', statusCode: 401 })
+  })
+
+  it.each(DIALECTS)('%s, %s: keeps what was said before the answer broke off', async (...dialect) => {
+    const model = await create(dialect)
+    for (const by of ['error', 'event', 'character', 'close'] as const) {
+      world.server.next({ text: ['Grüezi ', 'mitenand, ', 'schöne ', 'Tag'], breakOff: { after: 2, by } })
+      const onError = vi.fn()
+      let text = ''
+      try {
+        for await (const piece of streamText({ model, prompt: 'Hi', onError }).textStream) text += piece
+      } catch (error) {
+        onError(error)
+      }
+      expect(text, by).toBe('Grüezi mitenand, ')
+      expect(onError, by).toHaveBeenCalled()
+    }
+  })
+
+  it('reads characters and events that arrive in pieces', async () => {
+    for (const dialect of DIALECTS) {
+      world.server.next({ text: 'Grüezi mitenand, 世界', chunkSize: 7 })
+      expect(await streamText({ model: await create(dialect), prompt: 'Hi' }).text).toBe(
+        'Grüezi mitenand, 世界',
+      )
+    }
+  })
+})
+
+it('takes the keys of a provider in turn, and says which one it took', async () => {
+  const apiKeys = ['key-1', 'key-2', 'key-3'].map((key, index) => ({ id: key, key, isEnabled: index !== 1 }))
+  const provider = world.createProvider(undefined, 'openai-chat-completions', 'SERVER', { apiKeys })
+  const model = world.createModel(provider, 'm')
+  const receipts = []
+  for (let call = 0; call < 3; call += 1) {
+    const { config, credentialReceipt } = await resolveProviderAiSdkConfig(provider, model)
+    await generateText({ model: await createLanguageModel(config), prompt: 'Hi' })
+    receipts.push(credentialReceipt)
+  }
+  const sent = world.server.requests.map(({ headers }) => headers['authorization'])
+  expect(sent).toEqual(['Bearer key-1', 'Bearer key-3', 'Bearer key-1'])
+  expect(receipts.map((receipt) => 'id' in receipt && receipt.id)).toEqual(['key-1', 'key-3', 'key-1'])
+  expect(JSON.stringify(receipts)).not.toContain('"key"')
+
+  const endpoint = resolveEffectiveEndpoint(provider, model)
+  const { sdkConfig } = await resolveSdkConfig(provider, model, endpoint, 'being-tried')
+  expect(sdkConfig.providerSettings.apiKey).toBe('being-tried')
+})
+
+describe('beside conversations', () => {
+  it.each<[string | undefined, EndpointType]>([
+    [undefined, 'openai-embeddings'],
+    ['openai', 'openai-embeddings'],
+    ['gemini', 'google-generate-content'],
+    ['ollama', 'ollama-chat'],
+    ['new-api', 'openai-embeddings'],
+  ])('%s embeds texts', async (preset, endpointType) => {
+    const provider = world.createProvider(preset, endpointType)
+    const config = await providerToAiSdkConfig(
+      provider,
+      world.createModel(provider, 'embedder', { endpointTypes: [endpointType] }),
+    )
+    const { embeddingModel } = await extensionRegistry.createProvider(
+      config.providerId,
+      config.providerSettings,
+    )
+    const { embeddings } = await embedMany({
+      model: embeddingModel(config.modelId),
+      values: ['one two', 'three'],
+    })
+    expect(embeddings.map((vector) => vector.length)).toEqual([64, 64])
+    expect(embeddings[0]).not.toEqual(embeddings[1])
+  })
+
+  it.each(['jina', 'new-api'])('%s sorts documents', async (preset) => {
+    const provider = world.createProvider(preset, 'jina-rerank')
+    const config = await providerToAiSdkConfig(
+      provider,
+      world.createModel(provider, 'ranker', { endpointTypes: ['jina-rerank'] }),
+    )
+    const { rerankingModel } = await extensionRegistry.createProvider(
+      config.providerId,
+      config.providerSettings,
+    )
+    const documents = ['about dogs', 'about red cats', 'cats']
+    const { ranking } = await rerank({
+      model: rerankingModel!(config.modelId),
+      query: 'red cats',
+      documents,
+      topN: 2,
+    })
+    expect(ranking.map(({ originalIndex }) => originalIndex)).toEqual([1, 2])
   })
 })
