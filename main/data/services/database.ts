@@ -27,8 +27,8 @@ export const dataSourceOf = (db: Db): DataSource => ({
 
 /**
  * Builds the queries of a service the first time a database is asked, and keeps them while it is open: a
- * small query then takes microseconds. They run inside transactions too. For reads and deletes only: an
- * insert or update takes its ids and times when it is built.
+ * small query then takes microseconds. They run inside transactions too. An insert or update takes its
+ * default ids and times when it is built, so give it placeholders for them.
  */
 export function prepareOnce<Queries>(build: (db: DbOrTx) => Queries): (db: DbOrTx) => Queries {
   const prepared = new WeakMap<object, Queries>()
@@ -58,7 +58,11 @@ export function containsText(db: DbOrTx, column: AnyColumn, text: string | Place
   const connection = connectionOf(db)
   if (!withTextSearch.has(connection)) {
     connection.function('contains_text', { deterministic: true }, (value: unknown, part: unknown) =>
-      Number(String(value).toLowerCase().includes(String(part).toLowerCase())),
+      Number(
+        String(value ?? '')
+          .toLowerCase()
+          .includes(String(part).toLowerCase()),
+      ),
     )
     withTextSearch.add(connection)
   }
