@@ -1,0 +1,181 @@
+import type { LanguageModelV4FunctionTool } from '@ai-sdk/provider'
+import type { Model } from '@shared/data/model'
+import type { Provider } from '@shared/data/provider'
+import { tool } from 'ai'
+import { describe, expect, it, onTestFinished } from 'vitest'
+import { z } from 'zod'
+
+import { registry } from '../../tools/ToolRegistry'
+import { resolveQuorDocumentUpload, supportsNativePdf } from './documents'
+import {
+  resolveEffectiveThinkingBudget,
+  resolveRequestedMaxOutputTokens,
+  resolveToolCallLimit,
+} from './limits'
+import { applyCallOverrides } from './overrides'
+import { resolveTools } from './tools'
+import { normalizeToolSchemas } from './toolSchemas'
+
+const model = (apiModelId: string, more: Partial<Model> = {}): Model => ({
+  id: `p::${apiModelId}`,
+  providerId: 'p',
+  apiModelId,
+  name: apiModelId,
+  capabilities: [],
+  supportsStreaming: true,
+  isEnabled: true,
+  isHidden: false,
+  ...more,
+})
+
+describe('the tools of a request', () => {
+  const offer = (name: string) => {
+    const entry = {
+      name,
+      namespace: 'web',
+      description: '',
+      defer: 'never',
+      tool: tool({ inputSchema: z.object({}) }),
+    } as const
+    registry.register(entry)
+    onTestFinished(() => void registry.deregister(name))
+    return entry.tool
+  }
+  const resolve = (tools = {}) =>
+    resolveTools({
+      request: { callOverrides: { tools } },
+      model: model('m'),
+      hasFileAttachments: false,
+      knowledgeBaseIds: [],
+    })
+
+  it('are none at all, rather than an empty set', async () => {
+    expect(await resolve()).toEqual({ deferredEntries: [], hasCitableTools: false, mcpToolIds: new Set() })
+  })
+
+  it('give way to those of the caller', async () => {
+    const [search, other] = [offer('web_search'), offer('other')]
+    expect(await resolve()).toMatchObject({ tools: { web_search: search, other }, hasCitableTools: true })
+    const own = tool({ inputSchema: z.object({}) })
+    const { tools, hasCitableTools } = await resolve({ web_search: own })
+    expect([tools?.['web_search'] === own, hasCitableTools]).toEqual([true, false])
+  })
+})
+
+describe('schemas of tools', () => {
+  const functionTool = (inputSchema: object, strict?: boolean): LanguageModelV4FunctionTool => ({
+    type: 'function',
+    name: 'f',
+    inputSchema,
+    ...(strict !== undefined && { strict }),
+  })
+  const schema = {
+    $schema: 'https://json-schema.org/draft-07/schema#',
+    type: 'object',
+    properties: {
+      // A property may be called like a keyword.
+      pattern: { type: 'string', pattern: '^a' },
+      list: { type: 'array', items: { anyOf: [{ minLength: 1 }, { $id: 'x', type: 'null' }] } },
+    },
+    enum: [{ pattern: 'data' }],
+  }
+
+  it('lose what services refuse, and more in strict tools', () => {
+    const { tools } = normalizeToolSchemas({ tools: [functionTool(schema), functionTool(schema, true)] })
+    const [loose, strict] = tools!.map((cleaned) => (cleaned as LanguageModelV4FunctionTool).inputSchema)
+    expect(loose).toEqual({
+      type: 'object',
+      properties: {
+        pattern: { type: 'string', pattern: '^a' },
+        list: { type: 'array', items: { anyOf: [{ minLength: 1 }, { type: 'null' }] } },
+      },
+      enum: [{ pattern: 'data' }],
+    })
+    expect(strict).toEqual({
+      type: 'object',
+      properties: {
+        pattern: { type: 'string' },
+        list: { type: 'array', items: { anyOf: [{}, { type: 'null' }] } },
+      },
+      enum: [{ pattern: 'data' }],
+    })
+  })
+
+  it('stay the same objects when nothing is wrong with them', () => {
+    const fine = functionTool({ type: 'object', properties: {} }, true)
+    const params = { tools: [fine] }
+    expect(normalizeToolSchemas(params)).toBe(params)
+    expect(normalizeToolSchemas({ tools: [fine, functionTool(schema)] }).tools?.[0]).toBe(fine)
+  })
+})
+
+describe('limits', () => {
+  it.each([
+    [undefined, 20],
+    [{}, 100],
+    [{ maxToolCalls: 1000 }, 1000],
+    [{ maxToolCalls: 1001 }, 100],
+    [{ maxToolCalls: 0 }, 100],
+    [{ maxToolCalls: 5, enableMaxToolCalls: false }, 100],
+  ])('of tool calls for an assistant with %j: %i', (settings, limit) => {
+    expect(resolveToolCallLimit(settings && { settings })).toBe(limit)
+  })
+
+  it('of an answer come from the request, the custom parameters, the assistant, then the model', () => {
+    const claude = model('claude', { maxOutputTokens: 64_000 })
+    const assistant = { settings: { enableMaxTokens: true, maxTokens: 3 } }
+    expect(resolveRequestedMaxOutputTokens(1, 2, assistant, claude)).toBe(1)
+    expect(resolveRequestedMaxOutputTokens(undefined, 2, assistant, claude)).toBe(2)
+    expect(resolveRequestedMaxOutputTokens(undefined, '2', assistant, claude)).toBe(3)
+    expect(
+      resolveRequestedMaxOutputTokens(undefined, undefined, undefined, claude, 'anthropic-messages'),
+    ).toBe(64_000)
+    expect(resolveRequestedMaxOutputTokens(undefined, undefined, undefined, claude)).toBeUndefined()
+  })
+
+  it.each([
+    [undefined, 7],
+    [{ type: 'enabled', budgetTokens: 2048 }, 2048],
+    [{ type: 'disabled', budgetTokens: 2048 }, undefined],
+    [null, undefined],
+  ])('of thinking as %j: %s', (thinking, budget) => {
+    expect(resolveEffectiveThinkingBudget({ anthropic: { thinking } }, 'anthropic', 7)).toBe(budget)
+  })
+})
+
+it('lets a caller override all but what the model refuses', () => {
+  const params = {
+    standardParams: { temperature: 1, topP: 0.5 },
+    providerOptions: { openai: { a: 1, b: 1 }, other: { c: 1 } },
+  }
+  expect(applyCallOverrides(params, undefined, model('m'))).toBe(params)
+  const overrides = { temperature: 0, topK: 40, providerOptions: { openai: { b: 2 } } }
+  expect(applyCallOverrides(params, overrides, model('gemini-3-pro'))).toEqual({
+    standardParams: { temperature: 0, topP: 0.5 },
+    providerOptions: { openai: { a: 1, b: 2 }, other: { c: 1 } },
+  })
+})
+
+describe('documents', () => {
+  const provider = (id: string) => ({ id }) as Provider
+  it.each([
+    ['openai', 'gpt-5', 'openai', true],
+    ['openai', 'o3', 'openai-chat', true],
+    ['someone', 'gpt-5', 'openai', false],
+    ['anthropic', 'claude-sonnet-4-5', 'anthropic', true],
+    ['deepseek', 'deepseek-chat', 'anthropic', false],
+    ['vertexai', 'claude-opus-4-5', 'google-vertex-anthropic', true],
+    ['gemini', 'gemma-3', 'google', false],
+    ['someone', 'm', 'openai-compatible', false],
+  ])('%s reads PDF files with %s over %s: %s', (id, modelId, sdkProviderId, expected) => {
+    expect(supportsNativePdf(provider(id), model(modelId), sdkProviderId)).toBe(expected)
+  })
+
+  it('go ahead of the request to the gateway that takes them', () => {
+    const config = { providerSettings: { baseURL: 'https://example.com', apiKey: 'key' } }
+    const upload = { baseURL: 'https://example.com', apiKey: 'key' }
+    expect(resolveQuorDocumentUpload(provider('zentriin'), 'openai-responses', config)).toEqual(upload)
+    expect(resolveQuorDocumentUpload(provider('zentriin'), 'anthropic-messages', config)).toBeUndefined()
+    expect(resolveQuorDocumentUpload(provider('openai'), 'openai-responses', config)).toBeUndefined()
+  })
+})
