@@ -86,9 +86,10 @@ export function createLivePages(devServer: string) {
 
     upgrade(request: IncomingMessage, socket: Duplex, url: URL): void {
       const onward = http.request(options(request, url))
-      onward.on('upgrade', (answer, upstream) => {
+      onward.on('upgrade', (answer, upstream, firstWords) => {
         const headers = answer.rawHeaders.map((text, index) => text + (index % 2 ? '\r\n' : ': '))
         socket.write(`HTTP/1.1 101 Switching Protocols\r\n${headers.join('')}\r\n`)
+        socket.write(firstWords)
         upstream.on('error', () => socket.destroy())
         socket.on('error', () => upstream.destroy())
         upstream.pipe(socket).pipe(upstream)

@@ -107,9 +107,10 @@ it('reloads without taking it for a close', async () => {
   const window = await freshWindow()
   const asked = vi.fn()
   window.on('close', asked)
-  for (const reload of [() => window.page.reload(), () => window.page.executeScript('location.reload()')]) {
+  const byPage = () => void window.page.executeScript('location.reload()')
+  for (const reload of [() => window.page.reload(), byPage]) {
     const loaded = next(window.page, 'did-finish-load')
-    void reload()
+    reload()
     await loaded
     expect(await window.page.executeScript('atFirstScript')).toBe('object')
   }
