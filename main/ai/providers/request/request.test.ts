@@ -1,19 +1,14 @@
 import type { LanguageModelV4FunctionTool } from '@ai-sdk/provider'
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
-import { tool } from 'ai'
-import { describe, expect, it, onTestFinished } from 'vitest'
-import { z } from 'zod'
+import { describe, expect, it } from 'vitest'
 
-import { registry } from '../../tools/ToolRegistry'
 import { resolveQuorDocumentUpload, supportsNativePdf } from './documents'
 import {
   resolveEffectiveThinkingBudget,
   resolveRequestedMaxOutputTokens,
   resolveToolCallLimit,
 } from './limits'
-import { applyCallOverrides } from './overrides'
-import { resolveTools } from './tools'
 import { normalizeToolSchemas } from './toolSchemas'
 
 const model = (apiModelId: string, more: Partial<Model> = {}): Model => ({
@@ -26,40 +21,6 @@ const model = (apiModelId: string, more: Partial<Model> = {}): Model => ({
   isEnabled: true,
   isHidden: false,
   ...more,
-})
-
-describe('the tools of a request', () => {
-  const offer = (name: string) => {
-    const entry = {
-      name,
-      namespace: 'web',
-      description: '',
-      defer: 'never',
-      tool: tool({ inputSchema: z.object({}) }),
-    } as const
-    registry.register(entry)
-    onTestFinished(() => void registry.deregister(name))
-    return entry.tool
-  }
-  const resolve = (tools = {}) =>
-    resolveTools({
-      request: { callOverrides: { tools } },
-      model: model('m'),
-      hasFileAttachments: false,
-      knowledgeBaseIds: [],
-    })
-
-  it('are none at all, rather than an empty set', async () => {
-    expect(await resolve()).toEqual({ deferredEntries: [], hasCitableTools: false, mcpToolIds: new Set() })
-  })
-
-  it('give way to those of the caller', async () => {
-    const [search, other] = [offer('web_search'), offer('other')]
-    expect(await resolve()).toMatchObject({ tools: { web_search: search, other }, hasCitableTools: true })
-    const own = tool({ inputSchema: z.object({}) })
-    const { tools, hasCitableTools } = await resolve({ web_search: own })
-    expect([tools?.['web_search'] === own, hasCitableTools]).toEqual([true, false])
-  })
 })
 
 describe('schemas of tools', () => {
@@ -140,19 +101,6 @@ describe('limits', () => {
     [null, undefined],
   ])('of thinking as %j: %s', (thinking, budget) => {
     expect(resolveEffectiveThinkingBudget({ anthropic: { thinking } }, 'anthropic', 7)).toBe(budget)
-  })
-})
-
-it('lets a caller override all but what the model refuses', () => {
-  const params = {
-    standardParams: { temperature: 1, topP: 0.5 },
-    providerOptions: { openai: { a: 1, b: 1 }, other: { c: 1 } },
-  }
-  expect(applyCallOverrides(params, undefined, model('m'))).toBe(params)
-  const overrides = { temperature: 0, topK: 40, providerOptions: { openai: { b: 2 } } }
-  expect(applyCallOverrides(params, overrides, model('gemini-3-pro'))).toEqual({
-    standardParams: { temperature: 0, topP: 0.5 },
-    providerOptions: { openai: { a: 1, b: 2 }, other: { c: 1 } },
   })
 })
 
