@@ -60,8 +60,11 @@ async function shootOpen(page: Page, theme: string): Promise<number> {
     if (positionals.length > 0 && !positionals.includes(section)) continue
     await trigger.evaluate((element) => element.scrollIntoView({ block: 'center' }))
     const way = await trigger.getAttribute('data-shot-by')
+    const box = (await trigger.boundingBox())!
+    // At its end, because a field may begin with chips that can be removed.
+    const position = way ? undefined : { x: box.width - 16, y: box.height / 2 }
     if (way === 'hover') await trigger.hover()
-    else await trigger.click({ button: way === 'contextmenu' ? 'right' : 'left' })
+    else await trigger.click({ button: way === 'contextmenu' ? 'right' : 'left', position })
     await page.waitForTimeout(450)
     await page.screenshot({ path: path.join(folder, `${section}-${name}-${theme}.png`) })
     found += await report(page, `${section} ${name}, ${theme}`)

@@ -5,7 +5,9 @@ import { afterEach, expect, it } from 'vitest'
 import { getForegroundColor } from '@renderer/components/kit'
 
 const surfaces = ['sidebar', 'background', 'card', 'popover', 'muted', 'secondary']
+/** What must stand out on every surface. */
 const texts = [
+  'ring',
   'foreground',
   'muted-foreground',
   'foreground-tertiary',
@@ -56,7 +58,9 @@ it.each(['light', 'dark'].flatMap((theme) => accents.map((accent) => [theme, acc
     const weak: string[] = []
     const check = (text: string, ...under: string[]) => {
       const ratio = contrast(luminance(...under, text), luminance(...under))
-      if (ratio < 4.5) weak.push(`${text} on ${under.join(' + ')}: ${ratio.toFixed(2)}`)
+      // The mark of the focus is a shape, not a text.
+      if (ratio < (text === 'ring' ? 3 : 4.5))
+        weak.push(`${text} on ${under.join(' + ')}: ${ratio.toFixed(2)}`)
     }
     for (const surface of surfaces) for (const text of texts) check(text, surface)
     for (const fill of fills) check(`${fill.replace('-hover', '')}-foreground`, fill)

@@ -93,7 +93,7 @@ export function Gallery() {
         </nav>
       </aside>
       <main
-        className="my-2 mr-2 flex-1 overflow-y-auto rounded-xl border bg-background shadow-xs"
+        className="relative my-2 mr-2 flex-1 overflow-y-auto rounded-xl border bg-background shadow-xs"
         tabIndex={-1}
       >
         {sections.map(({ id, title, Examples }, index) => (

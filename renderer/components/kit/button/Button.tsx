@@ -63,6 +63,7 @@ export function buttonVariants({ variant, size, className }: ButtonLook = {}): s
 }
 
 const spinnerSizes: Partial<Record<ButtonSize, number>> = {
+  xs: 12,
   'icon-sm': 13,
   sm: 14,
   lg: 18,

@@ -11,7 +11,12 @@ export function Command({ className, ...rest }: ComponentProps<typeof Primitive>
   return (
     <Primitive
       data-slot="command"
-      className={cn('flex w-full flex-col overflow-hidden rounded-[inherit]', className)}
+      className={cn(
+        'flex w-full flex-col overflow-hidden rounded-[inherit]',
+        // Names the list as well when it isn't drawn; placed out of sight, it would lengthen the page.
+        '*:[[cmdk-label]]:hidden',
+        className,
+      )}
       {...mergeUiProps(rest, 'part:command')}
     />
   )

@@ -73,9 +73,11 @@ it('holds the menus that open inside, and works by keyboard alone', async () => 
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('More')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('menu')).toBeVisible()
+  await expect.element(page.getByRole('menuitem', { name: 'Copy' })).toHaveFocus()
   expect(document.querySelector('[role=dialog] [role=menu]')).not.toBeNull()
-  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(page.getByRole('menuitem', { name: 'Import' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
   expect(onSelect).toHaveBeenCalledOnce()
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')
@@ -87,7 +89,8 @@ it('keeps presses inside from its owner, but still lets them close an open popov
   await renderUi(
     <div onPointerDown={onPointerDown}>
       <Opener>
-        <p>Nothing to press</p>
+        {/* Keeps the focus where it is, as toolbar buttons do. */}
+        <p onMouseDown={(event) => event.preventDefault()}>Nothing to press</p>
         <Popover>
           <PopoverTrigger>Filter</PopoverTrigger>
           <PopoverContent aria-label="Filter">Only mine</PopoverContent>

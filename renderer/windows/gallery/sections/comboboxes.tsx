@@ -31,14 +31,16 @@ function Examples() {
   return (
     <>
       <Example title="Several values" className="grid w-72">
-        <Combobox
-          aria-label="Channels"
-          multiple
-          options={channels}
-          value={some}
-          onChange={setSome}
-          placeholder="Select channels"
-        />
+        <div data-shot="chips">
+          <Combobox
+            aria-label="Channels"
+            multiple
+            options={channels}
+            value={some}
+            onChange={setSome}
+            placeholder="Select channels"
+          />
+        </div>
         <Combobox aria-label="Disabled" multiple disabled options={channels} value={['slack']} />
         <Combobox aria-label="Wrong" multiple error options={channels} value={[]} placeholder="Choose one" />
       </Example>
@@ -52,13 +54,15 @@ function Examples() {
           onChange={setOne}
           size="sm"
         />
-        <Combobox
-          aria-label="Typed into the field"
-          searchPlacement="trigger"
-          options={channels}
-          value={typed}
-          onChange={setTyped}
-        />
+        <div data-shot="typed">
+          <Combobox
+            aria-label="Typed into the field"
+            searchPlacement="trigger"
+            options={channels}
+            value={typed}
+            onChange={setTyped}
+          />
+        </div>
       </Example>
       <Example title="Language" className="grid w-48">
         <LanguageSelect
