@@ -3,6 +3,7 @@ import { matchesPreset, type Provider } from '@shared/data/provider'
 import { z } from 'zod'
 
 import { loggerService } from '../../../services/core/logger'
+import { messageOf } from '../errorMessage'
 import { createVertexModelListRequest } from '../vertex/listRequest'
 import {
   getVertexModelId,
@@ -10,13 +11,12 @@ import {
   isSupportedVertexPublisherModel,
   isVertexMaasModelId,
 } from '../vertex/publisherModels'
-import { messageOf } from '../vertex/VertexAiService'
+import type { ListOptions } from './index'
 import {
   getFromApi,
   getKeyHeaders,
   getVersionedHost,
   isOwnHost,
-  type ListOptions,
   type ModelListFetcher,
   toModels,
 } from './request'

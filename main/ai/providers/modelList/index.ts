@@ -2,46 +2,13 @@ import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 
 import { loggerService } from '../../../services/core/logger'
-import { messageOf } from '../vertex/VertexAiService'
-import { openRouterFetcher, ppioFetcher, vertexFetcher } from './combined'
-import type { ListOptions, ModelListFetcher } from './request'
-import {
-  aiHubMixFetcher,
-  anthropicFetcher,
-  copilotFetcher,
-  gatewayFetcher,
-  geminiFetcher,
-  githubFetcher,
-  jinaFetcher,
-  newApiFetcher,
-  ollamaFetcher,
-  openAICompatibleFetcher,
-  openAIFetcher,
-  ovmsFetcher,
-  togetherFetcher,
-} from './single'
+import { messageOf } from '../errorMessage'
 
 const logger = loggerService.withContext('ModelList')
 
-/** The first that matches lists; the last takes every provider. */
-const fetchers: readonly ModelListFetcher[] = [
-  aiHubMixFetcher,
-  ollamaFetcher,
-  geminiFetcher,
-  vertexFetcher,
-  githubFetcher,
-  copilotFetcher,
-  ovmsFetcher,
-  togetherFetcher,
-  newApiFetcher,
-  openRouterFetcher,
-  ppioFetcher,
-  gatewayFetcher,
-  anthropicFetcher,
-  jinaFetcher,
-  openAIFetcher,
-  openAICompatibleFetcher,
-]
+export interface ListOptions {
+  throwOnError?: boolean
+}
 
 /** The models that a provider's service offers, asked anew each time. Without `throwOnError` a failure lists none. */
 export async function listModels(
@@ -50,6 +17,7 @@ export async function listModels(
   options: ListOptions = {},
 ): Promise<Model[]> {
   try {
+    const { fetchers } = await import('./fetchers')
     const fetcher = fetchers.find(({ match }) => match(provider))!
     return await fetcher.fetch(provider, signal, options)
   } catch (error) {

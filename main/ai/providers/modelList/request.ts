@@ -12,10 +12,7 @@ import { isVerbatim } from '../baseUrls'
 import { getBaseUrl, routeToEndpoint, withoutTrailingSlashes } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
 import { defaultHeaders } from '../requestHeaders'
-
-export interface ListOptions {
-  throwOnError?: boolean
-}
+import type { ListOptions } from './index'
 
 /** Asks one kind of service for its models. */
 export interface ModelListFetcher {

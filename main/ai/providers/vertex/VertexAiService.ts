@@ -1,5 +1,6 @@
 import type { JWT } from 'google-auth-library'
 
+import { messageOf } from '../errorMessage'
 import { hasBoundaries, requireKey, stripBoundaries, wrapKey } from '../privateKeys'
 
 const REQUIRED_VERTEX_AI_SCOPE = 'https://www.googleapis.com/auth/cloud-platform'
@@ -17,10 +18,9 @@ export class VertexAiService {
   /** A key as people paste it, in the form that Google's library reads. */
   formatPrivateKey(key: unknown): string {
     const text = requireKey(key)
-    if (hasBoundaries(text)) return text
     const content = stripBoundaries(text)
     if (!content) throw new Error('Private key is empty after formatting')
-    return wrapKey(content)
+    return hasBoundaries(text) ? text : wrapKey(content)
   }
 
   async getAuthHeaders(access: ServiceAccountAccess): Promise<Record<string, string>> {
@@ -74,7 +74,6 @@ export class VertexAiService {
 export const vertexAiService = new VertexAiService()
 
 const toCacheKey = (projectId: string, clientEmail: string) => `${projectId}-${clientEmail}`
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 function requireAccount({ serviceAccount }: ServiceAccountAccess) {
   const { privateKey, clientEmail } = serviceAccount ?? {}

@@ -3,9 +3,10 @@ import type { Provider } from '@shared/data/provider'
 import { providerService } from '../../../data/services/ProviderService'
 import { loggerService } from '../../../services/core/logger'
 import { getBaseUrl } from '../endpoints'
+import { messageOf } from '../errorMessage'
 import { normalizeVertexCredentials } from '../privateKeys'
 import { defaultAppHeaders, getRequestHeaders, mergeHeaders } from '../requestHeaders'
-import { messageOf, vertexAiService } from './VertexAiService'
+import { vertexAiService } from './VertexAiService'
 
 const logger = loggerService.withContext('VertexModelList')
 
