@@ -28,7 +28,6 @@ const logger = loggerService.withContext('Main')
  * lock lies in the user data, and nothing may touch them before it is taken.
  */
 async function main(): Promise<void> {
-  const options = parseCommandLine(process.argv.slice(2))
   app.setPath('logs', LOGS_DIR)
   loggerService.open({
     folder: LOGS_DIR,
@@ -40,6 +39,7 @@ async function main(): Promise<void> {
     `${PROGRAM_NAME} ${PROGRAM_VERSION} starts (process ${process.pid}, ${process.platform} ${process.arch}, Node.js ${process.version})`,
   )
 
+  const options = parseCommandLine(process.argv.slice(2))
   resolveUserDataLocation(options.userDataDir)
   const userData = app.getPath('userData')
   mkdirSync(userData, { recursive: true, mode: 0o700 })

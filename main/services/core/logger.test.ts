@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import os from 'node:os'
 import path from 'node:path'
 
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
 import { loggerService } from './logger'
 
@@ -82,4 +82,17 @@ it('writes errors with their details and causes, and never a secret', () => {
   expect(logged()).toContain(
     "{ name: 'circle', self: [circular] } { password: [hidden] } [3 bytes] null undefined",
   )
+})
+
+it('does without a file where none can be written', () => {
+  const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  const inTheWay = path.join(folder, 'file')
+  writeFileSync(inTheWay, '')
+  loggerService.open({ folder: path.join(inTheWay, 'logs'), level: 'info', consoleLevel: 'none' })
+  const logger = loggerService.withContext('Test')
+  logger.error('one')
+  logger.error('two')
+  loggerService.finish()
+  expect(told).toHaveBeenCalledOnce()
+  told.mockRestore()
 })

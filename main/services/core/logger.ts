@@ -61,6 +61,7 @@ class LoggerService {
   private timer: NodeJS.Timeout | undefined
   private file: LogFile | undefined
   private isFinished = false
+  private isBroken = false
 
   withContext(context: string): ContextLogger {
     const write =
@@ -81,8 +82,10 @@ class LoggerService {
   open(options: LogOptions): void {
     this.options = options
     this.isFinished = false
-    mkdirSync(options.folder, { recursive: true, mode: 0o700 })
-    removeOldLogs(options.folder)
+    this.attempt(() => {
+      mkdirSync(options.folder, { recursive: true, mode: 0o700 })
+      removeOldLogs(options.folder)
+    })
     process.once('exit', this.flush)
     for (const entry of this.waiting.splice(0)) this.put(entry)
   }
@@ -97,7 +100,7 @@ class LoggerService {
     this.isFinished = true
   }
 
-  write(
+  private write(
     level: Exclude<LogLevel, 'none'>,
     context: string,
     message: string,
@@ -131,15 +134,24 @@ class LoggerService {
     this.timer = undefined
     if (this.lines.length === 0 || !this.options) return
     const text = Buffer.from(this.lines.splice(0).join(''))
-    try {
-      const file = this.fileOfToday(this.options.folder)
+    const { folder } = this.options
+    this.attempt(() => {
+      const file = this.fileOfToday(folder)
       if (file.size > MAX_FILE_BYTES) return
       writeSync(file.descriptor, text)
       file.size += text.length
       if (file.size > MAX_FILE_BYTES) writeSync(file.descriptor, 'The log of this day is full.\n')
+    })
+  }
+
+  /** A full or protected disk must not end the program; the console hears of it once. */
+  private attempt(write: () => void): void {
+    try {
+      write()
+      this.isBroken = false
     } catch (error) {
-      // A full disk must not end the program; the console is all that is left to tell it.
-      process.stderr.write(`Can't write the log: ${String(error)}\n`)
+      if (!this.isBroken) process.stderr.write(`The log can't be written: ${String(error)}\n`)
+      this.isBroken = true
     }
   }
 
