@@ -1,13 +1,357 @@
-import { expect, it } from 'vitest'
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 
-import { testAi, textOf } from '@tests/support/testAi'
+import { type ToolSet, tool } from 'ai'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { z } from 'zod'
 
-it('answers a turn in pieces, under the id of the message that it fills', async () => {
+import type { ChatMessage } from '@shared/ai/chat'
+import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
+import type { MessagePart, ToolPart } from '@shared/data/message'
+import type { UsageStatistics } from '@shared/data/usage'
+import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
+import type { IpcError } from '@shared/ipc/IpcError'
+import { testAi, textOf, userMessage } from '@tests/support/testAi'
+
+import { aiUsageRecordService } from '../data/services/AiUsageRecordService'
+import { assistantDataService } from '../data/services/AssistantDataService'
+import { messageService } from '../data/services/MessageService'
+import { topicService } from '../data/services/TopicService'
+import { loggerService } from '../services/core/logger'
+import { aiHandlers } from './aiHandlers'
+
+const DIALECTS = [
+  { endpoint: 'openai-chat-completions', family: undefined, modelId: 'gpt-4o' },
+  { endpoint: 'openai-responses', family: 'openai', modelId: 'gpt-5' },
+  { endpoint: 'anthropic-messages', family: 'anthropic', modelId: 'claude-sonnet-4-5' },
+  { endpoint: 'google-generate-content', family: 'google', modelId: 'gemini-2.5-pro' },
+  { endpoint: 'ollama-chat', family: 'ollama', modelId: 'qwen3:8b' },
+] as const
+
+describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
+  it('streams an answer, with its thoughts and its tokens', async () => {
+    const { addModel, answer, server } = await testAi()
+    server.next({ reasoning: 'Let me see.', text: 'Good morning' })
+    const message = await answer(addModel(modelId, dialect), {
+      messageId: 'answer-1',
+      reasoningEffort: 'high',
+    })
+    expect(message).toMatchObject({ id: 'answer-1', role: 'assistant' })
+    expect(message.parts).toMatchObject([
+      { type: 'step-start' },
+      { type: 'reasoning', text: 'Let me see.' },
+      { type: 'text', text: 'Good morning' },
+    ])
+    expect(message.metadata?.stats).toMatchObject({ inputTokens: 1, outputTokens: 5, contextTokens: 6 })
+  })
+
+  it('carries out a tool call and tells the model its result', async () => {
+    const { addModel, answer, server } = await testAi()
+    server.next({ toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }] }, 'It is sunny.')
+    const message = await answer(addModel(modelId, dialect), { callOverrides: { tools: { weather } } })
+    expect(textOf(message)).toBe('It is sunny.')
+    expect(message.parts).toContainEqual(
+      expect.objectContaining({ type: 'tool-weather', state: 'output-available', output: 'Sun over Lyon' }),
+    )
+    expect(JSON.stringify(server.requests[1]!.body)).toContain('Sun over Lyon')
+  })
+
+  it('goes on with a conversation whose calls were never answered', async () => {
+    const { addModel, answer, server } = await testAi()
+    const calls = ['input-streaming', 'input-available', 'approval-requested', 'cancelled'].map(
+      (state, at) => ({
+        type: 'tool-weather',
+        toolCallId: `call-${at}`,
+        state,
+        input: { city: 'Lyon' },
+        ...(state === 'approval-requested' && { approval: { id: 'approval-1' } }),
+      }),
+    ) as MessagePart[]
+    const messages: ChatMessage[] = [
+      { id: '1', role: 'assistant', parts: [{ type: 'text', text: 'Hello, I am here.' }] },
+      userMessage('What is the weather?'),
+      { id: '2', role: 'assistant', parts: [{ type: 'text', text: 'I shall look.' }, ...calls] },
+      { id: '3', role: 'assistant', parts: [] },
+      userMessage('Well?'),
+    ]
+    server.next('Sorry.')
+    const message = await answer(addModel(modelId, dialect), {
+      messages,
+      callOverrides: { tools: { weather } },
+    })
+    expect(textOf(message)).toBe('Sorry.')
+    expect(server.requests[0]!.call!.prompt).toMatch(/Well\?$/)
+  })
+})
+
+const weather = tool({
+  description: 'The weather of a city',
+  inputSchema: z.object({ city: z.string() }),
+  execute: ({ city }) => `Sun over ${city}`,
+})
+
+describe('what a request carries', () => {
+  it('has a temperature only for models that take one', async () => {
+    const { addModel, answer, server } = await testAi()
+    const { id: assistantId } = assistantDataService.create({
+      name: 'Ann',
+      prompt: 'You are {{model_name}}.',
+      settings: { ...DEFAULT_ASSISTANT_SETTINGS, enableTemperature: true, temperature: 0.5 },
+    })
+    await answer(addModel('gpt-4o', { provider: { providerId: 'a' } }), { assistantId })
+    await answer(addModel('o3', { provider: { providerId: 'b' } }), { assistantId })
+    const [first, second] = server.requests.map((request) => request.body as Record<string, unknown>)
+    expect(first).toMatchObject({ temperature: 0.5, messages: [{ content: 'You are GPT-4o.' }, {}] })
+    expect(second).not.toHaveProperty('temperature')
+  })
+
+  it('has the parameters that the user wrote down, wherever the SDK would lose them', async () => {
+    const { addModel, answer, server } = await testAi()
+    const { id: assistantId } = assistantDataService.create({
+      name: 'Ann',
+      settings: {
+        ...DEFAULT_ASSISTANT_SETTINGS,
+        customParameters: [
+          { name: 'top_p', type: 'number', value: 0.3 },
+          { name: 'safety_identifier', type: 'string', value: 'me' },
+          { name: 'special', type: 'json', value: '{"depth": 2}' },
+        ],
+      },
+    })
+    for (const { modelId, ...dialect } of DIALECTS.filter(({ family }) => family !== 'google')) {
+      await answer(addModel(modelId, dialect), { assistantId })
+      const body = JSON.stringify(server.requests.at(-1)!.body)
+      expect(body).toContain('"special":{"depth":2}')
+      if (modelId !== 'gpt-5') expect(body).toContain('"top_p":0.3')
+    }
+  })
+
+  it('is sent once more under the same name when the proxy gave up waiting', async () => {
+    vi.stubEnv('QUOR_PROXY_HOST', '127.0.0.1')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { addModel, answer, server } = await testAi()
+    const model = addModel('gpt-4o', {
+      family: 'zentriin',
+      provider: { providerId: 'my-quor', presetProviderId: 'zentriin' },
+    })
+    server.next({ refuse: { status: 524 } }, 'Here I am.')
+    expect(textOf(await answer(model))).toBe('Here I am.')
+    const [first, second, ...more] = server.requests.map(({ headers }) => headers['idempotency-key'])
+    expect(first).toBeTruthy()
+    expect([second, more]).toEqual([first, []])
+  })
+})
+
+describe('tools', () => {
+  it('wait for consent, and run once it is there', async () => {
+    const { addModel, answer, server } = await testAi()
+    const model = addModel('gpt-4o')
+    let runs = 0
+    const pay = tool({
+      inputSchema: z.object({ amount: z.number() }),
+      needsApproval: true,
+      execute: ({ amount }) => `paid ${amount} (${(runs += 1)})`,
+    })
+    const request = { callOverrides: { tools: { pay } } }
+    server.next({ toolCalls: [{ name: 'pay', input: { amount: 3 } }] })
+    const question = userMessage('Pay!')
+    const asked = await answer(model, { ...request, messages: [question] })
+    const call = asked.parts.at(-1) as ToolPart
+    expect(call.state).toBe('approval-requested')
+    expect(runs).toBe(0)
+
+    const { id } = call.approval!
+    const decided = { ...call, state: 'approval-responded', approval: { id, approved: true } } as MessagePart
+    const anchor: ChatMessage = { ...asked, id: 'answer-1', parts: [...asked.parts.slice(0, -1), decided] }
+    server.next('It is paid.')
+    const done = await answer(model, { ...request, messages: [question, anchor], messageId: 'answer-1' })
+    expect(done.id).toBe('answer-1')
+    expect(done.parts).toContainEqual(
+      expect.objectContaining({ toolCallId: call.toolCallId, output: 'paid 3 (1)' }),
+    )
+    expect(textOf(done)).toBe('It is paid.')
+  })
+
+  it('get their arguments put right by the model', async () => {
+    const { addModel, answer, server } = await testAi()
+    server.next(
+      { toolCalls: [{ name: 'weather', input: { town: 'Lyon' } }] },
+      '{"city": "Lyon"}',
+      'It is sunny.',
+    )
+    const message = await answer(addModel('gpt-4o'), { callOverrides: { tools: { weather } } })
+    expect(message.parts).toContainEqual(expect.objectContaining({ output: 'Sun over Lyon' }))
+    expect((await statistics()).totals.requestCount).toBe(3)
+  })
+
+  it('end a turn that would go on for ever', async () => {
+    const { addModel, answer, server } = await testAi()
+    const { id: assistantId } = assistantDataService.create({
+      name: 'Ann',
+      settings: { ...DEFAULT_ASSISTANT_SETTINGS, maxToolCalls: 3 },
+    })
+    server.reply = { toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }] }
+    const turn = answer(addModel('gpt-4o'), { assistantId, callOverrides: { tools: { weather } } })
+    await expect(turn).rejects.toMatchObject({ i18nKey: 'tool_call_limit_reached' })
+    expect(server.requests).toHaveLength(3)
+  })
+
+  it('let a turn end early when the user has said something', async () => {
+    const { addModel, answer, server } = await testAi()
+    server.reply = { toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }] }
+    const message = await answer(addModel('gpt-4o'), {
+      callOverrides: { tools: { weather } },
+      hasPendingSteer: () => server.requests.length === 2,
+    })
+    expect(message.parts.filter(({ type }) => type === 'tool-weather')).toHaveLength(2)
+  })
+})
+
+describe('an abort', () => {
+  it.each(['a slow answer', 'a silent server', 'a tool that does not listen'])(
+    'ends %s at once',
+    async (what) => {
+      const { ai, addModel, server } = await testAi()
+      const signals: (AbortSignal | undefined)[] = []
+      const tools: ToolSet = {
+        wait: tool({
+          inputSchema: z.object({}),
+          execute: async (_, { abortSignal }) => {
+            signals.push(abortSignal)
+            await sleep(3000)
+          },
+        }),
+      }
+      if (what === 'a slow answer') server.next({ text: 'word '.repeat(100), pace: 50 })
+      else if (what === 'a silent server') server.next({ silent: true })
+      else server.next({ toolCalls: [{ name: 'wait', input: {} }] })
+
+      const ending = new AbortController()
+      const stream = await ai.streamText({
+        uniqueModelId: addModel('gpt-4o'),
+        messages: [userMessage('Hello')],
+        callOverrides: { tools },
+        requestOptions: { signal: ending.signal },
+      })
+      let abortedAt = 0
+      setTimeout(() => {
+        abortedAt = performance.now()
+        ending.abort('user-requested')
+      }, 300)
+      const types: string[] = []
+      for await (const { type } of stream) types.push(type)
+      expect(performance.now() - abortedAt).toBeLessThan(100)
+      expect(types[0]).toBe('start')
+      expect(types).not.toContain('finish')
+      if (what.startsWith('a tool')) expect(signals[0]?.aborted).toBe(true)
+    },
+  )
+})
+
+describe('a failure', () => {
+  const KEY = 'a-key-that-nobody-may-see'
+
+  it('of the key says so, without the key', async () => {
+    const { app, addModel, server } = await testAi()
+    loggerService.open({ folder: app.folder, level: 'silly', consoleLevel: 'none' })
+    const uniqueModelId = addModel('gpt-4o') as never
+    const message = `Incorrect API key provided: ${KEY}. Find yours at http://localhost/?key=${KEY}`
+    server.reply = { refuse: { status: 401, message, headers: { 'set-cookie': 'session=1' } } }
+    const check = aiHandlers['ai.provider.model.check']({ uniqueModelId, apiKey: KEY }, { senderId: null })
+    const error = (await Promise.resolve(check).catch((failure: unknown) => failure)) as IpcError
+    expect(error.code).toBe('AI_REQUEST_FAILED' satisfies typeof AI_REQUEST_FAILED)
+    expect(error.data).toMatchObject({ name: 'AI_APICallError', statusCode: 401, isRetryable: false })
+    expect(error.message).toContain('Incorrect API key provided')
+    expect(JSON.stringify([error, error.stack])).not.toContain(KEY)
+    expect(JSON.stringify(error)).not.toMatch(/session=1|"hi"/)
+    expect(server.requests[0]!.headers['authorization']).toBe(`Bearer ${KEY}`)
+    loggerService.finish()
+    const log = globSync(join(app.folder, '*.log'))
+      .map((file) => readFileSync(file, 'utf8'))
+      .join('')
+    expect(log).toContain('ai.provider.model.check failed')
+    expect(log).not.toContain(KEY)
+  })
+
+  it.each(['error', 'close', 'event', 'character'] as const)(
+    'comes after all that was said: %s',
+    async (by) => {
+      const { ai, addModel, server } = await testAi()
+      server.next({ text: ['Grüße ', 'aus ', 'Köln'], breakOff: { after: 2, by } })
+      const stream = await ai.streamText({
+        uniqueModelId: addModel('gpt-4o'),
+        messages: [userMessage('Hello')],
+        requestOptions: { signal: new AbortController().signal },
+      })
+      let text = ''
+      const read = async () => {
+        for await (const chunk of stream) if (chunk.type === 'text-delta') text += chunk.delta
+      }
+      await expect(read()).rejects.toThrow()
+      expect(text).toBe('Grüße aus ')
+    },
+  )
+
+  it('of a server that says nothing comes when the time is up', async () => {
+    const { ai, addModel, server } = await testAi()
+    server.next({ silent: true })
+    const check = ai.checkModel({ uniqueModelId: addModel('gpt-4o'), timeout: 200 })
+    await expect(check).rejects.toThrow('Check model timeout')
+  })
+})
+
+it('prices every call and shows it in its message', async () => {
   const { addModel, answer, server } = await testAi()
-  const model = addModel('gpt-4o')
-  server.next('Good morning')
-  const message = await answer(model, { messageId: 'answer-1' })
-  expect(message).toMatchObject({ id: 'answer-1', role: 'assistant' })
-  expect(textOf(message)).toBe('Good morning')
-  expect(server.requests[0]!.headers['authorization']).toBe('Bearer key-of-the-test')
+  const model = addModel('gpt-4o', {
+    pricing: {
+      input: { perMillionTokens: 1000, currency: 'USD' },
+      output: { perMillionTokens: 2000, currency: 'USD' },
+    },
+  })
+  const { id: topicId } = topicService.create({ name: 'Talk' })
+  const { placeholders } = messageService.createUserMessageWithPlaceholders({
+    topicId,
+    userMessage: { mode: 'new', data: { parts: [{ type: 'text', text: 'Hi' }] } },
+    placeholders: [{ role: 'assistant', status: 'pending', data: { parts: [] } }],
+  })
+  const messageId = placeholders[0]!.id
+  const usage = { inputTokens: 100, outputTokens: 50 }
+  server.next({ toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }], usage }, { text: 'Sunny.', usage })
+  await answer(model, { messageId, callOverrides: { tools: { weather } } })
+
+  const { totals, buckets } = await statistics()
+  expect(totals).toMatchObject({ costCurrency: 'USD', requestCount: 2, totalTokens: 300 })
+  expect(totals.totalCost).toBeCloseTo(0.4)
+  expect(buckets).toMatchObject([{ providerName: 'Mine', apiKeyId: 'key-id', apiKeyMasked: '****' }])
+  const { stats } = messageService.getById(messageId)
+  expect(stats).toMatchObject({ inputTokens: 200, outputTokens: 100, requestCount: 2 })
+  expect(stats!.costs).toMatchObject([{ currency: 'USD', amount: expect.closeTo(0.4) as number }])
+})
+
+const statistics = (): Promise<UsageStatistics> =>
+  aiUsageRecordService.stats({ groupBy: 'apiKey', metric: 'totalCost', limit: 5 })
+
+describe('other models', () => {
+  it('embed and rank, are checked by what they do, and are counted', async () => {
+    const { ai, addModel } = await testAi()
+    const embedding = addModel('text-embedding-3-small', { provider: { providerId: 'a' } })
+    const ranking = addModel('bge-reranker-v2-m3', { provider: { providerId: 'b' } })
+    const { embeddings } = await ai.embedMany({ uniqueModelId: embedding, values: ['one', 'two'] })
+    expect(embeddings).toHaveLength(2)
+    const documents = ['a cat', 'the weather of Lyon', 'a dog']
+    const ranked = await ai.rerank({ uniqueModelId: ranking, query: 'weather of Lyon', documents, topN: 1 })
+    expect(ranked.ranking).toMatchObject([{ originalIndex: 1 }])
+    for (const uniqueModelId of [embedding, ranking]) {
+      expect((await ai.checkModel({ uniqueModelId })).latency).toBeGreaterThan(0)
+    }
+    expect((await statistics()).totals).toMatchObject({ requestCount: 4 })
+  })
+
+  it('are listed by their service', async () => {
+    const { ai, addModel } = await testAi({ models: ['gpt-4o', 'brand-new'] })
+    addModel('gpt-4o', { provider: { providerId: 'mine' } })
+    const models = await ai.listModels({ providerId: 'mine' })
+    expect(models.map((model) => model.id)).toEqual(['mine::gpt-4o', 'mine::brand-new'])
+  })
 })

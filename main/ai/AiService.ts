@@ -1,10 +1,18 @@
-import type { LanguageModelUsage } from 'ai'
-
 import type { ChatChunk } from '@shared/ai/chat'
+import { isAgentSessionTopic } from '@shared/data/agent/topicId'
 
 import { BaseService, Injectable, Phase, ServicePhase } from '../services/core/lifecycle'
-import type { ChatRequest, TextRequest } from './requests/AiRequest'
-import { getProviderAndModel, type RequestRecords } from './requests/records'
+import { type ApprovalResponse, respondToolApproval, type TopicTurns } from './core/toolApprovals'
+import { installProviderUserAgentInterceptor } from './providers/fetch/customFetch'
+import type {
+  ChatRequest,
+  EmbeddingRequest,
+  ModelListRequest,
+  RerankRequest,
+  TextRequest,
+} from './requests/AiRequest'
+import type { RequestFeature } from './requests/features'
+import { getProviderAndModel } from './requests/records'
 
 /**
  * The one door to all models: `application.get('AiService')`.
@@ -21,6 +29,7 @@ import { getProviderAndModel, type RequestRecords } from './requests/records'
  *   the tokens so far as `stats`.
  * - A call that waits for consent comes as "tool-approval-request", and the stream ends. To go on, ask again with the
  *   same messages, the last of which holds the answered call.
+ * - `hasPendingSteer` is asked after each step; the stream then ends in the ordinary way.
  * - It is read at the reader's pace: nobody reading, nothing happens.
  *
  * Errors are to be stored, logged and sent as `serializeError` (shared/ai) gives them: without keys and prompts.
@@ -28,21 +37,89 @@ import { getProviderAndModel, type RequestRecords } from './requests/records'
 @Injectable('AiService')
 @ServicePhase(Phase.WhenReady)
 export class AiService extends BaseService {
-  async streamText(request: ChatRequest): Promise<ReadableStream<ChatChunk>> {
-    const { streamText } = await loadCalls()
-    return streamText(request)
+  private topicTurns: TopicTurns | undefined
+  private agentTurns: AgentTurns | undefined
+
+  protected override onInit(): void {
+    this.registerDisposable(installProviderUserAgentInterceptor())
+  }
+
+  // ---- calls ------------------------------------------------------------------------------------------
+
+  async streamText(
+    request: ChatRequest,
+    extraFeatures?: readonly RequestFeature[],
+  ): Promise<ReadableStream<ChatChunk>> {
+    const { chatId, runtime, requestOptions } = request
+    if (runtime?.kind === 'agent-session') {
+      if (!this.agentTurns) throw new Error('Nobody runs the turns of agents')
+      const { sessionId, turnId } = runtime
+      return this.agentTurns.openTurnStream({ sessionId, turnId, signal: requestOptions?.signal })
+    }
+    if (chatId && isAgentSessionTopic(chatId)) {
+      throw new Error(`Agent session stream ${chatId} requires an agent-session runtime request`)
+    }
+    return (await loadCalls()).streamText(request, extraFeatures)
   }
 
   /** One answer in one piece, with tools when the assistant has some. */
-  async generateText(request: TextRequest): Promise<{ text: string; usage: LanguageModelUsage }> {
-    const { generateText } = await loadCalls()
-    return generateText(request)
+  async generateText(request: TextRequest, extraFeatures?: readonly RequestFeature[]) {
+    return (await loadCalls()).generateText(request, extraFeatures)
   }
 
-  getProviderAndModel(request: Parameters<typeof getProviderAndModel>[0]): RequestRecords {
-    return getProviderAndModel(request)
+  async embedMany(request: EmbeddingRequest) {
+    return (await loadCalls()).embedMany(request)
+  }
+
+  /** The documents by their places in the request, the best first. */
+  async rerank(request: RerankRequest) {
+    return (await loadCalls()).rerank(request)
+  }
+
+  /** What a provider offers, asked anew. */
+  async listModels(request: ModelListRequest) {
+    return (await loadCalls()).listModels(request)
+  }
+
+  /** Whether a model answers, and after how many milliseconds; with `apiKey` it is that key which is tried. */
+  async checkModel(request: Parameters<Calls['checkModel']>[0]) {
+    return (await loadCalls()).checkModel(request)
+  }
+
+  getProviderAndModel = getProviderAndModel
+
+  // ---- turns ------------------------------------------------------------------------------------------
+
+  /** The owner of the topics' streams says so once; what it gets back takes that back. */
+  registerTopicTurns(turns: TopicTurns): () => void {
+    this.topicTurns = turns
+    return () => (this.topicTurns = undefined)
+  }
+
+  registerAgentTurns(turns: AgentTurns): () => void {
+    this.agentTurns = turns
+    return () => (this.agentTurns = undefined)
+  }
+
+  /** An answer given twice is harmless; `ok` false means that it may be given again. */
+  async respondToolApproval(response: ApprovalResponse, windowId: string | null): Promise<{ ok: boolean }> {
+    if (await this.agentTurns?.respondToolApproval(response)) return { ok: true }
+    return { ok: await respondToolApproval(response, this.topicTurns, windowId) }
   }
 }
 
+/** Whoever runs the turns of agents. */
+export interface AgentTurns {
+  openTurnStream(turn: {
+    sessionId: string
+    turnId: string
+    signal?: AbortSignal
+  }): ReadableStream<ChatChunk> | Promise<ReadableStream<ChatChunk>>
+  /** True when one of its sessions was waiting for this answer. */
+  respondToolApproval(response: ApprovalResponse): boolean | Promise<boolean>
+}
+
+type Calls = typeof import('./core/calls')
+
 /** The model SDK takes most of a second to load; the start of the application doesn't wait for it. */
-const loadCalls = () => import('./core/calls')
+const loadCalls = (): Promise<Calls> => import('./core/calls')

@@ -1,5 +1,6 @@
 import type { z } from 'zod'
 
+import { aiRoutes } from './ai'
 import { appRoutes } from './app'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { systemRoutes, type SystemEvents } from './system'
@@ -10,6 +11,7 @@ import { tabRoutes, windowRoutes, type WindowEvents } from './window'
  * and its handlers in main/services/core/ipc/handlers.ts.
  */
 export const ipcRequestSchemas = {
+  ...aiRoutes,
   ...appRoutes,
   ...navigationRoutes,
   ...systemRoutes,

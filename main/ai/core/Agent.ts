@@ -172,6 +172,8 @@ export class Agent {
         if (part.type === 'tool-call' && part.invalid) invalidCalls.add(part.toolCallId)
         else if (part.type === 'tool-error' && invalidCalls.delete(part.toolCallId)) continue
         const chunk = toUIMessageChunk(part, { tools, responseMessageId: messageId, sendSources: true })
+        // It repeats to the window what the last piece says better.
+        if (chunk?.type === 'custom' && chunk.kind === 'anthropic.message_start') continue
         if (chunk) return chunk as ChatChunk
       }
     }
@@ -252,7 +254,6 @@ export class Agent {
       }),
       // The caller gets the error itself; without this the SDK writes it to the console.
       onError: () => undefined,
-      onWarning: ({ warnings }) => logger.debug('The model SDK warns', warnings),
     }
     if (tools && context) {
       const toolsContext = Object.fromEntries(Object.keys(tools).map((name) => [name, context]))

@@ -1,47 +1,250 @@
 import type { LanguageModelUsage } from 'ai'
 
 import type { ChatChunk } from '@shared/ai/chat'
+import { isEmbeddingModel, isFunctionCallingModel, isRerankModel, type Model } from '@shared/data/model'
+import { type AiUsageMessageRef, type AiUsageSource, sourceSnapshotForAssistant } from '@shared/data/usage'
 
+import { providerRegistryService } from '../../data/services/ProviderRegistryService'
+import { providerService } from '../../data/services/ProviderService'
 import { loggerService } from '../../services/core/logger'
-import type { ChatRequest, TextRequest } from '../requests/AiRequest'
-import { buildAgentParams } from '../requests/buildAgentParams'
+import { mergeProviderModelsWithRegistry } from '../providers/mergeModels'
+import { listModels as listRemoteModels } from '../providers/modelList'
+import type {
+  AiRequest,
+  ChatRequest,
+  EmbeddingRequest,
+  ModelListRequest,
+  RerankRequest,
+  TextRequest,
+} from '../requests/AiRequest'
+import { type AgentParameters, buildAgentParams } from '../requests/buildAgentParams'
+import type { RequestFeature } from '../requests/features'
 import { resolveMediaCapabilities } from '../requests/mediaSupport'
-import { getProviderAndModel } from '../requests/records'
+import { prepareChatMessages } from '../requests/messages/attachments'
+import { findAssistant, getProviderAndModel, type RequestRecords } from '../requests/records'
+import {
+  createAiUsagePlugin,
+  createCaptureContext,
+  createProviderCallHandler,
+} from '../requests/usageRecording'
+import { registry } from '../tools/ToolRegistry'
 import { Agent } from './Agent'
+import { hideKeys } from './hideKeys'
+import type { AiPlugin } from './plugins'
+import { createExecutor } from './RuntimeExecutor'
 
 /** The calls behind AiService. They bring the model SDK along, which takes its time to load. */
 
 const logger = loggerService.withContext('AiService')
 
-export async function streamText(request: ChatRequest): Promise<ReadableStream<ChatChunk>> {
+// The SDK would write its warnings to the console.
+globalThis.AI_SDK_LOG_WARNINGS = ({ provider, model, warnings }) =>
+  logger.debug('The model SDK warns', { provider, model, warnings })
+
+export async function streamText(
+  request: ChatRequest,
+  extraFeatures?: readonly RequestFeature[],
+): Promise<ReadableStream<ChatChunk>> {
+  const { chatId, messageId, usageContext, runtimeTimingSink: sink, messages = [] } = request
   const signal = request.requestOptions?.signal
   if (!signal) {
     throw new Error(
       'streamText requires requestOptions.signal — no AbortController was attached by the caller',
     )
   }
-  logger.info('streamText started', { chatId: request.chatId })
-  const records = getProviderAndModel(request)
-  const { sdkConfig, ...params } = await buildAgentParams({ ...records, request, signal })
-  const agent = new Agent({
-    ...params,
-    ...sdkConfig,
-    messageId: request.messageId,
-    mediaCapabilities: resolveMediaCapabilities(records.model),
+  logger.info('streamText started', { chatId })
+  const messageRef: AiUsageMessageRef | null = usageContext
+    ? { kind: 'agent-session', id: usageContext.assistantMessageId }
+    : messageId
+      ? { kind: 'chat', id: messageId }
+      : null
+  const call = await prepare(request, signal, { extraFeatures, source: usageContext?.source, messageRef })
+  const { model, nativeFileSupport, hookParts, agentParams } = call
+  const prepared = await prepareChatMessages(messages, {
+    nativeSupport: nativeFileSupport,
+    // Only turns of a conversation fill a message; what others hand in may come from outside.
+    mayReadLocalFiles: messageId !== undefined && request.contextOwner !== 'caller',
+    canReadFiles: isFunctionCallingModel(model) && registry.has('read_file'),
+    signal,
   })
-  return agent.stream(request.messages ?? [], signal)
+  const timing = sink && {
+    onToolExecutionStart: sink.onToolExecutionStart,
+    onToolExecutionEnd: sink.onToolExecutionEnd,
+  }
+  const agent = new Agent({
+    ...agentParams,
+    messageId,
+    hookParts: timing ? [timing, ...hookParts] : hookParts,
+    mediaCapabilities: resolveMediaCapabilities(model),
+  })
+  return agent.stream(prepared, signal)
 }
 
 export async function generateText(
   request: TextRequest,
+  extraFeatures?: readonly RequestFeature[],
 ): Promise<{ text: string; usage: LanguageModelUsage }> {
-  const { assistantId, prompt, messages = [], requestOptions: { signal } = {} } = request
-  logger.info('generateText started', { assistantId })
-  const { sdkConfig, ...params } = await buildAgentParams({
-    ...getProviderAndModel(request),
+  const { prompt, messages = [], system, ...call } = request
+  const signal = call.requestOptions?.signal
+  logger.info('generateText started', { assistantId: call.assistantId })
+  const { agentParams } = await prepare(call, signal, { extraFeatures })
+  const agent = new Agent({ ...agentParams, system: system ?? agentParams.system })
+  return agent.generate(prompt ? { prompt } : { messages }, signal)
+}
+
+/** Everything but the messages, with the plugin that records the usage in its place at the end. */
+async function prepare(
+  request: AiRequest,
+  signal: AbortSignal | undefined,
+  {
+    extraFeatures,
+    source,
+    messageRef = null,
+  }: {
+    extraFeatures?: readonly RequestFeature[]
+    source?: AiUsageSource
+    messageRef?: AiUsageMessageRef | null
+  } = {},
+) {
+  const records = getProviderAndModel(request)
+  // The repair of a tool call is recorded too, but the plugin needs parameters that are still to be built.
+  let usagePlugins: AiPlugin[] = []
+  const built = await buildAgentParams({
+    ...records,
     request,
     signal,
+    extraFeatures,
+    getRepairUsagePlugins: () => usagePlugins,
   })
-  const agent = new Agent({ ...params, ...sdkConfig, system: request.system ?? params.system })
-  return agent.generate(prompt ? { prompt } : { messages }, signal)
+  const usageContext = captureUsage(records, built, source, messageRef)
+  usagePlugins = [createAiUsagePlugin(usageContext)]
+
+  const { sdkConfig, plugins, tools, system, options, hookParts, nativeFileSupport } = built
+  const { providerId, providerSettings, modelId } = sdkConfig
+  return {
+    model: records.model,
+    usageContext,
+    sdkConfig,
+    hookParts,
+    nativeFileSupport,
+    agentParams: {
+      providerId,
+      providerSettings,
+      modelId,
+      plugins: [...plugins, ...usagePlugins],
+      tools,
+      system,
+      options,
+      hookParts,
+    },
+  }
+}
+
+const captureUsage = (
+  { provider, model, assistant }: RequestRecords,
+  { sdkConfig, credentialReceipt }: AgentParameters,
+  source: AiUsageSource | undefined,
+  messageRef: AiUsageMessageRef | null,
+) =>
+  createCaptureContext({
+    provider,
+    model,
+    sdkModelId: sdkConfig.modelId,
+    credentialReceipt,
+    source: source ?? sourceSnapshotForAssistant(assistant),
+    messageRef,
+  })
+
+export async function embedMany(request: EmbeddingRequest) {
+  const { assistantId, values, requestOptions: { signal } = {} } = request
+  logger.info('embedMany started', { assistantId, count: values.length })
+  const { sdkConfig, usageContext } = await prepare(request, signal)
+  const { providerId, providerSettings, modelId: model } = sdkConfig
+  const onProviderCall = createProviderCallHandler(usageContext)
+  const executor = await createExecutor(providerId, providerSettings)
+  try {
+    const { embeddings, usage } = await executor.embedMany({
+      model,
+      values,
+      onProviderCall,
+      abortSignal: signal,
+    })
+    return { embeddings, usage }
+  } catch (error) {
+    throw hideKeys(error, providerSettings)
+  }
+}
+
+export async function rerank(request: RerankRequest) {
+  const { assistantId, query, documents, topN, requestOptions: { signal } = {} } = request
+  logger.info('rerank started', { assistantId, count: documents.length })
+  const { sdkConfig, usageContext, agentParams } = await prepare(request, signal)
+  const { providerId, providerSettings, modelId: model } = sdkConfig
+  const { headers = {}, maxRetries } = agentParams.options
+  const known = Object.entries(headers).filter((entry): entry is [string, string] => entry[1] !== undefined)
+  const executor = await createExecutor(providerId, providerSettings)
+  try {
+    const { ranking } = await executor.rerank({
+      model,
+      query,
+      documents,
+      topN,
+      maxRetries,
+      ...(known.length > 0 && { headers: Object.fromEntries(known) }),
+      onProviderCall: createProviderCallHandler(usageContext),
+      abortSignal: signal,
+    })
+    return { ranking: ranking.map(({ originalIndex, score }) => ({ originalIndex, score })) }
+  } catch (error) {
+    throw hideKeys(error, providerSettings)
+  }
+}
+
+export async function listModels({
+  providerId: given,
+  assistantId,
+  throwOnError,
+}: ModelListRequest): Promise<Model[]> {
+  const providerId = given ?? findAssistant(assistantId)?.modelId?.split('::')[0]
+  if (!providerId) {
+    throw new Error('Cannot resolve providerId: not in request and assistant has no model')
+  }
+  const provider = providerService.getByProviderId(providerId)
+  const { presetProviderId = null, modelListSource } = provider
+  const known = providerRegistryService.listProviderRegistryModels({ providerId, presetProviderId })
+  if (modelListSource === 'registry') return known
+  return mergeProviderModelsWithRegistry(await listRemoteModels(provider, undefined, { throwOnError }), known)
+}
+
+const CHECK_TIMEOUT_MS = 15_000
+
+/** Asks a model the least that it can answer; resolves to how long that took. */
+export async function checkModel({
+  timeout = CHECK_TIMEOUT_MS,
+  ...request
+}: AiRequest & { timeout?: number }): Promise<{ latency: number }> {
+  const { model } = getProviderAndModel(request)
+  const start = performance.now()
+  const ending = new AbortController()
+  const { promise: tooLate, reject } = Promise.withResolvers<never>()
+  const timer = setTimeout(() => {
+    const error = new Error('Check model timeout')
+    ending.abort(error)
+    reject(error)
+  }, timeout)
+  try {
+    const probe = { ...request, requestOptions: { ...request.requestOptions, signal: ending.signal } }
+    await Promise.race([probeModel(model, probe), tooLate])
+    return { latency: performance.now() - start }
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function probeModel(model: Model, request: AiRequest): Promise<void> {
+  if (isRerankModel(model)) {
+    const { ranking } = await rerank({ ...request, query: 'test', documents: ['test'], topN: 1 })
+    if (ranking.length === 0) throw new Error('Rerank health check returned empty ranking')
+  } else if (isEmbeddingModel(model)) await embedMany({ ...request, values: ['test'] })
+  else await generateText({ ...request, system: 'test', prompt: 'hi' })
 }

@@ -47,6 +47,8 @@ export interface ChatRequest extends AiRequest {
     onToolExecutionEnd(event: ToolExecutionEnd): void
   }
   compactionSink?: CompactionSink
+  /** Asked after every step: the turn ends there when the user has said something meanwhile. */
+  hasPendingSteer?: () => boolean
 }
 
 export type CompactionSink = (anchorId: string, data: DataParts['compaction-anchor']) => void
@@ -57,6 +59,24 @@ export interface TextRequest extends AiRequest {
   messages?: ModelMessage[]
   /** Takes the place of the assistant's prompt. */
   system?: string
+}
+
+export interface EmbeddingRequest extends AiRequest {
+  values: string[]
+}
+
+export interface RerankRequest extends AiRequest {
+  query: string
+  documents: string[]
+  topN?: number
+}
+
+export interface ModelListRequest {
+  /** Absent: the provider of the assistant's model. */
+  providerId?: string
+  assistantId?: string
+  /** Otherwise a failure lists no models. */
+  throwOnError?: boolean
 }
 
 /** What the caller settles itself; it lies over whatever assistant and model would give. */

@@ -1,15 +1,44 @@
+import type { FetchFunction } from '@ai-sdk/provider-utils'
 import type { ToolSet } from 'ai'
 
-import type { CredentialReceipt } from '@shared/data/provider'
+import { ENDPOINT_TYPE, type EndpointType, type ThinkingOption } from '@shared/data/model'
+import { type CredentialReceipt, finalizeWebToolRoutes, type ServerToolKind } from '@shared/data/provider'
 
+import { providerRegistryService } from '../../data/services/ProviderRegistryService'
 import type { CallOptions } from '../core/Agent'
 import type { HookSet } from '../core/hooks'
-import type { AiPlugin } from '../core/plugins'
+import { type AiPlugin, definePlugin } from '../core/plugins'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
 import type { SdkConfig } from '../providers/providerSettings'
+import { supportsNativePdf } from '../providers/request/documents'
+import { resolveEffectiveThinkingBudget, resolveRequestedMaxOutputTokens } from '../providers/request/limits'
 import { resolveSdkConfig } from '../providers/sdkConfig'
-import type { AiRequest } from './AiRequest'
+import type { RequestContext } from '../tools/requestContext'
+import type { AiRequest, ChatRequest } from './AiRequest'
+import { applyCallOverrides } from './callOverrides'
+import { type RequestCapabilities, resolveCapabilities } from './capabilities'
+import {
+  type CustomParameters,
+  getCustomParameters,
+  mergeCustomProviderParameters,
+  splitCustomParameters,
+} from './customParameters'
+import { createCustomParamsFetch } from './customParamsFetch'
+import { collectFromFeatures, type RequestFeature, steerYieldFeature, toolCallLimitFeature } from './features'
+import { resolveKnowledgeBaseScope } from './knowledgeScope'
+import { type NativeFileSupport, resolveMediaCapabilities } from './mediaSupport'
+import { withoutAbsent } from './mergeOptions'
+import { collectFileAttachments } from './messages/attachments'
+import { chooseMiddlewares } from './modelMiddlewares'
+import { applyFastModeToProviderOptions, buildCapabilityProviderOptions } from './providerOptions'
+import { resolveReasoningInvocation } from './reasoning'
 import type { RequestRecords } from './records'
+import { addAnthropicHeaders, filterStandardParams, getTemperature, getTopP } from './samplingParams'
+import { assembleSystemPrompt } from './systemPrompt'
+import { createAiRepair } from './toolCallRepair'
+import { resolveRequestWebToolRoutes, resolveTools } from './tools'
+import { resolveRequestToolSignals } from './toolSignals'
+import { getWebSearchParams, providerToolPlugin } from './webSearch'
 
 /** All that a call needs beside its messages. */
 export interface AgentParameters {
@@ -20,14 +49,193 @@ export interface AgentParameters {
   system?: string
   options: CallOptions
   hookParts: HookSet[]
+  nativeFileSupport: NativeFileSupport
 }
 
-export async function buildAgentParams({
-  request,
-  provider,
-  model,
-}: RequestRecords & { request: AiRequest; signal?: AbortSignal }): Promise<AgentParameters> {
+export interface BuildInput extends RequestRecords {
+  /** A turn of a chat brings its messages, which may hold files for the tools to read. */
+  request: AiRequest & Partial<ChatRequest>
+  signal?: AbortSignal
+  extraFeatures?: readonly RequestFeature[]
+  /** Known only once the parameters are: the repair of a tool call is recorded as the call itself. */
+  getRepairUsagePlugins?: () => readonly AiPlugin[]
+}
+
+/**
+ * Turns a request, its model and its assistant into the parameters of a call. Chats, single texts, embeddings and
+ * rerankings come here alike, so messages, assistant and tools may all be missing.
+ */
+export async function buildAgentParams(input: BuildInput): Promise<AgentParameters> {
+  const { request, signal, provider, model, assistant, extraFeatures = [], getRepairUsagePlugins } = input
   const endpoint = resolveEffectiveEndpoint(provider, model)
-  const config = await resolveSdkConfig(provider, model, endpoint, request.apiKey)
-  return { ...config, plugins: [], options: {}, hookParts: [] }
+  const { endpointType } = endpoint
+  const { sdkConfig: config, credentialReceipt } = await resolveSdkConfig(
+    provider,
+    model,
+    endpoint,
+    request.apiKey,
+  )
+
+  const { standardParams: ownParams, providerParams } = splitCustomParameters(getCustomParameters(assistant))
+  const maxOutputTokens = resolveRequestedMaxOutputTokens(
+    request.callOverrides?.maxOutputTokens,
+    ownParams.maxOutputTokens,
+    assistant,
+    model,
+    endpointType,
+  )
+  const effort: ThinkingOption = request.reasoningEffort ?? assistant?.settings.reasoning_effort ?? 'default'
+  const reasoning = resolveReasoningInvocation({
+    model,
+    profile: providerRegistryService.resolveReasoningProfile(provider, model, endpointType).wire,
+    selection: effort,
+    maxTokens: maxOutputTokens,
+    assistantSummary: provider.settings.summaryText,
+  })
+
+  const requestContext = createRequestContext(input)
+  const { fileAttachments, knowledgeBaseIds = [] } = requestContext
+  const signals = resolveRequestToolSignals({ ...request, knowledgeBaseIds })
+  const routes = resolveRequestWebToolRoutes(model, provider, assistant, {
+    endpointType,
+    hasFunctionToolSignals:
+      signals.mcpToolIds.size > 0 ||
+      signals.hasAnyKnowledgeBase ||
+      fileAttachments.length > 0 ||
+      request.callOverrides?.tools !== undefined,
+    reasoningEffort: effort,
+  })
+  const { tools, deferredEntries, hasCitableTools } = resolveTools({
+    request,
+    assistant,
+    model,
+    hasFileAttachments: fileAttachments.length > 0,
+    knowledgeBaseIds,
+    webToolRoutes: routes,
+    signals,
+  })
+  const webToolRoutes = finalizeWebToolRoutes(routes, model, provider, tools !== undefined)
+  const searchesItself = webToolRoutes.webSearch === 'server'
+
+  const capabilities: RequestCapabilities = {
+    ...resolveCapabilities(model, provider, assistant, {
+      webToolRoutes,
+      runtimeProviderId: config.providerId,
+    }),
+    enableWebSearch: searchesItself && Object.keys(getWebSearchParams(model, provider)).length > 0,
+  }
+  const builtOptions = buildCapabilityProviderOptions(model, provider, capabilities, {
+    runtimeProviderId: config.providerId,
+    providerOptionsKey: config.providerOptionsKey,
+    endpointType,
+    reasoning,
+  })
+  const { standardParams, providerOptions } = applyCallOverrides(
+    {
+      standardParams: filterStandardParams(
+        withoutAbsent({
+          temperature: getTemperature(assistant, model, reasoning),
+          topP: getTopP(assistant, model, reasoning),
+          ...ownParams,
+          maxOutputTokens,
+        }),
+        model,
+      ),
+      providerOptions: mergeCustomProviderParameters(
+        applyFastModeToProviderOptions(provider, model, builtOptions, request.fastMode),
+        providerParams,
+        provider.id,
+        config.providerId,
+      ),
+    },
+    request.callOverrides,
+    model,
+  )
+
+  const scope = { request, provider, model, assistant, requestContext }
+  const { modelAdapters, hookParts, stopConditions } = collectFromFeatures(scope, [
+    toolCallLimitFeature,
+    steerYieldFeature,
+    ...extraFeatures,
+  ])
+  const middlewares = chooseMiddlewares({ provider, model, assistant, endpointType, capabilities, reasoning })
+  const serverTools: ServerToolKind[] = [
+    ...(searchesItself ? (['web-search'] as const) : []),
+    ...(webToolRoutes.webFetch === 'server' ? (['url-context'] as const) : []),
+  ]
+  const sdkConfig = withCustomFetch(config, providerParams, endpointType)
+  const headers = addAnthropicHeaders(model, provider, searchesItself)
+  const isClaudeApi = endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
+
+  return {
+    sdkConfig,
+    credentialReceipt,
+    ...(tools && { tools }),
+    plugins: [
+      ...serverTools.map((kind) => providerToolPlugin(kind, capabilities.webSearchPluginConfig)),
+      definePlugin({
+        name: 'model-middlewares',
+        configureContext: (context) => void context.middlewares.push(...middlewares),
+      }),
+      ...modelAdapters,
+    ],
+    system: assembleSystemPrompt({ assistant, model, tools, deferredEntries, hasCitableTools }),
+    options: {
+      ...standardParams,
+      ...withoutThinkingBudget(standardParams.maxOutputTokens, isClaudeApi, providerOptions, config),
+      providerOptions,
+      ...(isClaudeApi && headers.length > 0 && { headers: { 'anthropic-beta': headers.join(',') } }),
+      stopWhen: stopConditions,
+      context: { ...requestContext, abortSignal: signal },
+      repairToolCall: createAiRepair({ ...sdkConfig, getUsagePlugins: getRepairUsagePlugins }),
+    },
+    hookParts,
+    nativeFileSupport: {
+      ...resolveMediaCapabilities(model),
+      pdf: supportsNativePdf(provider, model, config.providerId, endpointType),
+    },
+  }
+}
+
+function createRequestContext({ request, assistant }: BuildInput): RequestContext {
+  return {
+    topicId: request.chatId,
+    requestId: request.messageId ?? crypto.randomUUID(),
+    fileAttachments: collectFileAttachments(request.messages),
+    knowledgeBaseIds: resolveKnowledgeBaseScope(assistant?.knowledgeBaseIds, request.knowledgeBaseIds),
+    persistedOutputPaths: new Set(),
+  }
+}
+
+/** The SDK adds the budget for thinking to the limit of a Claude answer, which is meant to hold for both. */
+function withoutThinkingBudget(
+  maxOutputTokens: number | undefined,
+  isClaudeApi: boolean,
+  providerOptions: AgentParameters['options']['providerOptions'],
+  { providerOptionsKey }: SdkConfig,
+): { maxOutputTokens?: number } {
+  if (!isClaudeApi || maxOutputTokens === undefined) return {}
+  const budget = resolveEffectiveThinkingBudget(providerOptions, providerOptionsKey, undefined) ?? 0
+  return { maxOutputTokens: Math.max(1, maxOutputTokens - budget) }
+}
+
+/** Where the SDK hands on what it doesn't know, or Google would refuse the request over it. */
+const TAKES_ANY_PARAMETER = /^(?:.*openai-compatible|openrouter|ollama|google.*|bedrock)$/
+
+/** Everywhere else the SDK drops parameters that it doesn't know, so they join the request on its way out. */
+function withCustomFetch(
+  config: SdkConfig,
+  providerParams: CustomParameters,
+  endpointType: EndpointType | undefined,
+): SdkConfig {
+  const isGoogleApi = endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT
+  if (isGoogleApi || TAKES_ANY_PARAMETER.test(config.providerId)) return config
+  // In the services' own spelling; other names are options of the SDK.
+  const params = Object.entries(providerParams).filter(
+    ([name, value]) =>
+      value !== undefined && name === name.toLowerCase() && name !== config.providerOptionsKey,
+  )
+  const innerFetch: FetchFunction = config.providerSettings.fetch ?? fetch
+  const customFetch = createCustomParamsFetch(innerFetch, Object.fromEntries(params))
+  return { ...config, providerSettings: { ...config.providerSettings, fetch: customFetch } }
 }

@@ -7,6 +7,7 @@ import type { Model } from '@shared/data/model'
 
 import { application } from '../../services/core/application'
 import { loggerService } from '../../services/core/logger'
+import { escapeAttribute } from './markup'
 
 const logger = loggerService.withContext('SystemPrompt')
 
@@ -83,7 +84,3 @@ export function getDeferredToolsSystemPrompt(entries: readonly { namespace: stri
     '</deferred-tools>',
   ].join('\n')
 }
-
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-const escapeAttribute = (text: string): string =>
-  text.replace(/[&<>"]/g, (character) => ESCAPES[character]!).replace(/\s+/g, ' ')

@@ -1,12 +1,14 @@
 import type { IpcRoutes } from '@shared/ipc'
 import type { HandlersOf } from '@shared/ipc/define'
 
+import { aiHandlers } from '../../../ai/aiHandlers'
 import { appHandlers } from '../../app/appHandlers'
 import { systemHandlers } from '../../desktop/systemHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from '../../windows/windowHandlers'
 
 /** Every route of the pages with its handler; a route without one doesn't compile. */
 export const ipcHandlers: HandlersOf<IpcRoutes> = {
+  ...aiHandlers,
   ...appHandlers,
   ...navigationHandlers,
   ...systemHandlers,

@@ -1,0 +1,126 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { randomBytes } from 'node:crypto'
+
+import { serializeError } from '@shared/ai/serializedError'
+import type { SpanEntity, SpanEvent } from '@shared/ai/spanEntity'
+
+import { application } from '../../services/core/application'
+import { loggerService } from '../../services/core/logger'
+
+const logger = loggerService.withContext('Spans')
+
+/**
+ * Spans tell how a turn spent its time. They are recorded in developer mode, and only while somebody takes them:
+ *
+ *     const stop = onDidEndSpan((entity) => store.save(entity))
+ *
+ * Otherwise everything here may be called all the same and costs nothing.
+ */
+export function onDidEndSpan(take: (entity: SpanEntity) => void): () => void {
+  takers.add(take)
+  return () => void takers.delete(take)
+}
+const takers = new Set<(entity: SpanEntity) => void>()
+
+const isTracing = () =>
+  takers.size > 0 && application.getReady('PreferenceService')?.get('app.developer_mode.enabled') === true
+
+export interface SpanContext {
+  traceId: string
+  spanId: string
+}
+
+interface SpanOptions {
+  attributes?: Record<string, unknown>
+  /** Absent: the span in which this one starts, if any. */
+  parent?: SpanContext
+  topicId?: string
+  modelName?: string
+}
+
+export class Span {
+  private entity: SpanEntity | undefined
+
+  constructor(
+    readonly name: string,
+    private readonly context: SpanContext,
+    entity?: SpanEntity,
+  ) {
+    this.entity = entity
+  }
+
+  spanContext(): SpanContext {
+    return this.context
+  }
+
+  isRecording(): boolean {
+    return this.entity !== undefined
+  }
+
+  setAttributes(attributes: Record<string, unknown>): void {
+    if (!this.entity) return
+    for (const [name, value] of Object.entries(attributes)) {
+      if (value !== undefined) this.entity.attributes[name] = value
+    }
+  }
+
+  addEvent(name: string, attributes: Record<string, unknown> = {}): void {
+    const now = Date.now()
+    const time: SpanEvent['time'] = [Math.floor(now / 1000), (now % 1000) * 1_000_000]
+    this.entity?.events.push({ name, time, attributes, droppedAttributesCount: 0 })
+  }
+
+  recordException(error: { name?: string | null; message?: string | null }): void {
+    this.addEvent('exception', {
+      'exception.type': error.name ?? 'Error',
+      'exception.message': error.message ?? '',
+    })
+  }
+
+  /** Once; what comes later is forgotten. */
+  end(status: SpanEntity['status'] = 'UNSET', message?: string): void {
+    const { entity } = this
+    if (!entity) return
+    this.entity = undefined
+    Object.assign(entity, { status, endTime: Date.now(), isEnd: true })
+    if (message !== undefined) entity.attributes['status.message'] = message
+    for (const take of takers) {
+      try {
+        take(entity)
+      } catch (error) {
+        logger.warn(`Failed to persist span ${this.name}`, serializeError(error))
+      }
+    }
+  }
+}
+
+const active = new AsyncLocalStorage<Span>()
+
+/** Spans that start within `work` hang below this one. */
+export const withActiveSpan = <Value>(span: Span, work: () => Value): Value => active.run(span, work)
+
+export function startSpan(name: string, { attributes, parent, topicId, modelName }: SpanOptions = {}): Span {
+  const above = parent ?? active.getStore()?.spanContext()
+  const context = { traceId: above?.traceId ?? newId(16), spanId: newId(8) }
+  if (!isTracing()) return new Span(name, context)
+  const span = new Span(name, context, {
+    id: context.spanId,
+    traceId: context.traceId,
+    parentId: above?.spanId ?? '',
+    name,
+    startTime: Date.now(),
+    endTime: null,
+    status: 'UNSET',
+    kind: 'INTERNAL',
+    attributes: {},
+    isEnd: false,
+    events: [],
+    links: [],
+    ...(topicId !== undefined && { topicId }),
+    ...(modelName !== undefined && { modelName }),
+  })
+  span.setAttributes({ ...attributes, 'trace.topicId': topicId, 'trace.modelName': modelName, modelName })
+  return span
+}
+
+const newId = (bytes: number) => randomBytes(bytes).toString('hex')

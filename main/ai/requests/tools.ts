@@ -1,0 +1,79 @@
+import type { ToolSet } from 'ai'
+
+import type { Assistant } from '@shared/data/assistant'
+import {
+  type EndpointType,
+  isFunctionCallingModel,
+  type Model,
+  type ThinkingOption,
+} from '@shared/data/model'
+import {
+  NO_WEB_TOOL_ROUTES,
+  type Provider,
+  resolveWebToolRoutes,
+  type WebToolRoutes,
+} from '@shared/data/provider'
+
+import { application } from '../../services/core/application'
+import { registry, type ToolEntry } from '../tools/ToolRegistry'
+import type { AiRequest } from './AiRequest'
+import type { RequestToolSignals } from './toolSignals'
+
+/** Which tools a request gets, and who searches the web for it. */
+
+export interface ResolvedTools {
+  tools?: ToolSet
+  /** Tools that the model has to look for. */
+  deferredEntries: ToolEntry[]
+  /** A tool among them gives sources to cite. */
+  hasCitableTools: boolean
+}
+
+const CITABLE_BUILTIN_TOOL_NAMES: ReadonlySet<string> = new Set(['kb_search', 'web_search', 'web_fetch'])
+
+export function resolveTools({
+  request,
+  assistant,
+  model,
+  hasFileAttachments,
+  knowledgeBaseIds,
+  webToolRoutes = NO_WEB_TOOL_ROUTES,
+  signals,
+}: {
+  request: AiRequest
+  assistant?: Assistant
+  model: Model
+  hasFileAttachments: boolean
+  knowledgeBaseIds: readonly string[]
+  webToolRoutes?: WebToolRoutes
+  signals: RequestToolSignals
+}): ResolvedTools {
+  const active = isFunctionCallingModel(model)
+    ? registry.selectActive({ assistant, hasFileAttachments, knowledgeBaseIds, webToolRoutes, ...signals })
+    : []
+  const given = request.callOverrides?.tools ?? {}
+  const tools: ToolSet = { ...Object.fromEntries(active.map(({ name, tool }) => [name, tool])), ...given }
+  return {
+    ...(Object.keys(tools).length > 0 && { tools }),
+    deferredEntries: [],
+    hasCitableTools: active.some(
+      ({ name }) => CITABLE_BUILTIN_TOOL_NAMES.has(name) && !Object.hasOwn(given, name),
+    ),
+  }
+}
+
+export function resolveRequestWebToolRoutes(
+  model: Model,
+  provider: Provider,
+  assistant: Assistant | undefined,
+  request: { endpointType?: EndpointType; hasFunctionToolSignals: boolean; reasoningEffort?: ThinkingOption },
+): WebToolRoutes {
+  if (!assistant) return NO_WEB_TOOL_ROUTES
+  return resolveWebToolRoutes(model, provider, {
+    webSearchEnabled: assistant.settings.enableWebSearch === true,
+    clientSearchAvailable: registry.has('web_search'),
+    clientFetchAvailable: registry.has('web_fetch'),
+    clientToolsPreferred: application.get('PreferenceService').get('chat.web_search.client_tools_preferred'),
+    ...request,
+  })
+}
