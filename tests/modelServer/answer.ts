@@ -43,6 +43,8 @@ export interface Usage {
   outputTokens: number
   reasoningTokens: number
   cachedTokens: number
+  /** In the service's currency; only some tell it, and only over chat completions. */
+  cost?: number
 }
 
 /** An answer with everything settled, ready to be put into a service's own words. */

@@ -195,6 +195,15 @@ it('takes the keys of a provider in turn, and says which one it took', async () 
   expect(sdkConfig.providerSettings.apiKey).toBe('being-tried')
 })
 
+it('asks OpenRouter what an answer cost', async () => {
+  const provider = world.createProvider('openrouter', 'openai-chat-completions')
+  const config = await providerToAiSdkConfig(provider, world.createModel(provider, 'm'))
+  world.server.next({ text: 'Hi', usage: { cost: 0.25 } })
+  const { usage } = streamText({ model: await createLanguageModel(config), prompt: 'Hi' })
+  expect((await usage).raw).toMatchObject({ cost: 0.25 })
+  expect(world.server.requests[0]?.body).toMatchObject({ usage: { include: true } })
+})
+
 describe('beside conversations', () => {
   it.each<[string | undefined, EndpointType]>([
     [undefined, 'openai-embeddings'],

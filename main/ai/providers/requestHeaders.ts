@@ -26,6 +26,17 @@ export const defaultHeaders = (provider: Provider, apiKey: string): Headers =>
     ...(apiKey && { Authorization: `Bearer ${apiKey}` }),
   })
 
+/**
+ * A pasted key may hold a line break or a character that only looks like a letter. No header can carry it, and the
+ * error that says so repeats the key.
+ */
+export function requireSendable(apiKey: string): string {
+  if (/^[\x20-\x7e]*$/.test(apiKey)) return apiKey
+  throw new Error(
+    'The API key holds a character that no key has. Copy it again from your account with the service.',
+  )
+}
+
 /** Later ones win, whatever the case of their letters. */
 export function mergeHeaders(...sets: Headers[]): Headers {
   const merged = new Map<string, [string, string]>()

@@ -247,10 +247,13 @@ describe('what the SDK is given', () => {
     },
   )
 
-  it('fails before any request when Google has no account to ask for', async () => {
-    const provider = world.createProvider('vertexai', 'google-generate-content')
-    const config = resolveProviderAiSdkConfig(provider, world.createModel(provider, 'gemini'))
-    await expect(config).rejects.toThrow('VertexAI requires iam-gcp auth configuration.')
+  it.each([
+    ['vertexai', 'SERVER', 'VertexAI requires iam-gcp auth configuration.'],
+    ['gpustack', '', 'Mine has no address yet.'],
+  ])('is nothing while %s lacks what it needs', async (preset, host, message) => {
+    const provider = world.createProvider(preset, 'openai-chat-completions', host)
+    const config = resolveProviderAiSdkConfig(provider, world.createModel(provider, 'm'))
+    await expect(config).rejects.toThrow(message)
   })
 
   it.each([

@@ -28,6 +28,7 @@ import { buildCodexConfig, buildCopilotConfig, buildGrokCliConfig } from './buil
 import { resolveAiSdkProviderId, resolveEffectiveEndpoint, resolveProviderOptionsKey } from './endpoints'
 import { customFetch } from './fetch/customFetch'
 import type { ResolvedEndpoint, SdkConfig } from './providerSettings'
+import { requireSendable } from './requestHeaders'
 import { resolveWireModelId } from './wireModelId'
 
 export { resolveWireModelId }
@@ -90,7 +91,7 @@ async function buildConfig(
     endpoint,
     baseConfig: {
       baseURL,
-      apiKey,
+      apiKey: requireSendable(apiKey),
       fetch: customFetch,
       includeUsage: provider.apiFeatures.streamOptions,
     },
@@ -103,6 +104,8 @@ async function buildConfig(
       credentialReceipt: { attribution: 'auth', method: 'iam-gcp' },
     }
   }
+  if (!signIn && !baseURL)
+    throw new Error(`${provider.name} has no address yet. Enter its API host in the provider settings.`)
   const build = signIn?.build ?? findBuilder(context)
   return { config: await build(context), credentialReceipt: apiKeySelection }
 }

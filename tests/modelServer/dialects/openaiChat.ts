@@ -94,6 +94,7 @@ const toWireUsage = (usage: Usage) => ({
   total_tokens: usage.inputTokens + usage.outputTokens,
   prompt_tokens_details: { cached_tokens: usage.cachedTokens },
   completion_tokens_details: { reasoning_tokens: usage.reasoningTokens },
+  ...(usage.cost !== undefined && { cost: usage.cost }),
 })
 
 const ContentSchema = z.union([

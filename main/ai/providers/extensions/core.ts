@@ -2,6 +2,7 @@ import type { AnthropicProvider } from '@ai-sdk/anthropic'
 import type { AzureOpenAIProvider } from '@ai-sdk/azure'
 import type { GoogleProvider } from '@ai-sdk/google'
 import type { OpenAIProvider } from '@ai-sdk/openai'
+import type { OpenAICompatibleProviderSettings } from '@ai-sdk/openai-compatible'
 import type { ProviderV4 } from '@ai-sdk/provider'
 import type { XaiProvider } from '@ai-sdk/xai'
 
@@ -35,16 +36,18 @@ export const OpenAIExtension = new ProviderExtension<OpenAIProvider>({
 
 export const OpenAICompatibleExtension = new ProviderExtension({
   name: 'openai-compatible',
-  create: createOpenAICompatible,
+  create: (settings) => createOpenAICompatible(settings),
 })
 
 export const CopilotExtension = new ProviderExtension({
   name: 'github-copilot-openai-compatible',
-  create: createOpenAICompatible,
+  create: (settings) => createOpenAICompatible(settings),
 })
 
 /** Chat, embeddings and reranking at one address. */
-async function createOpenAICompatible(settings: ProviderSettings): Promise<ProviderV4> {
+async function createOpenAICompatible(
+  settings: ProviderSettings & Pick<OpenAICompatibleProviderSettings, 'transformRequestBody'>,
+): Promise<ProviderV4> {
   const { name = 'openai-compatible', baseURL = '' } = settings
   const [sdk, { createOpenAICompatibleRerankingModel }] = await Promise.all([
     import('@ai-sdk/openai-compatible'),
@@ -66,7 +69,14 @@ export const OpenRouterExtension = new ProviderExtension({
         return { providerOptions: { openrouter: { plugins: [plugin] } } }
       },
   },
-  create: (settings) => createOpenAICompatible({ ...settings, name: 'openrouter', includeUsage: true }),
+  create: (settings) =>
+    createOpenAICompatible({
+      ...settings,
+      name: 'openrouter',
+      includeUsage: true,
+      // With it comes what the answer cost.
+      transformRequestBody: (body) => ({ ...body, usage: { include: true } }),
+    }),
 })
 
 const searchWithClaude: ToolFactories<Pick<AnthropicProvider, 'tools'> & ProviderV4> = {

@@ -1,7 +1,9 @@
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 
+import { providerService } from '../../../data/services/ProviderService'
 import { loggerService } from '../../../services/core/logger'
+import { hideKeys } from '../../core/hideKeys'
 import { messageOf } from '../errorMessage'
 
 const logger = loggerService.withContext('ModelList')
@@ -16,11 +18,15 @@ export async function listModels(
   signal?: AbortSignal,
   options: ListOptions = {},
 ): Promise<Model[]> {
+  let apiKeys: string[] = []
   try {
+    apiKeys = providerService.getApiKeys(provider.id).map(({ key }) => key)
     const { fetchers } = await import('./fetchers')
     const fetcher = fetchers.find(({ match }) => match(provider))!
     return await fetcher.fetch(provider, signal, options)
   } catch (error) {
+    // Services like to repeat the key that they refuse.
+    for (const apiKey of apiKeys) hideKeys(error, { apiKey, headers: provider.settings.extraHeaders })
     logger.error('Error listing models', { providerId: provider.id, error: messageOf(error) })
     if (options.throwOnError) throw error
     return []

@@ -2,6 +2,7 @@ import type { EndpointType, Model } from '@shared/data/model'
 import { testProviders } from '@tests/modelServer/testProviders'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 
+import { providerService } from '../../../data/services/ProviderService'
 import { vertexAiService } from '../vertex/VertexAiService'
 import { listModels } from './index'
 
@@ -205,6 +206,18 @@ describe('a list that fails', () => {
       await expect(listModels(provider, undefined, { throwOnError: true })).rejects.toThrow(message)
     },
   )
+
+  it('never repeats a key', async () => {
+    const apiKeys = [{ id: '1', key: 'sk-very-secret', isEnabled: true }]
+    const provider = world.createProvider(undefined, 'openai-chat-completions', 'SERVER', { apiKeys })
+    world.server.serve('/v1/models', { error: { message: 'Wrong key: sk-very-secret' } }, 401)
+    const failure = listModels(provider, undefined, { throwOnError: true })
+    await expect(failure).rejects.toMatchObject({ message: 'Wrong key: ***' })
+
+    providerService.replaceApiKeys(provider.id, [{ id: '1', key: 'sk-very\nsecret', isEnabled: true }])
+    const unsendable = listModels(provider, undefined, { throwOnError: true })
+    await expect(unsendable).rejects.toThrow(/^The API key holds a character that no key has/)
+  })
 
   it('costs only the further lists of OpenRouter', async () => {
     const { createProvider, server } = world

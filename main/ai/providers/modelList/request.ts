@@ -11,7 +11,7 @@ import { providerService } from '../../../data/services/ProviderService'
 import { isVerbatim } from '../baseUrls'
 import { getBaseUrl, routeToEndpoint, withoutTrailingSlashes } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
-import { defaultHeaders } from '../requestHeaders'
+import { defaultHeaders, requireSendable } from '../requestHeaders'
 import type { ListOptions } from './index'
 
 /** Asks one kind of service for its models. */
@@ -48,8 +48,11 @@ export async function getFromApi<Body>({ responseSchema, ...request }: ListReque
   return value
 }
 
+export const getKey = (provider: Provider): string =>
+  requireSendable(providerService.getRotatedApiKey(provider.id))
+
 export const getKeyHeaders = (provider: Provider): Record<string, string> =>
-  defaultHeaders(provider, providerService.getRotatedApiKey(provider.id))
+  defaultHeaders(provider, getKey(provider))
 
 /** As the user typed it, without what only calls need. */
 export function getHost(provider: Provider): string {

@@ -9,13 +9,13 @@ import {
 import { formatApiHost, matchesPreset, type Provider, type SystemProviderId } from '@shared/data/provider'
 import { z } from 'zod'
 
-import { providerService } from '../../../data/services/ProviderService'
 import { COPILOT_DEFAULT_HEADERS, copilotService } from '../copilotService'
 import { getBaseUrl, withoutTrailingSlashes } from '../endpoints'
 import { defaultAppHeaders, getRequestHeaders, mergeHeaders } from '../requestHeaders'
 import {
   getFromApi,
   getHost,
+  getKey,
   getKeyHeaders,
   getVersionedHost,
   isOwnHost,
@@ -100,7 +100,7 @@ export const anthropicFetcher = lists('anthropic', {
 const ownKeyHeaders = (provider: Provider, name: string, others: Record<string, string> = {}) =>
   getRequestHeaders(provider, {
     ...defaultAppHeaders(),
-    [name]: providerService.getRotatedApiKey(provider.id),
+    [name]: getKey(provider),
     ...others,
   })
 
