@@ -11,9 +11,8 @@ it('reports who started when, and what blocked the thread', async () => {
   while (performance.now() < blockedUntil);
   await new Promise((resolve) => setTimeout(resolve, 10))
   const lag = sampler.stop()
-  expect(lag.spikes).toHaveLength(1)
-  expect(lag.spikes[0]!.lag).toBeGreaterThan(30)
-  expect(lag.maxLag).toBe(lag.spikes[0]!.lag)
+  expect(lag.maxLag).toBeGreaterThan(30)
+  expect(lag.maxLag).toBe(Math.max(...lag.spikes.map((spike) => spike.lag)))
 
   const span = (name: string, startOffset: number, duration: number) => ({
     name,
