@@ -4,9 +4,11 @@ import { defineConfig } from 'vite'
 
 import { aliases } from './tools/aliases.ts'
 
-/** The main process and its workers; libraries stay in node_modules. */
+/** The main process and its workers. */
 export default defineConfig({
   resolve: { alias: aliases },
+  // One file loads faster than thousands of small ones; only native modules stay outside.
+  ssr: { noExternal: true, external: ['better-sqlite3', 'sqlite-vec'] },
   build: {
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/main'),
