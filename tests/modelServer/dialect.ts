@@ -33,8 +33,9 @@ export interface Call {
   isStreamed: boolean
   /** The stream ends with the usage. */
   wantsUsage?: boolean
-  /** The last words of the user, or the results of tools. */
+  /** What was said last: by the user, or by a tool. */
   prompt: string
+  isToolAnswer: boolean
   tools: string[]
 }
 

@@ -6,17 +6,15 @@ import type { ServedRequest } from './index.ts'
  * application must be able to draw.
  */
 export function friendly({ call }: ServedRequest): Answer {
-  const prompt = call?.prompt ?? ''
-  const found = Object.entries(SHOWS).filter(([word]) => new RegExp(`\\b${word}\\b`, 'i').test(prompt))
-  if (!found.length) return { text: `You said: ${prompt}`, pace: 10 }
-  return found.reduce<Answer>(
-    (answer, [, show]) => {
-      const next = show(prompt, call?.tools ?? [])
-      const text = [answer.text, next.text].filter(Boolean).join('\n\n')
-      return { ...answer, ...next, text }
-    },
-    { pace: 10 },
-  )
+  const { prompt = '', tools = [], isToolAnswer } = call ?? {}
+  if (isToolAnswer) return { text: `The tool answered: ${prompt}`, pace: 10 }
+  // A long text that happens to hold one of the words, such as a conversation to be named, asks for nothing.
+  const isShort = prompt.split(/\s+/).length <= 12
+  const shows = Object.keys(SHOWS).filter((word) => isShort && new RegExp(`\\b${word}\\b`, 'i').test(prompt))
+  if (!shows.length) return { text: `You said: ${prompt}`, pace: 10 }
+  const parts = shows.map((word) => SHOWS[word]!(prompt, tools))
+  const text = parts.flatMap((part) => part.text ?? []).join('\n\n')
+  return Object.assign({ pace: 10 }, ...parts, { text }) as Answer
 }
 
 export const HINT =

@@ -91,12 +91,18 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     script: Answer,
   ): Promise<void> {
     const content = settle(script, call.prompt)
-    const frames: Frame[] = call.isStreamed
-      ? [...dialect.stream(content, call)]
-      : [{ data: JSON.stringify(dialect.whole(content, call)), isPiece: true }]
+    let { breakOff } = script
+    let frames: Frame[]
+    if (call.isStreamed) frames = [...dialect.stream(content, call)]
+    else {
+      // An answer in one piece fails before it begins, or breaks off within that piece.
+      if (breakOff?.by === 'error') throw new RefusalError({ status: 503 })
+      breakOff = breakOff && { by: breakOff.by }
+      frames = [{ data: JSON.stringify(dialect.whole(content, call)), isPiece: true }]
+    }
     response.writeHead(200, { 'content-type': call.isStreamed ? dialect.streamType : 'application/json' })
     response.flushHeaders()
-    await write(response, frames, script, dialect, ending.signal)
+    await write(response, frames, { ...script, breakOff }, dialect, ending.signal)
   }
 
   await new Promise<void>((resolve, reject) => {

@@ -22,7 +22,8 @@ export async function testProviders(options?: ModelServerOptions) {
     more: Partial<CreateProviderDto> = {},
   ): Provider =>
     providerService.create({
-      providerId: `provider-${(lastId += 1)}`,
+      // With a dot, as in the ids of providers that are named after their host.
+      providerId: `example.com-${(lastId += 1)}`,
       presetProviderId,
       name: 'Mine',
       defaultChatEndpoint: endpointType,

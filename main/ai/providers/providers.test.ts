@@ -1,5 +1,5 @@
 import type { EndpointType } from '@shared/data/model'
-import { embedMany, generateText, isStepCount, rerank, streamText, tool } from 'ai'
+import { embedMany, generateText, isStepCount, type JSONValue, rerank, streamText, tool } from 'ai'
 import { testProviders } from '@tests/modelServer/testProviders'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
@@ -172,6 +172,73 @@ describe('every API', () => {
         'Grüezi mitenand, 世界',
       )
     }
+  })
+})
+
+describe('provider options reach the service', () => {
+  const effort = { reasoningEffort: 'low' }
+  const reasoning = { reasoning: { effort: 'low' } }
+  const thinking = { thinking: { type: 'enabled', budgetTokens: 2048 } }
+  it.each<[string | undefined, EndpointType, string, Record<string, JSONValue>, object]>([
+    [
+      undefined,
+      'openai-chat-completions',
+      'm',
+      { ...effort, top_a: 1 },
+      { reasoning_effort: 'low', top_a: 1 },
+    ],
+    ['openai', 'openai-responses', 'gpt-5', effort, reasoning],
+    ['openai', 'openai-chat-completions', 'gpt-5', effort, { reasoning_effort: 'low' }],
+    ['azure-openai', 'openai-responses', 'gpt-5', effort, reasoning],
+    ['azure-openai', 'openai-chat-completions', 'gpt-5', effort, { reasoning_effort: 'low' }],
+    [
+      'azure-openai',
+      'anthropic-messages',
+      'claude-sonnet-4-5',
+      thinking,
+      { thinking: { budget_tokens: 2048 } },
+    ],
+    ['anthropic', 'anthropic-messages', 'claude-sonnet-4-5', thinking, { thinking: { budget_tokens: 2048 } }],
+    [
+      'gemini',
+      'google-generate-content',
+      'gemini-2.5-pro',
+      { thinkingConfig: { thinkingBudget: 9 } },
+      { generationConfig: { thinkingConfig: { thinkingBudget: 9 } } },
+    ],
+    ['ollama', 'ollama-chat', 'm', { think: true, num_ctx: 9 }, { think: true, options: { num_ctx: 9 } }],
+    ['grok', 'openai-responses', 'grok-4', effort, reasoning],
+    ['grok', 'openai-chat-completions', 'grok-4', effort, { reasoning_effort: 'low' }],
+    [
+      'deepseek',
+      'openai-chat-completions',
+      'deepseek-chat',
+      { thinking: { type: 'enabled' } },
+      { thinking: { type: 'enabled' } },
+    ],
+    ['openrouter', 'openai-chat-completions', 'm', reasoning, reasoning],
+    ['huggingface', 'openai-responses', 'm', effort, reasoning],
+    ['new-api', 'openai-chat-completions', 'm', effort, { reasoning_effort: 'low' }],
+    ['new-api', 'openai-responses', 'gpt-5', effort, reasoning],
+    ['new-api', 'anthropic-messages', 'claude-sonnet-4-5', thinking, { thinking: { budget_tokens: 2048 } }],
+    [
+      'new-api',
+      'google-generate-content',
+      'gemini-2.5-pro',
+      { thinkingConfig: { thinkingBudget: 9 } },
+      { generationConfig: { thinkingConfig: { thinkingBudget: 9 } } },
+    ],
+    ['zentriin', 'openai-responses', 'gpt-5', effort, reasoning],
+    ['zentriin', 'openai-chat-completions', 'm', effort, { reasoning_effort: 'low' }],
+  ])('of %s over %s for %s', async (preset, endpointType, modelId, options, expected) => {
+    const provider = world.createProvider(preset, endpointType)
+    const config = await providerToAiSdkConfig(
+      provider,
+      world.createModel(provider, modelId, { endpointTypes: [endpointType] }),
+    )
+    const providerOptions = { [config.providerOptionsKey]: options }
+    await generateText({ model: await createLanguageModel(config), prompt: 'Hi', providerOptions })
+    expect(world.server.requests[0]?.body).toMatchObject(expected)
   })
 })
 

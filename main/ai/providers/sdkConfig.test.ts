@@ -269,6 +269,28 @@ describe('what the SDK is given', () => {
     expect(credentialReceipt).toEqual({ attribution: 'auth', method: 'oauth' })
   })
 
+  it('trades the sign-in at GitHub for a token of Copilot, once until that ends', async () => {
+    const authConfig = { type: 'oauth', clientId: 'c', accessToken: 'github-secret' } as const
+    const record = { providerId: 'copilot', authConfig }
+    const provider = world.createProvider('copilot', 'openai-chat-completions', 'SERVER', record)
+    const model = world.createModel(provider, 'gpt')
+    const github = vi
+      .spyOn(globalThis, 'fetch')
+      .mockImplementation(async () =>
+        Response.json({ token: 'short-lived', expires_at: Date.now() / 1000 + 600 }),
+      )
+    for (let call = 0; call < 2; call += 1) {
+      const { config } = await resolveProviderAiSdkConfig(provider, model)
+      expect(config).toMatchObject({
+        providerId: 'github-copilot-openai-compatible',
+        providerSettings: { apiKey: 'short-lived' },
+      })
+      expect(JSON.stringify(config)).not.toContain('github-secret')
+    }
+    expect(github.mock.calls.map(([url]) => new URL(url as URL).host)).toEqual(['api.github.com'])
+    github.mockRestore()
+  })
+
   it("repeats timed out requests at Quor's proxy alone", async () => {
     vi.stubEnv('QUOR_PROXY_HOST', 'quor.example')
     const fetchOf = async (host: string) => {

@@ -23,10 +23,12 @@ export const anthropic: Dialect = {
     const request = check(RequestSchema, body)
     checkToolAnswers(request.messages)
     checkThinking(request)
+    const { content } = request.messages.at(-1)!
     return {
       model: request.model,
       isStreamed: request.stream === true,
-      prompt: textOf(request.messages.at(-1)!.content),
+      prompt: textOf(content),
+      isToolAnswer: Array.isArray(content) && content.some(({ type }) => type === 'tool_result'),
       tools: request.tools?.flatMap((tool) => (tool.input_schema ? [tool.name] : [])) ?? [],
     }
   },

@@ -28,6 +28,7 @@ export const gemini: Dialect = {
       model: decodeURIComponent(model!),
       isStreamed,
       prompt: textOf(request.contents.at(-1)!.parts),
+      isToolAnswer: request.contents.at(-1)!.parts.some((part) => part.functionResponse),
       tools: request.tools?.flatMap((tool) => tool.functionDeclarations?.map(({ name }) => name) ?? []) ?? [],
     }
   },

@@ -14,6 +14,7 @@ export const ollama: Dialect = {
       model: request.model,
       isStreamed: request.stream !== false,
       prompt: textOf(request.messages.at(-1)?.content),
+      isToolAnswer: request.messages.at(-1)?.role === 'tool',
       tools: request.tools?.map((tool) => tool.function.name) ?? [],
     }
   },

@@ -26,6 +26,7 @@ export const openaiChat: Dialect = {
       isStreamed: request.stream === true,
       wantsUsage: request.stream_options?.include_usage === true,
       prompt: textOf(request.messages.at(-1)!.content),
+      isToolAnswer: request.messages.at(-1)!.role === 'tool',
       tools: request.tools?.map((tool) => tool.function.name) ?? [],
     }
   },

@@ -22,13 +22,15 @@ export const openaiResponses: Dialect = {
 
   read({ body }) {
     const request = check(RequestSchema, body)
-    const input = typeof request.input === 'string' ? [{ content: request.input }] : request.input
+    const input =
+      typeof request.input === 'string' ? [{ role: 'user' as const, content: request.input }] : request.input
     checkToolAnswers(input)
     const last = input.at(-1)!
     return {
       model: request.model,
       isStreamed: request.stream === true,
       prompt: textOf(last['content'] ?? last['output']),
+      isToolAnswer: last['type'] === 'function_call_output',
       tools: request.tools?.flatMap((tool) => (tool.type === 'function' ? [String(tool['name'])] : [])) ?? [],
     }
   },
@@ -84,12 +86,8 @@ export const openaiResponses: Dialect = {
       }
       yield { data: send('response.output_item.done', { output_index, item }) }
     }
-    const isWhole = content.finish === 'stop' || content.finish === 'tool-calls'
-    yield {
-      data: send(isWhole ? 'response.completed' : 'response.incomplete', {
-        response: response(model, content, items),
-      }),
-    }
+    const end = INCOMPLETE[content.finish] ? 'response.incomplete' : 'response.completed'
+    yield { data: send(end, { response: response(model, content, items) }) }
   },
 
   error: openaiChat.error,
@@ -97,10 +95,13 @@ export const openaiResponses: Dialect = {
     event({ type: 'error', sequence_number: 99_999, code: 'server_error', message, param: null }, 'error'),
 }
 
+const INCOMPLETE: Partial<Record<Content['finish'], string>> = {
+  length: 'max_output_tokens',
+  'content-filter': 'content_filter',
+}
+
 function response(model: string, content: Content | undefined, output: unknown[]) {
-  const reason = { length: 'max_output_tokens', 'content-filter': 'content_filter' }[
-    content?.finish as 'length'
-  ]
+  const reason = content && INCOMPLETE[content.finish]
   return {
     id: newId('resp_'),
     object: 'response',

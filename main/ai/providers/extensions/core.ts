@@ -10,6 +10,7 @@ import type { ProviderSettings } from '../providerSettings'
 import { BedrockExtension, VertexAnthropicExtension, VertexExtension, VertexMaasExtension } from './clouds'
 import { ExtensionRegistry } from './ExtensionRegistry'
 import { furtherGateways, ZentriInExtension } from './gateways'
+import { readOptionsAs } from './optionNames'
 import { ProviderExtension, type ToolFactories, withTools } from './ProviderExtension'
 
 /**
@@ -53,7 +54,10 @@ async function createOpenAICompatible(
     import('@ai-sdk/openai-compatible'),
     import('../reranking'),
   ])
-  return Object.assign(sdk.createOpenAICompatible({ ...settings, name, baseURL }), {
+  const provider = sdk.createOpenAICompatible({ ...settings, name, baseURL })
+  return Object.assign(provider, {
+    // The SDK takes what stands before the first dot for the name, and people call providers "example.com".
+    languageModel: await readOptionsAs(name, name.split('.')[0]!, provider.languageModel),
     rerankingModel: (modelId: string) =>
       createOpenAICompatibleRerankingModel(modelId, { ...settings, name, baseURL }),
   })
@@ -168,7 +172,12 @@ export const OllamaExtension = new ProviderExtension({
 
 export const HuggingFaceExtension = new ProviderExtension({
   name: 'huggingface',
-  create: async (settings) => (await import('@ai-sdk/huggingface')).createHuggingFace(settings),
+  async create(settings) {
+    const provider = (await import('@ai-sdk/huggingface')).createHuggingFace(settings)
+    // It speaks OpenAI's Responses API and is given the options for that.
+    const languageModel = await readOptionsAs('openai', 'huggingface', provider.languageModel)
+    return Object.assign(provider, { languageModel })
+  },
 })
 
 export const coreExtensions: readonly ProviderExtension[] = [

@@ -9,12 +9,9 @@ export const ZentriInExtension = new ProviderExtension({
   name: 'zentriin',
   variants: [{ suffix: 'chat' }],
   create: (settings, variant) =>
-    createGatewayProvider(
-      'zentriin',
-      variant === 'chat'
-        ? { ...settings, endpointType: 'openai' }
-        : { endpointType: 'openai-response', ...settings },
-    ),
+    variant === 'chat'
+      ? createGatewayProvider('zentriin-chat', { ...settings, endpointType: 'openai' })
+      : createGatewayProvider('zentriin', { endpointType: 'openai-response', ...settings }),
 })
 
 const gateway = (name: string) =>
