@@ -52,6 +52,7 @@ export function buildVertexConfig(context: BuilderContext): BuiltConfig {
       ...settings,
       ...(baseURL && { baseURL }),
       headers: getRequestHeaders(actualProvider),
+      fetch: baseConfig.fetch,
     })
   }
   const path = isAnthropic ? '/publishers/anthropic/models' : '/publishers/google'

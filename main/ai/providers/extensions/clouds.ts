@@ -3,6 +3,7 @@ import type { GoogleVertexProvider } from '@ai-sdk/google-vertex'
 import type { GoogleVertexAnthropicProvider } from '@ai-sdk/google-vertex/anthropic'
 
 import type { ProviderSettings } from '../providerSettings'
+import { createAuthClient } from '../vertex/VertexAiService'
 import { ProviderExtension, withTools } from './ProviderExtension'
 
 export const BedrockExtension = new ProviderExtension<AmazonBedrockProvider>({
@@ -23,7 +24,7 @@ export const VertexExtension = new ProviderExtension<GoogleVertexProvider>({
         withTools({ url_context: tools.urlContext(config) }),
   },
   create: async (settings) =>
-    (await import('@ai-sdk/google-vertex')).createGoogleVertex(withGoogleAuth(settings)),
+    (await import('@ai-sdk/google-vertex')).createGoogleVertex(await withGoogleAuth(settings)),
 })
 
 export const VertexAnthropicExtension = new ProviderExtension<GoogleVertexAnthropicProvider>({
@@ -35,22 +36,21 @@ export const VertexAnthropicExtension = new ProviderExtension<GoogleVertexAnthro
         withTools({ web_search: tools.webSearch_20250305(config) }),
   },
   create: async (settings) =>
-    (await import('@ai-sdk/google-vertex/anthropic')).createGoogleVertexAnthropic(withGoogleAuth(settings)),
+    (await import('@ai-sdk/google-vertex/anthropic')).createGoogleVertexAnthropic(
+      await withGoogleAuth(settings),
+    ),
 })
 
 /** Open models that Google hosts. */
 export const VertexMaasExtension = new ProviderExtension({
   name: 'google-vertex-maas',
   create: async (settings) =>
-    (await import('@ai-sdk/google-vertex/maas')).createGoogleVertexMaas(withGoogleAuth(settings)),
+    (await import('@ai-sdk/google-vertex/maas')).createGoogleVertexMaas(await withGoogleAuth(settings)),
 })
 
-/** Google's library spells the members of an account as its files do. */
-function withGoogleAuth({ googleCredentials, ...settings }: ProviderSettings) {
-  if (!googleCredentials) return settings
-  const { clientEmail: client_email, privateKey: private_key } = googleCredentials
-  return {
-    ...settings,
-    googleAuthOptions: { projectId: settings.project, credentials: { client_email, private_key } },
-  }
+async function withGoogleAuth({ googleCredentials, project = '', ...settings }: ProviderSettings) {
+  if (!googleCredentials) return { project, ...settings }
+  const { clientEmail = '', privateKey = '' } = googleCredentials
+  const authClient = await createAuthClient(project, clientEmail, privateKey)
+  return { project, ...settings, googleAuthOptions: { authClient } }
 }

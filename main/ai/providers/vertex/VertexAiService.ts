@@ -1,9 +1,22 @@
 import type { JWT } from 'google-auth-library'
 
 import { messageOf } from '../errorMessage'
+import { customFetch } from '../fetch/customFetch'
 import { hasBoundaries, requireKey, stripBoundaries, wrapKey } from '../privateKeys'
 
 const REQUIRED_VERTEX_AI_SCOPE = 'https://www.googleapis.com/auth/cloud-platform'
+
+export async function createAuthClient(projectId: string, email: string, key: string): Promise<JWT> {
+  const { JWT } = await import('google-auth-library')
+  return new JWT({
+    email,
+    key,
+    projectId,
+    scopes: [REQUIRED_VERTEX_AI_SCOPE],
+    // Left alone it would go its own way to the network, past the user's proxy.
+    transporterOptions: { fetchImplementation: customFetch },
+  })
+}
 
 export interface ServiceAccountAccess {
   projectId: string
@@ -63,9 +76,7 @@ export class VertexAiService {
     const cacheKey = toCacheKey(projectId, email)
     const known = this.authClients.get(cacheKey)
     if (known) return known
-    const key = getKey()
-    const { JWT } = await import('google-auth-library')
-    const client = new JWT({ email, key, projectId, scopes: [REQUIRED_VERTEX_AI_SCOPE] })
+    const client = await createAuthClient(projectId, email, getKey())
     this.authClients.set(cacheKey, client)
     return client
   }
