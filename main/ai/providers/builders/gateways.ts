@@ -1,7 +1,7 @@
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import { formatApiHost } from '@shared/data/provider'
 
-import { isVerbatim } from '../baseUrls'
+import { isVerbatim, resolveBaseURL } from '../baseUrls'
 import { getBaseUrl, routeToEndpoint } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
 import { createQuorHardenedFetch } from '../fetch/quor'
@@ -27,16 +27,18 @@ const quorFetch = createQuorHardenedFetch(customFetch)
 export function buildZentriinConfig(context: BuilderContext): BuiltConfig {
   const { actualProvider, baseConfig, endpointType, aiSdkProviderId } = context
   const quorHost = findServiceSetting('QUOR_PROXY_HOST')
+  const resolve = (baseUrl: string, type: EndpointType) =>
+    resolveBaseURL(baseUrl, actualProvider, type).baseURL
   return built(context, aiSdkProviderId, {
     ...baseConfig,
     endpointType: mapZentriinEndpointType(endpointType),
-    anthropicBaseURL: formatApiHost(
+    anthropicBaseURL: resolve(
       actualProvider.endpointConfigs?.[ENDPOINT_TYPE.ANTHROPIC_MESSAGES]?.baseUrl ?? '',
+      ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
     ),
-    geminiBaseURL: formatApiHost(
+    geminiBaseURL: resolve(
       getBaseUrl(actualProvider, ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT),
-      true,
-      'v1beta',
+      ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
     ),
     headers: getRequestHeaders(actualProvider),
     ...(quorHost && baseConfig.baseURL.includes(quorHost) && { fetch: quorFetch }),
