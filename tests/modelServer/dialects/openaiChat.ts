@@ -81,7 +81,12 @@ export const openaiChat: Dialect = {
   error: (refusal, message) => ({
     error: {
       message,
-      type: refusal.status === 429 ? 'rate_limit_error' : 'invalid_request_error',
+      type:
+        refusal.status >= 500
+          ? 'server_error'
+          : refusal.status === 429
+            ? 'rate_limit_error'
+            : 'invalid_request_error',
       param: null,
       code: refusal.status === 401 ? 'invalid_api_key' : null,
     },
