@@ -7,6 +7,8 @@ import { IpcError } from '@shared/ipc/IpcError'
 import { FILE_OPEN_BLOCKED_UNSAFE_TYPE } from '@shared/ipc/system'
 import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
+export const isWebAddress = (url: string): boolean => /^https?:/i.test(url) && URL.canParse(url)
+
 /** Opens an address with the system's default program, unless its scheme could start a local one. */
 export async function openWebsite(url: string): Promise<void> {
   const refusal = whyUnsafeExternalUrl(url)

@@ -1,5 +1,4 @@
 import { writeFileSync } from 'node:fs'
-import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
@@ -41,7 +40,7 @@ const eventsOf = (window: FakeWindow) =>
 
 beforeEach(async () => {
   app = await testApp({ services })
-  mainWindow().events.emit('ready-to-show', undefined)
+  mainWindow().focus()
 })
 afterEach(async () => {
   vi.useRealTimers()
@@ -113,16 +112,11 @@ it('opens stored files by their old addresses, and nothing else that way', async
   writeFileSync(file, '')
   const { page } = mainWindow()
   const elsewhere = 'https://example.com/?next=http://file/a'
-  for (const url of [
-    'http://file/a%20b.txt',
-    'http://file/',
-    'http://file/..%2F..%2Fsecret.txt',
-    elsewhere,
-  ]) {
-    page.openWindow({ url })
-  }
-  await delay(20)
-  expect(openPath.mock.calls).toEqual([[file]])
+  page.openWindow({ url: elsewhere })
+  page.openWindow({ url: 'http://file/' })
+  page.openWindow({ url: 'http://file/..%2F..%2Fsecret.txt' })
+  page.openWindow({ url: 'http://file/a%20b.txt' })
+  await vi.waitFor(() => expect(openPath.mock.calls).toEqual([[file]]))
   expect(openExternal.mock.calls).toEqual([[elsewhere]])
 })
 

@@ -1,8 +1,9 @@
 import path from 'node:path'
 
-import { app, nativeTheme, type AppWindow, type CloseRequest, type Page } from '@runtime'
+import { app, type AppWindow, type CloseRequest, type Page } from '@runtime'
 
 import { IpcChannel } from '@shared/ipc/channels'
+import { isSafeExternalUrl } from '@shared/utils/externalUrl'
 
 import { application } from '../core/application'
 import { isAppRendererUrl, isPathInside } from '../core/ipc/sender'
@@ -17,7 +18,8 @@ import {
 } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { isLinux, isMac } from '../core/platform'
-import { openLocalPath, openWebsite } from '../desktop/openOutside'
+import { isWebAddress, openLocalPath, openWebsite } from '../desktop/openOutside'
+import { windowColors } from './windowOptions'
 import { type WindowOptionSet, WindowType } from './windowTypes'
 
 const logger = loggerService.withContext('MainWindowService')
@@ -105,10 +107,10 @@ export class MainWindowService extends BaseService {
   // ---- a new main window ------------------------------------------------------------------------------
 
   private options(): WindowOptionSet {
-    const darkTheme = nativeTheme.shouldUseDarkColors
     return {
-      darkTheme,
-      backgroundColor: darkTheme ? '#181818' : '#FFFFFF',
+      ...windowColors(),
+      // A window that waits hidden for its page would flicker: the browser shows every new one at once.
+      show: true,
       webPreferences: { zoomFactor: this.preferences.get('app.zoom_factor') },
     }
   }
@@ -116,7 +118,6 @@ export class MainWindowService extends BaseService {
   private setUp(window: AppWindow): void {
     this.mainWindow = window
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
-    window.once('ready-to-show', () => window.show())
     window.on('close', (request) => this.handleClose(window, request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
     guardLinks(window.page)
@@ -176,17 +177,21 @@ function guardLinks(page: Page): void {
     if (isAppRendererUrl(request.url)) return
     request.prevent()
     // The window manager has already sent web addresses to the browser.
-    if (!/^https?:/i.test(request.url)) {
-      openWebsite(request.url).catch(() => {
-        logger.warn(`Blocked navigation to untrusted URL scheme: ${request.url}`)
-      })
-    }
+    if (!isWebAddress(request.url)) openOrRefuse(request.url)
   })
   page.setWindowOpenHandler(({ url }) => {
     if (url.startsWith(STORED_FILE)) void openStoredFile(url)
-    else openWebsite(url).catch((error: unknown) => logger.warn(`Could not open ${url}`, error))
+    else openOrRefuse(url)
     return 'deny'
   })
+}
+
+function openOrRefuse(url: string): void {
+  if (isSafeExternalUrl(url)) {
+    openWebsite(url).catch((error: unknown) => logger.warn(`Could not open ${url}`, error))
+  } else {
+    logger.warn(`Blocked navigation to untrusted URL scheme: ${url}`)
+  }
 }
 
 /** Old messages name stored files by addresses such as "http://file/<name>". */

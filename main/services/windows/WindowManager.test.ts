@@ -57,12 +57,22 @@ it('opens a window each time, and forgets it when it closes', () => {
   ])
 })
 
-it('shows a window once its page has painted, and tells the page how the window stands', () => {
+it.each([
+  ['auto', false, true],
+  ['immediate', true, true],
+  ['manual', false, false],
+] as const)('shows a window in the way of its type: %s', (showMode, atOnce, whenPainted) => {
+  const own = WINDOW_TYPE_REGISTRY.SubWindow.showMode
+  WINDOW_TYPE_REGISTRY.SubWindow.showMode = showMode
   const id = windows.open(WindowType.SubWindow)
-  expect(window(id).isVisible()).toBe(false)
+  WINDOW_TYPE_REGISTRY.SubWindow.showMode = own
+  expect(window(id).isVisible()).toBe(atOnce)
   window(id).events.emit('ready-to-show', undefined)
-  expect(window(id).isVisible()).toBe(true)
+  expect(window(id).isVisible()).toBe(whenPainted)
+})
 
+it('tells the page how its window stands', () => {
+  const id = windows.open(WindowType.SubWindow)
   window(id).maximize()
   window(id).setFullScreen(true)
   window(id).setFullScreen(false)

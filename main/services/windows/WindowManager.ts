@@ -16,10 +16,10 @@ import {
   ServicePhase,
 } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import { openWebsite } from '../desktop/openOutside'
+import { isWebAddress, openWebsite } from '../desktop/openOutside'
 import { bridgePath, loadPage } from './pages'
 import { applyWindowBehavior, BehaviorController } from './windowBehavior'
-import { injectSavedBounds, peekBounds, persistNow, type SavedBounds } from './windowBounds'
+import { peekBounds, persistNow, placeWindow, type SavedBounds } from './windowBounds'
 import { mergeWindowOptions } from './windowOptions'
 import {
   getWindowTypeMetadata,
@@ -103,10 +103,10 @@ export class WindowManager extends BaseService {
 
     const id = randomUUID()
     const merged = mergeWindowOptions(type, options)
-    if (metadata.rememberBounds) injectSavedBounds(type, merged)
+    if (metadata.rememberBounds) placeWindow(type, merged)
     const window = createWindow({
       ...merged,
-      show: metadata.showMode === 'immediate',
+      show: merged.show ?? metadata.showMode === 'immediate',
       webPreferences: { bridge: bridgePath(metadata.bridgeScript), ...merged.webPreferences },
     })
     const managed = { id, type, window, metadata, createdAt: Date.now() }
@@ -228,8 +228,6 @@ function keepPageInside(page: Page): void {
     openInBrowser(request.url)
   })
 }
-
-const isWebAddress = (url: string): boolean => /^https?:/i.test(url) && URL.canParse(url)
 
 function openInBrowser(url: string): void {
   openWebsite(url).catch((error: unknown) => logger.warn('Could not open the system browser', error))

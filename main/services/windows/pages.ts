@@ -23,6 +23,7 @@ export async function loadPage(page: Page, htmlPath: string, windowId: string): 
   try {
     await (target.url ? page.loadURL(target.url) : page.loadFile(target.filePath!))
   } catch (error) {
+    if (page.isDestroyed()) return // Closed before it had loaded.
     logger.error('Failed to load window content', { windowId, ...target, error })
   }
 }

@@ -6,7 +6,7 @@ import { CacheService } from '@main/data/CacheService'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { clearBounds, injectSavedBounds, peekBounds, persistNow } from './windowBounds'
+import { clearBounds, peekBounds, persistNow, placeWindow } from './windowBounds'
 
 const at = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height })
 
@@ -24,7 +24,7 @@ function save(state: object): void {
 }
 function restore(): WindowOptions {
   const options: WindowOptions = { width: 1200, height: 760 }
-  injectSavedBounds('Main', options)
+  placeWindow('Main', options)
   return options
 }
 
@@ -44,10 +44,17 @@ describe('a window opens', () => {
     ['no width', { ...at(1, 1, 0, 600), displayBounds: laptop.bounds }],
     ['no display', at(1, 1, 800, 600)],
     ['a text for a number', { ...at(1, 1, 800, 600), x: '1', displayBounds: laptop.bounds }],
-  ])('with its usual size when the saved state has %s', (_, saved) => {
+  ])('in the middle when the saved state has %s', (_, saved) => {
+    vi.spyOn(displays, 'getPrimary').mockReturnValue(laptop)
     save({ ...saved, isMaximized: false })
-    expect(restore()).toEqual({ width: 1200, height: 760 })
+    expect(restore()).toEqual(at(120, 85, 1200, 760))
   })
+})
+
+it('trusts the saved place while the displays are not known yet', () => {
+  vi.restoreAllMocks()
+  save({ ...at(2500, 50, 800, 600), isMaximized: false, displayBounds: second.bounds })
+  expect(restore()).toEqual(at(2500, 50, 800, 600))
 })
 
 it('saves a window beside the others, and forgets it alone', () => {

@@ -11,6 +11,8 @@ export interface SavedBounds extends Rectangle {
 }
 
 const KEY = 'window.bounds'
+/** What the runtime makes up until the system has told its displays; slow systems do so after the start. */
+const UNKNOWN_DISPLAY = 'default'
 
 /** The saved state of a type; an unusable entry counts as none. */
 export function peekBounds(type: WindowType): SavedBounds | undefined {
@@ -18,12 +20,15 @@ export function peekBounds(type: WindowType): SavedBounds | undefined {
   return saved && isRectangle(saved) && isRectangle(saved.displayBounds) ? saved : undefined
 }
 
-/** Puts the saved position and size into the options of a new window. */
-export function injectSavedBounds(type: WindowType, options: WindowOptions): void {
+/** Puts a new window where its type was last, the first time into the middle of the screen. */
+export function placeWindow(type: WindowType, options: WindowOptions): void {
   const saved = peekBounds(type)
-  if (!saved) return
-  const { workArea } = displays.getMatching(saved.displayBounds)
-  Object.assign(options, clampInto(saved, workArea))
+  const { id, workArea } = saved ? displays.getMatching(saved.displayBounds) : displays.getPrimary()
+  const isKnown = id !== UNKNOWN_DISPLAY
+  if (!saved && !isKnown) return
+  const { x, y, width, height } = saved ?? centre(options, workArea)
+  const place = { x, y, width, height }
+  Object.assign(options, isKnown ? clampInto(place, workArea) : place)
 }
 
 /** Saves where a window stands now. */
@@ -52,6 +57,12 @@ export function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
     width,
     height,
   }
+}
+
+function centre({ width = 0, height = 0 }: WindowOptions, area: Rectangle): Rectangle {
+  const x = Math.round(area.x + (area.width - width) / 2)
+  const y = Math.round(area.y + (area.height - height) / 2)
+  return { x, y, width, height }
 }
 
 function clamp(value: number, least: number, most: number): number {

@@ -5,6 +5,7 @@ import type { SubWindowInitData, tabRoutes, windowRoutes } from '@shared/ipc/win
 import { application } from '../core/application'
 import { callingWindow } from './callingWindow'
 import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
+import { windowColors } from './windowOptions'
 import { WindowType } from './windowTypes'
 
 export const windowHandlers: HandlersOf<typeof windowRoutes> = {
@@ -27,7 +28,8 @@ export const windowHandlers: HandlersOf<typeof windowRoutes> = {
 export const tabHandlers: HandlersOf<typeof tabRoutes> = {
   'tab.detach': ({ id, url, title, icon, type, isPinned }) => {
     const initData: SubWindowInitData = { tabId: id, url, title, icon, type, isPinned }
-    application.get('WindowManager').open(WindowType.SubWindow, { initData, options: { title } })
+    const options = { ...windowColors(), title }
+    application.get('WindowManager').open(WindowType.SubWindow, { initData, options })
   },
   'tab.attach': (tab, context) => {
     const { id, type } = callingWindow(context)

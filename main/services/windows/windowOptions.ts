@@ -1,4 +1,4 @@
-import type { WindowOptions } from '@runtime'
+import { nativeTheme, type WindowOptions } from '@runtime'
 
 import { isMac, isWin } from '../core/platform'
 import { getWindowTypeMetadata, type WindowOptionSet, type WindowType } from './windowTypes'
@@ -18,4 +18,10 @@ export function mergeWindowOptions(type: WindowType, overrides: WindowOptionSet 
 export function pickPlatformOverride({ platformOverrides }: WindowOptionSet): WindowOptions | undefined {
   if (isMac) return platformOverrides?.mac
   return isWin ? platformOverrides?.win : platformOverrides?.linux
+}
+
+/** What a window of ours looks like until its page has painted. */
+export function windowColors(): WindowOptions {
+  const darkTheme = nativeTheme.shouldUseDarkColors
+  return { darkTheme, backgroundColor: darkTheme ? '#181818' : '#FFFFFF' }
 }

@@ -20,9 +20,13 @@ export interface WindowBehavior {
   hideOnBlur?: boolean
 }
 
-export interface WindowTypeMetadata {
-  /** "singleton": `open` brings the one window forward instead of creating a second. */
-  lifecycle: 'default' | 'singleton'
+/** `open` brings the one window of a "singleton" type forward instead of creating a second. */
+type Lifecycle =
+  | { lifecycle: 'default'; rememberBounds?: never }
+  /** With `rememberBounds` the window reopens where the user left it. */
+  | { lifecycle: 'singleton'; rememberBounds?: boolean }
+
+export type WindowTypeMetadata = Lifecycle & {
   /**
    * "auto" (default): the window shows itself once its page has painted. "immediate": it is visible from the
    * start. "manual": its owner shows it.
@@ -34,8 +38,6 @@ export interface WindowTypeMetadata {
   bridgeScript?: string
   windowOptions: WindowOptionSet
   behavior?: WindowBehavior
-  /** Reopens where the user left it; singletons only. */
-  rememberBounds?: boolean
 }
 
 export const MIN_WINDOW_WIDTH = 960
@@ -57,6 +59,8 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
   },
   SubWindow: {
     lifecycle: 'default',
+    // Hiding it until its page has painted would let it flicker: the browser shows every new window at once.
+    showMode: 'immediate',
     htmlPath: 'windows/subWindow/index.html',
     windowOptions: { title: 'Vorelith', width: 960, height: 720, minWidth: 480, minHeight: 400 },
   },
