@@ -1,5 +1,5 @@
 import { Command as CommandPrimitive } from 'cmdk'
-import { CheckIcon, ChevronDownIcon, XIcon } from 'lucide-react'
+import { CheckIcon, ChevronDownIcon } from 'lucide-react'
 import {
   type ComponentProps,
   type CSSProperties,
@@ -20,11 +20,12 @@ import {
   CommandItem,
   CommandList,
 } from '../command/Command'
-import { Input } from '../input/Input'
 import { choiceLook } from '../looks'
-import { Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from '../popover/Popover'
-import { mergeUiProps, UiDataSlot } from '../uiProps'
+import { Popover, PopoverContent, PopoverTrigger } from '../popover/Popover'
+import { UiDataSlot } from '../uiProps'
+import { Chip } from './Chip'
 import { type ComboboxOption, searchOptions } from './options'
+import { SearchField } from './SearchField'
 
 const sizes = {
   sm: 'min-h-8 px-2.5 text-xs',
@@ -333,108 +334,5 @@ function OptionContent({ option, isChosen }: { option: ComboboxOption; isChosen:
       </span>
       {isChosen && <CheckIcon size={16} aria-hidden className="text-primary" />}
     </>
-  )
-}
-
-interface ChipProps {
-  label: string
-  removeLabel: string
-  disabled: boolean
-  onRemove: () => void
-}
-
-function Chip({ label, removeLabel, disabled, onRemove }: ChipProps) {
-  return (
-    <span className="flex h-6 max-w-full items-center gap-0.5 rounded-md bg-secondary pr-0.5 pl-2 text-xs text-secondary-foreground">
-      <span className="truncate">{label}</span>
-      <button
-        type="button"
-        aria-label={removeLabel}
-        disabled={disabled}
-        className="flex size-5 shrink-0 items-center justify-center rounded-sm hover:bg-accent"
-        // The field around it opens the list by the same press and the same keys.
-        onClick={(event) => {
-          event.stopPropagation()
-          onRemove()
-        }}
-        onKeyDown={(event) => event.stopPropagation()}
-      >
-        <XIcon size={12} aria-hidden />
-      </button>
-    </span>
-  )
-}
-
-interface SearchFieldProps extends ComponentProps<'input'> {
-  open: boolean
-  search: string
-  chosenLabel: string | undefined
-  onOpenChange: (open: boolean) => void
-  onSearch: (text: string) => void
-  /** Takes the highlighted option; false when there is none to take. */
-  onPick: () => boolean
-}
-
-function SearchField({
-  open,
-  search,
-  chosenLabel,
-  placeholder,
-  onOpenChange,
-  onSearch,
-  onPick,
-  className,
-  style,
-  ...rest
-}: SearchFieldProps) {
-  const hasMoved = useRef(false)
-
-  const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
-    if (event.key === 'ArrowDown' && !open) {
-      event.preventDefault()
-      onOpenChange(true)
-    } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-      hasMoved.current = true
-    } else if (event.key === 'Enter' && open) {
-      if (!search.trim() && !hasMoved.current) {
-        event.preventDefault()
-        onOpenChange(false)
-      } else if (onPick()) event.preventDefault()
-    }
-  }
-
-  return (
-    <PopoverAnchor asChild>
-      <UiDataSlot>
-        <div className="relative w-full" style={style}>
-          <Input
-            {...mergeUiProps(rest, 'ui.combobox')}
-            className={cn(className, 'pr-9')}
-            autoComplete="off"
-            spellCheck={false}
-            value={open ? search : (chosenLabel ?? '')}
-            placeholder={open ? (chosenLabel ?? placeholder) : placeholder}
-            onClick={() => onOpenChange(true)}
-            onKeyDown={handleKey}
-            onChange={(event) => {
-              hasMoved.current = false
-              // The closed field shows the choice; only what was typed into it is searched.
-              const typed = (event.nativeEvent as InputEvent).data ?? ''
-              if (!open) onOpenChange(true)
-              onSearch(open ? event.target.value : typed)
-            }}
-          />
-          <ChevronDownIcon
-            size={16}
-            aria-hidden
-            className={cn(
-              'pointer-events-none absolute top-1/2 right-3 -translate-y-1/2 opacity-50 transition-transform',
-              open && 'rotate-180',
-            )}
-          />
-        </div>
-      </UiDataSlot>
-    </PopoverAnchor>
   )
 }

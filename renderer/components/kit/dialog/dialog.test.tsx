@@ -27,7 +27,7 @@ function Opener({ children, ...content }: React.ComponentProps<typeof DialogCont
     <>
       <Button onClick={() => setOpen(true)}>Open</Button>
       <Dialog open={open} onOpenChange={setOpen}>
-        <DialogContent aria-describedby={undefined} {...content}>
+        <DialogContent {...content}>
           <DialogTitle>Settings</DialogTitle>
           {children}
         </DialogContent>
@@ -132,7 +132,7 @@ it('is hidden together with its tab, and leaves the others usable', async () => 
           <div ref={setRoot}>
             <DialogPortalContainerProvider container={root}>
               <Dialog defaultOpen>
-                <DialogContent aria-describedby={undefined}>
+                <DialogContent>
                   <DialogTitle>Settings</DialogTitle>
                   <Button onClick={() => setIsShown(false)}>Next tab</Button>
                 </DialogContent>

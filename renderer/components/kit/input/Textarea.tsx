@@ -29,8 +29,10 @@ export function TextareaInput({
     onChange?.(event)
     if (event.defaultPrevented) return
     const next = event.currentTarget.value
+    // An input method writes more letters than it leaves; the browser cuts what it leaves to the limit.
+    const isComposing = (event.nativeEvent as InputEvent).isComposing
     // A text that was too long already may still be shortened step by step.
-    if (maxLength && next.length > maxLength && next.length > text.length) return
+    if (!isComposing && maxLength && next.length > maxLength && next.length > text.length) return
     setOwnText(next)
     onValueChange?.(next)
   }

@@ -1,6 +1,7 @@
+import type { CDPSession } from 'playwright-core'
 import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 
 import { SearchInput, TextareaInput } from '..'
 import { renderUi } from '../testing'
@@ -36,6 +37,19 @@ it('lets a stored text that is too long be shortened step by step', async () => 
   await area.click()
   await userEvent.keyboard('{End}{Backspace}{Backspace}')
   await expect.element(area).toHaveValue('too lo')
+})
+
+it('lets an input method write its letters near the limit', async () => {
+  await renderUi(<TextareaInput aria-label="Prompt" maxLength={6} defaultValue="1234" />)
+  await area.click()
+  await userEvent.keyboard('{End}')
+  const browser = cdp() as unknown as CDPSession
+  for (const text of ['n', 'ni', 'nih', 'nihao']) {
+    const end = text.length
+    await browser.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end })
+  }
+  await browser.send('Input.insertText', { text: '你好' })
+  await expect.element(area).toHaveValue('1234你好')
 })
 
 it('lets the caller keep a change out', async () => {

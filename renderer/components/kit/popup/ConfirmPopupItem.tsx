@@ -72,7 +72,7 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
                 <UiDataSlot>
                   <div
                     className={cn(
-                      'max-h-[60dvh] overflow-y-auto break-all whitespace-pre-line',
+                      'max-h-[60dvh] overflow-y-auto wrap-anywhere whitespace-pre-line',
                       props.title && 'mt-1',
                     )}
                   >

@@ -46,7 +46,6 @@ function ContentDialog({
   return (
     <Dialog open={open} onOpenChange={(next) => next || resolve()}>
       <DialogContent
-        aria-describedby={undefined}
         closeOnOverlayClick={maskClosable}
         showCloseButton={closable}
         className={cn(hasOwnWidth && 'max-w-none')}

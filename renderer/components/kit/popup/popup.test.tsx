@@ -61,7 +61,7 @@ it('stays open beside a press when it must be answered, and shows messages with 
 function AskName({ open, resolve, hint }: { hint: string } & PopupComponentProps<string>) {
   return (
     <Dialog open={open} onOpenChange={(next) => next || resolve('nobody')}>
-      <DialogContent aria-describedby={undefined}>
+      <DialogContent>
         <DialogTitle>{hint}</DialogTitle>
         <Button onClick={() => resolve('Ada')}>Take</Button>
       </DialogContent>
@@ -96,7 +96,7 @@ it('lies above whatever dialog is open when it is asked', async () => {
     <>
       <PopupHost />
       <Dialog open>
-        <DialogContent layer={1001} aria-describedby={undefined}>
+        <DialogContent layer={1001}>
           <DialogTitle>Search</DialogTitle>
           <Button onClick={() => void popup.confirm({ title: 'Leave?' })}>Leave</Button>
         </DialogContent>

@@ -16,8 +16,8 @@ interface SelectDropdownProps<T extends { id: string }> {
   renderItem: (item: T) => ReactNode
 }
 
-const ROW_HEIGHT = 32
-const LIST_HEIGHT = 288
+const ROW_HEIGHT = 28
+const LIST_HEIGHT = 280
 /** Above this many records only the rows in view are drawn. */
 const VIRTUAL_FROM = 60
 
@@ -91,7 +91,7 @@ export function SelectDropdown<T extends { id: string }>({
         data-highlighted={index === active.index || undefined}
         className={cn(
           rowLook,
-          'h-8 pr-8',
+          'h-7 pr-8',
           item.id === selectedId && 'bg-selected text-primary data-highlighted:bg-selected',
         )}
         onPointerMove={() => index !== active.index && setActive({ index, reveal: false })}
@@ -101,6 +101,17 @@ export function SelectDropdown<T extends { id: string }>({
         {item.id === selectedId && <CheckIcon size={16} aria-hidden className="absolute right-2" />}
       </div>
     )
+  }
+
+  const list = {
+    id: listId,
+    role: 'listbox',
+    'aria-label': placeholder,
+    'aria-activedescendant': active.index >= 0 ? rowId(active.index) : undefined,
+    tabIndex: 0,
+    className: 'outline-none',
+    maxHeight: LIST_HEIGHT,
+    onKeyDown: handleKey,
   }
 
   return (
@@ -120,29 +131,23 @@ export function SelectDropdown<T extends { id: string }>({
         </span>
         <ChevronDownIcon size={16} aria-hidden className="shrink-0 opacity-50" />
       </PopoverTrigger>
-      <PopoverContent align="start" className="w-(--radix-popover-trigger-width) p-1">
-        <div
-          id={listId}
-          role="listbox"
-          aria-label={placeholder}
-          aria-activedescendant={active.index >= 0 ? rowId(active.index) : undefined}
-          tabIndex={0}
-          className="outline-none"
-          onKeyDown={handleKey}
-        >
-          {items.length > VIRTUAL_FROM ? (
-            <VirtualRows
-              items={items}
-              itemHeight={ROW_HEIGHT}
-              maxHeight={LIST_HEIGHT}
-              overscan={4}
-              renderRow={renderRow}
-              activeIndex={active.reveal ? active.index : -1}
-            />
-          ) : (
-            <ScrollContainer maxHeight={LIST_HEIGHT}>{items.map(renderRow)}</ScrollContainer>
-          )}
-        </div>
+      <PopoverContent
+        aria-label={placeholder}
+        align="start"
+        className="w-(--radix-popover-trigger-width) p-1"
+      >
+        {items.length > VIRTUAL_FROM ? (
+          <VirtualRows
+            {...list}
+            items={items}
+            itemHeight={ROW_HEIGHT}
+            overscan={4}
+            renderRow={renderRow}
+            activeIndex={active.reveal ? active.index : -1}
+          />
+        ) : (
+          <ScrollContainer {...list}>{items.map(renderRow)}</ScrollContainer>
+        )}
       </PopoverContent>
     </Popover>
   )

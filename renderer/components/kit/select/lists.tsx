@@ -25,7 +25,7 @@ export function ScrollContainer({ maxHeight, className, style, ...rest }: Scroll
   )
 }
 
-interface VirtualRowsProps<T extends { id: string }> {
+interface VirtualRowsProps<T extends { id: string }> extends Omit<ComponentProps<'div'>, 'ref' | 'children'> {
   items: readonly T[]
   itemHeight: number
   maxHeight: number
@@ -43,6 +43,9 @@ export function VirtualRows<T extends { id: string }>({
   overscan,
   renderRow,
   activeIndex = -1,
+  className,
+  style,
+  ...rest
 }: VirtualRowsProps<T>) {
   const box = useRef<HTMLDivElement>(null)
   useModalPopoverWheel(box)
@@ -59,7 +62,12 @@ export function VirtualRows<T extends { id: string }>({
   }, [rows, activeIndex])
 
   return (
-    <div ref={box} data-ui="ui.virtual-rows" className={scrollLook} style={{ maxHeight }}>
+    <div
+      className={cn(scrollLook, className)}
+      {...mergeUiProps(rest, 'ui.virtual-rows')}
+      ref={box}
+      style={{ maxHeight, ...style }}
+    >
       <div className="relative w-full" style={{ height: rows.getTotalSize() }}>
         {rows.getVirtualItems().map(({ index, key, size, start }) => (
           <div

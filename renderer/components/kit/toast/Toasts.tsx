@@ -14,6 +14,7 @@ import { cn } from '../classes'
 import { layers } from '../layers'
 import { englishLabels, type ToastLabels, translatedLabels } from './toast'
 import { type Toast, type ToastStore, toastStore, type ToastType } from './ToastStore'
+import { useShownToasts } from './useShownToasts'
 
 interface ToastLook {
   Glyph: LucideIcon
@@ -49,7 +50,7 @@ export function ToastItem({ toast, labels = englishLabels, store = toastStore }:
       data-type={toast.type}
       {...attributes}
       className={cn(
-        'toast-motion window-no-drag pointer-events-auto flex max-w-[min(420px,calc(100vw-2rem))] min-w-72 items-start gap-2.5',
+        'window-no-drag pointer-events-auto flex max-w-[min(420px,calc(100vw-2rem))] min-w-72 items-start gap-2.5',
         'rounded-xl border bg-popover py-2.5 pr-2 pl-3 text-sm text-popover-foreground shadow-lg',
         toast.onClick && 'cursor-pointer',
         toast.className,
@@ -85,8 +86,8 @@ interface ToastViewportProps {
 }
 
 export function ToastViewport({ labels, store = toastStore }: ToastViewportProps) {
-  const toasts = useSyncExternalStore(store.subscribe, store.getSnapshot)
-  if (toasts.length === 0) return null
+  const shown = useShownToasts(useSyncExternalStore(store.subscribe, store.getSnapshot))
+  if (shown.length === 0) return null
   return (
     <div
       data-ui="ui.toast-viewport.region"
@@ -96,8 +97,10 @@ export function ToastViewport({ labels, store = toastStore }: ToastViewportProps
       className="pointer-events-none fixed top-5 left-1/2 flex -translate-x-1/2 flex-col items-center gap-2"
       style={{ zIndex: layers.toast }}
     >
-      {toasts.map((toast) => (
-        <ToastItem key={toast.key} toast={toast} labels={labels} store={store} />
+      {shown.map(({ toast, isLeaving }) => (
+        <div key={toast.key} inert={isLeaving} className={isLeaving ? 'toast-out' : 'toast-in'}>
+          <ToastItem toast={toast} labels={labels} store={store} />
+        </div>
       ))}
     </div>
   )

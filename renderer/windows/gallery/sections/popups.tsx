@@ -21,7 +21,7 @@ function AskNameDialog({ open, resolve }: PopupComponentProps<string>) {
   const [name, setName] = useState('')
   return (
     <Dialog open={open} onOpenChange={(next) => next || resolve()}>
-      <DialogContent size="sm" aria-describedby={undefined}>
+      <DialogContent size="sm">
         <DialogHeader>
           <DialogTitle>Name of the folder</DialogTitle>
         </DialogHeader>

@@ -77,7 +77,7 @@ function Examples() {
             renderItem={(item) => item.name}
           />
         </div>
-        <div>
+        <div data-shot="records">
           <SelectDropdown
             items={rows}
             selectedId={row}
