@@ -121,5 +121,5 @@ export interface AgentTurns {
 
 type Calls = typeof import('./core/calls')
 
-/** The model SDK takes most of a second to load; the start of the application doesn't wait for it. */
+/** The model SDK is large; the start of the application doesn't wait for it. */
 const loadCalls = (): Promise<Calls> => import('./core/calls')

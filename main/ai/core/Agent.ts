@@ -119,7 +119,8 @@ export class Agent {
       await callGuarded(hooks, 'onFinish')
       return { text, usage }
     } catch (error) {
-      if (!isAbort(error, signal)) logger.error('agent generate error', this.describe(error))
+      hideKeys(error, this.params.providerSettings)
+      if (!isAbort(error, signal)) logger.error('agent generate error', serializeError(error))
       await this.endBadly(hooks, error, signal)
       throw error
     }
@@ -141,7 +142,7 @@ export class Agent {
       const { stream } = await agent.stream({ messages: prompt, abortSignal: signal })
       return this.readChunks(stream, hooks, signal, steps)
     } catch (error) {
-      this.describe(error)
+      hideKeys(error, this.params.providerSettings)
       await this.endBadly(hooks, error, signal)
       throw error
     }
@@ -199,7 +200,7 @@ export class Agent {
             controller.close()
           } catch (error) {
             this.currentWriter = undefined
-            this.describe(error)
+            hideKeys(error, this.params.providerSettings)
             await this.endBadly(hooks, error, signal)
             if (isAbort(error, signal)) controller.close()
             else controller.error(error)
@@ -260,11 +261,6 @@ export class Agent {
       Object.assign(agentSettings, { toolsContext })
     }
     return createAgent({ providerId, providerSettings, modelId, plugins, agentSettings })
-  }
-
-  /** Takes the keys of the call out of the error, wherever it goes from here. */
-  private describe(error: unknown) {
-    return serializeError(hideKeys(error, this.params.providerSettings))
   }
 
   private async endBadly(hooks: HookSet, error: unknown, signal?: AbortSignal): Promise<void> {

@@ -1,0 +1,143 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+
+import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
+import type { ThinkingOption } from '@shared/data/model'
+import { testAi, textOf, userMessage } from '@tests/support/testAi'
+
+import { assistantDataService } from '@main/data/services/AssistantDataService'
+
+/** What the services are asked, in their own words. */
+
+type TestAi = Awaited<ReturnType<typeof testAi>>
+type ModelOptions = Parameters<TestAi['addModel']>[1]
+
+const CLAUDE = { endpoint: 'anthropic-messages', family: 'anthropic' } satisfies ModelOptions
+const GEMINI = { endpoint: 'google-generate-content', family: 'google' } satisfies ModelOptions
+const OPENAI = { endpoint: 'openai-responses', family: 'openai' } satisfies ModelOptions
+
+let test: TestAi
+beforeEach(async () => {
+  test = await testAi()
+})
+
+async function ask(
+  modelId: string,
+  options: ModelOptions,
+  presetProviderId: string,
+  settings: Partial<typeof DEFAULT_ASSISTANT_SETTINGS>,
+  { prompt = '', ...request }: { prompt?: string; fastMode?: boolean } = {},
+) {
+  const { id: assistantId } = assistantDataService.create({
+    name: 'Ann',
+    prompt,
+    settings: { ...DEFAULT_ASSISTANT_SETTINGS, ...settings },
+  })
+  const provider = { ...options?.provider, presetProviderId }
+  await test.answer(test.addModel(modelId, { ...options, provider }), { assistantId, ...request })
+  return test.server.requests.at(-1)!
+}
+
+it.each<[modelId: string, preset: string, ModelOptions, ThinkingOption, expected: object]>([
+  ['gpt-5', 'openai', OPENAI, 'high', { reasoning: { effort: 'high' }, store: false }],
+  ['gpt-5', 'openrouter', { family: 'openrouter' }, 'high', { reasoning: { effort: 'high' } }],
+  ['qwen3-max', 'dashscope', {}, 'high', { enable_thinking: true }],
+  ['qwen3-8b', 'lmstudio', {}, 'high', { messages: [{ content: 'Hello /think' }] }],
+  ['qwen3-8b', 'lmstudio', {}, 'none', { messages: [{ content: 'Hello /no_think' }] }],
+  ['claude-sonnet-4-5', 'anthropic', CLAUDE, 'high', { thinking: { type: 'enabled' }, max_tokens: 64000 }],
+  [
+    'gemini-2.5-pro',
+    'gemini',
+    GEMINI,
+    'high',
+    { generationConfig: { thinkingConfig: { includeThoughts: true } } },
+  ],
+])('tells %s at %s how hard to think', async (modelId, preset, options, reasoning_effort, expected) => {
+  const { body } = await ask(modelId, options, preset, { reasoning_effort })
+  expect(body).toMatchObject(expected)
+})
+
+it.each<[modelId: string, preset: string, ModelOptions, expected: object]>([
+  ['gpt-5', 'openai', OPENAI, { tools: [{ type: 'web_search', search_context_size: 'medium' }] }],
+  ['gemini-2.5-pro', 'gemini', GEMINI, { tools: [{ googleSearch: {} }, { urlContext: {} }] }],
+  ['qwen3-max', 'dashscope', {}, { enable_search: true, search_options: { forced_search: true } }],
+  ['glm-4.6', 'zhipu', {}, { web_search: { enable: true } }],
+  ['gpt-5', 'openrouter', { family: 'openrouter' }, { plugins: [{ id: 'web', max_results: 5 }] }],
+])('has %s at %s search the web', async (modelId, preset, options, expected) => {
+  const { body } = await ask(modelId, options, preset, { enableWebSearch: true })
+  expect(body).toMatchObject(expected)
+})
+
+it('keeps Claude from searching where the user does not want it', async () => {
+  const preferences = test.app.get('PreferenceService')
+  preferences.set('chat.web_search.exclude_domains', ['*://*.spam.example/*', '<all_urls>'])
+  const { body } = await ask('claude-sonnet-4-5', CLAUDE, 'anthropic', { enableWebSearch: true })
+  const { tools } = body as { tools: { name: string }[] }
+  expect(tools).toContainEqual(
+    expect.objectContaining({ name: 'web_search', max_uses: 5, blocked_domains: ['spam.example'] }),
+  )
+})
+
+it('marks what Claude shall remember, where that pays', async () => {
+  const marker = '"cache_control"'
+  const long = { prompt: 'You are kind. '.repeat(500) }
+  const short = await ask('claude-sonnet-4-5', { ...CLAUDE, provider: { providerId: 'a' } }, 'anthropic', {})
+  expect(JSON.stringify(short.body)).not.toContain(marker)
+  const { body } = await ask(
+    'claude-sonnet-4-5',
+    { ...CLAUDE, provider: { providerId: 'b' } },
+    'anthropic',
+    {},
+    long,
+  )
+  const { system, messages } = body as Record<string, unknown>
+  expect(JSON.stringify(system)).toContain(marker)
+  expect(JSON.stringify(messages)).toContain(marker)
+})
+
+it('takes the fast lane only where there is one', async () => {
+  const tier = async (options: ModelOptions, preset: string) => {
+    const request = await ask('gpt-5', options, preset, {}, { fastMode: true })
+    return (request.body as { service_tier?: string }).service_tier
+  }
+  expect(await tier({ ...OPENAI, provider: { providerId: 'a' } }, 'openai')).toBe('priority')
+  expect(await tier({ provider: { providerId: 'b' } }, 'lmstudio')).toBeUndefined()
+})
+
+describe('tool calls that DeepSeek writes into its text', () => {
+  const call = (bars: string, block: string) => {
+    const tag = `${bars}DSML${bars}`
+    return [
+      `Let me see. <${tag}${block}><${tag}invoke name="weather">`,
+      `<${tag}parameter name="city" string="true">Lyon</${tag}parameter>`,
+      `<${tag}parameter name="days" string="false">3</${tag}parameter></${tag}invoke></${tag}${block}>`,
+    ].join('\n')
+  }
+
+  it.each([
+    ['in one piece', [call('｜', 'tool_calls')]],
+    ['letter by letter', call('｜｜', 'function_calls').split('')],
+  ])('are carried out: %s', async (_how, text) => {
+    const { addModel, answer, server } = test
+    const inputs: unknown[] = []
+    const { jsonSchema, tool } = await import('ai')
+    const weather = tool({
+      inputSchema: jsonSchema({ type: 'object' }),
+      execute: (input) => {
+        inputs.push(input)
+        return 'Sun'
+      },
+    })
+    server.next({ text }, 'It is sunny.')
+    const message = await answer(addModel('deepseek-v3.2'), { callOverrides: { tools: { weather } } })
+    expect(inputs).toEqual([{ city: 'Lyon', days: 3 }])
+    expect(textOf(message)).toBe('Let me see. It is sunny.')
+  })
+
+  it('are left as they are when they are none', async () => {
+    const { addModel, answer, server } = test
+    const text = ['a < b ', '<', '｜DSML｜tool_calls>', ' and no more']
+    server.next({ text })
+    const message = await answer(addModel('deepseek-v3.2'), { messages: [userMessage('Hi')] })
+    expect(textOf(message)).toBe(text.join(''))
+  })
+})
