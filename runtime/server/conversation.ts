@@ -29,6 +29,9 @@ export class Conversation {
   private socket: WebSocket | null = null
   /** What was pushed before is for the document that is gone. */
   private sentWhenClosed = 0
+  /** Whether the browser or the new document itself was the first to tell of it. */
+  private isAnnounced = false
+  private isEarly = false
 
   constructor(private readonly visitor: Visitor) {}
 
@@ -37,8 +40,18 @@ export class Conversation {
     this.say(['push', channel, args])
   }
 
+  /** The browser has put another document into the page: from now on everything is for that one. */
+  changeDocument(): void {
+    if (this.isEarly) {
+      this.isEarly = false // It has arrived already.
+      return
+    }
+    this.isAnnounced = true
+    this.endSocket()
+  }
+
   accept(socket: WebSocket, documentId: string, known: number): void {
-    this.socket?.terminate()
+    this.endSocket()
     if (documentId !== this.documentId) this.beginAnew(documentId)
     const { link } = this
     this.socket = socket
@@ -49,10 +62,7 @@ export class Conversation {
       if (link.receive(frame)) this.hear(codec.decode(frame) as ClientFrame, link)
     })
     socket.on('close', () => {
-      if (this.socket !== socket) return
-      this.socket = null
-      link.detach()
-      this.sentWhenClosed = link.waiting.length
+      if (this.socket === socket) this.endSocket()
     })
     // The page connects again by itself.
     socket.on('error', () => socket.terminate())
@@ -63,7 +73,17 @@ export class Conversation {
     this.socket?.terminate()
   }
 
+  private endSocket(): void {
+    if (!this.socket) return
+    this.socket.terminate()
+    this.socket = null
+    this.link.detach()
+    this.sentWhenClosed = this.link.waiting.length
+  }
+
   private beginAnew(documentId: string): void {
+    this.isEarly = !this.isAnnounced
+    this.isAnnounced = false
     const meantForIt = this.link.waiting.slice(this.sentWhenClosed)
     this.documentId = documentId
     this.sentWhenClosed = 0

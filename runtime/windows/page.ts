@@ -314,6 +314,7 @@ export class BrowserPage implements Page {
   private commit({ url, urlFragment = '', unreachableUrl }: Events['Page.frameNavigated']['frame']): void {
     this.orderedUrl = ''
     this.leavingSince = -Infinity
+    this.admission?.conversation.changeDocument()
     if (unreachableUrl) {
       // The answer to our own order has said so already, and more of it.
       const isKnown = unreachableUrl === this.failedUrl

@@ -119,7 +119,7 @@ export class BrowserWindow implements AppWindow {
     if (!this.tellsOfFocus) this.setFocused(true)
     if (this.desk.headless) return
     this.order('focusing a window', async () => {
-      if (this.native) return this.native.x11.focus(this.native.id)
+      if (this.native) await this.native.x11.focus(this.native.id)
       await this.page.command('Page.bringToFront')
     })
   }
@@ -170,8 +170,8 @@ export class BrowserWindow implements AppWindow {
 
   private setMode(mode: Mode): void {
     if (mode === this.mode) return
-    this.noteMode(mode)
     this.order(`making a window ${mode}`, () => this.changeMode(mode))
+    this.noteMode(mode)
   }
 
   private async changeMode(mode: Mode): Promise<void> {
@@ -366,7 +366,11 @@ export class BrowserWindow implements AppWindow {
       return this.emit('minimize')
     }
     const from = before === 'minimized' ? this.modeBeforeMinimized : before
-    if (before === 'minimized') this.emit('restore')
+    if (before === 'minimized') {
+      this.emit('restore')
+      // The browser forgets to give the keyboard back to the page.
+      this.order('focusing a window', () => this.page.command('Page.bringToFront'))
+    }
     if (from === next) return
     if (LEAVING[from]) this.emit(LEAVING[from])
     if (ENTERING[next]) this.emit(ENTERING[next])

@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 
 import { failures, fixture, next, openWindow, PAGE, profile, startRuntime } from '../fixtures/runtime'
 import { app, type AppWindow, createWindow, messages, type MessageEvent } from '../index'
+import type { BrowserPage } from './page'
 
 const HOME = pathToFileURL(PAGE).href
 const site = http.createServer((request, response) => {
@@ -84,6 +86,27 @@ it('pushes to the right window in order, also before its page listens', async ()
   await vi.waitFor(async () => expect(await heard(first)).toHaveLength(100))
   expect(await heard(first)).toEqual(Array.from({ length: 100 }, (_, count) => count))
   expect(await heard(second)).toEqual(['other'])
+})
+
+it('loses nothing when the line to a page breaks', async () => {
+  const { page } = await freshWindow()
+  await page.loadFile(fixture('pages/listener.html'))
+  const stop = messages.handle('double', (_event, value: number) => value * 2)
+  const cutLine = () => (page as BrowserPage)['admission']!.conversation['socket']?.terminate()
+  const answers = page.executeScript<number[]>(`(async () => {
+    const answers = []
+    for (let number = 0; number < 300; number++) answers.push(await api.invoke('double', number))
+    return answers
+  })()`)
+  for (let count = 0; count < 300; count++) {
+    if (count % 100 === 50) cutLine()
+    page.send('count', count)
+    if (count % 10 === 0) await delay(5)
+  }
+  expect(await answers).toEqual(Array.from({ length: 300 }, (_, number) => number * 2))
+  const heard = Array.from({ length: 300 }, (_, count) => count)
+  await vi.waitFor(async () => expect(await page.executeScript('heard')).toEqual(heard))
+  stop()
 })
 
 it('asks before a close by the window itself, and keeps the window when refused', async () => {

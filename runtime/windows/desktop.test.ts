@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+
+import { findOnScreen, startDisplay, user, whyNoDisplay } from '../fixtures/display'
+import { failures, fixture, next, PAGE, startRuntime } from '../fixtures/runtime'
+import { type AppWindow, createWindow } from '../index'
+
+const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 5_000, interval: 30 })
+
+describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${whyNoDisplay})`}`, () => {
+  let window: AppWindow
+
+  beforeAll(async () => {
+    afterAll(await startDisplay())
+    await startRuntime({ headless: false })
+    const webPreferences = { bridge: fixture('bridge.js') }
+    window = createWindow({ x: 100, y: 120, width: 700, height: 500, show: false, webPreferences })
+    const ready = next(window, 'ready-to-show')
+    await window.page.loadFile(PAGE)
+    await ready
+  }, 30_000)
+
+  afterAll(() => expect(failures).toEqual([]))
+
+  const byUser = (...args: string[]) => user('search', '--name', 'Page', ...args)
+
+  it('appears when it is shown, as it was ordered to be', async () => {
+    expect(findOnScreen('Page')).toBeUndefined()
+    window.maximize()
+    window.show()
+    await soon(() => expect(findOnScreen('Page')).toBeDefined())
+    await soon(() => expect(window.isFocused()).toBe(true))
+    await soon(() => expect(window.getBounds().width).toBe(1200))
+    expect(window.getNormalBounds()).toEqual({ x: 100, y: 120, width: 700, height: 500 })
+    window.unmaximize()
+    await soon(() => expect(window.getBounds()).toEqual({ x: 100, y: 120, width: 700, height: 500 }))
+  })
+
+  it('knows what the user does by its frame', async () => {
+    const told: string[] = []
+    for (const event of ['move', 'resize', 'minimize', 'restore'] as const) {
+      window.on(event, () => told.push(event))
+    }
+    byUser('windowmove', '50', '60')
+    await soon(() => expect(window.getBounds()).toMatchObject({ x: 50, y: 60 }))
+    byUser('windowsize', '640', '480')
+    await soon(() => expect(window.getNormalBounds()).toMatchObject({ width: 640, height: 480 }))
+    byUser('windowminimize')
+    await soon(() => expect([window.isMinimized(), window.isFocused()]).toEqual([true, false]))
+    byUser('windowactivate')
+    await soon(() => expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]))
+    expect([...new Set(told)]).toEqual(['move', 'resize', 'minimize', 'restore'])
+  })
+
+  it('hides and comes back without a loss', async () => {
+    await window.page.executeScript('window.kept = true')
+    window.hide()
+    await soon(() => expect(findOnScreen('Page')).toBeUndefined())
+    window.showInactive()
+    await soon(() => expect(findOnScreen('Page')).toBeDefined())
+    expect(await window.page.executeScript('kept')).toBe(true)
+    expect(window.setAlwaysOnTop(true)).toBe(true)
+  })
+
+  it('asks the application before the user closes it', async () => {
+    const asked = vi.fn((request: { prevent(): void }) => request.prevent())
+    const stop = window.on('close', asked)
+    byUser('windowactivate', '--sync', 'key', 'alt+F4')
+    await soon(() => expect(asked).toHaveBeenCalledOnce())
+    expect(await window.page.executeScript('kept')).toBe(true)
+    stop()
+    const closed = next(window, 'closed')
+    byUser('windowactivate', '--sync', 'key', 'alt+F4')
+    await closed
+  })
+})
