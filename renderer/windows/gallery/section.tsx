@@ -4,7 +4,8 @@ import { cn } from '@renderer/components/kit'
 
 /**
  * What a file of `sections/` exports as its default. The gallery finds the files by itself and lists them
- * by group and title.
+ * by group and title. `tools/galleryShots.ts` takes a picture of each, and one more for every element marked
+ * `data-shot="name"`, pressed; `data-shot-by="hover"` or `"contextmenu"` opens it in another way.
  */
 export interface GallerySection {
   title: string
