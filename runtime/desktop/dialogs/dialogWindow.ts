@@ -1,6 +1,9 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
 import { reportError } from '../../errors'
 import type { AppWindow, Rectangle } from '../../types'
 import { createWindow } from '../../windows/index'
+import { BLANK } from '../../windows/page'
 import { displays } from '../displays'
 import { nativeTheme } from '../nativeTheme'
 import { dialogPage } from './page/index'
@@ -25,7 +28,7 @@ export async function runDialog<Result>(
   helpers: DialogHelpers,
   parent?: AppWindow,
 ): Promise<Result | null> {
-  const theme = nativeTheme.shouldUseDarkColors ? 'dark' : 'light'
+  const isDark = nativeTheme.shouldUseDarkColors
   const window = createWindow({
     title: content.title,
     show: false,
@@ -33,50 +36,21 @@ export async function runDialog<Result>(
     minimizable: false,
     maximizable: false,
     fullscreenable: false,
-    darkTheme: theme === 'dark',
-    backgroundColor: theme === 'dark' ? '#17191c' : '#fbfcfd',
+    darkTheme: isDark,
+    backgroundColor: isDark ? '#17191c' : '#fbfcfd',
   })
-  // Whoever turns to the window behind finds the question first.
-  const stopWatching = parent?.on('focus', () => window.focus())
   const closed = new Promise<null>((resolve) => window.once('closed', () => resolve(null)))
-  const ask = <Answer>(name: string, ...args: unknown[]) =>
-    window.page.executeScript<Answer>(
-      `runtimeDialog.${name}(${args.map((arg) => JSON.stringify(arg ?? null)).join()})`,
-    )
+  // Whoever turns to the window behind finds the question first, and it makes no sense without that window.
+  const stops = [parent?.on('focus', () => window.focus()), parent?.on('closed', () => window.destroy())]
 
-  const help = async ({ kind, id, args }: Exclude<Wish, { kind: 'done' }>) => {
-    const answer = await helpers[kind]!(...args).then(
-      (value) => [null, value],
-      (error: Error) => [error.message],
-    )
-    await ask('answer', id, ...answer)
-  }
-
-  /** The page asks for folders while it draws itself, so both go on side by side. */
   const converse = async () => {
-    await window.page.loadURL(`data:text/html;base64,${Buffer.from(dialogPage).toString('base64')}`)
-    const [result] = await Promise.all([answerWishes(), appear()])
-    return result
-  }
-
-  const appear = async () => {
-    const room = await ask<Size>('show', { ...content, theme })
-    const place = centred(room, parent)
-    window.setBounds(place)
-    const frame = await ask<Size>('frame', place)
-    window.setBounds(centred({ width: room.width + frame.width, height: room.height + frame.height }, parent))
-    window.show()
-    window.focus()
-  }
-
-  const answerWishes = async () => {
-    for (;;) {
-      const wish = await ask<Wish>('next')
-      if ('result' in wish) return wish.result as Result
-      help(wish).catch((error) => {
-        if (!window.isDestroyed()) reportError(error, `answering the dialog "${content.title}"`)
-      })
-    }
+    await writePage(window)
+    // The page asks for folders while it draws itself, so both go on side by side.
+    const [result] = await Promise.all([
+      answerWishes(window, helpers),
+      appear(window, { ...content, theme: isDark ? 'dark' : 'light' }, parent),
+    ])
+    return result as Result
   }
 
   try {
@@ -85,9 +59,59 @@ export async function runDialog<Result>(
     if (window.isDestroyed()) return null
     throw error
   } finally {
-    stopWatching?.()
-    if (!window.isDestroyed()) window.destroy()
+    for (const stop of stops) stop?.()
+    window.destroy()
   }
+}
+
+/** A new window begins with an empty page; ours is written into it, which is sooner there than any address. */
+async function writePage(window: AppWindow): Promise<void> {
+  const emptyPageIsThere = `location.href === ${JSON.stringify(BLANK)} && document.readyState === 'complete'`
+  const isReady = () =>
+    window.page.executeScript<boolean>(emptyPageIsThere).catch((error) => {
+      if (window.isDestroyed()) throw error
+      return false // The question came at the moment in which the page took its place.
+    })
+  while (!(await isReady())) await delay(5)
+  await window.page.executeScript(`document.write(${JSON.stringify(dialogPage)}), document.close()`)
+}
+
+function ask<Answer>({ page }: AppWindow, name: string, ...args: unknown[]): Promise<Answer> {
+  const list = args.map((arg) => JSON.stringify(arg ?? null)).join()
+  return page.executeScript<Answer>(`runtimeDialog.${name}(${list})`)
+}
+
+async function appear(window: AppWindow, content: object, parent?: AppWindow): Promise<void> {
+  const room = await ask<Size>(window, 'show', content)
+  const place = centred(room, parent)
+  window.setBounds(place)
+  const frame = await ask<Size>(window, 'frame', place)
+  window.setBounds(centred({ width: room.width + frame.width, height: room.height + frame.height }, parent))
+  window.show()
+  window.focus()
+}
+
+/** Until the page has its result. */
+async function answerWishes(window: AppWindow, helpers: DialogHelpers): Promise<unknown> {
+  for (;;) {
+    const wish = await ask<Wish>(window, 'next')
+    if ('result' in wish) return wish.result
+    help(window, helpers, wish).catch((error) => {
+      if (!window.isDestroyed()) reportError(error, 'answering a dialog')
+    })
+  }
+}
+
+async function help(
+  window: AppWindow,
+  helpers: DialogHelpers,
+  { kind, id, args }: Exclude<Wish, { kind: 'done' }>,
+): Promise<void> {
+  const answer = await helpers[kind]!(...args).then(
+    (value) => [null, value],
+    (error: Error) => [error.message],
+  )
+  await ask(window, 'answer', id, ...answer)
 }
 
 /** In the middle of its parent, else of the first display, and never larger than the display. */

@@ -23,6 +23,9 @@ export interface Place {
   icon: 'home' | 'desktop' | 'documents' | 'downloads' | 'disk'
 }
 
+/** Large folders are read in parts, so that they hold up nothing else. */
+const AT_ONCE = 250
+
 const hasCode = (error: unknown, ...codes: string[]) =>
   codes.includes((error as NodeJS.ErrnoException).code ?? '')
 
@@ -34,7 +37,11 @@ export async function listFolder(typed: string): Promise<Folder> {
   const found = { path: folder, parents: parentsOf(folder), entries: [], problem: null }
   try {
     const names = await readdir(folder)
-    const entries = await Promise.all(names.map((name) => describe(folder, name)))
+    const entries: (Folder['entries'][number] | null)[] = []
+    while (entries.length < names.length) {
+      const some = names.slice(entries.length, entries.length + AT_ONCE)
+      entries.push(...(await Promise.all(some.map((name) => describe(folder, name)))))
+    }
     return { ...found, entries: entries.filter((entry) => entry !== null) }
   } catch (error) {
     if (hasCode(error, 'ENOTDIR'))

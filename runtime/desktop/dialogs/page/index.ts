@@ -1,5 +1,6 @@
 import style from './dialog.css?raw'
 import script from './dialog.js?raw'
+import fileListScript from './fileList.js?raw'
 import filesScript from './files.js?raw'
 
 /** The dialogs' page in one piece. It may load nothing and talk to nobody. */
@@ -11,6 +12,6 @@ export const dialogPage = `<!doctype html>
 <style>${style}</style>
 </head>
 <body>
-<script>${script}\n${filesScript}</script>
+<script>${script}\n${fileListScript}\n${filesScript}</script>
 </body>
 </html>`
