@@ -249,6 +249,40 @@ describe('an abort', () => {
   )
 })
 
+it.each([
+  ['onFinish', 'is complete'],
+  ['onError', 'breaks off'],
+  ['onAbort', 'is aborted'],
+  ['onAbort', 'is left by its reader'],
+] as const)('calls %s once when an answer %s', async (hook, how) => {
+  const { ai, addModel, server } = await testAi()
+  const heard: string[] = []
+  const hear = (name: string) => () => void heard.push(name)
+  const hooks = { onFinish: hear('onFinish'), onError: hear('onError'), onAbort: hear('onAbort') }
+  const breakOff = how === 'breaks off' ? { breakOff: { after: 1, by: 'close' as const } } : {}
+  server.next({ text: ['One ', 'two ', 'three'], pace: 20, ...breakOff })
+  const ending = new AbortController()
+  const stream = await ai.streamText(
+    {
+      uniqueModelId: addModel('gpt-4o'),
+      messages: [userMessage('Count!')],
+      requestOptions: { signal: ending.signal },
+    },
+    [{ name: 'listener', contributeHooks: () => hooks }],
+  )
+  const read = async () => {
+    for await (const { type } of stream) {
+      if (type !== 'text-delta') continue
+      if (how === 'is aborted') ending.abort()
+      if (how === 'is left by its reader') break
+    }
+  }
+  await read().catch(() => undefined)
+  await sleep(50)
+  expect(heard).toEqual([hook])
+  expect(server.requests[0]!.isCutOff).toBe(hook !== 'onFinish')
+})
+
 describe('a failure', () => {
   const KEY = 'a-key-that-nobody-may-see'
 

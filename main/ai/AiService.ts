@@ -24,7 +24,7 @@ import { getProviderAndModel } from './requests/records'
  * - After it, a failure is a failed read, with the error as it came (HTTP status and all), after every piece that
  *   there was. There are no "error" pieces.
  * - An abort of `requestOptions.signal`, which must be there, closes the stream at once, as its ordinary end does;
- *   whoever aborted knows. Tools get the same signal.
+ *   whoever aborted knows. Tools hear of it. A reader who cancels the stream ends the run as well.
  * - The first piece is "start" with `messageId`, the last "finish". Each step brings a "message-metadata" piece with
  *   the tokens so far as `stats`.
  * - A call that waits for consent comes as "tool-approval-request", and the stream ends. To go on, ask again with the

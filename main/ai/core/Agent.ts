@@ -139,8 +139,11 @@ export class Agent {
       const agent = await this.buildAiSdkAgent(hooks, (step) => steps.push(step))
       const { tools, mediaCapabilities } = this.params
       const prompt = await toModelPrompt(messages, { tools, mediaCapabilities })
-      const { stream } = await agent.stream({ messages: prompt, abortSignal: signal })
-      return this.readChunks(stream, hooks, signal, steps)
+      // The SDK goes on when its reader leaves.
+      const leaving = new AbortController()
+      const abortSignal = AbortSignal.any([signal, leaving.signal])
+      const { stream } = await agent.stream({ messages: prompt, abortSignal })
+      return this.readChunks(stream, hooks, signal, steps, leaving)
     } catch (error) {
       hideKeys(error, this.params.providerSettings)
       await this.endBadly(hooks, error, signal)
@@ -153,6 +156,7 @@ export class Agent {
     hooks: HookSet,
     signal: AbortSignal,
     steps: readonly FinishedStep[],
+    leaving: AbortController,
   ): ReadableStream<ChatChunk> {
     const { tools, messageId, options } = this.params
     const reader = parts.getReader()
@@ -187,28 +191,32 @@ export class Agent {
         pull: async (controller) => {
           try {
             const chunk = await next()
+            if (leaving.signal.aborted) return
             if (chunk) return controller.enqueue(chunk)
             this.currentWriter = undefined
-            if (signal.aborted) {
-              await callGuarded(hooks, 'onAbort')
-              return controller.close()
-            }
-            if (failure) throw failure.error
-            const error = resolveToolLoopTerminalError({ steps, stopWhen: options?.stopWhen })
-            if (error) throw error
-            await callGuarded(hooks, 'onFinish')
+            const error =
+              failure?.error ?? resolveToolLoopTerminalError({ steps, stopWhen: options?.stopWhen })
+            if (error && !signal.aborted) throw error
+            await callGuarded(hooks, signal.aborted ? 'onAbort' : 'onFinish')
             controller.close()
           } catch (error) {
             this.currentWriter = undefined
+            if (leaving.signal.aborted) return
+            if (signal.aborted) {
+              // Whatever fails now fails because of it.
+              await callGuarded(hooks, 'onAbort')
+              return controller.close()
+            }
             hideKeys(error, this.params.providerSettings)
             await this.endBadly(hooks, error, signal)
-            if (isAbort(error, signal)) controller.close()
-            else controller.error(error)
+            controller.error(error)
           }
         },
         cancel: async (reason) => {
           this.currentWriter = undefined
+          leaving.abort(reason)
           await reader.cancel(reason)
+          await callGuarded(hooks, 'onAbort')
         },
       },
       // Pieces that wait here would be lost when a failure follows them.
