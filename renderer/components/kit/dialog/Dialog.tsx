@@ -179,6 +179,7 @@ export function DialogContent({
             {children}
             {showCloseButton && (
               <Primitive.Close
+                data-ui="part:dialog-close"
                 data-slot="dialog-close"
                 className="absolute top-4 right-4 flex size-6 items-center justify-center rounded-md text-icon transition-colors hover:bg-accent hover:text-foreground"
               >

@@ -1,0 +1,137 @@
+import { CheckIcon, ChevronDownIcon } from 'lucide-react'
+import { isValidElement, type KeyboardEvent, type ReactNode, useState } from 'react'
+
+import { Button, type ButtonProps } from '../button/Button'
+import { cn } from '../classes'
+import { rowLook } from '../looks'
+import { UiDataSlot } from '../uiProps'
+import { Popover, PopoverContent, PopoverTrigger } from './Popover'
+
+export interface SelectorOption<Value extends string | number = string | number> {
+  label: ReactNode
+  value: Value
+}
+
+const placements = {
+  topLeft: { side: 'top', align: 'start' },
+  topCenter: { side: 'top', align: 'center' },
+  topRight: { side: 'top', align: 'end' },
+  bottomLeft: { side: 'bottom', align: 'start' },
+  bottomCenter: { side: 'bottom', align: 'center' },
+  bottomRight: { side: 'bottom', align: 'end' },
+  top: { side: 'top', align: 'center' },
+  bottom: { side: 'bottom', align: 'center' },
+} as const
+
+export interface SelectorProps<Value extends string | number> extends Omit<
+  ButtonProps,
+  'value' | 'size' | 'onChange'
+> {
+  options: readonly SelectorOption<Value>[]
+  value?: Value | null
+  onChange: (value: Value) => void
+  /** Text size in pixels. */
+  size?: number
+  placement?: keyof typeof placements
+}
+
+/** The number 1 and the text "1" name the same option. */
+const isSameValue = (a: unknown, b: unknown) => a === b || String(a) === String(b)
+
+/** What a label says, without the pictures in it that are hidden from readers. */
+export function getNodeText(node: ReactNode): string {
+  if (typeof node === 'string' || typeof node === 'number') return String(node)
+  if (Array.isArray(node)) return node.map(getNodeText).join('')
+  if (!isValidElement<{ 'aria-hidden'?: boolean | 'true'; children?: ReactNode }>(node)) return ''
+  return node.props['aria-hidden'] ? '' : getNodeText(node.props.children)
+}
+
+const steps: Record<string, (options: HTMLElement[], index: number) => HTMLElement | undefined> = {
+  ArrowDown: (options, index) => options[index + 1],
+  ArrowUp: (options, index) => options[index - 1],
+  Home: (options) => options[0],
+  End: (options) => options.at(-1),
+}
+
+function walkOptions(event: KeyboardEvent<HTMLElement>): void {
+  const options = [...event.currentTarget.querySelectorAll<HTMLElement>('[role=option]')]
+  const step = steps[event.key]
+  if (!step) return
+  event.preventDefault()
+  step(options, options.indexOf(document.activeElement as HTMLElement))?.focus()
+}
+
+/** A choice so small that it fits into a line of text. */
+export function Selector<Value extends string | number>({
+  options,
+  value,
+  onChange,
+  size = 14,
+  placement = 'bottomRight',
+  className,
+  style,
+  ...rest
+}: SelectorProps<Value>) {
+  const [open, setOpen] = useState(false)
+  const chosen = options.find((option) => isSameValue(option.value, value))
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <UiDataSlot>
+          <Button
+            data-ui="ui.selector"
+            type="button"
+            variant="ghost"
+            size="sm"
+            aria-haspopup="listbox"
+            title={getNodeText(chosen?.label)}
+            className={cn('max-w-full gap-1 px-2 font-normal', className)}
+            style={{ fontSize: size, ...style }}
+            {...rest}
+          >
+            <span className="truncate">{chosen?.label}</span>
+            <ChevronDownIcon size={size} aria-hidden className="opacity-50" />
+          </Button>
+        </UiDataSlot>
+      </PopoverTrigger>
+      <PopoverContent
+        {...placements[placement]}
+        className="w-auto min-w-(--radix-popover-trigger-width) p-1"
+        onOpenAutoFocus={(event) => {
+          const list = event.currentTarget as HTMLElement
+          const first = list.querySelector<HTMLElement>('[aria-selected=true]') ?? list.querySelector('button')
+          if (!first) return
+          event.preventDefault()
+          first.focus()
+        }}
+      >
+        <div
+          role="listbox"
+          aria-label={rest['aria-label'] ?? getNodeText(chosen?.label)}
+          className="flex max-h-72 flex-col overflow-y-auto"
+          onKeyDown={walkOptions}
+        >
+          {options.map((option) => (
+            <button
+              key={option.value}
+              type="button"
+              role="option"
+              aria-selected={option === chosen}
+              className={cn(
+                rowLook,
+                'shrink-0 pr-8 text-left hover:bg-accent aria-selected:bg-selected aria-selected:text-primary',
+              )}
+              onClick={() => {
+                setOpen(false)
+                if (option !== chosen) onChange(option.value)
+              }}
+            >
+              {option.label}
+              {option === chosen && <CheckIcon size={16} aria-hidden className="absolute right-2" />}
+            </button>
+          ))}
+        </div>
+      </PopoverContent>
+    </Popover>
+  )
+}

@@ -1,0 +1,174 @@
+import { Tooltip as Primitive } from 'radix-ui'
+import type { ComponentProps, MouseEvent, ReactElement, ReactNode } from 'react'
+
+import { cn } from '../classes'
+import { layers, useLayer, usePortalContainer } from '../layers'
+import { mergeUiProps, UiDataSlot } from '../uiProps'
+
+type Side = 'top' | 'bottom' | 'left' | 'right'
+
+export type TooltipPlacement = Side | `${Side}-start` | `${Side}-end` | 'bottomRight'
+
+function parsePlacement(placement: string): { side: Side; align: 'start' | 'center' | 'end' } {
+  if (placement === 'bottomRight') return { side: 'bottom', align: 'end' }
+  const [, side, align] = /^(top|bottom|left|right)(?:-(start|end))?$/.exec(placement) ?? []
+  return { side: (side ?? 'top') as Side, align: (align ?? 'center') as 'start' | 'center' | 'end' }
+}
+
+export interface TooltipContentProps extends ComponentProps<typeof Primitive.Content> {
+  showArrow?: boolean
+  portalContainer?: HTMLElement | null
+}
+
+export function TooltipContent({
+  sideOffset = 0,
+  showArrow = true,
+  portalContainer,
+  className,
+  style,
+  children,
+  ...rest
+}: TooltipContentProps) {
+  const provided = usePortalContainer()
+  const level = useLayer(layers.tooltip)
+  return (
+    <Primitive.Portal container={portalContainer ?? provided ?? undefined}>
+      <Primitive.Content
+        data-slot="tooltip-content"
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        arrowPadding={8}
+        className={cn(
+          'group/tooltip panel-motion w-fit max-w-72 origin-(--radix-tooltip-content-transform-origin) rounded-md bg-solid px-2 py-1',
+          'text-xs text-pretty wrap-anywhere text-solid-foreground shadow-md select-none',
+          className,
+        )}
+        {...mergeUiProps(rest, 'part:tooltip-content')}
+        style={{ zIndex: level, ...style }}
+      >
+        {children}
+        {showArrow && <Primitive.Arrow width={12} height={6} className="fill-solid" />}
+      </Primitive.Content>
+    </Primitive.Portal>
+  )
+}
+
+export interface TooltipProps {
+  children?: ReactNode
+  content?: ReactNode
+  /** The body when there is no `content`. */
+  title?: ReactNode
+  placement?: TooltipPlacement
+  /** Milliseconds until it opens. */
+  delay?: number
+  sideOffset?: number
+  showArrow?: boolean
+  /** Makes the element around the children as wide as its parent. */
+  fullWidthTrigger?: boolean
+  classNames?: { placeholder?: string; content?: string }
+  className?: string
+  isDisabled?: boolean
+  isOpen?: boolean | null
+  onOpenChange?: (open: boolean) => void
+  onClick?: (event: MouseEvent<HTMLElement>) => void
+  portalContainer?: HTMLElement | null
+}
+
+/** A short text about whatever it is put around, shown on hovering and focusing. */
+export function Tooltip({
+  children,
+  content,
+  title,
+  placement = 'top',
+  delay = 0,
+  sideOffset,
+  showArrow,
+  fullWidthTrigger = false,
+  classNames,
+  className,
+  isDisabled = false,
+  isOpen,
+  onOpenChange,
+  onClick,
+  portalContainer,
+}: TooltipProps) {
+  const body = content ?? title
+  const wrapper = (
+    <span
+      data-ui="ui.tooltip"
+      className={cn(
+        'relative z-10',
+        fullWidthTrigger ? 'block w-full max-w-full min-w-0' : 'inline-block',
+        classNames?.placeholder,
+      )}
+      onClick={onClick}
+    >
+      {children}
+    </span>
+  )
+  if (isDisabled || body === undefined || body === null || body === '') return wrapper
+  return (
+    <Primitive.Provider delayDuration={delay}>
+      <Primitive.Root delayDuration={delay} open={isOpen ?? undefined} onOpenChange={onOpenChange}>
+        <Primitive.Trigger asChild>
+          <UiDataSlot>{wrapper}</UiDataSlot>
+        </Primitive.Trigger>
+        <TooltipContent
+          {...parsePlacement(placement)}
+          sideOffset={sideOffset}
+          showArrow={showArrow}
+          portalContainer={portalContainer}
+          className={cn(classNames?.content, className)}
+        >
+          {body}
+        </TooltipContent>
+      </Primitive.Root>
+    </Primitive.Provider>
+  )
+}
+
+export interface NormalTooltipProps {
+  content: ReactNode
+  children: ReactElement
+  side?: Side
+  sideOffset?: number
+  delayDuration?: number
+  showArrow?: boolean
+  contentProps?: Omit<TooltipContentProps, 'children' | 'side' | 'sideOffset' | 'showArrow'>
+  triggerProps?: Omit<ComponentProps<typeof Primitive.Trigger>, 'asChild' | 'children'>
+  open?: boolean
+  onOpenChange?: (open: boolean) => void
+  isDisabled?: boolean
+}
+
+/** A tooltip on its child itself, with no element around it. */
+export function NormalTooltip({
+  content,
+  children,
+  side = 'top',
+  sideOffset = 4,
+  delayDuration = 0,
+  showArrow,
+  contentProps,
+  triggerProps,
+  open,
+  onOpenChange,
+  isDisabled = false,
+}: NormalTooltipProps) {
+  return (
+    <Primitive.Provider delayDuration={delayDuration}>
+      <Primitive.Root
+        delayDuration={delayDuration}
+        open={isDisabled ? false : open}
+        onOpenChange={isDisabled ? undefined : onOpenChange}
+      >
+        <Primitive.Trigger {...triggerProps} asChild>
+          <UiDataSlot>{children}</UiDataSlot>
+        </Primitive.Trigger>
+        <TooltipContent {...contentProps} side={side} sideOffset={sideOffset} showArrow={showArrow}>
+          {content}
+        </TooltipContent>
+      </Primitive.Root>
+    </Primitive.Provider>
+  )
+}
