@@ -1,0 +1,133 @@
+import type { CommandId } from './commands'
+import { type CommandContext, type ContextExpr, evaluateContextExpr } from './contextExpr'
+
+/** Menus to which commands add themselves; pages and the main process add further items of their own. */
+export type MenuLocation = 'webcontents.context' | 'chat.message.context' | 'tray' | 'application.menu'
+
+export interface MenuContribution {
+  command: CommandId
+  location: MenuLocation
+  /** Groups stand in alphabetical order, with a line between them. */
+  group: string
+  order: number
+  when?: ContextExpr
+}
+
+const menuContributions: readonly MenuContribution[] = [
+  { location: 'chat.message.context', command: 'chat.message.copy_last', group: '1_copy', order: 10 },
+  { location: 'chat.message.context', command: 'chat.message.search', group: '2_find', order: 10 },
+
+  { location: 'tray', command: 'app.window.show', group: '1_window', order: 10 },
+  {
+    location: 'tray',
+    command: 'quick_assistant.toggle',
+    group: '1_window',
+    order: 20,
+    when: { type: 'key', key: 'feature.quick_assistant.enabled' },
+  },
+  { location: 'tray', command: 'selection.toggle', group: '2_selection', order: 10 },
+
+  { location: 'application.menu', command: 'app.settings.open', group: '1_application', order: 10 },
+  { location: 'application.menu', command: 'app.zoom.reset', group: '2_view', order: 10 },
+  { location: 'application.menu', command: 'app.zoom.in', group: '2_view', order: 20 },
+  { location: 'application.menu', command: 'app.zoom.out', group: '2_view', order: 30 },
+]
+
+// ---- menus ready to be drawn ----------------------------------------------------------------------------
+
+export interface SeparatorItem {
+  type: 'separator'
+}
+
+/** What a menu shows of a command. */
+export interface MenuCommandState {
+  label: string
+  enabled: boolean
+  /** Present: the item has a check mark. */
+  checked?: boolean
+  destructive?: boolean
+  iconKey?: string
+  shortcutLabel?: string
+  accelerator?: string
+}
+
+export interface CommandItem extends MenuCommandState {
+  type: 'command'
+  command: CommandId
+  /** May be empty. */
+  shortcutLabel: string
+}
+
+interface SubmenuItem<Child> {
+  type: 'submenu'
+  label: string
+  enabled: boolean
+  iconKey?: string
+  children: Child[]
+}
+
+export type ResolvedMenuItem = SeparatorItem | CommandItem | SubmenuItem<ResolvedMenuItem>
+
+export interface ResolvedMenu {
+  location: MenuLocation
+  items: ResolvedMenuItem[]
+}
+
+interface MenuCircumstances {
+  location: MenuLocation
+  context: CommandContext
+  getCommandState(command: CommandId): MenuCommandState
+}
+
+export function resolveContributions(
+  contributions: readonly MenuContribution[],
+  { location, context, getCommandState }: MenuCircumstances,
+): ResolvedMenu {
+  const shown = contributions
+    .filter((entry) => entry.location === location && evaluateContextExpr(entry.when, context))
+    .toSorted(
+      (a, b) => a.group.localeCompare(b.group) || a.order - b.order || a.command.localeCompare(b.command),
+    )
+  const items = shown.flatMap(({ command, group }, index): ResolvedMenuItem[] => {
+    const state = getCommandState(command)
+    const item: CommandItem = { ...state, type: 'command', command, shortcutLabel: state.shortcutLabel ?? '' }
+    const isNewGroup = index > 0 && shown[index - 1]!.group !== group
+    return isNewGroup ? [{ type: 'separator' }, item] : [item]
+  })
+  return { location, items }
+}
+
+export const resolveMenu = (circumstances: MenuCircumstances): ResolvedMenu =>
+  resolveContributions(menuContributions, circumstances)
+
+// ---- native popup menus ---------------------------------------------------------------------------------
+
+/** An item that the page handles itself; the answer names its id. */
+export interface CustomItem {
+  type: 'custom'
+  id: string
+  label: string
+  enabled?: boolean
+  checked?: boolean
+  shortcutLabel?: string
+  accelerator?: string
+}
+
+export type NativePopupMenuItem = CustomItem | SeparatorItem | CommandItem | SubmenuItem<NativePopupMenuItem>
+
+/** What a page sends over `IpcChannel.NativeCommandPopupMenu_Show`, before the anchor. */
+export interface NativePopupMenuModel {
+  items: NativePopupMenuItem[]
+}
+
+/** In the coordinates of the window; absent: at the pointer. */
+export interface MenuAnchor {
+  x: number
+  y: number
+}
+
+/** Nothing when the menu was left, or the main process has run the chosen command itself. */
+export type NativePopupMenuResult =
+  | { type: 'command'; command: CommandId }
+  | { type: 'custom'; id: string }
+  | undefined

@@ -1,0 +1,169 @@
+/**
+ * The keys of shortcuts. A binding is a list of tokens, modifiers first: ["CommandOrControl", "Shift", "C"]. The
+ * tokens are those that the desktop's shortcut registration understands when they are joined by "+".
+ */
+export type ShortcutBinding = string[]
+
+/** In the order in which a binding lists them. "CommandOrControl" is Command on macOS and Control elsewhere. */
+const MODIFIERS = ['CommandOrControl', 'Command', 'Ctrl', 'Alt', 'AltGr', 'Shift', 'Meta']
+const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('')
+const DIGITS = '0123456789'.split('')
+const FUNCTION_KEYS = Array.from({ length: 12 }, (_, index) => `F${index + 1}`)
+const KEYPAD = ['numadd', 'numsub']
+const NAMED_KEYS =
+  'Escape Space Tab Enter Backspace Delete Insert Home End PageUp PageDown Up Down Left Right'.split(' ')
+/** Without "+", which joins the tokens of an accelerator. */
+const SIGNS = ",./;'[]\\`-=".split('')
+
+const TOKENS: ReadonlySet<string> = new Set(
+  [MODIFIERS, LETTERS, DIGITS, FUNCTION_KEYS, KEYPAD, NAMED_KEYS, SIGNS].flat(),
+)
+const tokenByLowerCase = new Map([...TOKENS].map((token) => [token.toLowerCase(), token]))
+
+const keyAliases: Readonly<Record<string, string>> = {
+  CmdOrCtrl: 'CommandOrControl',
+  Mod: 'CommandOrControl',
+  Cmd: 'Command',
+  Control: 'Ctrl',
+  Option: 'Alt',
+  AltGraph: 'AltGr',
+  Super: 'Meta',
+  Win: 'Meta',
+  Windows: 'Meta',
+  Esc: 'Escape',
+  Return: 'Enter',
+  Del: 'Delete',
+  Ins: 'Insert',
+  ArrowUp: 'Up',
+  ArrowDown: 'Down',
+  ArrowLeft: 'Left',
+  ArrowRight: 'Right',
+  Spacebar: 'Space',
+  Plus: '=',
+}
+
+/** By `KeyboardEvent.code`; letters and digits follow a rule of their own. */
+const domCodeToToken: Readonly<Record<string, string>> = {
+  NumpadAdd: 'numadd',
+  NumpadSubtract: 'numsub',
+  NumpadEnter: 'Enter',
+  Minus: '-',
+  Equal: '=',
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Semicolon: ';',
+  Quote: "'",
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backslash: '\\',
+  Backquote: '`',
+  ControlLeft: 'Ctrl',
+  ControlRight: 'Ctrl',
+  ShiftLeft: 'Shift',
+  ShiftRight: 'Shift',
+  AltLeft: 'Alt',
+  AltRight: 'Alt',
+  MetaLeft: 'Meta',
+  MetaRight: 'Meta',
+}
+
+export const isShortcutToken = (text: string): boolean => TOKENS.has(text)
+export const isShortcutModifier = (text: string): boolean => MODIFIERS.includes(text)
+export const isShortcutFunctionKey = (text: string): boolean => FUNCTION_KEYS.includes(text)
+export const isShortcutBinding = (binding: readonly string[]): boolean => binding.every(isShortcutToken)
+
+/** The token that a text stands for: a token in any letter case, another name of it, or a key code. */
+export function normalizeShortcutToken(text: string): string | undefined {
+  const name = text.trim()
+  if (isShortcutToken(name)) return name
+  const [, physicalKey] = /^(?:Key([A-Z])|(?:Digit|Numpad)(\d))$/.exec(name)?.filter(Boolean) ?? []
+  return (
+    (Object.hasOwn(keyAliases, name) ? keyAliases[name] : undefined) ??
+    tokenByLowerCase.get(name.toLowerCase()) ??
+    (Object.hasOwn(domCodeToToken, name) ? domCodeToToken[name] : undefined) ??
+    physicalKey
+  )
+}
+
+/** Two bindings of the same combination give the same list. What is no key is left out. */
+export function normalizeShortcutBinding(binding: readonly string[]): ShortcutBinding {
+  const tokens = [...new Set(binding.flatMap((text) => normalizeShortcutToken(text) ?? []))]
+  const modifiers = MODIFIERS.filter((modifier) => tokens.includes(modifier))
+  return [...modifiers, ...tokens.filter((token) => !isShortcutModifier(token))]
+}
+
+/** Whether a person may choose the combination: a modifier and a key, or a function key or Escape alone. */
+export function isValidShortcut(binding: readonly string[]): boolean {
+  if (!isShortcutBinding(binding) || new Set(binding).size < binding.length) return false
+  const modifiers = binding.filter(isShortcutModifier).length
+  if (modifiers > 0) return modifiers < binding.length
+  const [only, ...more] = binding
+  return only !== undefined && !more.length && (only === 'Escape' || isShortcutFunctionKey(only))
+}
+
+/** "Command" on macOS and "Ctrl" elsewhere are other names of the platform's first modifier. */
+export function shortcutBindingMatches(
+  left: readonly string[],
+  right: readonly string[],
+  platform?: string,
+): boolean {
+  const primary = platform === 'darwin' ? 'Command' : 'Ctrl'
+  const comparable = (binding: readonly string[]) =>
+    normalizeShortcutBinding(
+      normalizeShortcutBinding(binding).map((token) => (token === primary ? 'CommandOrControl' : token)),
+    ).join('+')
+  return comparable(left) === comparable(right)
+}
+
+/** The form in which the desktop registers a binding. */
+export const getCommandAccelerator = (binding: readonly string[]): string => binding.join('+')
+
+// ---- as people read them --------------------------------------------------------------------------------
+
+const DISPLAY: Readonly<Record<string, [onMac: string, elsewhere: string]>> = {
+  ctrl: ['⌃', 'Ctrl'],
+  control: ['⌃', 'Ctrl'],
+  command: ['⌘', 'Win'],
+  cmd: ['⌘', 'Win'],
+  commandorcontrol: ['⌘', 'Ctrl'],
+  alt: ['⌥', 'Alt'],
+  altgr: ['AltGr', 'AltGr'],
+  shift: ['⇧', 'Shift'],
+  meta: ['⌘', 'Win'],
+}
+
+export function formatKeyDisplay(token: string, isMac: boolean): string {
+  const lowerCase = token.toLowerCase()
+  if (Object.hasOwn(DISPLAY, lowerCase)) return DISPLAY[lowerCase]![isMac ? 0 : 1]
+  return token.charAt(0).toUpperCase() + lowerCase.slice(1)
+}
+
+export const formatShortcutBinding = (binding: readonly string[], isMac: boolean): string =>
+  binding.map((token) => formatKeyDisplay(token, isMac)).join(isMac ? '' : '+')
+
+// ---- as they are pressed --------------------------------------------------------------------------------
+
+export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+
+/** The key beside the modifiers, by its place on the keyboard, so that shortcuts survive other layouts. */
+export function getEventKeyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string | undefined {
+  const token = convertKeyToAccelerator(code) ?? convertKeyToAccelerator(key)
+  return token === undefined || isShortcutModifier(token) ? undefined : token
+}
+
+/** From the `code` or the `key` of a keyboard event. */
+export const convertKeyToAccelerator = (name: string): string | undefined =>
+  name ? normalizeShortcutToken(name) : undefined
+
+export function getShortcutBindingFromKeyboardEvent(event: KeyPress, platform?: string): ShortcutBinding {
+  const isMac = platform === 'darwin'
+  return normalizeShortcutBinding([
+    ...((isMac ? event.metaKey : event.ctrlKey) ? ['CommandOrControl'] : []),
+    ...(isMac && event.ctrlKey ? ['Ctrl'] : []),
+    ...(!isMac && event.metaKey ? [platform ? 'Meta' : 'CommandOrControl'] : []),
+    ...(event.altKey ? ['Alt'] : []),
+    ...(event.shiftKey ? ['Shift'] : []),
+    ...[getEventKeyToken(event) ?? []].flat(),
+  ])
+}
