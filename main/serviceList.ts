@@ -1,4 +1,5 @@
 import { AiService } from './ai/AiService'
+import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
@@ -20,6 +21,7 @@ export const serviceList = {
   IpcApiService,
   ThemeService,
   AiService,
+  AiStreamManager,
   WindowManager,
   MainWindowService,
 }

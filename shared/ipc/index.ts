@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 
 import { aiRoutes } from './ai'
+import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { systemRoutes, type SystemEvents } from './system'
@@ -12,6 +13,7 @@ import { tabRoutes, windowRoutes, type WindowEvents } from './window'
  */
 export const ipcRequestSchemas = {
   ...aiRoutes,
+  ...aiStreamRoutes,
   ...appRoutes,
   ...navigationRoutes,
   ...systemRoutes,
@@ -25,5 +27,5 @@ export type IpcInput<Route extends IpcRoute> = z.input<IpcRoutes[Route]['input']
 export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['output']>
 
 /** Event name to payload. */
-export interface IpcEvents extends NavigationEvents, SystemEvents, WindowEvents {}
+export interface IpcEvents extends AiStreamEvents, NavigationEvents, SystemEvents, WindowEvents {}
 export type IpcEvent = keyof IpcEvents & string

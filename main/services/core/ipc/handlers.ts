@@ -2,6 +2,7 @@ import type { IpcRoutes } from '@shared/ipc'
 import type { HandlersOf } from '@shared/ipc/define'
 
 import { aiHandlers } from '../../../ai/aiHandlers'
+import { aiStreamHandlers } from '../../../ai/stream/streamHandlers'
 import { appHandlers } from '../../app/appHandlers'
 import { systemHandlers } from '../../desktop/systemHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from '../../windows/windowHandlers'
@@ -9,6 +10,7 @@ import { navigationHandlers, tabHandlers, windowHandlers } from '../../windows/w
 /** Every route of the pages with its handler; a route without one doesn't compile. */
 export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiHandlers,
+  ...aiStreamHandlers,
   ...appHandlers,
   ...navigationHandlers,
   ...systemHandlers,

@@ -1,0 +1,555 @@
+import type { ChatMessage } from '@shared/ai/chat'
+import { type SerializedError, serializeError } from '@shared/ai/serializedError'
+import { extractAgentSessionId } from '@shared/data/agent/topicId'
+import type { RuntimeSpan } from '@shared/data/message'
+import type { AttachResult, StreamAcknowledgement } from '@shared/ipc/aiStream'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
+
+import { messageService } from '../../data/services/MessageService'
+import { topicService } from '../../data/services/TopicService'
+import { application } from '../../services/core/application'
+import {
+  BaseService,
+  DependsOn,
+  type Disposable,
+  Injectable,
+  Phase,
+  ServicePhase,
+} from '../../services/core/lifecycle'
+import { loggerService } from '../../services/core/logger'
+import type { TopicTurns } from '../core/toolApprovals'
+import { withActiveSpan } from '../observability/spans'
+import type { ChatRequest } from '../requests/AiRequest'
+import { finalizeInterruptedParts } from '../requests/messages/endings'
+import { refuseApprovals, reopenApprovals } from './approvals'
+import { describeForLateWindow } from './attachResult'
+import { topicNamingService } from './naming/TopicNamingService'
+import { PauseHolds, type NamedWork } from './PauseHolds'
+import { type PendingSteer, PendingSteers } from './PendingSteers'
+import { runExecution } from './runExecution'
+import { type PreparedModel, StreamExecution } from './StreamExecution'
+import { chatStreamLifecycle, promptStreamLifecycle, type StreamLifecycle } from './streamLifecycles'
+import {
+  belongsToTurn,
+  isRendererListener,
+  nullStreamListener,
+  storesAnswers,
+  type StreamListener,
+} from './StreamListener'
+import { TopicStream } from './TopicStream'
+import type { BlockedDispatch, ChatContextProvider, StreamOpenRequest } from './turns/ChatContextProvider'
+import { persistentChatContextProvider } from './turns/PersistentChatContextProvider'
+import { WebContentsListener } from './WebContentsListener'
+
+const logger = loggerService.withContext('AiStreamManager')
+
+/** A service may be silent for so long within an answer, unless the request says otherwise. */
+const IDLE_TIMEOUT_MS = 30 * 60_000
+/** So long may a turn stay open while the user decides about a tool. */
+const APPROVAL_IDLE_TIMEOUT_MS = 24 * 60 * 60_000
+
+/**
+ * Runs the turns of all conversations: `application.get('AiStreamManager')`. A topic has one turn at a time, in which one
+ * or several models answer; the next one begins when all answers are stored.
+ *
+ * - `dispatch` admits a turn: it is prepared (turns/), registered with `send`, and answers by itself from then on.
+ * - `StreamListener`s hear of everything; those that store the answers are among them.
+ * - What the user says meanwhile waits in `PendingSteers`.
+ */
+@Injectable('AiStreamManager')
+@ServicePhase(Phase.WhenReady)
+@DependsOn(['AiService'])
+export class AiStreamManager extends BaseService {
+  private readonly streams = new Map<string, TopicStream>()
+  private readonly evictions = new Map<TopicStream, NodeJS.Timeout>()
+  private turnCount = 0
+  private agents: AgentTopics | undefined
+
+  private readonly reconciled = Promise.withResolvers<void>()
+  private readonly dispatchLock = new KeyedMutex()
+  private readonly inFlightDispatches = new Map<Promise<unknown>, string>()
+  private readonly holds = new PauseHolds('AiStreamManager', () => this.steers.resume())
+  private readonly steers = new PendingSteers({
+    isPaused: () => this.isWriteQuiesced,
+    untilStored: (topicId) => this.untilStored(topicId),
+    hasLiveStream: (topicId) => this.hasLiveStream(topicId),
+    answer: (topicId, steer) => this.answerSteer(topicId, steer),
+  })
+
+  protected override onInit(): void {
+    endStaleAnswers()
+    this.reconciled.resolve()
+    this.registerDisposable(application.get('AiService').registerTopicTurns(this.topicTurns))
+    this.registerDisposable(topicService.onDidDelete((ids) => ids.forEach((id) => this.forgetTopic(id))))
+  }
+
+  protected override async onStop(): Promise<void> {
+    const live = [...this.streams.values()].filter((stream) => stream.isLive)
+    if (live.length > 0) logger.info('Stopping active streams on shutdown', { count: live.length })
+    for (const stream of live) stream.abort('app-shutdown')
+    await Promise.all(live.map((stream) => stream.untilStored()))
+    for (const topicId of this.streams.keys()) this.evictStream(topicId)
+  }
+
+  // ---- admitting a turn ---------------------------------------------------------------------------------
+
+  /** `followers` hear of the turn as well, from its first piece on. */
+  async dispatch(
+    subscriber: StreamListener,
+    request: StreamOpenRequest,
+    followers: readonly StreamListener[] = [],
+  ): Promise<StreamAcknowledgement> {
+    const { topicId, trigger } = request
+    await this.reconciled.promise
+    return this.withDispatchLock(topicId, async () => {
+      if (this.isWriteQuiesced && trigger !== 'steer-continuation')
+        return { mode: 'blocked', reason: 'paused' }
+      const admission = this.dispatchStreamRequest(subscriber, request, followers)
+      this.inFlightDispatches.set(admission, topicId)
+      try {
+        return await admission
+      } finally {
+        this.inFlightDispatches.delete(admission)
+      }
+    })
+  }
+
+  /** One at a time for a topic, in their order; not while a turn runs, only while it is prepared. */
+  withDispatchLock<Result>(topicId: string, work: () => Promise<Result>): Promise<Result> {
+    return this.dispatchLock.runExclusive(topicId, work)
+  }
+
+  private async dispatchStreamRequest(
+    subscriber: StreamListener,
+    request: StreamOpenRequest,
+    followers: readonly StreamListener[],
+  ): Promise<StreamAcknowledgement> {
+    const { topicId, trigger } = request
+    // The next turn is built on what the last one stores.
+    if (!this.hasLiveStream(topicId)) await this.untilStored(topicId)
+    const isBusy = trigger === 'submit-message' && this.steers.isLaunching(topicId)
+    const hasLiveStream = this.hasLiveStream(topicId) || isBusy
+    const provider = [this.agents?.provider, persistentChatContextProvider].find((p) =>
+      p?.canHandle(topicId),
+    )!
+    logger.debug('Dispatching stream request', { topicId, provider: provider.name })
+    const prepared = await provider
+      .prepareDispatch(subscriber, request, { hasLiveStream })
+      .catch((error: unknown): BlockedDispatch => {
+        if (!(error instanceof Error) || error.name !== 'AgentSessionWorkspaceError') throw error
+        return { blocked: { reason: 'agent-session-workspace', message: error.message } }
+      })
+    if ('blocked' in prepared) return { mode: 'blocked', ...prepared.blocked }
+
+    const { models, listeners, lifecycle, reservedMessages, userMessageId, pendingSteer, abandon } = prepared
+    if (pendingSteer) this.enqueuePendingSteer(topicId, pendingSteer)
+    const reservedIds = reservedMessages?.flatMap(({ id, role }) => (role === 'assistant' ? id : [])) ?? []
+    const anchorIds = models.flatMap(({ request: { messageId } }) => messageId ?? [])
+    const placeholderIds = reservedIds.length > 0 ? reservedIds : anchorIds
+    try {
+      const { mode, executionIds } = this.send({
+        topicId,
+        models,
+        listeners: [...listeners, ...followers],
+        lifecycle,
+      })
+      return {
+        mode,
+        ...(models.length > 1 && { executionIds }),
+        ...(userMessageId && { userMessageId }),
+        ...(reservedMessages && { reservedMessages }),
+        ...(placeholderIds.length > 0 && { placeholderIds }),
+      }
+    } catch (error) {
+      abandon?.(error)
+      throw error
+    }
+  }
+
+  // ---- streams ------------------------------------------------------------------------------------------
+
+  /** Registers a turn, whose answers begin at once. Without models the listeners join the running one. */
+  send({ topicId, models, listeners, lifecycle = chatStreamLifecycle }: NewStream): {
+    mode: 'started' | 'injected'
+    executionIds: string[]
+  } {
+    const current = this.streams.get(topicId)
+    if (current?.isLive && models.length > 0) {
+      throw new Error(
+        `send(): refusing to inject ${models.length} prepared model(s) onto live topic ${topicId} (raced a concurrent submit)`,
+      )
+    }
+    if (models.length === 0) {
+      for (const listener of listeners) current?.addListener(listener)
+      const executionIds = current?.isLive ? current.getExecutions().map(({ modelId }) => modelId) : []
+      return { mode: 'injected', executionIds }
+    }
+    const executionIds = models.map(({ modelId }) => modelId)
+    const twice = executionIds.find((id, index) => executionIds.indexOf(id) !== index)
+    if (twice) throw new Error(`send() got duplicate modelId ${twice} for topic ${topicId}`)
+
+    this.evictStream(topicId)
+    this.turnCount += 1
+    const turnId = `${Date.now()}:${this.turnCount}`
+    const executions = models.map((model) => new StreamExecution(model))
+    const stream = new TopicStream(topicId, turnId, executions, listeners, lifecycle)
+    this.streams.set(topicId, stream)
+    for (const [index, execution] of executions.entries()) {
+      execution.loopPromise = this.run(stream, execution, models[index]!)
+    }
+    return { mode: 'started', executionIds }
+  }
+
+  /** One answer that no topic keeps: a translation, or a request of another program. */
+  streamPrompt({ streamId, uniqueModelId, listener, idleTimeoutMs, ...input }: PromptStream) {
+    const { messages, prompt = '', ...options } = input
+    const question: ChatMessage = { id: 'prompt-user', role: 'user', parts: [{ type: 'text', text: prompt }] }
+    const request: ChatRequest = {
+      ...options,
+      chatId: streamId,
+      trigger: 'submit-message',
+      uniqueModelId,
+      messages: messages?.length ? messages : [question],
+      ...(idleTimeoutMs !== undefined && { requestOptions: { timeout: idleTimeoutMs } }),
+    }
+    return this.send({
+      topicId: streamId,
+      models: [{ modelId: uniqueModelId, request }],
+      listeners: [listener].flat(),
+      lifecycle: promptStreamLifecycle,
+    })
+  }
+
+  hasLiveStream(topicId: string): boolean {
+    return this.streams.get(topicId)?.isLive ?? false
+  }
+
+  /** False when there is no stream. */
+  addListener(topicId: string, listener: StreamListener): boolean {
+    const stream = this.streams.get(topicId)
+    stream?.addListener(listener)
+    return stream !== undefined
+  }
+
+  removeListener(topicId: string, listenerId: string): void {
+    this.streams.get(topicId)?.removeListener(listenerId)
+  }
+
+  attach(windowId: string, topicId: string): AttachResult {
+    const stream = this.streams.get(topicId)
+    if (!stream?.lifecycle.canAttach(stream)) return { status: 'not-found' }
+    const result = describeForLateWindow(stream)
+    if (result.status === 'attached') stream.addListener(new WebContentsListener(windowId, topicId))
+    return result
+  }
+
+  getDeferredToolOutput(topicId: string, toolCallId: string): { output: unknown } | undefined {
+    const executions = this.streams.get(topicId)?.getExecutions() ?? []
+    return executions.map(({ log }) => log.findToolOutput(toolCallId)).find(Boolean)
+  }
+
+  /** Ends a turn and keeps what was said; a turn that waits for the user's consent ends without it. */
+  abort(topicId: string, reason: string): void {
+    const stream = this.streams.get(topicId)
+    if (stream?.isLive) {
+      logger.info('Aborting stream', { topicId, reason })
+      return stream.abort(reason)
+    }
+    const sessionId = extractAgentSessionId(topicId)
+    if (sessionId !== undefined) return this.agents?.abortPendingTurn(sessionId, reason)
+    const cache = application.get('CacheService')
+    const key = `topic.stream.statuses.${topicId}` as const
+    const last = cache.getShared(key)
+    if (last?.status !== 'awaiting-approval') return
+    for (const { anchorMessageId } of last.awaitingApprovalAnchors) refuseApprovals(anchorMessageId)
+    this.evictStream(topicId)
+    this.steers.drop(topicId, 'aborted')
+    cache.setShared(key, { ...last, status: 'aborted', awaitingApprovalAnchors: [] })
+  }
+
+  private async run(stream: TopicStream, execution: StreamExecution, { request, rootSpan }: PreparedModel) {
+    const { topicId } = stream
+    const { modelId, abortController, runtimeTiming, pendingApprovalToolCallIds } = execution
+    const open = () =>
+      application.get('AiService').streamText({
+        ...request,
+        requestOptions: { ...request.requestOptions, signal: abortController.signal },
+        runtimeTimingSink: runtimeTiming.sink,
+        compactionSink: (id, data) => stream.receive(execution, { type: 'data-compaction-anchor', id, data }),
+        hasPendingSteer: () => this.steers.has(topicId),
+      })
+    const timeout = request.requestOptions?.timeout ?? IDLE_TIMEOUT_MS
+    const outcome = await runExecution(() => (rootSpan ? withActiveSpan(rootSpan, open) : open()), {
+      topicId,
+      modelId,
+      abortController,
+      patience: () => (pendingApprovalToolCallIds.size > 0 ? APPROVAL_IDLE_TIMEOUT_MS : timeout),
+      onChunk: (chunk) => stream.receive(execution, chunk),
+    })
+    let next: 'steer' | 'agent' | undefined
+    const isTurnOver = await stream.end(execution, outcome, () => {
+      if (stream.status !== 'done') return false
+      if (this.steers.has(topicId)) next = 'steer'
+      else if (this.agents?.willContinueTopic(topicId)) next = 'agent'
+      return next !== undefined
+    })
+    if (!isTurnOver) return
+    if (next === 'steer') this.steers.schedule(topicId)
+    // An agent's next turn takes the place of this one, or ends it.
+    else if (!next) this.conclude(stream)
+  }
+
+  private conclude(stream: TopicStream): void {
+    const { topicId, status, lifecycle } = stream
+    // The end of a turn must not speak for the one that has taken its place.
+    if (this.streams.get(topicId) !== stream) return
+    if (status === 'error' || status === 'aborted') this.steers.drop(topicId, status)
+    stream.isOver = true
+    lifecycle.onStatusChanged(stream)
+    const evict = () => this.streams.get(topicId) === stream && this.evictStream(topicId)
+    this.evictions.set(stream, setTimeout(evict, lifecycle.gracePeriodMs))
+  }
+
+  private evictStream(topicId: string): void {
+    const stream = this.streams.get(topicId)
+    if (!stream) return
+    clearTimeout(this.evictions.get(stream))
+    this.evictions.delete(stream)
+    this.streams.delete(topicId)
+  }
+
+  /** Resolves when nothing of the topic's last turn is left to be stored. */
+  private async untilStored(topicId: string): Promise<void> {
+    await this.streams.get(topicId)?.untilStored()
+  }
+
+  private forgetTopic(topicId: string): void {
+    const stream = this.streams.get(topicId)
+    for (const listener of stream?.getListeners() ?? []) {
+      if (storesAnswers(listener)) stream!.removeListener(listener.id)
+    }
+    stream?.abort('topic-deleted')
+    this.evictStream(topicId)
+    this.steers.drop(topicId, 'deleted')
+    application.get('CacheService').deleteShared(`topic.stream.statuses.${topicId}`)
+  }
+
+  // ---- what the user says meanwhile ---------------------------------------------------------------------
+
+  hasPendingSteer = (topicId: string): boolean => this.steers.has(topicId)
+
+  private enqueuePendingSteer(topicId: string, steer: PendingSteer): void {
+    const stream = this.streams.get(topicId)
+    if (stream?.status === 'aborted' || stream?.status === 'error') {
+      const { userMessageId } = steer
+      const details = { topicId, userMessageId, terminal: stream.status }
+      logger.warn('Steer landed after a non-clean terminal — dropping (row stays resendable)', details)
+      return
+    }
+    this.steers.append(topicId, steer)
+    if (!stream || stream.status === 'done') this.steers.schedule(topicId)
+  }
+
+  /** The windows that followed the last turn follow the answer, too. */
+  private async answerSteer(topicId: string, steer: PendingSteer): Promise<string | undefined> {
+    const former = this.streams.get(topicId)
+    const [subscriber = nullStreamListener, ...followers] =
+      former?.getListeners().filter(isRendererListener) ?? []
+    this.evictStream(topicId)
+    try {
+      const request = { topicId, trigger: 'steer-continuation' as const, ...steer }
+      const acknowledgement = await this.dispatch(subscriber, request, followers)
+      return acknowledgement.mode === 'blocked' ? undefined : acknowledgement.placeholderIds?.[0]
+    } catch (failure) {
+      const error = serializeError(failure)
+      const { userMessageId } = steer
+      logger.error('Chat steer continuation failed to launch', { topicId, userMessageId, error })
+      if (former) {
+        former.status = 'error'
+        former.lifecycle.onStatusChanged(former)
+        former.tellError(error)
+      }
+      this.steers.drop(topicId, 'error')
+      return undefined
+    }
+  }
+
+  // ---- tool approvals -----------------------------------------------------------------------------------
+
+  /** How AiService goes on with an answer whose calls the user has decided on. */
+  private readonly topicTurns: TopicTurns = {
+    hasLiveStream: (topicId) => this.hasLiveStream(topicId),
+    continueTurn: async ({ windowId, ...turn }) => {
+      let isBegun = false
+      try {
+        const subscriber = new WebContentsListener(windowId, turn.topicId)
+        const { mode } = await this.dispatch(subscriber, { trigger: 'continue-conversation', ...turn })
+        isBegun = mode !== 'blocked'
+        return isBegun
+      } finally {
+        if (!isBegun) reopenApprovals(turn.parentAnchorId)
+      }
+    },
+  }
+
+  /** A decision that was handed into the running stream. True when an answer was waiting for it. */
+  resolveToolApproval(topicId: string, toolCallId: string): boolean {
+    return this.streams.get(topicId)?.resolveToolApproval(toolCallId) ?? false
+  }
+
+  // ---- failures outside of an answer --------------------------------------------------------------------
+
+  broadcastTopicError(topicId: string, modelId: string | undefined, error: SerializedError): void {
+    this.streams.get(topicId)?.tellError(error, modelId)
+  }
+
+  // ---- turns of agents ----------------------------------------------------------------------------------
+
+  /** Whoever runs agents says so once; what it gets back takes that back. */
+  registerAgentTopics(agents: AgentTopics): () => void {
+    this.agents = agents
+    return () => (this.agents = undefined)
+  }
+
+  /** Takes the place of the session's last turn; its windows and channels stay. */
+  startRuntimeTurn({ topicId, listeners, ...model }: RuntimeTurn) {
+    const followers =
+      this.streams
+        .get(topicId)
+        ?.getListeners()
+        .filter((l) => !belongsToTurn(l)) ?? []
+    this.evictStream(topicId)
+    return this.send({ topicId, models: [model], listeners: [...followers, ...listeners] })
+  }
+
+  /** The turn has to wait and will come again: what there is of it is not stored. */
+  async suspendUnadmittedRuntimeTurn(topicId: string): Promise<void> {
+    const stream = this.streams.get(topicId)
+    if (!stream?.isLive) return
+    for (const listener of stream.getListeners())
+      if (belongsToTurn(listener)) stream.removeListener(listener.id)
+    await stream.untilStored()
+  }
+
+  /** False when nothing runs. */
+  pauseRuntimeTurn(topicId: string, reason: string): boolean {
+    const stream = this.streams.get(topicId)
+    if (!stream?.isLive) return false
+    logger.info('Pausing runtime stream turn', { topicId, reason })
+    stream.abort(reason)
+    return true
+  }
+
+  addCompletedRuntimeSpan(topicId: string, assistantMessageId: string, span: RuntimeSpan): boolean {
+    const executions = this.streams.get(topicId)?.getExecutions() ?? []
+    const execution = executions.find(({ anchorMessageId }) => anchorMessageId === assistantMessageId)
+    execution?.runtimeTiming.addCompletedSpan(span)
+    return execution !== undefined
+  }
+
+  /** The turn for which the last one was kept open can't begin. */
+  terminateHeldTopicStream(topicId: string, modelId: string | undefined, error: SerializedError): void {
+    const stream = this.streams.get(topicId)
+    if (!stream) return
+    stream.tellError(error, modelId)
+    stream.status = 'error'
+    this.conclude(stream)
+  }
+
+  // ---- quiet for a restore ------------------------------------------------------------------------------
+
+  /** New turns are refused until the hold is given back; running ones go on. */
+  pause(reason?: string): Disposable {
+    return this.holds.hold(reason)
+  }
+
+  get isWriteQuiesced(): boolean {
+    return this.holds.isHeld
+  }
+
+  /** Waits for everything that writes to the database. */
+  drainInFlight({ timeoutMs }: { timeoutMs: number }): Promise<{ stragglerIds: string[] }> {
+    return this.holds.drain(() => this.findWritingWork(), timeoutMs)
+  }
+
+  listActiveWork(): { id: string; summary: string }[] {
+    const live = [...this.streams.values()].filter((stream) => stream.isLive)
+    const admitting = new Set(this.inFlightDispatches.values())
+    return [
+      ...live.map((stream) => ({
+        id: stream.topicId,
+        summary: `stream:${stream.status} execs=${stream.getExecutions().length}`,
+      })),
+      ...[...admitting].map((id) => ({ id: `dispatch:${id}`, summary: 'stream dispatch admitting' })),
+      ...this.steers.getLaunches().map(([, id]) => ({
+        id: `chat-continuation:${id}`,
+        summary: 'steer continuation launching',
+      })),
+    ]
+  }
+
+  private findWritingWork(): NamedWork[] {
+    const writing = [...this.streams.values()].filter((stream) => stream.getListeners().some(storesAnswers))
+    return [
+      ...writing.flatMap((stream) =>
+        stream.getExecutions().map(({ loopPromise }): NamedWork => [loopPromise, stream.topicId]),
+      ),
+      ...[...this.inFlightDispatches].map(([work, id]): NamedWork => [work, `dispatch:${id}`]),
+      ...this.steers.getLaunches().map(([work, id]): NamedWork => [work, `chat-continuation:${id}`]),
+      ...[...topicNamingService.inFlightWrites()].map(([id, work]): NamedWork => [
+        work,
+        `naming:topic:${id}`,
+      ]),
+    ]
+  }
+}
+
+interface NewStream {
+  topicId: string
+  models: readonly PreparedModel[]
+  listeners: readonly StreamListener[]
+  lifecycle?: StreamLifecycle
+}
+
+export interface PromptStream extends Pick<
+  ChatRequest,
+  'messages' | 'callOverrides' | 'contextOwner' | 'reasoningEffort' | 'usageContext'
+> {
+  streamId: string
+  uniqueModelId: string
+  /** In place of messages. */
+  prompt?: string
+  listener: StreamListener | StreamListener[]
+  /** Milliseconds of silence after which the stream ends. */
+  idleTimeoutMs?: number
+}
+
+export interface RuntimeTurn extends PreparedModel {
+  topicId: string
+  listeners: StreamListener[]
+}
+
+/** Whoever runs the sessions of agents. */
+export interface AgentTopics {
+  provider: ChatContextProvider
+  /** Another turn follows by itself, so that the stream stays open. */
+  willContinueTopic(topicId: string): boolean
+  /** Gives up a turn that was accepted and has no stream yet. */
+  abortPendingTurn(sessionId: string, reason: string): void
+}
+
+/** Nobody is writing these any more: the program ended in the middle of them. */
+function endStaleAnswers(): void {
+  try {
+    const ids = messageService.findPendingAssistantMessageIds()
+    if (ids.length === 0) return
+    logger.info('Reconciling crash-orphaned pending assistant messages', { count: ids.length })
+    messageService.markMessagesError(ids)
+    for (const id of ids) {
+      const parts = finalizeInterruptedParts(messageService.getById(id).data.parts, 'error')
+      messageService.update(id, { data: { parts } })
+    }
+  } catch (error) {
+    logger.error('Failed to reconcile stale pending messages', serializeError(error))
+  }
+}

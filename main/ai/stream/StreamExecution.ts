@@ -1,0 +1,130 @@
+import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
+import { type SerializedError, serializeError } from '@shared/ai/serializedError'
+import type { RuntimeTiming } from '@shared/data/message'
+
+import { loggerService } from '../../services/core/logger'
+import type { Span } from '../observability/spans'
+import { applyTurnOutputAttributes } from '../observability/turnSpans'
+import type { ChatRequest } from '../requests/AiRequest'
+import { assembleMessage } from './assembleMessage'
+import { ChunkLog } from './ChunkLog'
+import { MessageRuntimeTimingCollector } from './RuntimeTimingCollector'
+import type { ExecutionResult } from './StreamListener'
+
+const logger = loggerService.withContext('AiStreamManager')
+
+/** A model that is to answer, with everything that its call needs. */
+export interface PreparedModel {
+  /** The unique id; in streams it names the execution. */
+  modelId: string
+  /** Its `messageId` is the message that the answer fills. */
+  request: ChatRequest
+  /** The timing of that message so far, when the answer goes on with it. */
+  runtimeTimingSeed?: RuntimeTiming
+  rootSpan?: Span
+  abortController?: AbortController
+}
+
+/** How an answer ended. A paused one has an error when nobody wanted its end. */
+export type ExecutionOutcome =
+  | { status: 'success' }
+  | { status: 'paused'; error?: SerializedError }
+  | { status: 'error'; error: SerializedError }
+
+/** One model answering one turn. */
+export class StreamExecution {
+  readonly modelId: string
+  readonly anchorMessageId: string | undefined
+  readonly abortController: AbortController
+  status: 'streaming' | 'done' | 'aborted' | 'error' = 'streaming'
+  readonly log = new ChunkLog()
+  readonly pendingApprovalToolCallIds = new Set<string>()
+  readonly timings: { startedAt: number; completedAt?: number } = { startedAt: performance.now() }
+  readonly runtimeTiming: MessageRuntimeTimingCollector
+  /** The answer that this one goes on with, after a tool was approved. */
+  readonly begun: ChatMessage | undefined
+  finalMessage: ChatMessage | undefined
+  /** Set when its end is told. */
+  result: ExecutionResult | undefined
+  /** All listeners have dealt with its end. */
+  isStored = false
+  /** Settles when its end was told to all listeners; never fails. */
+  loopPromise: Promise<void> = Promise.resolve()
+  private rootSpan: Span | undefined
+
+  constructor({ modelId, request, runtimeTimingSeed, rootSpan, abortController }: PreparedModel) {
+    this.modelId = modelId
+    this.anchorMessageId = request.messageId
+    this.abortController = abortController ?? new AbortController()
+    this.runtimeTiming = new MessageRuntimeTimingCollector(runtimeTimingSeed)
+    this.rootSpan = rootSpan
+    const last = request.messages?.at(-1)
+    this.begun = last?.role === 'assistant' ? last : undefined
+  }
+
+  abort(reason: unknown): void {
+    if (this.status !== 'streaming') return
+    this.status = 'aborted'
+    this.abortController.abort(reason)
+  }
+
+  /** The answer as far as it has come. */
+  async readAnswer(): Promise<ChatMessage | undefined> {
+    const chunks = this.log.read().map(({ chunk }) => chunk)
+    try {
+      return await assembleMessage(chunks, this.begun)
+    } catch (error) {
+      const { modelId } = this
+      logger.error('Failed to put an answer together', { modelId, error: serializeError(error) })
+      return this.finalMessage ?? this.begun
+    }
+  }
+
+  /** True when the chunk began the first wait for consent, or ended the last one. */
+  trackApprovals(chunk: ChatChunk): boolean {
+    const { pendingApprovalToolCallIds: pending, runtimeTiming } = this
+    const hadPending = pending.size > 0
+    switch (chunk.type) {
+      case 'tool-approval-request':
+        pending.add(chunk.toolCallId)
+        runtimeTiming.startApproval(chunk.approvalId, chunk.toolCallId)
+        break
+      case 'tool-output-available':
+      case 'tool-output-error':
+      case 'tool-output-denied':
+        if (pending.delete(chunk.toolCallId)) runtimeTiming.finishApproval(chunk)
+        break
+      default:
+        return false
+    }
+    return hadPending !== pending.size > 0
+  }
+
+  /** Brings everything of the execution to an end, except calls that wait for consent in a complete answer. */
+  async finish(outcome: ExecutionOutcome): Promise<void> {
+    this.finalMessage = await this.readAnswer()
+    this.status = ({ success: 'done', paused: 'aborted', error: 'error' } as const)[outcome.status]
+    if (outcome.status !== 'success') this.pendingApprovalToolCallIds.clear()
+    this.runtimeTiming.closeOpenToolSpans()
+    if (this.pendingApprovalToolCallIds.size === 0) {
+      this.runtimeTiming.closeOpenSpans()
+      this.runtimeTiming.complete()
+    }
+    this.endRootSpan(outcome)
+  }
+
+  private endRootSpan(outcome: ExecutionOutcome): void {
+    const { rootSpan: span, finalMessage } = this
+    this.rootSpan = undefined
+    if (!span) return
+    try {
+      if (finalMessage) applyTurnOutputAttributes(span, finalMessage)
+      if (outcome.status === 'success') return span.end('OK')
+      if (outcome.status === 'paused') return span.end('ERROR', 'aborted')
+      span.recordException({ name: outcome.error.name ?? 'StreamError', message: outcome.error.message })
+      span.end('ERROR', outcome.error.message ?? 'stream execution errored')
+    } catch (error) {
+      logger.warn('Failed to end root span', serializeError(error))
+    }
+  }
+}

@@ -1,0 +1,102 @@
+import type { ChatChunk } from '@shared/ai/chat'
+import { type SerializedError, serializeError } from '@shared/ai/serializedError'
+
+import { loggerService } from '../../services/core/logger'
+import { IdleTimeoutController } from './IdleTimeoutController'
+import { createReasoningTimer } from './reasoningTiming'
+import type { ExecutionOutcome } from './StreamExecution'
+
+const logger = loggerService.withContext('AiStreamManager')
+
+/** A source that hears of an abort ends by itself; after so many milliseconds nobody waits for it any more. */
+const LEAVE_AFTER_MS = 50
+
+interface RunOptions {
+  topicId: string
+  modelId: string
+  abortController: AbortController
+  /** Asked after each piece: how many milliseconds the next one may take. */
+  patience(): number
+  onChunk(chunk: ChatChunk): void
+}
+
+/** Reads an answer to its end, however it ends. */
+export async function runExecution(
+  open: () => Promise<ReadableStream<ChatChunk>>,
+  { topicId, modelId, abortController, patience, onChunk }: RunOptions,
+): Promise<ExecutionOutcome> {
+  const { signal } = abortController
+  const idle = new IdleTimeoutController(patience())
+  idle.signal.addEventListener('abort', () => {
+    abortController.abort(new DOMException('Stream idle timeout exceeded', 'TimeoutError'))
+  })
+  const withTiming = createReasoningTimer()
+  let hasBegun = false
+  let failure: { error: SerializedError } | undefined
+  try {
+    const stream = await openUnlessAborted(open, signal)
+    hasBegun = true
+    if (stream) {
+      await read(stream, signal, (chunk) => {
+        if (chunk.type === 'error') failure ??= { error: serializeError(chunk.errorText) }
+        onChunk(withTiming(chunk))
+        idle.reset(patience())
+      })
+    }
+  } catch (error) {
+    failure ??= { error: serializeError(error) }
+  } finally {
+    idle.cleanup()
+  }
+
+  if (signal.aborted) {
+    const reason: unknown = signal.reason
+    logger.debug('Execution aborted', { topicId, modelId, reason: String(reason) })
+    const isSilence = reason instanceof DOMException && reason.name === 'TimeoutError'
+    return isSilence ? { status: 'paused', error: serializeError(reason) } : { status: 'paused' }
+  }
+  if (!failure) return { status: 'success' }
+  const what = hasBegun ? 'Execution loop error' : 'streamText failed before stream start'
+  logger.error(what, { topicId, modelId, err: failure.error })
+  return { status: 'error', ...failure }
+}
+
+/** Nothing when the abort comes first; a stream that opens all the same is closed again. */
+async function openUnlessAborted(
+  open: () => Promise<ReadableStream<ChatChunk>>,
+  signal: AbortSignal,
+): Promise<ReadableStream<ChatChunk> | undefined> {
+  if (signal.aborted) return undefined
+  const { promise: aborted, resolve } = Promise.withResolvers<void>()
+  const leave = () => resolve()
+  signal.addEventListener('abort', leave, { once: true })
+  const opening = open()
+  try {
+    const stream = await Promise.race([opening, aborted])
+    if (stream) return stream
+    opening.then((late) => late.cancel(signal.reason)).catch(() => {}) // Nobody is interested any more.
+    return undefined
+  } finally {
+    signal.removeEventListener('abort', leave)
+  }
+}
+
+async function read(
+  stream: ReadableStream<ChatChunk>,
+  signal: AbortSignal,
+  onChunk: (chunk: ChatChunk) => void,
+): Promise<void> {
+  const reader = stream.getReader()
+  const leave = () => setTimeout(() => reader.cancel(signal.reason).catch(() => {}), LEAVE_AFTER_MS)
+  signal.addEventListener('abort', leave, { once: true })
+  if (signal.aborted) leave()
+  try {
+    for (;;) {
+      const { done, value } = await reader.read()
+      if (done) return
+      onChunk(value)
+    }
+  } finally {
+    signal.removeEventListener('abort', leave)
+  }
+}

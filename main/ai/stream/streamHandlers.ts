@@ -1,0 +1,52 @@
+import { serializeError } from '@shared/ai/serializedError'
+import { isToolUIPart } from '@shared/data/message'
+import type { aiStreamRoutes } from '@shared/ipc/aiStream'
+import type { HandlersOf } from '@shared/ipc/define'
+
+import { messageService } from '../../data/services/MessageService'
+import { application } from '../../services/core/application'
+import { loggerService } from '../../services/core/logger'
+import { asAiRequest } from '../aiHandlers'
+import { nullStreamListener } from './StreamListener'
+import { WebContentsListener } from './WebContentsListener'
+
+const logger = loggerService.withContext('AiStreamRoutes')
+
+const manager = () => application.get('AiStreamManager')
+
+export const aiStreamHandlers: HandlersOf<typeof aiStreamRoutes> = {
+  'ai.stream.open': (request, { senderId }) =>
+    asAiRequest('ai.stream.open', () => {
+      const subscriber = senderId ? new WebContentsListener(senderId, request.topicId) : nullStreamListener
+      return manager().dispatch(subscriber, request)
+    }),
+  'ai.stream.attach': ({ topicId }, { senderId }) =>
+    senderId ? manager().attach(senderId, topicId) : { status: 'not-found' },
+  'ai.stream.detach': ({ topicId }, { senderId }) => {
+    if (senderId) manager().removeListener(topicId, new WebContentsListener(senderId, topicId).id)
+  },
+  'ai.stream.abort': ({ topicId }) => manager().abort(topicId, 'user-requested'),
+  'ai.tool.get_result': ({ topicId, messageId, toolCallId }) => {
+    const found =
+      manager().getDeferredToolOutput(topicId, toolCallId) ?? findStoredOutput(messageId, toolCallId)
+    return found ? { found: true, ...found } : { found: false }
+  },
+  'ai.tool.respond_approval': (response, { senderId }) =>
+    asAiRequest('ai.tool.respond_approval', () =>
+      application.get('AiService').respondToolApproval(response, senderId),
+    ),
+}
+
+function findStoredOutput(messageId: string, toolCallId: string): { output: unknown } | undefined {
+  try {
+    const { parts } = messageService.getById(messageId).data
+    const call = parts.find(
+      (part) => isToolUIPart(part) && part.toolCallId === toolCallId && part.state === 'output-available',
+    )
+    return call && 'output' in call ? { output: call.output } : undefined
+  } catch (error) {
+    const details = { messageId, toolCallId, error: serializeError(error) }
+    logger.warn('ai.tool.get_result persisted lookup failed', details)
+    return undefined
+  }
+}

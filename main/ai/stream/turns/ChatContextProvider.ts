@@ -1,0 +1,57 @@
+import type { ApprovalDecision, MessagePart } from '@shared/data/message'
+import type { ThinkingOption } from '@shared/data/model'
+import type { ReservedMessage } from '@shared/ipc/aiStream'
+
+import type { PendingSteer } from '../PendingSteers'
+import type { PreparedModel } from '../StreamExecution'
+import type { StreamLifecycle } from '../streamLifecycles'
+import type { StreamListener } from '../StreamListener'
+
+/** Prepares the turns of one kind of conversation. */
+export interface ChatContextProvider {
+  readonly name: string
+  canHandle(topicId: string): boolean
+  prepareDispatch(
+    subscriber: StreamListener,
+    request: StreamOpenRequest,
+    options: { hasLiveStream: boolean },
+  ): Promise<PreparedDispatch | BlockedDispatch>
+}
+
+export type StreamOpenRequest = { topicId: string } & (
+  | NewTurn
+  /** Goes on with an answer whose tool calls the user has decided on. */
+  | { trigger: 'continue-conversation'; parentAnchorId: string; approvalDecisions: ApprovalDecision[] }
+  /** Answers what the user said while the last answer was coming. */
+  | ({ trigger: 'steer-continuation' } & PendingSteer)
+)
+
+export interface NewTurn {
+  trigger: 'submit-message' | 'regenerate-message'
+  /** Submit: the message below which the new one goes. Regenerate: the question to answer again. */
+  parentAnchorId?: string
+  userMessageParts?: MessagePart[]
+  /** Who answers; none: the model of the topic's assistant. */
+  mentionedModelIds?: string[]
+  reasoningEffort?: ThinkingOption
+  fastMode?: boolean
+  targetMode?: string
+}
+
+export interface PreparedDispatch {
+  /** None when the message is only stored, to be answered after the running turn. */
+  models: PreparedModel[]
+  /** In the order in which they hear of an end. */
+  listeners: StreamListener[]
+  reservedMessages?: ReservedMessage[]
+  userMessageId?: string
+  lifecycle?: StreamLifecycle
+  pendingSteer?: PendingSteer
+  /** The turn could not begin after all: what was reserved for it must not wait for an answer. */
+  abandon?(error: unknown): void
+}
+
+/** Refused without an error. */
+export interface BlockedDispatch {
+  blocked: { reason: string; message?: string }
+}
