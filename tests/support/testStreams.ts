@@ -103,6 +103,8 @@ export async function testStreams(options?: ModelServerOptions) {
   }
 }
 
+type StartedTurn = Exclude<StreamAcknowledgement, { mode: 'blocked' }>
+
 type Event = { [Name in IpcEvent]: { name: Name; payload: IpcEvents[Name] } }[IpcEvent]
 type StreamEvent = Extract<Event, { name: `ai.stream.${string}` }>
 
@@ -135,7 +137,7 @@ export class TestWindow {
       trigger: 'submit-message',
       userMessageParts,
       ...more,
-    }) as Promise<Extract<StreamAcknowledgement, { mode: 'started' }>>
+    }) as Promise<StartedTurn>
   }
 
   payloadsOf<Name extends IpcEvent>(name: Name): IpcEvents[Name][] {

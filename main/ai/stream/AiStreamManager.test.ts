@@ -1,11 +1,27 @@
-import { describe, expect, it, vi } from 'vitest'
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 
+import { tool } from 'ai'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { z } from 'zod'
+
+import type { MessagePart, ToolPart } from '@shared/data/message'
 import { testStreams } from '@tests/support/testStreams'
+
+import { messageService } from '../../data/services/MessageService'
+import { providerService } from '../../data/services/ProviderService'
+import { topicService } from '../../data/services/TopicService'
+import { loggerService } from '../../services/core/logger'
+import { registry } from '../tools/ToolRegistry'
 
 vi.mock('@runtime', async (original) => {
   const { fakeWindow } = await import('@tests/support/fakeWindow')
   return { ...(await original<object>()), createWindow: fakeWindow }
 })
+
+const textOf = (parts: readonly MessagePart[] = []): string =>
+  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('')
 
 const DIALECTS = [
   ['openai-chat-completions', undefined, 'gpt-4o'],
@@ -42,4 +58,360 @@ describe('a message', () => {
       },
     ])
   })
+
+  it('has the same text wherever a window joins, as 2,000 pieces stream', async () => {
+    const { addTopic, server, window, openWindow, readPath, untilStatus } = await testStreams()
+    const topicId = addTopic()
+    const text = Array.from({ length: 2000 }, (_, index) => `${index} `)
+    server.next({ reasoning: ['a', 'b'], text, pace: 0.5 })
+    await window.say(topicId, 'Count!')
+    const windows = [window, openWindow()]
+    const turns = [window.follow(topicId)]
+    for (let count = 0; count < 10; count += 1) {
+      await sleep(Math.random() * 90)
+      turns.push(windows[count % 2]!.follow(topicId))
+    }
+    await untilStatus(topicId, 'done')
+    const [, answer] = readPath(topicId)
+    expect(textOf(answer!.data.parts)).toBe(text.join(''))
+    for (const turn of turns) {
+      expect(await turn.isAttached).toBe(true)
+      expect(await turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
+    }
+  })
+
+  it('is answered after the running answer, which it knows', async () => {
+    const { addTopic, server, window, readPath, untilStatus } = await testStreams()
+    const topicId = addTopic()
+    server.next({ text: 'One two three', pace: 60 }, 'Second', 'Third')
+    await window.say(topicId, 'First?')
+    const { mode, reservedMessages: [second] = [] } = await window.say(topicId, 'Second?')
+    expect(mode).toBe('injected')
+    await window.say(topicId, 'Third?', { parentAnchorId: second!.id })
+    await vi.waitFor(() => expect(server.requests).toHaveLength(3), 5000)
+    await untilStatus(topicId, 'done')
+    expect(readPath(topicId).map(({ data }) => textOf(data.parts))).toEqual([
+      'First?',
+      'One two three',
+      'Second?',
+      'Second',
+      'Third?',
+      'Third',
+    ])
+    const prompt = JSON.stringify(server.requests[2]!.body)
+    expect(prompt).toMatch(/First\?.*One two three.*Second\?.*Second.*Third\?/)
+    // Only the last end is the end.
+    expect(window.payloadsOf('ai.stream.done').map(({ isTopicDone }) => isTopicDone)).toEqual([
+      false,
+      false,
+      true,
+    ])
+  })
+
+  it('that follows at once builds on the stored answer', async () => {
+    const { addTopic, server, window, readPath, untilStatus } = await testStreams()
+    const topicId = addTopic()
+    await window.say(topicId, 'First?')
+    await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), { interval: 0 })
+    await window.say(topicId, 'Second?')
+    await untilStatus(topicId, 'done')
+    await vi.waitFor(() => expect(readPath(topicId)).toHaveLength(4))
+    expect(JSON.stringify(server.requests[1]!.body)).toContain('Good morning')
+  })
+
+  it('that cannot be answered leaves nothing waiting', async () => {
+    const { addTopic, manager, window, readPath } = await testStreams()
+    const topicId = addTopic()
+    vi.spyOn(manager, 'send').mockImplementationOnce(() => {
+      throw new Error('raced')
+    })
+    await expect(window.say(topicId, 'Hello')).rejects.toMatchObject({
+      code: 'AI_REQUEST_FAILED',
+      message: 'raced',
+    })
+    const [, answer] = readPath(topicId)
+    expect(answer).toMatchObject({ status: 'error', data: { parts: [{ data: { message: 'raced' } }] } })
+  })
+
+  it('starts a branch where the user has reserved one, and knows nothing from before a context boundary', async () => {
+    const { addTopic, server, window, readPath, untilStatus } = await testStreams()
+    const topicId = addTopic()
+    const { placeholderIds } = await window.say(topicId, 'Old')
+    await untilStatus(topicId, 'done')
+    messageService.create(topicId, {
+      role: 'user',
+      status: 'success',
+      data: { parts: [{ type: 'data-clear', data: {} }] },
+    })
+    await window.say(topicId, 'New')
+    await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+    await untilStatus(topicId, 'done')
+    expect(JSON.stringify(server.requests[1]!.body)).not.toContain('Old')
+
+    const { id } = messageService.reserveBranch(placeholderIds![0]!)
+    const { userMessageId } = await window.say(topicId, 'Branch')
+    expect(userMessageId).toBe(id)
+    await untilStatus(topicId, 'done')
+    expect(readPath(topicId).map(({ data }) => textOf(data.parts))).toEqual([
+      'Old',
+      'Good morning',
+      'Branch',
+      expect.anything(),
+    ])
+  })
+})
+
+describe('two models', () => {
+  it('answer side by side, and one may fail', async () => {
+    const { addModel, addTopic, server, window, readPath, untilStatus } = await testStreams()
+    const good = addModel('gpt-4o')
+    const bad = addModel('gpt-5')
+    const topicId = addTopic(good)
+    server.reply = ({ body }) =>
+      JSON.stringify(body).includes('gpt-5')
+        ? { refuse: { status: 400 } }
+        : { text: 'Fine, thanks', pace: 50 }
+    const { executionIds, placeholderIds } = await window.say(topicId, 'How are you?', {
+      mentionedModelIds: [good, bad],
+    })
+    expect(executionIds).toEqual([good, bad])
+    await untilStatus(topicId, 'error')
+    const [fine, failed] = placeholderIds!.map((id) => messageService.getById(id))
+    expect(fine).toMatchObject({ status: 'success', modelId: good })
+    expect(failed).toMatchObject({
+      status: 'error',
+      data: { parts: [{ type: 'data-error', data: { statusCode: 400 } }] },
+    })
+    expect(fine!.siblingsGroupId).toBe(failed!.siblingsGroupId)
+    expect(window.payloadsOf('ai.stream.error')).toMatchObject([{ executionId: bad, isTopicDone: false }])
+    expect(window.payloadsOf('ai.stream.done')).toMatchObject([{ executionId: good, isTopicDone: true }])
+    expect(readPath(topicId).every(({ status }) => status !== 'pending')).toBe(true)
+  })
+})
+
+describe('stop', () => {
+  it.each([
+    ['a slow answer', { text: 'word '.repeat(100), pace: 20 }, /^(word )+$/],
+    ['a silent server', { silent: true }, /^$/],
+  ])('ends %s within 100 ms and keeps what was said', async (_name, reply, said) => {
+    const { addTopic, server, window, readPath, untilStatus } = await testStreams()
+    const topicId = addTopic()
+    server.next(reply)
+    await window.say(topicId, 'Talk!')
+    await sleep(500)
+    const start = performance.now()
+    await window.ask('ai.stream.abort', { topicId })
+    await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), { interval: 1 })
+    expect(performance.now() - start).toBeLessThan(100)
+    await untilStatus(topicId, 'aborted')
+    const [, answer] = readPath(topicId)
+    expect(answer!.status).toBe('paused')
+    expect(textOf(answer!.data.parts)).toMatch(said)
+    expect(JSON.stringify(answer!.data)).not.toContain('streaming')
+  })
+
+  it('works before the first word, too', async () => {
+    const { addTopic, window, readPath, untilStatus } = await testStreams()
+    const topicId = addTopic()
+    await window.say(topicId, 'Talk!')
+    await window.ask('ai.stream.abort', { topicId })
+    await untilStatus(topicId, 'aborted')
+    expect(readPath(topicId)[1]).toMatchObject({ status: 'paused', data: { parts: [] } })
+  })
+})
+
+describe('a tool that needs consent', () => {
+  async function askToPay() {
+    const all = await testStreams()
+    const { addTopic, server, window, readPath, untilStatus } = all
+    const payments: number[] = []
+    registry.register({
+      name: 'pay',
+      namespace: 'test',
+      description: 'Pays',
+      tool: tool({
+        inputSchema: z.object({ amount: z.number() }),
+        needsApproval: true,
+        execute: ({ amount }) => `paid ${payments.push(amount)}`,
+      }),
+    } as never)
+    onTestFinished(() => void registry.deregister('pay'))
+    const topicId = addTopic()
+    server.next({ text: 'I shall pay.', toolCalls: [{ name: 'pay', input: { amount: 3 } }] }, 'It is paid.')
+    await window.say(topicId, 'Pay!')
+    const { awaitingApprovalAnchors } = await untilStatus(topicId, 'awaiting-approval')
+    const anchorId = awaitingApprovalAnchors[0]!.anchorMessageId
+    const readCall = () =>
+      readPath(topicId)[1]!.data.parts.find(({ type }) => type === 'tool-pay') as ToolPart
+    const respond = (approved: boolean) =>
+      window.ask('ai.tool.respond_approval', {
+        approvalId: readCall().approval!.id,
+        approved,
+        topicId,
+        anchorId,
+      })
+    return { ...all, topicId, payments, readCall, respond, anchorId }
+  }
+
+  it('runs once, however often the user says yes', async () => {
+    const { window, topicId, payments, readCall, respond, readPath, untilStatus } = await askToPay()
+    expect(readCall().state).toBe('approval-requested')
+    const answers = await Promise.all([respond(true), respond(true)])
+    expect(answers).toContainEqual({ ok: true })
+    const turn = window.follow(topicId)
+    await untilStatus(topicId, 'done')
+    expect(await respond(true)).toEqual({ ok: true })
+    expect(payments).toEqual([3])
+    expect(readCall()).toMatchObject({ state: 'output-available', output: 'paid 1' })
+    const [, answer] = readPath(topicId)
+    expect(textOf(answer!.data.parts)).toBe('I shall pay.It is paid.')
+    expect(await turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
+    const waits = answer!.stats!.runtimeTiming!.spans.filter(({ kind }) => kind === 'approval-wait')
+    expect(waits).toEqual([expect.objectContaining({ completedAt: expect.any(Number) as number })])
+  })
+
+  it('is asked for again when the turn cannot go on', async () => {
+    const { manager, server, payments, readCall, respond, untilStatus, topicId, readPath } = await askToPay()
+    const moveService = (baseUrl: string) => {
+      const [providerId] = readPath(topicId)[1]!.modelId!.split('::') as [string]
+      providerService.update(providerId, { endpointConfigs: { 'openai-chat-completions': { baseUrl } } })
+    }
+    const hold = manager.pause('restore')
+    expect(await respond(true)).toEqual({ ok: false })
+    hold.dispose()
+    expect(readCall().state).toBe('approval-requested')
+
+    moveService('')
+    expect(await respond(true)).toEqual({ ok: true })
+    await untilStatus(topicId, 'error')
+    expect(readCall().state).toBe('approval-requested')
+
+    moveService(server.url)
+    await respond(true)
+    await untilStatus(topicId, 'done')
+    expect(payments).toEqual([3])
+  })
+
+  it('does not run when the user ends the turn instead', async () => {
+    const { window, topicId, payments, readCall, readPath, untilStatus } = await askToPay()
+    await window.ask('ai.stream.abort', { topicId })
+    await untilStatus(topicId, 'aborted')
+    expect(readCall()).toMatchObject({ state: 'output-denied', approval: { approved: false } })
+    await window.say(topicId, 'Well?')
+    await untilStatus(topicId, 'done')
+    expect(readPath(topicId)).toHaveLength(4)
+    expect(payments).toEqual([])
+  })
+})
+
+describe('a failure', () => {
+  const KEY = 'a-key-that-nobody-may-see'
+
+  it('of the key reaches the reader, without the key', async () => {
+    const { app, addModel, addTopic, server, window, readPath, untilStatus } = await testStreams({
+      keys: ['other'],
+    })
+    loggerService.open({ folder: app.folder, level: 'silly', consoleLevel: 'none' })
+    const topicId = addTopic(addModel('gpt-4o', 'openai-chat-completions', undefined, KEY))
+    server.next({ refuse: { status: 401, message: `Incorrect API key provided: ${KEY}` } })
+    await window.say(topicId, 'Hello')
+    await untilStatus(topicId, 'error')
+    const [, answer] = readPath(topicId)
+    const [event] = window.payloadsOf('ai.stream.error')
+    expect(answer).toMatchObject({
+      status: 'error',
+      data: { parts: [{ type: 'data-error', data: { statusCode: 401 } }] },
+    })
+    expect(event).toMatchObject({ isTopicDone: true, error: { statusCode: 401 } })
+    loggerService.finish()
+    const log = globSync(join(app.folder, '*.log')).map((file) => readFileSync(file, 'utf8'))
+    expect(log.join('')).toContain('Execution loop error')
+    expect(JSON.stringify([log, answer, event])).not.toContain(KEY)
+  })
+
+  it('of a service that falls silent comes when its time is up, and keeps what was said', async () => {
+    const { addModel, manager, server } = await testStreams()
+    server.next({ text: 'One two three', breakOff: { after: 2, by: 'silence' } })
+    const ended = Promise.withResolvers<unknown>()
+    const listener = {
+      id: 'test',
+      onChunk: () => {},
+      onDone: ended.reject,
+      onPaused: ended.resolve,
+      onError: ended.reject,
+      isAlive: () => true,
+    }
+    manager.streamPrompt({
+      streamId: 'once',
+      uniqueModelId: addModel(),
+      prompt: 'Count!',
+      listener,
+      idleTimeoutMs: 300,
+    })
+    expect(await ended.promise).toMatchObject({
+      status: 'paused',
+      error: { name: 'TimeoutError', message: 'Stream idle timeout exceeded' },
+      finalMessage: { parts: [{}, { type: 'text', text: 'One two ' }] },
+    })
+  })
+})
+
+it('marks what a crash left behind as failed, before anybody writes again', async () => {
+  const { app, addTopic, window, readPath, untilStatus } = await testStreams()
+  const topicId = addTopic()
+  const parts: MessagePart[] = [
+    { type: 'text', text: 'As far as it came' },
+    { type: 'tool-pay', toolCallId: '1', state: 'input-available', input: {} },
+  ]
+  messageService.create(topicId, { role: 'assistant', status: 'pending', data: { parts } })
+  await app.restart()
+  const [answer] = readPath(topicId)
+  expect(answer).toMatchObject({ status: 'error', data: { parts: [parts[0], { state: 'output-error' }] } })
+  await window.say(topicId, 'Go on')
+  await untilStatus(topicId, 'done')
+})
+
+it('keeps what was said when the program quits', async () => {
+  const { app, addTopic, server, window, readPath } = await testStreams()
+  const topicId = addTopic()
+  server.next({ text: 'word '.repeat(100), pace: 20 })
+  await window.say(topicId, 'Talk!')
+  await sleep(500)
+  await app.restart()
+  expect(readPath(topicId)[1]).toMatchObject({ status: 'paused' })
+  expect(textOf(readPath(topicId)[1]!.data.parts)).toContain('word')
+})
+
+it('forgets a topic that is deleted in the middle of an answer', async () => {
+  const { app, addTopic, server, window, manager } = await testStreams()
+  const topicId = addTopic()
+  server.next({ text: 'word '.repeat(100), pace: 20 })
+  await window.say(topicId, 'Talk!')
+  await sleep(300)
+  topicService.delete(topicId)
+  expect(manager.hasLiveStream(topicId)).toBe(false)
+  await vi.waitFor(() => expect(server.requests[0]!.isCutOff).toBe(true))
+  expect(window.payloadsOf('ai.stream.error')).toEqual([])
+  expect(app.get('CacheService').getShared(`topic.stream.statuses.${topicId}`)).toBeUndefined()
+})
+
+it('holds back what would write while a backup is restored', async () => {
+  const { addTopic, server, window, manager, readPath, untilStatus } = await testStreams()
+  const topicId = addTopic()
+  server.next({ text: 'One two three', pace: 50 })
+  await window.say(topicId, 'First?')
+  await window.say(topicId, 'Second?')
+  const holds = [manager.pause('restore'), manager.pause()]
+  expect(await window.say(topicId, 'Third?')).toEqual({ mode: 'blocked', reason: 'paused' })
+  expect(manager.listActiveWork()).toMatchObject([{ id: topicId }])
+  expect(await manager.drainInFlight({ timeoutMs: 1 })).toEqual({ stragglerIds: [topicId] })
+  expect(await manager.drainInFlight({ timeoutMs: 5000 })).toEqual({ stragglerIds: [] })
+  expect(readPath(topicId)[1]!.status).toBe('success')
+  holds[0]!.dispose()
+  await sleep(50)
+  expect(server.requests).toHaveLength(1)
+  holds[1]!.dispose()
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  await untilStatus(topicId, 'done')
+  expect(readPath(topicId)).toHaveLength(4)
 })
