@@ -115,16 +115,23 @@ export interface PagePreferences {
    */
   bridge?: string
   zoomFactor?: number
-  /** A storage partition; absent: the application's own. */
+  /** A storage partition; absent: the application's own, the only one so far. */
   partition?: string
 }
 
+/**
+ * A browser draws the frames of its windows itself: wishes about frame, transparency, buttons and icon (which is
+ * the page's own) are for hosts that can fulfil them.
+ */
 export interface WindowOptions extends Partial<Rectangle> {
   title?: string
   minWidth?: number
   minHeight?: number
   useContentSize?: boolean
-  /** Visible from the start; default true. */
+  /**
+   * Visible from the start; default true, and best for a window that is to appear anyway: hiding and showing it
+   * again costs time and may flicker.
+   */
   show?: boolean
   frame?: boolean
   transparent?: boolean

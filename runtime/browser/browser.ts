@@ -14,6 +14,7 @@ import { isRoot, switchesFor, type SwitchOptions } from './switches'
 /** A browser of the last run may still be putting its profile in order. */
 const PROFILE_PATIENCE_MS = 10_000
 const END_PATIENCE_MS = 3_000
+const SECOND_START_MS = 10_000
 
 /** Offers that make sense in a browser and none in an application's window. */
 const PREFERENCES = {
@@ -73,9 +74,7 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
     async openAppWindow(url) {
       const args = [`--user-data-dir=${profile}`, `--app=${url}`]
       if (await tellRunningBrowser(profile, [program, ...args])) return
-      // A second start does the same, only later: it hands its arguments over and ends.
-      if (isRoot) args.push('--no-sandbox')
-      await once(spawn(program, args, { stdio: 'ignore' }), 'exit')
+      await startAgain(program, args)
     },
     async close() {
       devtools.send('Browser.close').catch(() => {}) // Its end is the answer.
@@ -84,6 +83,19 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
       clearTimeout(timer)
     },
   }
+}
+
+/**
+ * A second start hands its arguments to the running browser and ends. Should that one be gone, the new browser
+ * must not stay in its place: it holds on to a pipe as well, and has little time.
+ */
+async function startAgain(program: string, args: string[]): Promise<void> {
+  const all = [...args, '--remote-debugging-pipe', ...(isRoot ? ['--no-sandbox'] : [])]
+  const second = spawn(program, all, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    timeout: SECOND_START_MS,
+  })
+  await once(second, 'exit')
 }
 
 /** Started on a profile in use, a browser would only open a window in the one that has it. */

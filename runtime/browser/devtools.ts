@@ -89,9 +89,10 @@ export class DevTools {
     const question = this.questions.get(id)
     this.questions.delete(id)
     if (!error) return question?.resolve(result)
-    const isGone = /session with given id|no target with given id|target closed|target crashed|not attached to an active page/i.test(
-      error.message,
-    )
+    const isGone =
+      /session with given id|no target with given id|target closed|target crashed|not attached to an active page/i.test(
+        error.message,
+      )
     const text = `${question?.method}: ${error.message}`
     question?.reject(isGone ? new GoneError(text) : new Error(text))
   }

@@ -6,11 +6,10 @@ export interface Commands {
   'Browser.setContentsSize': [{ windowId: number; width?: number; height?: number }, object]
   'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, object]
   'DOM.getFileInfo': [{ objectId: string }, { path: string }]
-  'Debugger.disable': [undefined, object]
+  'DOM.setFileInputFiles': [{ files: string[]; objectId: string }, object]
   'Debugger.enable': [{ maxScriptsCacheSize?: number }, object]
   'Debugger.pause': [undefined, object]
   'Debugger.resume': [undefined, object]
-  'Debugger.setSkipAllPauses': [{ skip: boolean }, object]
   'Emulation.setDefaultBackgroundColorOverride': [
     { color?: { r: number; g: number; b: number; a: number } },
     object,
@@ -46,7 +45,6 @@ export interface Commands {
     { result: RemoteValue; exceptionDetails?: ExceptionDetails },
   ]
   'Runtime.runIfWaitingForDebugger': [undefined, object]
-  'Target.activateTarget': [{ targetId: string }, object]
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]
   'Target.closeTarget': [{ targetId: string }, object]
   'Target.createTarget': [

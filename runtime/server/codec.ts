@@ -15,8 +15,9 @@ export function createCodec(): Codec {
   const PLAIN = 'J'
   const MARKED = 'M'
   const HEADER = 4
+  const LONG_TEXT = 8_192
 
-  const utf8 = { encoder: new TextEncoder(), decoder: new TextDecoder() }
+  const utf8 = { encoder: new TextEncoder(), decoder: new TextDecoder('utf-8', { ignoreBOM: true }) }
   const errorKinds: Record<string, ErrorConstructor> = {
     EvalError,
     RangeError,
@@ -46,6 +47,9 @@ export function createCodec(): Codec {
   function pack(value: unknown, bytes: Uint8Array[]): unknown {
     switch (typeof value) {
       case 'string':
+        // Quicker beside the JSON than in it; only there half characters would be lost.
+        if (value.length < LONG_TEXT || !value.isWellFormed()) return value
+        return mark('text', bytes[bytes.push(utf8.encoder.encode(value)) - 1]!.byteLength)
       case 'boolean':
         return value
       case 'number':
@@ -137,6 +141,8 @@ export function createCodec(): Codec {
         return Number(values[0])
       case 'bigint':
         return BigInt(values[0] as string)
+      case 'text':
+        return utf8.decoder.decode(takeBytes(values[0] as number))
       case 'Date':
         return new Date((values[0] as number | null) ?? NaN)
       case 'Set':
@@ -170,8 +176,9 @@ export function createCodec(): Codec {
   function encode(value: unknown): string | Uint8Array<ArrayBuffer> {
     const bytes: Uint8Array[] = []
     const packed = pack(value, bytes)
-    const json = JSON.stringify(packed)
-    if (bytes.length === 0) return (packed === value ? PLAIN : MARKED) + json
+    const json = (packed === value ? PLAIN : MARKED) + JSON.stringify(packed)
+    // Sockets carry long texts much faster as bytes.
+    if (bytes.length === 0 && json.length < LONG_TEXT) return json
 
     const text = utf8.encoder.encode(json)
     const length = bytes.reduce((sum, part) => sum + part.byteLength, HEADER + text.byteLength)
@@ -187,20 +194,21 @@ export function createCodec(): Codec {
   }
 
   function decode(data: string | ArrayBuffer | Uint8Array): unknown {
-    if (typeof data === 'string') {
-      const parsed: unknown = JSON.parse(data.slice(1))
-      return data.startsWith(PLAIN) ? parsed : unpack(parsed, () => new ArrayBuffer(0))
-    }
+    if (typeof data === 'string') return parse(data, () => new ArrayBuffer(0))
     const frame = data instanceof Uint8Array ? data : new Uint8Array(data)
     const textLength = new DataView(frame.buffer, frame.byteOffset).getUint32(0)
     let offset = HEADER + textLength
-    const parsed: unknown = JSON.parse(utf8.decoder.decode(frame.subarray(HEADER, offset)))
-    return unpack(parsed, (length) => {
+    return parse(utf8.decoder.decode(frame.subarray(HEADER, offset)), (length) => {
       const part = frame.slice(offset, offset + length)
       offset += length
       // `slice` of a Node.js Buffer shares its memory; only a copy of its own has the right size.
       return part.buffer.byteLength === length ? (part.buffer as ArrayBuffer) : new Uint8Array(part).buffer
     })
+  }
+
+  function parse(text: string, takeBytes: (length: number) => ArrayBuffer): unknown {
+    const parsed: unknown = JSON.parse(text.slice(1))
+    return text.startsWith(PLAIN) ? parsed : unpack(parsed, takeBytes)
   }
 
   return { encode, decode }

@@ -22,6 +22,8 @@ export interface Gate {
   readonly port: number
   /** What the browser proves itself with; no other program learns it. */
   readonly credential: { username: string; password: string }
+  /** Somebody came without it. */
+  onRefused: () => void
   /** Lets a page in. Its scripts reach everything guarded below the given address. */
   admit(visitor: Visitor): { guarded: string; conversation: Conversation; dismiss(): void }
   close(): void
@@ -46,7 +48,9 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
 
   const isOurBrowser = (request: IncomingMessage): boolean => {
     const given = Buffer.from(request.headers['proxy-authorization'] ?? '')
-    return given.length === proof.length && timingSafeEqual(given, proof)
+    const isProven = given.length === proof.length && timingSafeEqual(given, proof)
+    if (!isProven) gate.onRefused()
+    return isProven
   }
 
   /** The token's owner, when one of our own pages asks: a frame of another origin may have read the address. */
@@ -125,7 +129,8 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
 
-  return {
+  const gate: Gate = {
+    onRefused: () => {},
     addresses,
     port: (server.address() as AddressInfo).port,
     credential,
@@ -148,6 +153,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
       inner.closeAllConnections()
     },
   }
+  return gate
 }
 
 const CHALLENGE = 'Proxy-Authenticate: Basic realm="browser"'

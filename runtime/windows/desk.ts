@@ -30,6 +30,7 @@ export interface NativeWindow {
 
 const OPEN_PATIENCE_MS = 15_000
 const NATIVE_PATIENCE_MS = 1_000
+const REMIND_MS = 1_000
 
 /** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */
 export class Desk implements PageHost {
@@ -44,6 +45,7 @@ export class Desk implements PageHost {
   private readonly windows = new Set<BrowserWindow>()
   private readonly windowOf = new Map<string, BrowserWindow>()
   private readonly natives = new Set<number>()
+  private remindedAt = -Infinity
   private opening: Promise<unknown>
   /** The window that is being opened. */
   private claim: { take(target: Target): void; settled: Promise<unknown> } | null = null
@@ -72,6 +74,7 @@ export class Desk implements PageHost {
       this.windowOf.get(targetId)?.page.fail(status, errorCode),
     )
     devtools.on('Fetch.authRequired', (event) => this.prove(event))
+    this.gate.onRefused = () => this.remindBrowser()
     devtools.on('Fetch.requestPaused', (event) => void this.judge(event))
     const filter = [{ type: 'page' }]
     await Promise.all([
@@ -205,6 +208,22 @@ export class Desk implements PageHost {
       ? ({ response: 'ProvideCredentials', ...this.gate.credential } as const)
       : ({ response: 'Default' } as const)
     this.settle(this.devtools.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }))
+  }
+
+  /**
+   * The browser forgets the credential when its network process dies, and can be told it only while it loads a
+   * document; a frame is enough. Other programs that are refused cause no more than this.
+   */
+  private remindBrowser(): void {
+    if (performance.now() - this.remindedAt < REMIND_MS) return
+    this.remindedAt = performance.now()
+    const page = [...this.windows].find((window) => window.page.isOwn())?.page
+    const expression = `{
+      const frame = Object.assign(document.createElement('iframe'), { src: '/-/', hidden: true })
+      frame.onload = () => frame.remove()
+      document.documentElement.append(frame)
+    }`
+    page?.command('Runtime.evaluate', { expression }).catch(() => {}) // The page is going: the next one does it.
   }
 
   /** Every document waits here: until its page is prepared, and for the word of the application. */

@@ -207,6 +207,9 @@ export class BrowserPage implements Page {
     return BLANK
   }
 
+  /** Shows a page of the application, not a foreign one. */
+  isOwn = (): boolean => this.url.startsWith(`${this.host.gate.addresses.origin}/`)
+
   /** The browser has made the page; nothing of it runs before the scripts that must be first are in place. */
   attach(target: Target): void {
     const { gate, environment, traceHangs } = this.host

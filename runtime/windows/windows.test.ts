@@ -186,12 +186,20 @@ it('opens new windows only when the application allows them', async () => {
 it('tells of a page that crashes, and loads it again', async () => {
   const { page } = await freshWindow()
   const crashed = next(page, 'crashed')
-  killPageProcesses()
+  killProcesses('--type=renderer')
   expect(await crashed).toMatchObject({ reason: expect.stringMatching(/crash|kill/) })
   const loaded = next(page, 'did-finish-load')
   page.reload()
   await loaded
   expect(await page.executeScript('atFirstScript')).toBe('object')
+})
+
+it("goes on when the browser's network process has died", async () => {
+  const { page } = await freshWindow()
+  const stop = messages.handle('ping', () => 'pong')
+  killProcesses('network.mojom.NetworkService')
+  expect(await page.executeScript(`api.invoke('ping')`)).toBe('pong')
+  stop()
 })
 
 it('says when a page cannot be loaded', async () => {
@@ -202,6 +210,20 @@ it('says when a page cannot be loaded', async () => {
     expect(await failed).toMatchObject({ url })
   }
   await expect(page.loadFile('/nowhere.html')).rejects.toThrow('ENOENT')
+})
+
+it('tells the page where a picked file lies', async () => {
+  const { page } = await freshWindow()
+  await page.executeScript(
+    `document.body.append(Object.assign(document.createElement('input'), { type: 'file' }))`,
+  )
+  const { result } = await (page as BrowserPage).command('Runtime.evaluate', {
+    expression: `document.querySelector('input')`,
+  })
+  const picked = { files: [PAGE], objectId: result.objectId! }
+  await (page as BrowserPage).command('DOM.setFileInputFiles', picked)
+  const paths = `Promise.all([document.querySelector('input').files[0], new File([], 'made up')].map(api.pathOf))`
+  expect(await page.executeScript(paths)).toEqual([PAGE, ''])
 })
 
 it('refuses messages from frames, whoever wrote them', async () => {
@@ -253,8 +275,9 @@ it('knows its size, state and focus, and tells of changes', async () => {
   expect(told).toEqual(['blur', 'maximize', 'unmaximize', 'resize', 'hide'])
 })
 
-function killPageProcesses(): void {
+/** Kills a part of the browser, as the system does when memory runs out. */
+function killProcesses(kind: string): void {
   const processes = execFileSync('ps', ['-eo', 'pid,args']).toString().split('\n')
-  const own = processes.filter((line) => line.includes('--type=renderer') && line.includes(profile))
+  const own = processes.filter((line) => line.includes(kind) && line.includes(profile))
   for (const line of own) process.kill(Number.parseInt(line), 'SIGKILL')
 }
