@@ -1,0 +1,7 @@
+export { useInvalidateCache, useReadCache, useWriteCache } from './cacheHooks'
+export { createApiFetcher } from './queryCache'
+export { useDataChange } from './useDataChange'
+export { type InfiniteResult, useInfiniteFlatItems, useInfiniteQuery } from './useInfiniteQuery'
+export { type MutationOptions, type MutationResult, useMutation } from './useMutation'
+export { type PaginatedResult, prefetch, type QueryResult, usePaginatedQuery, useQuery } from './useQuery'
+export { resolveTemplate } from '@renderer/services/dataApi/paths'

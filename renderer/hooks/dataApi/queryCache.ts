@@ -1,0 +1,109 @@
+import type { HttpMethod } from '@shared/data/api/define'
+import { mutate, SWRConfig, type SWRConfiguration, unstable_serialize } from 'swr'
+
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { IS_DEV, loggerService } from '@renderer/services/LoggerService'
+import { shareStructure } from '@renderer/services/shareStructure'
+
+const logger = loggerService.withContext('useDataApi')
+
+/**
+ * The window's cache of what the data API answered. All hooks that ask for the same path and query share one
+ * entry. A third element marks a list that grows page by page.
+ */
+export type QueryKey = readonly [path: string, query?: Query, kind?: typeof PAGES]
+export type Query = Readonly<Record<string, unknown>>
+
+export const PAGES = 'pages'
+
+const { cache } = SWRConfig.defaultValue
+
+export const fetchDefaults = {
+  revalidateOnFocus: false,
+  revalidateOnReconnect: false,
+  dedupingInterval: 5000,
+  shouldRetryOnError: false,
+  keepPreviousData: true,
+  // What did not change kept its identity when it was fetched.
+  compare: Object.is,
+} satisfies SWRConfiguration
+
+/** Fields without a value make no difference. */
+export function queryKey(path: string, query: object = {}): QueryKey {
+  const fields = Object.entries(query).filter(([, value]) => value !== undefined)
+  return fields.length ? [path, Object.fromEntries(fields)] : [path]
+}
+
+/** `entryId` is the key as `unstable_serialize` writes it. */
+export const readEntry = (entryId: string): unknown => cache.get(entryId)?.data
+
+/** Asks nobody whether it is true. */
+export const writeEntry = (key: QueryKey, value: unknown): Promise<unknown> =>
+  mutate(key, value, { revalidate: false })
+
+export async function fetchEntry(key: QueryKey): Promise<unknown> {
+  const [path, query] = key
+  return shareStructure(readEntry(unstable_serialize(key)), await createApiFetcher('GET')(path, { query }))
+}
+
+/** The call that a hook makes for its method. */
+export function createApiFetcher(method: HttpMethod) {
+  return (path: string, { query, body }: { query?: unknown; body?: unknown } = {}): Promise<unknown> => {
+    switch (method) {
+      case 'GET':
+      case 'DELETE':
+        return dataApiService.request(method, path, { query })
+      case 'PUT':
+        return dataApiService.request(method, path, { query, body: body || {} })
+      case 'POST':
+      case 'PATCH':
+        return dataApiService.request(method, path, { query, body })
+      default:
+        throw new Error(`Unsupported method: ${method as string}`)
+    }
+  }
+}
+
+// ---- entries that went out of date ----------------------------------------------------------------------
+
+/**
+ * "/topics" is that path alone, "/topics/*" every path below it; a list and its items need both. All matching
+ * entries on screen are fetched again; the others when somebody looks at them.
+ */
+export async function invalidate(patterns: true | readonly string[]): Promise<void> {
+  if (patterns !== true) {
+    if (!patterns.length) return
+    if (IS_DEV) patterns.forEach(checkPattern)
+  }
+  await mutate((key) => {
+    if (!isQueryKey(key) || (patterns !== true && !matches(key[0], patterns))) return false
+    if (key[2] === PAGES) markStale(unstable_serialize(key))
+    return true
+  })
+}
+
+/** How often a list was declared out of date: its pages are then all read again. */
+const staleMarks = new Map<string, number>()
+export const staleMarkOf = (entryId: string): number => staleMarks.get(entryId) ?? 0
+export const markStale = (entryId: string): void => void staleMarks.set(entryId, staleMarkOf(entryId) + 1)
+
+const isQueryKey = (key: unknown): key is QueryKey => Array.isArray(key) && typeof key[0] === 'string'
+
+const matches = (path: string, patterns: readonly string[]): boolean =>
+  patterns.some((pattern) =>
+    pattern.endsWith('/*') ? path.startsWith(pattern.slice(0, -1)) : path === pattern,
+  )
+
+/** A slip in a pattern would leave a list out of date, or fetch half the cache again. */
+function checkPattern(pattern: string): void {
+  const mistake =
+    pattern === '*' || pattern === '/*'
+      ? 'bare wildcard would invalidate unrelated caches'
+      : pattern.endsWith('*') && !pattern.endsWith('/*')
+        ? 'wildcard must be a full path segment (use "/foo/*" not "/foo*")'
+        : undefined
+  if (!mistake) return
+  const message = `Invalid refresh pattern "${pattern}": ${mistake}`
+  logger.error(message)
+  throw new Error(message)
+}

@@ -1,0 +1,33 @@
+import type { DataApiPath } from '@shared/data/api'
+import { useEffect, useEffectEvent, useRef } from 'react'
+
+import { type DataChangeListener, dataApiService } from '@renderer/services/dataApi/DataApiService'
+
+const SEPARATOR = '\0'
+
+/**
+ * Hears of changes below these path templates, whichever window made them. What changed while the component was
+ * hidden is told when it shows again.
+ */
+export function useDataChange(
+  endpoints: DataApiPath | readonly DataApiPath[],
+  listener: DataChangeListener,
+): void {
+  const onChange = useEffectEvent(listener)
+  const hiddenSince = useRef<number>(undefined)
+  const joined = [endpoints].flat().join(SEPARATOR)
+
+  useEffect(() => {
+    if (!joined) return
+    const followed = joined.split(SEPARATOR) as DataApiPath[]
+    const missed =
+      hiddenSince.current === undefined ? [] : dataApiService.getChangesSince(hiddenSince.current, followed)
+    if (missed.length) onChange(missed)
+
+    const stop = dataApiService.onDataChanged(followed, (effects) => onChange(effects))
+    return () => {
+      hiddenSince.current = dataApiService.getChangeMark()
+      stop()
+    }
+  }, [joined])
+}
