@@ -16,7 +16,9 @@ export function sanitizeConversationTitle(answer: string): string {
   const lines = answer
     .replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, '')
     .split('\n')
-    .map((line) => line.replace(/^[\s#>*_"'`“”‘’«»「『《]+|[\s*_"'`“”‘’«»」』》.。]+$/g, ''))
+    .map((line) =>
+      line.replace(/\*+|`/g, '').replace(/^[\s#>_"'“”‘’«»「『《]+|[\s_"'“”‘’«»」』》.。]+$/g, ''),
+    )
   return cut(oneLine(lines.find(Boolean) ?? ''), MAX_TITLE)
 }
 

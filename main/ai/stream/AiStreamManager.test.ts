@@ -415,3 +415,33 @@ it('holds back what would write while a backup is restored', async () => {
   await untilStatus(topicId, 'done')
   expect(readPath(topicId)).toHaveLength(4)
 })
+
+it('sends a large tool output only when a window asks for it', async () => {
+  const { app, addTopic, server, window, readPath, untilStatus } = await testStreams()
+  const output = 'x'.repeat(40_000)
+  registry.register({
+    name: 'read',
+    namespace: 'test',
+    description: 'Reads',
+    defer: 'never',
+    tool: tool({ inputSchema: z.object({}), execute: () => output }),
+  })
+  onTestFinished(() => void registry.deregister('read'))
+  const topicId = addTopic()
+  server.next({ toolCalls: [{ name: 'read', input: {} }] }, { text: 'Read', delay: 200 })
+  const { placeholderIds } = await window.say(topicId, 'Read!')
+  const findOutput = () =>
+    window.payloadsOf('ai.stream.chunk').find(({ chunk }) => chunk.type === 'tool-output-available')
+  await vi.waitFor(() => expect(findOutput()).toBeDefined())
+  const { toolCallId } = findOutput()!.chunk as { toolCallId: string }
+  const address = { topicId, messageId: placeholderIds![0]!, toolCallId }
+  expect(findOutput()!.chunk).toMatchObject({ output: { $deferredToolResult: address } })
+  expect(readPath(topicId)[1]!.status).toBe('pending')
+  expect(await window.ask('ai.tool.get_result', address)).toEqual({ found: true, output })
+  await untilStatus(topicId, 'done')
+  await app.restart()
+  expect(await window.ask('ai.tool.get_result', address)).toEqual({ found: true, output })
+  expect(await window.ask('ai.tool.get_result', { ...address, toolCallId: 'other' })).toEqual({
+    found: false,
+  })
+})

@@ -195,7 +195,11 @@ export class AiStreamManager extends BaseService {
     const stream = new TopicStream(topicId, turnId, executions, listeners, lifecycle)
     this.streams.set(topicId, stream)
     for (const [index, execution] of executions.entries()) {
-      execution.loopPromise = this.run(stream, execution, models[index]!)
+      execution.loopPromise = Promise.resolve()
+        .then(() => this.run(stream, execution, models[index]!))
+        .catch((error: unknown) =>
+          logger.error('An execution was left without an end', serializeError(error)),
+        )
     }
     return { mode: 'started', executionIds }
   }

@@ -1,0 +1,89 @@
+import { expect, it, vi } from 'vitest'
+
+import { isAutomaticName, sanitizeConversationTitle } from '@shared/ai/conversationTitle'
+import { WindowType } from '@main/services/windows/windowTypes'
+import type { ServedRequest } from '@tests/modelServer'
+import { testStreams } from '@tests/support/testStreams'
+
+import { topicService } from '../../../data/services/TopicService'
+
+vi.mock('@runtime', async (original) => {
+  const { fakeWindow } = await import('@tests/support/fakeWindow')
+  return { ...(await original<object>()), createWindow: fakeWindow }
+})
+
+async function testNaming() {
+  const all = await testStreams()
+  await all.app.get('PreferenceService').set('topic.naming.enabled', true)
+  await all.app.get('PreferenceService').set('app.language', 'de-DE')
+  const isNaming = ({ body }: ServedRequest) => JSON.stringify(body).includes('into a title in de-DE')
+  const nameOf = (topicId: string) => topicService.getById(topicId).name
+  return { ...all, isNaming, nameOf }
+}
+
+it('names a topic after its first words, then after what was said', async () => {
+  const { addTopic, server, window, isNaming, nameOf } = await testNaming()
+  const topicId = addTopic()
+  server.reply = (request) => (isNaming(request) ? '"Das **Wetter** in Lyon."\n' : 'It is sunny.')
+  await window.say(topicId, 'How is the weather in Lyon, the city at the Rhône?')
+  expect(nameOf(topicId)).toBe('How is the weather in Lyon, th')
+  await vi.waitFor(() => expect(nameOf(topicId)).toBe('Das Wetter in Lyon'))
+  expect(window.payloadsOf('ai.topic.auto_renamed')).toEqual([{ topicId }, { topicId }])
+  expect(topicService.getById(topicId).isNameManuallyEdited).toBe(false)
+
+  // From now on the name stays.
+  await window.say(topicId, 'And in Turin?')
+  await vi.waitFor(() => expect(server.requests).toHaveLength(3))
+  await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(2))
+  expect(server.requests.filter(isNaming)).toHaveLength(1)
+})
+
+it('leaves a name that a person has chosen, even while the model thinks', async () => {
+  const { addTopic, server, window, isNaming, nameOf } = await testNaming()
+  const topicId = addTopic()
+  server.reply = (request) => {
+    if (isNaming(request)) topicService.update(topicId, { name: 'Mine' })
+    return 'Sunny'
+  }
+  await window.say(topicId, 'How is the weather?')
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1))
+  expect(nameOf(topicId)).toBe('Mine')
+})
+
+it('says in the main window when the model for names fails', async () => {
+  const { app, addTopic, server, window, isNaming, nameOf } = await testNaming()
+  const windows = app.get('WindowManager')
+  const main = windows.getWindow(windows.open(WindowType.Main))!
+  const send = vi.spyOn(main.page, 'send')
+  const topicId = addTopic()
+  server.reply = (request) => (isNaming(request) ? { refuse: { status: 403 } } : 'Sunny')
+  await window.say(topicId, 'How is it?')
+  await vi.waitFor(() =>
+    expect(send).toHaveBeenCalledWith(expect.anything(), 'ai.topic.naming_failed', {
+      message: expect.stringContaining('may not use') as string,
+    }),
+  )
+  expect(nameOf(topicId)).toBe('How is it?')
+})
+
+it.each([
+  ['<think>Hm.\nWell.</think>\n\n# "A title"', 'A title'],
+  ['« Un titre »', 'Un titre'],
+  ['标题。', '标题'],
+  ['<think>I never stop', ''],
+  ['👍'.repeat(100), '👍'.repeat(80)],
+])('cleans the title %j', (answer, title) => {
+  expect(sanitizeConversationTitle(answer)).toBe(title)
+})
+
+it.each([
+  ['', undefined, true],
+  ['Untitled ', undefined, true],
+  ['How is the', undefined, false],
+  ['how is the', '  How\nis the weather', true],
+  ['Heading', '# Heading', true],
+  ['Weather', 'How is the weather', false],
+])('takes the name %j of a talk that began with %j as automatic: %s', (name, text, isAutomatic) => {
+  expect(isAutomaticName(name, text)).toBe(isAutomatic)
+})
