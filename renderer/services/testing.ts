@@ -114,6 +114,8 @@ const api: Partial<WindowApi> = {
   log: { write: (entry) => void mainProcess.logged.push(entry) },
 }
 
+// A test's output shows warnings and errors alone.
+Object.assign(console, { debug() {}, info() {} })
 Object.assign(window, {
   api,
   runtime: { process: { platform: 'linux', env: { NODE_ENV: 'development' } } },

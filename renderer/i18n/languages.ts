@@ -1,0 +1,36 @@
+import type { AppLanguage } from '@shared/data/preference'
+
+/** The language of every text that has no translation. */
+export const defaultLanguage: AppLanguage = 'en-US'
+
+interface Language {
+  flag: string
+  /** As the language calls itself. */
+  name: string
+}
+
+/** In the order in which they are offered. */
+const languages: Record<AppLanguage, Language> = {
+  'zh-CN': { flag: '🇨🇳', name: '简体中文' },
+  'zh-TW': { flag: '🇭🇰', name: '繁體中文' },
+  'en-US': { flag: '🇺🇸', name: 'English' },
+  'de-DE': { flag: '🇩🇪', name: 'Deutsch' },
+  'ja-JP': { flag: '🇯🇵', name: '日本語' },
+  'ru-RU': { flag: '🇷🇺', name: 'Русский' },
+  'el-GR': { flag: '🇬🇷', name: 'Ελληνικά' },
+  'es-ES': { flag: '🇪🇸', name: 'Español' },
+  'fr-FR': { flag: '🇫🇷', name: 'Français' },
+  'pt-PT': { flag: '🇵🇹', name: 'Português' },
+  'ro-RO': { flag: '🇷🇴', name: 'Română' },
+  'vi-VN': { flag: '🇻🇳', name: 'Tiếng Việt' },
+}
+
+export const appLanguageOptions = Object.entries(languages).map(([value, { flag, name }]) => {
+  return { value: value as AppLanguage, flag, label: name }
+})
+
+export const languageNativeNameMap = Object.fromEntries(
+  appLanguageOptions.map(({ value, label }) => [value, label]),
+) as Readonly<Record<AppLanguage, string>>
+
+export const isAppLanguage = (text: string): text is AppLanguage => Object.hasOwn(languages, text)
