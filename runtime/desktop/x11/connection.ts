@@ -130,6 +130,7 @@ export function openConnection(displayName: string): Promise<X11Connection> {
       return
     }
     isOpen = true
+    socket.unref() // An idle connection is no reason to go on living.
     opened.resolve({
       root: rootOf(message),
       firstId: message.readUInt32LE(12),
@@ -187,6 +188,5 @@ export function openConnection(displayName: string): Promise<X11Connection> {
     end(new Error('The connection to the X server is closed'))
     onClose()
   })
-  socket.unref()
   return opened.promise
 }
