@@ -5,21 +5,17 @@ import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 
-import { startRuntime } from '../../fixtures/runtime'
+import { profile, startRuntime } from '../../fixtures/runtime'
 import { dialogs } from './index'
 
 let folder: string
 let browser: Browser
 
 beforeAll(async () => {
-  const browserProfile = mkdtempSync(path.join(os.tmpdir(), 'dialogs-test-'))
-  await startRuntime({ browserProfile, debugPort: 0 })
-  const [port] = readFileSync(path.join(browserProfile, 'DevToolsActivePort'), 'utf8').split('\n')
+  await startRuntime({ debugPort: 0 })
+  const [port] = readFileSync(path.join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  return async () => {
-    await browser.close()
-    rmSync(browserProfile, { recursive: true, force: true, maxRetries: 5 })
-  }
+  return () => browser.close()
 })
 
 beforeEach(() => {
