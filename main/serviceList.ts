@@ -6,6 +6,7 @@ import { DbService } from './data/db/DbService'
 import { PreferenceService } from './data/PreferenceService'
 import { IpcApiService } from './services/core/ipc/IpcApiService'
 import { ThemeService } from './services/desktop/ThemeService'
+import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
 import { WindowManager } from './services/windows/WindowManager'
 
@@ -20,6 +21,7 @@ export const serviceList = {
   DataApiService,
   IpcApiService,
   ThemeService,
+  SchedulerService,
   AiService,
   AiStreamManager,
   WindowManager,

@@ -1,12 +1,23 @@
+import type { agentChannelApi } from './agentChannels'
+import type { agentTaskApi } from './agentTasks'
 import type { assistantApi } from './assistants'
 import type { HttpMethod } from './define'
 import type { groupApi } from './groups'
+import type { jobApi } from './jobs'
+import type { mcpServerApi } from './mcpServers'
 import type { messageApi } from './messages'
+import type { miniAppApi } from './miniApps'
 import type { modelApi } from './models'
+import type { noteApi } from './notes'
+import type { paintingApi } from './paintings'
 import type { pinApi } from './pins'
+import type { promptApi } from './prompts'
 import type { providerApi } from './providers'
+import type { searchApi } from './search'
+import type { skillApi } from './skills'
 import type { tagApi } from './tags'
 import type { topicApi } from './topics'
+import type { translateApi } from './translate'
 import type { usageApi } from './usage'
 
 /**
@@ -14,14 +25,25 @@ import type { usageApi } from './usage'
  * resource adds its table here and its handlers in main/data/api/handlers/index.ts. Types only: the schemas
  * stay out of the pages.
  */
-export type DataApi = typeof assistantApi &
+export type DataApi = typeof agentChannelApi &
+  typeof agentTaskApi &
+  typeof assistantApi &
   typeof groupApi &
+  typeof jobApi &
+  typeof mcpServerApi &
   typeof messageApi &
+  typeof miniAppApi &
   typeof modelApi &
+  typeof noteApi &
+  typeof paintingApi &
   typeof pinApi &
+  typeof promptApi &
   typeof providerApi &
+  typeof searchApi &
+  typeof skillApi &
   typeof tagApi &
   typeof topicApi &
+  typeof translateApi &
   typeof usageApi
 
 export type DataApiPath = keyof DataApi & string

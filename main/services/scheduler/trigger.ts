@@ -1,0 +1,37 @@
+import type { Trigger } from '@shared/data/job'
+import { Cron } from 'croner'
+
+/** When a trigger fires; null: not any more. Times are milliseconds since the epoch. */
+export interface FireTimes {
+  first(now: number): number | null
+  after(fire: number): number | null
+}
+
+export function fireTimesOf(trigger: Trigger): FireTimes {
+  switch (trigger.kind) {
+    case 'once':
+      return { first: () => trigger.at, after: () => null }
+    case 'interval':
+      return { first: (now) => (trigger.anchor ?? now) + trigger.ms, after: (fire) => fire + trigger.ms }
+    case 'cron': {
+      const cron = new Cron(trigger.expr, { mode: '5-part', timezone: trigger.timezone })
+      const after = (time: number) => cron.nextRun(new Date(time))?.getTime() ?? null
+      return { first: after, after }
+    }
+  }
+}
+
+const MIN_INTERVAL_MS = 1000
+
+/** Refuses what could never fire, or would fire without a pause. */
+export function assertValidTrigger(trigger: Trigger): void {
+  if (trigger.kind === 'interval' && !(Number.isInteger(trigger.ms) && trigger.ms >= MIN_INTERVAL_MS)) {
+    throw new RangeError(`An interval must be a whole number of at least ${MIN_INTERVAL_MS} ms`)
+  }
+  if (trigger.kind === 'once' && !(Number.isFinite(trigger.at) && trigger.at > 0)) {
+    throw new RangeError('A schedule that fires once needs a time')
+  }
+  if (trigger.kind === 'cron' && fireTimesOf(trigger).first(Date.now()) === null) {
+    throw new RangeError(`"${trigger.expr}" never comes`)
+  }
+}
