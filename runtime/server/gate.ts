@@ -24,6 +24,8 @@ export interface Gate {
   readonly credential: { username: string; password: string }
   /** Somebody came without it. */
   onRefused: () => void
+  /** The application's own documents wait for this, so that what must run first in a page is there in time. */
+  beforeDocument: () => Promise<unknown>
   /** Lets a page in. Its scripts reach everything guarded below the given address. */
   admit(visitor: Visitor): { guarded: string; conversation: Conversation; dismiss(): void }
   close(): void
@@ -67,7 +69,10 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
   }
 
   async function serveOwnHost(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
-    if (!url.pathname.startsWith(GUARDED)) return servePage(request, response, url)
+    if (!url.pathname.startsWith(GUARDED)) {
+      if (request.headers['sec-fetch-dest'] === 'document') await gate.beforeDocument()
+      return servePage(request, response, url)
+    }
     const [token, rest] = splitGuarded(url) ?? ['', '']
     const admission = findAdmission(request, token)
     if (!admission) return refuse(response, 403)
@@ -131,6 +136,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
 
   const gate: Gate = {
     onRefused: () => {},
+    beforeDocument: () => Promise.resolve(),
     addresses,
     port: (server.address() as AddressInfo).port,
     credential,

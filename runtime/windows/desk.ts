@@ -75,6 +75,8 @@ export class Desk implements PageHost {
     )
     devtools.on('Fetch.authRequired', (event) => this.prove(event))
     this.gate.onRefused = () => this.remindBrowser()
+    this.gate.beforeDocument = () =>
+      Promise.all([...this.windowOf.values()].map(({ page }) => page.prepared.promise))
     devtools.on('Fetch.requestPaused', (event) => void this.judge(event))
     const filter = [{ type: 'page' }]
     await Promise.all([
@@ -226,7 +228,7 @@ export class Desk implements PageHost {
     page?.command('Runtime.evaluate', { expression }).catch(() => {}) // The page is going: the next one does it.
   }
 
-  /** Every document waits here: until its page is prepared, and for the word of the application. */
+  /** Every document waits here for the word of the application. */
   private async judge(event: Events['Fetch.requestPaused']): Promise<void> {
     const { requestId, frameId, request, redirectedRequestId } = event
     if (!this.windowOf.has(frameId)) await this.claim?.settled

@@ -55,7 +55,8 @@ export class BrowserPage implements Page {
   private readonly events = new Emitter<PageEvents>()
   private readonly subscriptions: Unsubscribe[] = []
   private readonly opened = Promise.withResolvers<Target>()
-  private readonly prepared = Promise.withResolvers<void>()
+  /** What must run before the page's own scripts is in place. */
+  readonly prepared = Promise.withResolvers<void>()
   private readonly admission: ReturnType<Gate['admit']> | null
   private destroyed = false
 
@@ -248,7 +249,8 @@ export class BrowserPage implements Page {
 
   /** Asked for each document that the page is about to load, redirects included. */
   async mayRequest(url: string, isRedirect: boolean): Promise<boolean> {
-    await this.prepared.promise
+    // Our own server waits as well, and meanwhile the request is on its way.
+    if (!url.startsWith(`${this.host.gate.addresses.origin}/`)) await this.prepared.promise
     if (!isRedirect) this.isOrdered = withoutHash(url) === this.orderedUrl
     if (!this.isOrdered && this.isRefused(url)) {
       this.leavingSince = -Infinity
