@@ -32,7 +32,10 @@ import { defineRoute, nothing } from './define'
  * 3. Go on with the events, those kept back first. Leave out chunks whose `seq` is not above the execution's `seq` in
  *    the answer: they are in it.
  * 4. An event or a status record (shared cache, "topic.stream.statuses.<topic id>") with another `turnId` begins a new
- *    turn. Forget how executions ended, and go back to 1: the window is a listener already, but needs the new beginning.
+ *    turn: forget how executions ended and go back to 1, for the new beginning.
+ *
+ * Streams that fill no message, such as translations, belong to the window that asked for them: it listens, and never
+ * attaches.
  *
  * Events say that an answer has ended, not that it is stored. It is when the status record no longer holds it in
  * `activeExecutions`, when the record's status is a final one, or when a new turn has begun. Then the stored message takes the

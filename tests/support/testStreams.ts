@@ -148,7 +148,6 @@ export class TestWindow {
   follow(topicId: string) {
     return new FollowedTurn(this, topicId, (listener) => {
       this.listeners.add(listener)
-      return () => this.listeners.delete(listener)
     })
   }
 }
@@ -157,11 +156,14 @@ class FollowedTurn {
   private readonly chunks = new Map<string, ChatChunk[]>()
   private readonly executions = new Map<string, AttachedExecution>()
   private kept: StreamEvent[] | undefined = []
-  private readonly stop: () => void
   readonly isAttached: Promise<boolean>
 
-  constructor(window: TestWindow, topicId: string, listen: (listener: (event: Event) => void) => () => void) {
-    this.stop = listen((event) => {
+  constructor(
+    private readonly window: TestWindow,
+    topicId: string,
+    listen: (listener: (event: Event) => void) => void,
+  ) {
+    listen((event) => {
       if (!event.name.startsWith('ai.stream.') || (event as StreamEvent).payload.topicId !== topicId) return
       if (this.kept) this.kept.push(event as StreamEvent)
       else this.take(event as StreamEvent)
@@ -186,8 +188,9 @@ class FollowedTurn {
     this.chunks.set(executionId, [...(this.chunks.get(executionId) ?? []), chunk])
   }
 
-  leave(): void {
-    this.stop()
+  /** The window has closed in the meantime. */
+  get isCutOff(): boolean {
+    return this.window.window.isDestroyed()
   }
 
   async readParts(executionId: string): Promise<MessagePart[] | undefined> {

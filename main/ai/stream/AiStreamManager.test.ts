@@ -20,6 +20,9 @@ vi.mock('@runtime', async (original) => {
   return { ...(await original<object>()), createWindow: fakeWindow }
 })
 
+/** A first answer waits for the model SDK to load. */
+const until = (check: () => unknown, interval = 20) => vi.waitFor(check, { timeout: 5000, interval })
+
 const textOf = (parts: readonly MessagePart[] = []): string =>
   parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('')
 
@@ -52,7 +55,15 @@ describe('a message', () => {
         id: placeholderIds![0],
         status: 'success',
         data: {
-          parts: [{ type: 'step-start' }, { type: 'reasoning' }, { type: 'text', text: 'Good morning' }],
+          parts: [
+            { type: 'step-start' },
+            {
+              type: 'reasoning',
+              text: 'Hm.',
+              providerMetadata: { zentri: { thinkingMs: expect.any(Number) as number } },
+            },
+            { type: 'text', text: 'Good morning' },
+          ],
         },
         stats: { requestCount: 1, contextTokens: expect.any(Number) as number },
       },
@@ -71,10 +82,13 @@ describe('a message', () => {
       await sleep(Math.random() * 90)
       turns.push(windows[count % 2]!.follow(topicId))
     }
+    // The window that asked closes, and the answer goes on.
+    window.window.destroy()
+    turns.push(openWindow().follow(topicId))
     await untilStatus(topicId, 'done')
     const [, answer] = readPath(topicId)
     expect(textOf(answer!.data.parts)).toBe(text.join(''))
-    for (const turn of turns) {
+    for (const turn of turns.filter((other) => !other.isCutOff)) {
       expect(await turn.isAttached).toBe(true)
       expect(await turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
     }
@@ -88,7 +102,7 @@ describe('a message', () => {
     const { mode, reservedMessages: [second] = [] } = await window.say(topicId, 'Second?')
     expect(mode).toBe('injected')
     await window.say(topicId, 'Third?', { parentAnchorId: second!.id })
-    await vi.waitFor(() => expect(server.requests).toHaveLength(3), 5000)
+    await until(() => expect(server.requests).toHaveLength(3))
     await untilStatus(topicId, 'done')
     expect(readPath(topicId).map(({ data }) => textOf(data.parts))).toEqual([
       'First?',
@@ -112,10 +126,10 @@ describe('a message', () => {
     const { addTopic, server, window, readPath, untilStatus } = await testStreams()
     const topicId = addTopic()
     await window.say(topicId, 'First?')
-    await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), { interval: 0 })
+    await until(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), 0)
     await window.say(topicId, 'Second?')
     await untilStatus(topicId, 'done')
-    await vi.waitFor(() => expect(readPath(topicId)).toHaveLength(4))
+    await until(() => expect(readPath(topicId)).toHaveLength(4))
     expect(JSON.stringify(server.requests[1]!.body)).toContain('Good morning')
   })
 
@@ -144,7 +158,7 @@ describe('a message', () => {
       data: { parts: [{ type: 'data-clear', data: {} }] },
     })
     await window.say(topicId, 'New')
-    await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+    await until(() => expect(server.requests).toHaveLength(2))
     await untilStatus(topicId, 'done')
     expect(JSON.stringify(server.requests[1]!.body)).not.toContain('Old')
 
@@ -159,6 +173,46 @@ describe('a message', () => {
       expect.anything(),
     ])
   })
+})
+
+it('answers an old question again, beside its first answer', async () => {
+  const { addModel, addTopic, window, readPath, untilStatus } = await testStreams()
+  const topicId = addTopic()
+  const { userMessageId, placeholderIds: [first] = [] } = await window.say(topicId, 'Hello')
+  await untilStatus(topicId, 'done')
+  const mentionedModelIds = [addModel('gpt-5')]
+  const askAgain = (parentAnchorId?: string) =>
+    window.ask('ai.stream.open', {
+      topicId,
+      trigger: 'regenerate-message',
+      mentionedModelIds,
+      parentAnchorId,
+    })
+  await expect(askAgain(first)).rejects.toMatchObject({
+    message: "'regenerate-message' anchor must be a user message",
+  })
+  await askAgain(userMessageId)
+  await until(() =>
+    expect(readPath(topicId)[1]).toMatchObject({ status: 'success', modelId: 'my-gpt-5::gpt-5' }),
+  )
+  const [question, second] = readPath(topicId)
+  expect(question!.id).toBe(userMessageId)
+  expect(second!.siblingsGroupId).toBe(messageService.getById(first!).siblingsGroupId)
+})
+
+it('says so when an answer cannot be stored', async () => {
+  const { addTopic, window, readPath } = await testStreams()
+  const topicId = addTopic()
+  vi.spyOn(messageService, 'finalizeAssistantMessage').mockImplementationOnce(() => {
+    throw new Error('The disk is full')
+  })
+  await window.say(topicId, 'Hello')
+  await until(() =>
+    expect(window.payloadsOf('ai.stream.error')).toMatchObject([
+      { error: { message: 'The disk is full' }, isTopicDone: true },
+    ]),
+  )
+  expect(readPath(topicId)[1]!.status).toBe('error')
 })
 
 describe('two models', () => {
@@ -201,7 +255,7 @@ describe('stop', () => {
     await sleep(500)
     const start = performance.now()
     await window.ask('ai.stream.abort', { topicId })
-    await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), { interval: 1 })
+    await until(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), 1)
     expect(performance.now() - start).toBeLessThan(100)
     await untilStatus(topicId, 'aborted')
     const [, answer] = readPath(topicId)
@@ -221,7 +275,7 @@ describe('stop', () => {
 })
 
 describe('a tool that needs consent', () => {
-  async function askToPay() {
+  async function askToPay(toolCalls = [{ name: 'pay', input: { amount: 3 } }]) {
     const all = await testStreams()
     const { addTopic, server, window, readPath, untilStatus } = all
     const payments: number[] = []
@@ -229,35 +283,37 @@ describe('a tool that needs consent', () => {
       name: 'pay',
       namespace: 'test',
       description: 'Pays',
+      defer: 'never',
       tool: tool({
         inputSchema: z.object({ amount: z.number() }),
         needsApproval: true,
         execute: ({ amount }) => `paid ${payments.push(amount)}`,
       }),
-    } as never)
+    })
     onTestFinished(() => void registry.deregister('pay'))
     const topicId = addTopic()
-    server.next({ text: 'I shall pay.', toolCalls: [{ name: 'pay', input: { amount: 3 } }] }, 'It is paid.')
+    server.next({ text: 'I shall pay.', toolCalls }, 'It is paid.')
     await window.say(topicId, 'Pay!')
     const { awaitingApprovalAnchors } = await untilStatus(topicId, 'awaiting-approval')
     const anchorId = awaitingApprovalAnchors[0]!.anchorMessageId
-    const readCall = () =>
-      readPath(topicId)[1]!.data.parts.find(({ type }) => type === 'tool-pay') as ToolPart
-    const respond = (approved: boolean) =>
+    const readCalls = () =>
+      readPath(topicId)[1]!.data.parts.filter(({ type }) => type === 'tool-pay') as ToolPart[]
+    const readCall = () => readCalls()[0]!
+    const respond = (approved: boolean, index = 0) =>
       window.ask('ai.tool.respond_approval', {
-        approvalId: readCall().approval!.id,
+        approvalId: readCalls()[index]!.approval!.id,
         approved,
         topicId,
         anchorId,
       })
-    return { ...all, topicId, payments, readCall, respond, anchorId }
+    return { ...all, topicId, payments, readCall, readCalls, respond }
   }
 
   it('runs once, however often the user says yes', async () => {
     const { window, topicId, payments, readCall, respond, readPath, untilStatus } = await askToPay()
     expect(readCall().state).toBe('approval-requested')
     const answers = await Promise.all([respond(true), respond(true)])
-    expect(answers).toContainEqual({ ok: true })
+    expect(answers).toEqual([{ ok: true }, { ok: true }])
     const turn = window.follow(topicId)
     await untilStatus(topicId, 'done')
     expect(await respond(true)).toEqual({ ok: true })
@@ -268,6 +324,17 @@ describe('a tool that needs consent', () => {
     expect(await turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
     const waits = answer!.stats!.runtimeTiming!.spans.filter(({ kind }) => kind === 'approval-wait')
     expect(waits).toEqual([expect.objectContaining({ completedAt: expect.any(Number) as number })])
+  })
+
+  it('waits until the user has decided on every call of the answer', async () => {
+    const calls = [3, 4].map((amount) => ({ name: 'pay', input: { amount } }))
+    const { payments, respond, readCalls, untilStatus, topicId } = await askToPay(calls)
+    expect(await respond(true, 0)).toEqual({ ok: true })
+    expect(payments).toEqual([])
+    expect(await respond(false, 1)).toEqual({ ok: true })
+    await untilStatus(topicId, 'done')
+    expect(payments).toEqual([3])
+    expect(readCalls().map(({ state }) => state)).toEqual(['output-available', 'output-denied'])
   })
 
   it('is asked for again when the turn cannot go on', async () => {
@@ -390,7 +457,7 @@ it('forgets a topic that is deleted in the middle of an answer', async () => {
   await sleep(300)
   topicService.delete(topicId)
   expect(manager.hasLiveStream(topicId)).toBe(false)
-  await vi.waitFor(() => expect(server.requests[0]!.isCutOff).toBe(true))
+  await until(() => expect(server.requests[0]!.isCutOff).toBe(true))
   expect(window.payloadsOf('ai.stream.error')).toEqual([])
   expect(app.get('CacheService').getShared(`topic.stream.statuses.${topicId}`)).toBeUndefined()
 })
@@ -411,7 +478,7 @@ it('holds back what would write while a backup is restored', async () => {
   await sleep(50)
   expect(server.requests).toHaveLength(1)
   holds[1]!.dispose()
-  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  await until(() => expect(server.requests).toHaveLength(2))
   await untilStatus(topicId, 'done')
   expect(readPath(topicId)).toHaveLength(4)
 })
@@ -432,7 +499,7 @@ it('sends a large tool output only when a window asks for it', async () => {
   const { placeholderIds } = await window.say(topicId, 'Read!')
   const findOutput = () =>
     window.payloadsOf('ai.stream.chunk').find(({ chunk }) => chunk.type === 'tool-output-available')
-  await vi.waitFor(() => expect(findOutput()).toBeDefined())
+  await until(() => expect(findOutput()).toBeDefined())
   const { toolCallId } = findOutput()!.chunk as { toolCallId: string }
   const address = { topicId, messageId: placeholderIds![0]!, toolCallId }
   expect(findOutput()!.chunk).toMatchObject({ output: { $deferredToolResult: address } })

@@ -1,11 +1,9 @@
-import type { ChatMessage } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import { extractAgentSessionId } from '@shared/data/agent/topicId'
 import type { RuntimeSpan } from '@shared/data/message'
 import type { AttachResult, StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
-import { messageService } from '../../data/services/MessageService'
 import { topicService } from '../../data/services/TopicService'
 import { application } from '../../services/core/application'
 import {
@@ -13,18 +11,18 @@ import {
   DependsOn,
   type Disposable,
   Injectable,
+  LifecycleState,
   Phase,
   ServicePhase,
 } from '../../services/core/lifecycle'
 import { loggerService } from '../../services/core/logger'
 import type { TopicTurns } from '../core/toolApprovals'
 import { withActiveSpan } from '../observability/spans'
-import type { ChatRequest } from '../requests/AiRequest'
-import { finalizeInterruptedParts } from '../requests/messages/endings'
+import { type ActiveWork, describeWork, findWritingWork, type WorkDescription } from './activeWork'
 import { refuseApprovals, reopenApprovals } from './approvals'
 import { describeForLateWindow } from './attachResult'
-import { topicNamingService } from './naming/TopicNamingService'
-import { PauseHolds, type NamedWork } from './PauseHolds'
+import { endStaleAnswers } from './endStaleAnswers'
+import { PauseHolds } from './PauseHolds'
 import { type PendingSteer, PendingSteers } from './PendingSteers'
 import { runExecution } from './runExecution'
 import { type PreparedModel, StreamExecution } from './StreamExecution'
@@ -37,8 +35,14 @@ import {
   type StreamListener,
 } from './StreamListener'
 import { TopicStream } from './TopicStream'
-import type { BlockedDispatch, ChatContextProvider, StreamOpenRequest } from './turns/ChatContextProvider'
+import {
+  acknowledge,
+  type BlockedDispatch,
+  type ChatContextProvider,
+  type StreamOpenRequest,
+} from './turns/ChatContextProvider'
 import { persistentChatContextProvider } from './turns/PersistentChatContextProvider'
+import { preparePrompt, type PromptStream } from './turns/promptTurn'
 import { WebContentsListener } from './WebContentsListener'
 
 const logger = loggerService.withContext('AiStreamManager')
@@ -61,7 +65,6 @@ const APPROVAL_IDLE_TIMEOUT_MS = 24 * 60 * 60_000
 @DependsOn(['AiService'])
 export class AiStreamManager extends BaseService {
   private readonly streams = new Map<string, TopicStream>()
-  private readonly evictions = new Map<TopicStream, NodeJS.Timeout>()
   private turnCount = 0
   private agents: AgentTopics | undefined
 
@@ -70,7 +73,7 @@ export class AiStreamManager extends BaseService {
   private readonly inFlightDispatches = new Map<Promise<unknown>, string>()
   private readonly holds = new PauseHolds('AiStreamManager', () => this.steers.resume())
   private readonly steers = new PendingSteers({
-    isPaused: () => this.isWriteQuiesced,
+    isPaused: () => this.isWriteQuiesced || this.state === LifecycleState.Stopping,
     untilStored: (topicId) => this.untilStored(topicId),
     hasLiveStream: (topicId) => this.hasLiveStream(topicId),
     answer: (topicId, steer) => this.answerSteer(topicId, steer),
@@ -102,8 +105,8 @@ export class AiStreamManager extends BaseService {
     const { topicId, trigger } = request
     await this.reconciled.promise
     return this.withDispatchLock(topicId, async () => {
-      if (this.isWriteQuiesced && trigger !== 'steer-continuation')
-        return { mode: 'blocked', reason: 'paused' }
+      const isRefused = this.isWriteQuiesced && trigger !== 'steer-continuation'
+      if (isRefused) return { mode: 'blocked', reason: 'paused' }
       const admission = this.dispatchStreamRequest(subscriber, request, followers)
       this.inFlightDispatches.set(admission, topicId)
       try {
@@ -129,9 +132,8 @@ export class AiStreamManager extends BaseService {
     if (!this.hasLiveStream(topicId)) await this.untilStored(topicId)
     const isBusy = trigger === 'submit-message' && this.steers.isLaunching(topicId)
     const hasLiveStream = this.hasLiveStream(topicId) || isBusy
-    const provider = [this.agents?.provider, persistentChatContextProvider].find((p) =>
-      p?.canHandle(topicId),
-    )!
+    const agents = this.agents?.provider
+    const provider = agents?.canHandle(topicId) ? agents : persistentChatContextProvider
     logger.debug('Dispatching stream request', { topicId, provider: provider.name })
     const prepared = await provider
       .prepareDispatch(subscriber, request, { hasLiveStream })
@@ -141,27 +143,13 @@ export class AiStreamManager extends BaseService {
       })
     if ('blocked' in prepared) return { mode: 'blocked', ...prepared.blocked }
 
-    const { models, listeners, lifecycle, reservedMessages, userMessageId, pendingSteer, abandon } = prepared
+    const { models, lifecycle, pendingSteer } = prepared
     if (pendingSteer) this.enqueuePendingSteer(topicId, pendingSteer)
-    const reservedIds = reservedMessages?.flatMap(({ id, role }) => (role === 'assistant' ? id : [])) ?? []
-    const anchorIds = models.flatMap(({ request: { messageId } }) => messageId ?? [])
-    const placeholderIds = reservedIds.length > 0 ? reservedIds : anchorIds
     try {
-      const { mode, executionIds } = this.send({
-        topicId,
-        models,
-        listeners: [...listeners, ...followers],
-        lifecycle,
-      })
-      return {
-        mode,
-        ...(models.length > 1 && { executionIds }),
-        ...(userMessageId && { userMessageId }),
-        ...(reservedMessages && { reservedMessages }),
-        ...(placeholderIds.length > 0 && { placeholderIds }),
-      }
+      const listeners = [...prepared.listeners, ...followers]
+      return acknowledge(prepared, this.send({ topicId, models, listeners, lifecycle }))
     } catch (error) {
-      abandon?.(error)
+      prepared.abandon?.(error)
       throw error
     }
   }
@@ -194,31 +182,21 @@ export class AiStreamManager extends BaseService {
     const executions = models.map((model) => new StreamExecution(model))
     const stream = new TopicStream(topicId, turnId, executions, listeners, lifecycle)
     this.streams.set(topicId, stream)
-    for (const [index, execution] of executions.entries()) {
+    lifecycle.onStatusChanged(stream)
+    for (const execution of executions) {
+      // Whatever happens in there happens after this function has returned.
       execution.loopPromise = Promise.resolve()
-        .then(() => this.run(stream, execution, models[index]!))
-        .catch((error: unknown) =>
-          logger.error('An execution was left without an end', serializeError(error)),
-        )
+        .then(() => this.run(stream, execution))
+        .catch((error: unknown) => logger.error('An answer has no end', serializeError(error)))
     }
     return { mode: 'started', executionIds }
   }
 
-  /** One answer that no topic keeps: a translation, or a request of another program. */
-  streamPrompt({ streamId, uniqueModelId, listener, idleTimeoutMs, ...input }: PromptStream) {
-    const { messages, prompt = '', ...options } = input
-    const question: ChatMessage = { id: 'prompt-user', role: 'user', parts: [{ type: 'text', text: prompt }] }
-    const request: ChatRequest = {
-      ...options,
-      chatId: streamId,
-      trigger: 'submit-message',
-      uniqueModelId,
-      messages: messages?.length ? messages : [question],
-      ...(idleTimeoutMs !== undefined && { requestOptions: { timeout: idleTimeoutMs } }),
-    }
+  /** One answer that no topic keeps. */
+  streamPrompt({ listener, ...prompt }: PromptStream) {
     return this.send({
-      topicId: streamId,
-      models: [{ modelId: uniqueModelId, request }],
+      topicId: prompt.streamId,
+      models: [preparePrompt(prompt)],
       listeners: [listener].flat(),
       lifecycle: promptStreamLifecycle,
     })
@@ -236,7 +214,11 @@ export class AiStreamManager extends BaseService {
   }
 
   removeListener(topicId: string, listenerId: string): void {
-    this.streams.get(topicId)?.removeListener(listenerId)
+    this.streams.get(topicId)?.removeListeners(({ id }) => id === listenerId)
+  }
+
+  private getListeners(topicId: string): StreamListener[] {
+    return this.streams.get(topicId)?.getListeners() ?? []
   }
 
   attach(windowId: string, topicId: string): AttachResult {
@@ -271,9 +253,9 @@ export class AiStreamManager extends BaseService {
     cache.setShared(key, { ...last, status: 'aborted', awaitingApprovalAnchors: [] })
   }
 
-  private async run(stream: TopicStream, execution: StreamExecution, { request, rootSpan }: PreparedModel) {
+  private async run(stream: TopicStream, execution: StreamExecution): Promise<void> {
     const { topicId } = stream
-    const { modelId, abortController, runtimeTiming, pendingApprovalToolCallIds } = execution
+    const { modelId, request, rootSpan, abortController, runtimeTiming } = execution
     const open = () =>
       application.get('AiService').streamText({
         ...request,
@@ -287,7 +269,7 @@ export class AiStreamManager extends BaseService {
       topicId,
       modelId,
       abortController,
-      patience: () => (pendingApprovalToolCallIds.size > 0 ? APPROVAL_IDLE_TIMEOUT_MS : timeout),
+      patience: () => (execution.isAwaitingApproval ? APPROVAL_IDLE_TIMEOUT_MS : timeout),
       onChunk: (chunk) => stream.receive(execution, chunk),
     })
     let next: 'steer' | 'agent' | undefined
@@ -310,15 +292,11 @@ export class AiStreamManager extends BaseService {
     if (status === 'error' || status === 'aborted') this.steers.drop(topicId, status)
     stream.isOver = true
     lifecycle.onStatusChanged(stream)
-    const evict = () => this.streams.get(topicId) === stream && this.evictStream(topicId)
-    this.evictions.set(stream, setTimeout(evict, lifecycle.gracePeriodMs))
+    stream.leaveAfter(lifecycle.gracePeriodMs, () => this.streams.delete(topicId))
   }
 
   private evictStream(topicId: string): void {
-    const stream = this.streams.get(topicId)
-    if (!stream) return
-    clearTimeout(this.evictions.get(stream))
-    this.evictions.delete(stream)
+    this.streams.get(topicId)?.leave()
     this.streams.delete(topicId)
   }
 
@@ -329,9 +307,7 @@ export class AiStreamManager extends BaseService {
 
   private forgetTopic(topicId: string): void {
     const stream = this.streams.get(topicId)
-    for (const listener of stream?.getListeners() ?? []) {
-      if (storesAnswers(listener)) stream!.removeListener(listener.id)
-    }
+    stream?.removeListeners(storesAnswers)
     stream?.abort('topic-deleted')
     this.evictStream(topicId)
     this.steers.drop(topicId, 'deleted')
@@ -357,8 +333,8 @@ export class AiStreamManager extends BaseService {
   /** The windows that followed the last turn follow the answer, too. */
   private async answerSteer(topicId: string, steer: PendingSteer): Promise<string | undefined> {
     const former = this.streams.get(topicId)
-    const [subscriber = nullStreamListener, ...followers] =
-      former?.getListeners().filter(isRendererListener) ?? []
+    const windows = this.getListeners(topicId).filter(isRendererListener)
+    const [subscriber = nullStreamListener, ...followers] = windows
     this.evictStream(topicId)
     try {
       const request = { topicId, trigger: 'steer-continuation' as const, ...steer }
@@ -384,15 +360,18 @@ export class AiStreamManager extends BaseService {
   private readonly topicTurns: TopicTurns = {
     hasLiveStream: (topicId) => this.hasLiveStream(topicId),
     continueTurn: async ({ windowId, ...turn }) => {
-      let isBegun = false
+      const { topicId, parentAnchorId } = turn
+      const isAnswering = () => this.streams.get(topicId)?.isFilling(parentAnchorId) ?? false
       try {
-        const subscriber = new WebContentsListener(windowId, turn.topicId)
-        const { mode } = await this.dispatch(subscriber, { trigger: 'continue-conversation', ...turn })
-        isBegun = mode !== 'blocked'
-        return isBegun
+        const subscriber = new WebContentsListener(windowId, topicId)
+        await this.dispatch(subscriber, { trigger: 'continue-conversation', ...turn })
+      } catch (error) {
+        // The same decision came twice, and the first has set the turn going.
+        if (!isAnswering()) throw error
       } finally {
-        if (!isBegun) reopenApprovals(turn.parentAnchorId)
+        if (!isAnswering()) reopenApprovals(parentAnchorId)
       }
+      return isAnswering()
     },
   }
 
@@ -417,11 +396,7 @@ export class AiStreamManager extends BaseService {
 
   /** Takes the place of the session's last turn; its windows and channels stay. */
   startRuntimeTurn({ topicId, listeners, ...model }: RuntimeTurn) {
-    const followers =
-      this.streams
-        .get(topicId)
-        ?.getListeners()
-        .filter((l) => !belongsToTurn(l)) ?? []
+    const followers = this.getListeners(topicId).filter((listener) => !belongsToTurn(listener))
     this.evictStream(topicId)
     return this.send({ topicId, models: [model], listeners: [...followers, ...listeners] })
   }
@@ -430,8 +405,7 @@ export class AiStreamManager extends BaseService {
   async suspendUnadmittedRuntimeTurn(topicId: string): Promise<void> {
     const stream = this.streams.get(topicId)
     if (!stream?.isLive) return
-    for (const listener of stream.getListeners())
-      if (belongsToTurn(listener)) stream.removeListener(listener.id)
+    stream.removeListeners(belongsToTurn)
     await stream.untilStored()
   }
 
@@ -473,38 +447,19 @@ export class AiStreamManager extends BaseService {
 
   /** Waits for everything that writes to the database. */
   drainInFlight({ timeoutMs }: { timeoutMs: number }): Promise<{ stragglerIds: string[] }> {
-    return this.holds.drain(() => this.findWritingWork(), timeoutMs)
+    return this.holds.drain(() => findWritingWork(this.getActiveWork()), timeoutMs)
   }
 
-  listActiveWork(): { id: string; summary: string }[] {
-    const live = [...this.streams.values()].filter((stream) => stream.isLive)
-    const admitting = new Set(this.inFlightDispatches.values())
-    return [
-      ...live.map((stream) => ({
-        id: stream.topicId,
-        summary: `stream:${stream.status} execs=${stream.getExecutions().length}`,
-      })),
-      ...[...admitting].map((id) => ({ id: `dispatch:${id}`, summary: 'stream dispatch admitting' })),
-      ...this.steers.getLaunches().map(([, id]) => ({
-        id: `chat-continuation:${id}`,
-        summary: 'steer continuation launching',
-      })),
-    ]
+  listActiveWork(): WorkDescription[] {
+    return describeWork(this.getActiveWork())
   }
 
-  private findWritingWork(): NamedWork[] {
-    const writing = [...this.streams.values()].filter((stream) => stream.getListeners().some(storesAnswers))
-    return [
-      ...writing.flatMap((stream) =>
-        stream.getExecutions().map(({ loopPromise }): NamedWork => [loopPromise, stream.topicId]),
-      ),
-      ...[...this.inFlightDispatches].map(([work, id]): NamedWork => [work, `dispatch:${id}`]),
-      ...this.steers.getLaunches().map(([work, id]): NamedWork => [work, `chat-continuation:${id}`]),
-      ...[...topicNamingService.inFlightWrites()].map(([id, work]): NamedWork => [
-        work,
-        `naming:topic:${id}`,
-      ]),
-    ]
+  private getActiveWork(): ActiveWork {
+    return {
+      streams: [...this.streams.values()],
+      dispatches: [...this.inFlightDispatches],
+      continuations: this.steers.getLaunches(),
+    }
   }
 }
 
@@ -513,19 +468,6 @@ interface NewStream {
   models: readonly PreparedModel[]
   listeners: readonly StreamListener[]
   lifecycle?: StreamLifecycle
-}
-
-export interface PromptStream extends Pick<
-  ChatRequest,
-  'messages' | 'callOverrides' | 'contextOwner' | 'reasoningEffort' | 'usageContext'
-> {
-  streamId: string
-  uniqueModelId: string
-  /** In place of messages. */
-  prompt?: string
-  listener: StreamListener | StreamListener[]
-  /** Milliseconds of silence after which the stream ends. */
-  idleTimeoutMs?: number
 }
 
 export interface RuntimeTurn extends PreparedModel {
@@ -540,20 +482,4 @@ export interface AgentTopics {
   willContinueTopic(topicId: string): boolean
   /** Gives up a turn that was accepted and has no stream yet. */
   abortPendingTurn(sessionId: string, reason: string): void
-}
-
-/** Nobody is writing these any more: the program ended in the middle of them. */
-function endStaleAnswers(): void {
-  try {
-    const ids = messageService.findPendingAssistantMessageIds()
-    if (ids.length === 0) return
-    logger.info('Reconciling crash-orphaned pending assistant messages', { count: ids.length })
-    messageService.markMessagesError(ids)
-    for (const id of ids) {
-      const parts = finalizeInterruptedParts(messageService.getById(id).data.parts, 'error')
-      messageService.update(id, { data: { parts } })
-    }
-  } catch (error) {
-    logger.error('Failed to reconcile stale pending messages', serializeError(error))
-  }
 }

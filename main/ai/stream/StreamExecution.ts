@@ -34,6 +34,7 @@ export type ExecutionOutcome =
 /** One model answering one turn. */
 export class StreamExecution {
   readonly modelId: string
+  readonly request: ChatRequest
   readonly anchorMessageId: string | undefined
   readonly abortController: AbortController
   status: 'streaming' | 'done' | 'aborted' | 'error' = 'streaming'
@@ -50,16 +51,21 @@ export class StreamExecution {
   isStored = false
   /** Settles when its end was told to all listeners; never fails. */
   loopPromise: Promise<void> = Promise.resolve()
-  private rootSpan: Span | undefined
+  rootSpan: Span | undefined
 
   constructor({ modelId, request, runtimeTimingSeed, rootSpan, abortController }: PreparedModel) {
     this.modelId = modelId
+    this.request = request
     this.anchorMessageId = request.messageId
     this.abortController = abortController ?? new AbortController()
     this.runtimeTiming = new MessageRuntimeTimingCollector(runtimeTimingSeed)
     this.rootSpan = rootSpan
     const last = request.messages?.at(-1)
     this.begun = last?.role === 'assistant' ? last : undefined
+  }
+
+  get isAwaitingApproval(): boolean {
+    return this.pendingApprovalToolCallIds.size > 0
   }
 
   abort(reason: unknown): void {
@@ -83,7 +89,7 @@ export class StreamExecution {
   /** True when the chunk began the first wait for consent, or ended the last one. */
   trackApprovals(chunk: ChatChunk): boolean {
     const { pendingApprovalToolCallIds: pending, runtimeTiming } = this
-    const hadPending = pending.size > 0
+    const wasWaiting = this.isAwaitingApproval
     switch (chunk.type) {
       case 'tool-approval-request':
         pending.add(chunk.toolCallId)
@@ -97,16 +103,17 @@ export class StreamExecution {
       default:
         return false
     }
-    return hadPending !== pending.size > 0
+    return wasWaiting !== this.isAwaitingApproval
   }
 
   /** Brings everything of the execution to an end, except calls that wait for consent in a complete answer. */
   async finish(outcome: ExecutionOutcome): Promise<void> {
+    this.timings.completedAt = performance.now()
     this.finalMessage = await this.readAnswer()
     this.status = ({ success: 'done', paused: 'aborted', error: 'error' } as const)[outcome.status]
     if (outcome.status !== 'success') this.pendingApprovalToolCallIds.clear()
     this.runtimeTiming.closeOpenToolSpans()
-    if (this.pendingApprovalToolCallIds.size === 0) {
+    if (!this.isAwaitingApproval) {
       this.runtimeTiming.closeOpenSpans()
       this.runtimeTiming.complete()
     }

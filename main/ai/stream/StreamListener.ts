@@ -9,7 +9,7 @@ import type { RuntimeTiming } from '@shared/data/message'
 export interface StreamListener {
   /** One of the same id takes its place. */
   readonly id: string
-  onChunk(chunk: ChatChunk, modelId: string, anchorMessageId?: string, place?: ChunkPlace): void
+  onChunk(chunk: ChatChunk, modelId: string, anchorMessageId: string | undefined, place: ChunkPlace): void
   onDone(result: ExecutionResult): void | Promise<void>
   /** The answer was ended before it was complete. */
   onPaused(result: ExecutionResult): void | Promise<void>

@@ -32,6 +32,7 @@ export class TopicStream {
   private readonly listeners = new Map<string, StreamListener>()
   private readonly deliveries = new Set<Promise<void>>()
   private progressTimer: NodeJS.Timeout | undefined
+  private leavingTimer: NodeJS.Timeout | undefined
 
   constructor(
     readonly topicId: string,
@@ -43,11 +44,15 @@ export class TopicStream {
     this.executions = new Map(executions.map((execution) => [execution.modelId, execution]))
     for (const listener of listeners) this.listeners.set(listener.id, listener)
     if (executions.every((execution) => execution.abortController.signal.aborted)) this.status = 'aborted'
-    this.lifecycle.onStatusChanged(this)
   }
 
   get isLive(): boolean {
     return isLiveStatus(this.status)
+  }
+
+  /** Whether it is writing this message. */
+  isFilling(messageId: string): boolean {
+    return this.isLive && this.getExecutions().some(({ anchorMessageId }) => anchorMessageId === messageId)
   }
 
   getExecutions(): StreamExecution[] {
@@ -70,8 +75,8 @@ export class TopicStream {
     }
   }
 
-  removeListener(id: string): void {
-    this.listeners.delete(id)
+  removeListeners(isMeant: (listener: StreamListener) => boolean): void {
+    for (const listener of this.getListeners()) if (isMeant(listener)) this.listeners.delete(listener.id)
   }
 
   // ---- pieces -------------------------------------------------------------------------------------------
@@ -119,7 +124,7 @@ export class TopicStream {
       execution.pendingApprovalToolCallIds.delete(toolCallId),
     )
     for (const execution of waiting) execution.runtimeTiming.finishApproval({ toolCallId })
-    if (this.isLive && waiting.some((execution) => execution.pendingApprovalToolCallIds.size === 0)) {
+    if (this.isLive && waiting.some((execution) => !execution.isAwaitingApproval)) {
       this.lifecycle.onStatusChanged(this)
     }
     return waiting.length > 0
@@ -130,6 +135,15 @@ export class TopicStream {
   /** Resolves when all answers have ended and are stored. */
   async untilStored(): Promise<void> {
     await Promise.all(this.getExecutions().map((execution) => execution.loopPromise))
+  }
+
+  leaveAfter(milliseconds: number, forget: () => void): void {
+    this.leavingTimer = setTimeout(forget, milliseconds)
+  }
+
+  /** Another turn takes its place. */
+  leave(): void {
+    clearTimeout(this.leavingTimer)
   }
 
   abort(reason: unknown): void {
@@ -197,8 +211,7 @@ export class TopicStream {
     const executions = this.getExecutions()
     if (executions.every(({ status }) => status === 'aborted')) return 'aborted'
     if (executions.some(({ status }) => status === 'error')) return 'error'
-    const isWaiting = executions.some(({ pendingApprovalToolCallIds }) => pendingApprovalToolCallIds.size > 0)
-    return isWaiting ? 'awaiting-approval' : 'done'
+    return executions.some((execution) => execution.isAwaitingApproval) ? 'awaiting-approval' : 'done'
   }
 
   private isReachable(listener: StreamListener): boolean {

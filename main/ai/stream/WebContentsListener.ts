@@ -15,11 +15,16 @@ export class WebContentsListener implements StreamListener {
     this.id = `window:${windowId}:${topicId}`
   }
 
-  onChunk(chunk: ChatChunk, executionId: string, anchorMessageId?: string, place?: ChunkPlace): void {
+  onChunk(
+    chunk: ChatChunk,
+    executionId: string,
+    anchorMessageId: string | undefined,
+    place: ChunkPlace,
+  ): void {
     const { topicId } = this
     application.get('IpcApiService').send(this.windowId, 'ai.stream.chunk', {
       topicId,
-      ...place!,
+      ...place,
       executionId,
       ...(anchorMessageId && { anchorMessageId }),
       chunk: projectStreamChunkForRenderer(chunk, topicId, anchorMessageId),

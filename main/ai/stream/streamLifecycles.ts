@@ -32,9 +32,7 @@ export const chatStreamLifecycle: StreamLifecycle = {
       status,
       turnId,
       activeExecutions: anchorsOf(executions.filter((execution) => !execution.isStored)),
-      awaitingApprovalAnchors: anchorsOf(
-        executions.filter((execution) => execution.pendingApprovalToolCallIds.size > 0),
-      ),
+      awaitingApprovalAnchors: anchorsOf(executions.filter((execution) => execution.isAwaitingApproval)),
       ...(lastCompletedAt !== undefined && { lastCompletedAt }),
     })
   },

@@ -1,6 +1,6 @@
 import type { ApprovalDecision, MessagePart } from '@shared/data/message'
 import type { ThinkingOption } from '@shared/data/model'
-import type { ReservedMessage } from '@shared/ipc/aiStream'
+import type { ReservedMessage, StreamAcknowledgement } from '@shared/ipc/aiStream'
 
 import type { PendingSteer } from '../PendingSteers'
 import type { PreparedModel } from '../StreamExecution'
@@ -54,4 +54,21 @@ export interface PreparedDispatch {
 /** Refused without an error. */
 export interface BlockedDispatch {
   blocked: { reason: string; message?: string }
+}
+
+/** What a window learns of its request. */
+export function acknowledge(
+  { models, reservedMessages, userMessageId }: PreparedDispatch,
+  { mode, executionIds }: { mode: 'started' | 'injected'; executionIds: string[] },
+): StreamAcknowledgement {
+  const reservedIds = reservedMessages?.flatMap(({ id, role }) => (role === 'assistant' ? id : [])) ?? []
+  const anchorIds = models.flatMap(({ request: { messageId } }) => messageId ?? [])
+  const placeholderIds = reservedIds.length > 0 ? reservedIds : anchorIds
+  return {
+    mode,
+    ...(models.length > 1 && { executionIds }),
+    ...(userMessageId && { userMessageId }),
+    ...(reservedMessages && { reservedMessages }),
+    ...(placeholderIds.length > 0 && { placeholderIds }),
+  }
 }
