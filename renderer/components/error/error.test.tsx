@@ -1,0 +1,123 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import '@renderer/styles/index.css'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+
+import { PopupHost } from '@renderer/components/kit'
+import { initI18n } from '@renderer/i18n'
+
+import {
+  classifyErrorByAI,
+  ErrorBoundaryCustomized,
+  ErrorCauseView,
+  MessageErrorBoundary,
+  parseResponse,
+  showErrorDetailPopup,
+} from '.'
+
+const asked = vi.fn()
+beforeAll(initI18n)
+beforeEach(() => {
+  asked.mockClear()
+  mainProcess.answer('window.main.reload', () => asked('reload'))
+})
+
+const Broken = ({ message = 'no map' }) => {
+  throw new Error(message)
+}
+
+describe('a part that cannot be drawn', () => {
+  it('leaves the rest usable and offers to reload the window', async () => {
+    const onError = vi.fn()
+    const screen = await render(
+      <>
+        <button>Beside</button>
+        <ErrorBoundaryCustomized onError={onError}>
+          <Broken />
+        </ErrorBoundaryCustomized>
+        <MessageErrorBoundary>
+          <Broken message="no letters" />
+        </MessageErrorBoundary>
+        <ErrorBoundaryCustomized fallbackComponent={({ error }) => <p>Own: {error.message}</p>}>
+          <Broken />
+        </ErrorBoundaryCustomized>
+      </>,
+    )
+    await expect.element(screen.getByText('Beside')).toBeVisible()
+    await expect.element(screen.getByText('no map', { exact: true })).toBeVisible()
+    await expect.element(screen.getByText(/cannot be shown: no letters/)).toBeVisible()
+    await expect.element(screen.getByText('Own: no map')).toBeVisible()
+    expect(onError).toHaveBeenCalledOnce()
+    expect(mainProcess.logged.map(({ message }) => message)).toContain('Caught a render error')
+    await screen.getByRole('button', { name: 'Reload' }).click()
+    expect(asked).toHaveBeenCalledWith('reload')
+  })
+})
+
+describe('the cause of an error', () => {
+  const show = async (cause: string) => {
+    const error = { name: 'E', message: 'm', stack: null, cause }
+    const { container } = await render(<ErrorCauseView error={error} />)
+    return vi.waitFor(() => container.querySelector('pre') ?? expect.fail('not yet'))
+  }
+
+  it('is coloured when it is data, and never becomes part of the page', async () => {
+    const data = await show('{"a":"<img src=x onerror=alert(1)>"}')
+    expect(data.className).toContain('shiki')
+    expect(data.textContent).toBe('{\n  "a": "<img src=x onerror=alert(1)>"\n}')
+    const text = await show('<b>bold</b>')
+    expect(text.textContent).toBe('<b>bold</b>')
+    expect(document.querySelector('img, b')).toBeNull()
+  })
+
+  it.each([
+    ['x'.repeat(100_000), 100_000, false],
+    ['x'.repeat(100_001), 100_000 + '\n\n... [truncated]'.length, true],
+    [`data:image/png;base64,${'A'.repeat(200_000)}`, '[Base64 data left out]'.length, true],
+  ])('is cut when it is too long', async (cause, length, isCut) => {
+    const shown = await show(cause)
+    expect(shown.textContent).toHaveLength(length)
+    expect(shown.parentElement!.textContent.includes('Truncated')).toBe(isCut)
+  })
+})
+
+describe('a diagnosis', () => {
+  const answer = { summary: 's', steps: ['one', { text: 'two' }] }
+  const diagnosis = {
+    summary: 's',
+    category: 'unknown',
+    explanation: 's',
+    steps: [{ text: 'one' }, { text: 'two' }],
+  }
+
+  it.each([
+    JSON.stringify(answer),
+    `\`\`\`JSON\n${JSON.stringify(answer)}\n\`\`\``,
+    `Here you are: ${JSON.stringify(answer)} Good luck!`,
+  ])('is found in %j', (output) => {
+    expect(parseResponse(output)).toEqual(diagnosis)
+  })
+
+  it.each(['{"steps":[]}', '{"summary":"s","steps":"none"}', 'sorry'])('is none: %s', (output) => {
+    expect(() => parseResponse(output)).toThrow()
+  })
+
+  it('is shown with the error, and kept by whoever asked', async () => {
+    mainProcess.answer('ai.text.generate', () => ({ text: JSON.stringify(answer) }))
+    const onDiagnosisComplete = vi.fn()
+    const screen = await render(<PopupHost />)
+    const error = { name: 'AI_APICallError', message: 'refused', stack: null }
+    const closed = showErrorDetailPopup({ error, diagnosisContext: { provider: 'p' }, onDiagnosisComplete })
+    await expect.element(screen.getByText('two')).toBeVisible()
+    await expect.element(screen.getByText('refused')).toBeVisible()
+    expect(onDiagnosisComplete).toHaveBeenCalledExactlyOnceWith(diagnosis)
+    await screen.getByRole('button', { name: 'Close' }).click()
+    await closed
+  })
+
+  it('is the empty text while no model can give one', async () => {
+    mainProcess.answer('ai.text.generate', () => Promise.reject(new Error('no such model')))
+    expect(await classifyErrorByAI({ name: 'E', message: 'm' }, 'English')).toBe('')
+  })
+})

@@ -1,0 +1,7 @@
+export { classifyErrorByAI, parseResponse } from './diagnosis'
+export { ErrorBoundaryCustomized, type ErrorBoundaryProps } from './ErrorBoundaryCustomized'
+export { showErrorDetailPopup } from './ErrorDetailPopup'
+export { BuiltinError, ErrorCauseView } from './ErrorDetails'
+export { ErrorNotice } from './ErrorNotice'
+export { MessageErrorBoundary } from './MessageErrorBoundary'
+export { truncateLargeData } from './truncateLargeData'

@@ -1,0 +1,102 @@
+import { fieldsOf } from './fieldsOf'
+
+/** The abort of a request that somebody no longer wanted; views stay silent about it. */
+export function isAbortError(failure: unknown): boolean {
+  const { name, message } = fieldsOf(failure)
+  if (name === 'TimeoutError') return false
+  return (
+    message === 'Request was aborted.' ||
+    name === 'AbortError' ||
+    (typeof message === 'string' && message.includes('signal is aborted without reason')) ||
+    // Aborted in the main process.
+    fieldsOf(fieldsOf(failure)['data'])['name'] === 'AbortError'
+  )
+}
+
+const includesOne =
+  (...words: string[]) =>
+  (text: string): boolean =>
+    words.some((word) => text.toLowerCase().includes(word))
+
+export const isQuotaErrorMessage = includesOne(
+  'quota',
+  'insufficient_balance',
+  'insufficient balance',
+  'insufficient_credit',
+  'insufficient credit',
+  'billing',
+  'payment',
+)
+
+const mentionsMcp = includesOne(
+  'mcp server',
+  'mcp connection',
+  'mcp error',
+  'mcp timeout',
+  'mcp transport',
+  'mcp client',
+  'mcp_',
+)
+export const isMcpErrorMessage = (text: string): boolean =>
+  mentionsMcp(text) || /^(?:mcp:|\[mcp\])/i.test(text)
+
+const MAX_DEPTH = 3
+
+/** Everything that a failure and its causes say, for looking at the words. */
+export function collectErrorText(failure: unknown, depth = 0): string {
+  if (!failure || depth > MAX_DEPTH) return ''
+  if (typeof failure === 'string') return failure
+  if (typeof failure !== 'object') return ''
+  const pieces: string[] = []
+  try {
+    const { message, responseBody, data, cause, lastError } = failure as Record<string, unknown>
+    if (typeof message === 'string') pieces.push(message)
+    if (typeof responseBody === 'string') pieces.push(responseBody)
+    if (data !== undefined && data !== null)
+      pieces.push(typeof data === 'string' ? data : JSON.stringify(data))
+    pieces.push(collectErrorText(cause, depth + 1), collectErrorText(lastError, depth + 1))
+  } catch {
+    // What was read so far has to do.
+  }
+  return pieces.filter(Boolean).join(' ')
+}
+
+export type ErrorCategory =
+  | 'quota'
+  | 'rate_limit'
+  | 'auth'
+  | 'model_not_found'
+  | 'context_too_long'
+  | 'mcp'
+  | 'network'
+  | 'server'
+  | 'unknown'
+
+/** The first that fits; a service that is out of credit often calls it too many requests. */
+const categories: [ErrorCategory, (text: string) => boolean][] = [
+  ['quota', isQuotaErrorMessage],
+  ['rate_limit', (text) => /rate.?limit|too many requests|\b429\b/i.test(text)],
+  ['auth', (text) => /unauthori[sz]ed|authenticat|api.?key|\b40[13]\b/i.test(text)],
+  [
+    'context_too_long',
+    (text) =>
+      /context.{0,10}(?:length|window)|maximum context|too many tokens|prompt is too long/i.test(text),
+  ],
+  ['model_not_found', (text) => /model.{0,60}(?:not (?:found|exist|supported)|does not exist)/i.test(text)],
+  ['mcp', isMcpErrorMessage],
+  [
+    'network',
+    (text) => /fetch failed|network|time.?out|timed out|econn|enotfound|etimedout|socket|dns/i.test(text),
+  ],
+  ['server', (text) => /internal server error|overloaded|unavailable|bad gateway|\b5\d\d\b/i.test(text)],
+]
+
+/** What kind of trouble it is, and the key of the text that says what to do. */
+export function classifyError(error: { name?: string | null; message?: string | null }): {
+  category: ErrorCategory
+  i18nKey: string
+} {
+  const text = [collectErrorText(error), error.name].filter(Boolean).join(' ')
+  const category = categories.find(([, fits]) => fits(text))?.[0] ?? 'unknown'
+  return { category, i18nKey: `error.diagnosis.${category}` }
+}

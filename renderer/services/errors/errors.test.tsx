@@ -1,0 +1,155 @@
+import '@renderer/services/testing'
+
+import { DataApiErrorFactory } from '@shared/data/api/errors'
+import { IpcError } from '@shared/ipc/IpcError'
+import { beforeAll, describe, expect, it } from 'vitest'
+import { z } from 'zod'
+
+import { initI18n } from '@renderer/i18n'
+
+import {
+  classifyError,
+  collectErrorText,
+  formatAiSdkError,
+  formatErrorDetails,
+  formatErrorMessage,
+  formatErrorMessageWithPrefix,
+  isAbortError,
+  isMcpErrorMessage,
+  isSerializable,
+  isSerializedAiSdkErrorUnion,
+  safeSerialize,
+  serializeHealthCheckError,
+} from '.'
+
+beforeAll(initI18n)
+
+const failed = (data: object) => new IpcError('AI_REQUEST_FAILED', 'raw words', data)
+const apiCall = {
+  name: 'AI_APICallError',
+  message: 'no such key',
+  stack: null,
+  url: 'https://a.b',
+  requestBodyValues: { model: 'm' },
+  statusCode: 401,
+  responseHeaders: { a: 'b' },
+}
+
+describe('a failure, for people', () => {
+  it.each([
+    ['its message', new Error('boom'), 'boom'],
+    ['of the browser', new DOMException('too big', 'QuotaError'), 'too big'],
+    ['from the database', DataApiErrorFactory.notFound('Topic', '7'), "Topic '7' not found"],
+    [
+      'what is wrong with a field',
+      DataApiErrorFactory.validation({ name: ['too long'], _root: ['odd'] }),
+      'name: too long; odd',
+    ],
+    [
+      'what a schema says',
+      z.object({ size: z.object({ width: z.number('no number') }) }).safeParse({ size: {} }).error,
+      'size.width: no number',
+    ],
+    [
+      'what a route refuses',
+      new IpcError('VALIDATION_FAILED', 'x', { issues: [{ path: ['a', 0], message: 'missing' }] }),
+      'a.0: missing',
+    ],
+    [
+      'no credit, wherever it is said',
+      failed({ message: 'x', cause: { responseBody: 'Insufficient Balance' } }),
+      'The account has no credit or quota left at this provider.',
+    ],
+    ['what a status means', failed(apiCall), 'The API key was refused. no such key'],
+    ['the text that was named', { message: 'x', i18nKey: 'no_response' }, 'The model gave no answer'],
+    ['our own services', { error: { message: 'gateway is off', type: 'x' } }, 'gateway is off'],
+    ['nothing', null, ''],
+  ])('%s', (_, failure, text) => {
+    expect(formatErrorMessage(failure)).toBe(text)
+  })
+
+  it('stands behind what was attempted', () => {
+    expect(formatErrorMessageWithPrefix(new Error('boom'), 'Could not copy: ')).toBe('Could not copy: boom')
+    expect(formatErrorMessageWithPrefix(undefined, 'Could not copy')).toBe('Could not copy')
+  })
+
+  it('shows what is known when there is no message, and no headers', () => {
+    const error = Object.assign(new Error(''), { code: 7, headers: { secret: 1 }, self: null as unknown })
+    error.self = error
+    Object.defineProperty(error, 'locked', { get: () => void expect.unreachable(), enumerable: false })
+    const details = formatErrorDetails(error)
+    expect(details).toMatch(/^Error Details:\n {2}\{\n {4}/)
+    expect(details).toContain('"code": 7')
+    expect(details).toContain('"locked": "<Unable to access property>"')
+    expect(details).not.toMatch(/secret|"stack"/)
+    expect(formatErrorDetails('boom')).toBe('Error Details:\n  "boom"')
+  })
+
+  it('lists everything about a refused request', () => {
+    expect(isSerializedAiSdkErrorUnion(apiCall)).toBe(true)
+    expect(formatAiSdkError(apiCall)).toBe(
+      'AI_APICallError: no such key\nStatus code: 401\nRequest URL: https://a.b\nRequest body: {"model":"m"}\n' +
+        'Response headers: {\n  "a": "b"\n}',
+    )
+  })
+})
+
+describe('what kind of failure it is', () => {
+  it.each([
+    [new DOMException('x', 'AbortError'), true],
+    [new Error('Request was aborted.'), true],
+    [new DOMException('Request was aborted.', 'TimeoutError'), false],
+    [new Error('signal is aborted without reason'), true],
+    [failed({ name: 'AbortError', message: '' }), true],
+    [new Error('boom'), false],
+    [undefined, false],
+  ])('an abort or not: %o', (failure, isAbort) => {
+    expect(isAbortError(failure)).toBe(isAbort)
+  })
+
+  it.each([
+    ['429 You exceeded your current quota', 'quota'],
+    ['Rate limit reached', 'rate_limit'],
+    ['Invalid API key', 'auth'],
+    ["This model's maximum context length is 8192 tokens", 'context_too_long'],
+    ['The model `x` does not exist', 'model_not_found'],
+    ['[MCP] gone', 'mcp'],
+    ['fetch failed', 'network'],
+    ['Overloaded', 'server'],
+    ['hm', 'unknown'],
+  ])('%s: %s', (message, category) => {
+    expect(classifyError({ name: 'Error', message })).toMatchObject({ category })
+  })
+
+  it('looks at the causes, but not for ever', () => {
+    const chain = [5, 4, 3, 2, 1].reduce<object | undefined>(
+      (cause, level) => ({ message: `level ${level}`, cause }),
+      undefined,
+    )
+    expect(collectErrorText(chain)).toBe('level 1 level 2 level 3 level 4')
+    expect(isMcpErrorMessage('see mcpserver')).toBe(false)
+  })
+})
+
+it('writes down any value', () => {
+  const shared = { x: 1 }
+  const value = { a: shared, b: shared, c: undefined, d: /a"b/g, e: new Map([['k', new Set([1n])]]), f() {} }
+  expect(isSerializable({ a: shared, b: shared })).toBe(false)
+  expect(JSON.parse(safeSerialize(value)!)).toEqual({
+    a: { x: 1 },
+    b: '[Circular]',
+    c: '[undefined]',
+    d: '{RegExp: "/a"b/g"}',
+    e: { k: ['1'] },
+    f: '[Function: f]',
+  })
+  expect(safeSerialize(value, { onError: 'omit' })).toBeNull()
+  expect(() => safeSerialize(value, { onError: 'error' })).toThrow('cannot be safely serialized')
+  expect(safeSerialize([1], { pretty: false })).toBe('[1]')
+})
+
+it('keeps what a check of a model found', () => {
+  expect(serializeHealthCheckError(failed(apiCall))).toBe(failed(apiCall).data ?? apiCall)
+  expect(serializeHealthCheckError(new Error(''))).toMatchObject({ name: 'Error', message: null })
+  expect(serializeHealthCheckError({ a: 1 })).toEqual({ name: null, message: '{"a":1}', stack: null })
+})

@@ -1,0 +1,126 @@
+import type { SerializedError } from '@shared/ai/serializedError'
+
+import i18n from '@renderer/i18n'
+
+import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
+import { collectErrorText, isQuotaErrorMessage } from './classifyError'
+import { fieldsOf } from './fieldsOf'
+import { safeToString, tryLenientSerialize } from './serializeValue'
+
+/** One text for people, for any failure. */
+export function formatErrorMessage(failure: unknown): string {
+  return (
+    getQuotaErrorMessage(failure) ??
+    getTranslatedMessage(failure) ??
+    (formatValidationError(failure) || undefined) ??
+    getHttpMessage(failure) ??
+    getServerMessage(failure) ??
+    formatErrorDetails(failure)
+  )
+}
+
+/** "Could not rename the chat: the name is taken" */
+export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): string {
+  const message = formatErrorMessage(failure)
+  if (!message) return prefix
+  return `${prefix.trim().replace(/[:：]$/, '')}: ${message}`
+}
+
+export function getQuotaErrorMessage(failure: unknown): string | undefined {
+  return isQuotaErrorMessage(collectErrorText(failure)) ? i18n.t('error.diagnosis.quota') : undefined
+}
+
+/** The main process names the text that a person should read. */
+function getTranslatedMessage(failure: unknown): string | undefined {
+  const key = [failure, fieldsOf(failure)['data']].map((value) => fieldsOf(value)['i18nKey']).find(isText)
+  return key && i18n.exists(`error.${key}`) ? i18n.t(`error.${key}`) : undefined
+}
+
+/** What a schema found wrong, field by field; the fallback when the failure is another one. */
+export function formatValidationError(failure: unknown, fallback = ''): string {
+  const { issues, data, details } = fieldsOf(failure)
+  const found = [issues, fieldsOf(data)['issues']].find(Array.isArray) as ValidationIssue[] | undefined
+  const fieldErrors = fieldsOf(fieldsOf(details)['fieldErrors']) as Record<string, string[]>
+  const texts = found
+    ? found.map(({ path = [], message }) => [path.join('.'), message].filter(Boolean).join(': '))
+    : Object.entries(fieldErrors).map(([field, messages]) =>
+        [field === '_root' ? '' : field, messages.join(', ')].filter(Boolean).join(': '),
+      )
+  return texts.join('; ') || fallback
+}
+
+interface ValidationIssue {
+  path?: PropertyKey[]
+  message: string
+}
+
+/** The meaning of the status that a service answered with, and its own words. */
+function getHttpMessage(failure: unknown): string | undefined {
+  const record = [fieldsOf(failure)['data'], failure].find((value) => fieldsOf(value)['statusCode'])
+  const { statusCode, message } = fieldsOf(record)
+  const key = `error.http.${String(statusCode)}`
+  if (!record || !i18n.exists(key)) return undefined
+  return [i18n.t(key), message].filter(Boolean).join(' ')
+}
+
+/** As our own HTTP services report failures. */
+function getServerMessage(failure: unknown): string | undefined {
+  const { message } = fieldsOf(fieldsOf(failure)['error'])
+  return isText(message) ? message : undefined
+}
+
+// ---- details --------------------------------------------------------------------------------------------
+
+const LEFT_OUT: ReadonlySet<string> = new Set(['headers', 'stack', 'request_id'])
+
+/** The message of a failure, or all that is known of one without. */
+export function formatErrorDetails(failure: unknown): string {
+  const details = getErrorDetails(failure)
+  if (!details) return ''
+  const shown =
+    typeof details === 'object'
+      ? Object.fromEntries(Object.entries(details).filter(([name]) => !LEFT_OUT.has(name)))
+      : details
+  const { message } = fieldsOf(shown)
+  if (isText(message)) return message
+  return `Error Details:\n${tryLenientSerialize(shown, 2).replaceAll(/^/gm, '  ')}`
+}
+
+/** A plain copy of a failure, with the properties that errors hide. */
+export function getErrorDetails(value: unknown, visited = new Set<unknown>()): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (visited.has(value)) return '[Circular]'
+  visited.add(value)
+  // Errors of the browser have their message from their class.
+  const names = new Set([
+    ...Object.getOwnPropertyNames(value),
+    ...(value instanceof Error ? ['message'] : []),
+  ])
+  const copied = [...names].flatMap((name): [string, unknown][] => {
+    try {
+      const member = (value as Record<string, unknown>)[name]
+      return typeof member === 'function' ? [] : [[name, getErrorDetails(member, visited)]]
+    } catch {
+      return [[name, '<Unable to access property>']]
+    }
+  })
+  return Object.fromEntries(copied)
+}
+
+/** Everything about a failure of a model's service, a line each. */
+export function formatAiSdkError(error: SerializedError): string {
+  const line = (key: string, value: unknown) => `${i18n.t(`error.${key}`)}: ${String(value as string)}`
+  const lines = [[error.name, error.message].filter(Boolean).join(': ')]
+  if (error.cause) lines.push(line('cause', error.cause))
+  if (isSerializedAiSdkApiCallError(error)) {
+    const { statusCode, url, requestBodyValues, responseHeaders, responseBody, data } = error
+    if (statusCode) lines.push(line('statusCode', statusCode))
+    lines.push(line('requestUrl', url), line('requestBodyValues', safeToString(requestBodyValues)))
+    if (responseHeaders) lines.push(line('responseHeaders', JSON.stringify(responseHeaders, null, 2)))
+    if (responseBody) lines.push(line('responseBody', responseBody))
+    if (data) lines.push(line('data', safeToString(data)))
+  }
+  return lines.join('\n').trimEnd()
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

@@ -1,0 +1,5 @@
+export * from './aiSdkErrors'
+export * from './classifyError'
+export * from './formatError'
+export * from './healthCheckError'
+export * from './serializeValue'

@@ -1,0 +1,83 @@
+import { isRecord } from '../shareStructure'
+
+/** Text of any value, for people. */
+export function safeToString(value: unknown): string {
+  if (value === null || value === undefined) return 'null'
+  if (typeof value === 'string') return value
+  if (typeof value !== 'object') return String(value as number)
+  try {
+    const seen = new Set<unknown>()
+    return JSON.stringify(value, (_, member: unknown) => {
+      if (typeof member !== 'object' || member === null) return member
+      if (seen.has(member)) return '[Circular]'
+      seen.add(member)
+      return member
+    })
+  } catch (error) {
+    return `[Unserializable: ${String(error)}]`
+  }
+}
+
+/** Whether a value is plain JSON data, in which no object stands twice. */
+export function isSerializable(value: unknown): boolean {
+  const seen = new Set<unknown>()
+  const isPlain = (member: unknown): boolean => {
+    if (member === null) return true
+    if (typeof member !== 'object') return ['string', 'number', 'boolean'].includes(typeof member)
+    if (seen.has(member) || !(Array.isArray(member) || isRecord(member))) return false
+    seen.add(member)
+    return Object.values(member).every(isPlain)
+  }
+  try {
+    return isPlain(value)
+  } catch {
+    return false // A property that can't be read.
+  }
+}
+
+export interface SafeSerializeOptions {
+  /** What to do with a value that is no plain data: write it as well as possible, answer null, or throw. */
+  onError?: 'serialize' | 'omit' | 'error'
+  pretty?: boolean
+}
+
+export function safeSerialize(
+  value: unknown,
+  { onError = 'serialize', pretty = true }: SafeSerializeOptions = {},
+): string | null {
+  const indentation = pretty ? 2 : undefined
+  if (isSerializable(value)) return JSON.stringify(value, null, indentation)
+  if (onError === 'error') throw new Error('Value is not serializable and cannot be safely serialized.')
+  return onError === 'omit' ? null : tryLenientSerialize(value, indentation)
+}
+
+/** JSON of any value; what JSON can't say is put into words. */
+export function tryLenientSerialize(value: unknown, indentation?: number): string {
+  const seen = new Set<unknown>()
+  const replace = (member: unknown): unknown => {
+    switch (typeof member) {
+      case 'undefined':
+        return '[undefined]'
+      case 'function':
+        return `[Function: ${member.name || 'anonymous'}]`
+      case 'symbol':
+        return `Symbol(${member.description ?? ''})`
+      case 'bigint':
+        return member.toString()
+      case 'object':
+        return member && replaceObject(member)
+      default:
+        return member
+    }
+  }
+  const replaceObject = (member: object): unknown => {
+    if (seen.has(member)) return '[Circular]'
+    seen.add(member)
+    if (member instanceof RegExp) return `{RegExp: "${String(member)}"}`
+    if (member instanceof Map) return Object.fromEntries(member)
+    if (member instanceof Set) return [...member]
+    return member
+  }
+  // Dates have written themselves down before the function sees them.
+  return JSON.stringify(value, (_, member: unknown) => replace(member), indentation)
+}
