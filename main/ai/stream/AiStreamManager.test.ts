@@ -14,6 +14,7 @@ import { providerService } from '../../data/services/ProviderService'
 import { topicService } from '../../data/services/TopicService'
 import { loggerService } from '../../services/core/logger'
 import { registry } from '../tools/ToolRegistry'
+import { nullStreamListener, type StreamListener } from './StreamListener'
 
 vi.mock('@runtime', async (original) => {
   const { fakeWindow } = await import('@tests/support/fakeWindow')
@@ -198,6 +199,34 @@ it('answers an old question again, beside its first answer', async () => {
   const [question, second] = readPath(topicId)
   expect(question!.id).toBe(userMessageId)
   expect(second!.siblingsGroupId).toBe(messageService.getById(first!).siblingsGroupId)
+})
+
+it('tells a listener that comes late all that was said', async () => {
+  const { addTopic, manager, server, window, untilStatus } = await testStreams()
+  const topicId = addTopic()
+  const text = 'word '.repeat(50)
+  server.next({ text, pace: 10 })
+  await window.say(topicId, 'Talk!')
+  await sleep(300)
+  let heard = ''
+  const listener: StreamListener = {
+    ...nullStreamListener,
+    id: 'channel:test',
+    onChunk: (chunk) => (heard += chunk.type === 'text-delta' ? chunk.delta : ''),
+  }
+  expect(manager.addListener(topicId, listener)).toBe(true)
+  expect(heard).toContain('word word')
+  for (let count = 0; count < 2; count += 1) await window.ask('ai.stream.attach', { topicId })
+  expect(manager.inspect(topicId)).toMatchObject({
+    status: 'streaming',
+    listenerIds: [/^window:/, /^persistence:/, 'channel:test'].map(
+      (id) => expect.stringMatching(id) as string,
+    ),
+    // All words are one piece now.
+    executions: [{ bufferedChunkCount: 4 }],
+  })
+  await untilStatus(topicId, 'done')
+  expect(heard).toBe(text)
 })
 
 it('says so when an answer cannot be stored', async () => {

@@ -221,6 +221,11 @@ export class AiStreamManager extends BaseService {
     return this.streams.get(topicId)?.getListeners() ?? []
   }
 
+  /** For whoever looks for a mistake. */
+  inspect(topicId: string) {
+    return this.streams.get(topicId)?.inspect()
+  }
+
   attach(windowId: string, topicId: string): AttachResult {
     const stream = this.streams.get(topicId)
     if (!stream?.lifecycle.canAttach(stream)) return { status: 'not-found' }
@@ -262,7 +267,7 @@ export class AiStreamManager extends BaseService {
         requestOptions: { ...request.requestOptions, signal: abortController.signal },
         runtimeTimingSink: runtimeTiming.sink,
         compactionSink: (id, data) => stream.receive(execution, { type: 'data-compaction-anchor', id, data }),
-        hasPendingSteer: () => this.steers.has(topicId),
+        hasPendingSteer: () => this.hasPendingSteer(topicId),
       })
     const timeout = request.requestOptions?.timeout ?? IDLE_TIMEOUT_MS
     const outcome = await runExecution(() => (rootSpan ? withActiveSpan(rootSpan, open) : open()), {
@@ -275,7 +280,7 @@ export class AiStreamManager extends BaseService {
     let next: 'steer' | 'agent' | undefined
     const isTurnOver = await stream.end(execution, outcome, () => {
       if (stream.status !== 'done') return false
-      if (this.steers.has(topicId)) next = 'steer'
+      if (this.hasPendingSteer(topicId)) next = 'steer'
       else if (this.agents?.willContinueTopic(topicId)) next = 'agent'
       return next !== undefined
     })

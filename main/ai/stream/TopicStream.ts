@@ -59,6 +59,24 @@ export class TopicStream {
     return [...this.executions.values()]
   }
 
+  inspect() {
+    const { topicId, status } = this
+    return {
+      topicId,
+      status,
+      isMultiModel: this.executions.size > 1,
+      listenerIds: [...this.listeners.keys()],
+      executions: this.getExecutions().map((execution) => ({
+        modelId: execution.modelId,
+        status: execution.status,
+        abortSignal: execution.abortController.signal,
+        bufferedChunkCount: execution.log.read().length,
+        finalMessage: execution.finalMessage,
+        timings: { ...execution.timings },
+      })),
+    }
+  }
+
   // ---- listeners ----------------------------------------------------------------------------------------
 
   getListeners(): StreamListener[] {
