@@ -287,7 +287,8 @@ const isLive = isNull(topicTable.deletedAt)
 /** The key under which the application remembers which topics are held by a view and not in any list. */
 export const TEMPORARY_TOPICS_KEY = 'temporary_topic_ids'
 
-const isListed = and(
+/** Not deleted, and not one that only a view holds. */
+export const isListed = and(
   isLive,
   sql`${topicTable.id} not in (
     select held.value from ${appStateTable}, json_each(${appStateTable.value}, '$.ids') as held

@@ -1,0 +1,84 @@
+import { readingsOf } from './readableText'
+
+const SEARCH_SNIPPET_MAX_LINE_LENGTH = 160
+const SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS = 24
+const SEARCH_SNIPPET_MAX_LINE_FRAGMENTS = 3
+const MAX_LINES = 3
+
+/** Finds a term anywhere, in any letter case. */
+export const toPattern = (term: string): RegExp =>
+  new RegExp(term.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`), 'giu')
+
+const matches = (text: string, pattern: RegExp): boolean => text.search(pattern) !== -1
+
+/** Whether a reader of the text can see every term. */
+export function holdsAll(markdown: string, patterns: readonly RegExp[]): boolean {
+  const readings = readingsOf(markdown)
+  return patterns.every((pattern) => readings.some((reading) => matches(reading, pattern)))
+}
+
+/** The lines of a text that hold what was searched, shortened. */
+export function buildSnippet(markdown: string, patterns: readonly RegExp[]): string {
+  const lines = markdown.split('\n').filter((line) => line.trim())
+  const holdsAny = (line: string) => patterns.some((pattern) => matches(line, pattern))
+  const found = firstLines(lines, holdsAny)
+  // The signs of Markdown may stand in the middle of a phrase.
+  const shown = found.length > 0 ? found : firstLines(lines, (line) => readingsOf(line).some(holdsAny))
+  return (shown.length > 0 ? shown : lines.slice(0, 1))
+    .map((line) => buildLineSnippet(line.trim(), patterns))
+    .join('\n')
+}
+
+function firstLines(lines: readonly string[], isWanted: (line: string) => boolean): string[] {
+  const found: string[] = []
+  for (const line of lines) {
+    if (found.length === MAX_LINES) break
+    if (isWanted(line)) found.push(line)
+  }
+  return found
+}
+
+/** A short line whole, of a long one the places that match, each with what stands around it. */
+export function buildLineSnippet(line: string, patterns: readonly RegExp[]): string {
+  if (line.length <= SEARCH_SNIPPET_MAX_LINE_LENGTH) return line
+  const ranges = mergeRanges(
+    patterns
+      .flatMap((pattern) => [...line.matchAll(pattern)])
+      .map(({ index, 0: { length } }) => ({
+        start: Math.max(0, index - SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS),
+        end: Math.min(line.length, index + length + SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS),
+      })),
+  )
+  const kept = ranges.slice(0, SEARCH_SNIPPET_MAX_LINE_FRAGMENTS)
+  if (kept.length === 0) return cut(line)
+  const snippet = [
+    kept[0]!.start > 0 && '...',
+    kept.map(({ start, end }) => wholeCharacters(line.slice(start, end))).join(' ... '),
+    kept.at(-1)!.end < line.length && '...',
+    ranges.length > kept.length && '...',
+  ]
+  return cut(snippet.filter(Boolean).join(''))
+}
+
+interface Range {
+  start: number
+  end: number
+}
+
+function mergeRanges(ranges: Range[]): Range[] {
+  const merged: Range[] = []
+  for (const range of ranges.toSorted((a, b) => a.start - b.start)) {
+    const last = merged.at(-1)
+    if (last && range.start <= last.end) last.end = Math.max(last.end, range.end)
+    else merged.push({ ...range })
+  }
+  return merged
+}
+
+const cut = (text: string): string =>
+  text.length <= SEARCH_SNIPPET_MAX_LINE_LENGTH
+    ? text
+    : `${wholeCharacters(text.slice(0, SEARCH_SNIPPET_MAX_LINE_LENGTH))}...`
+
+/** Without the halves of characters that a cut leaves at the ends. */
+const wholeCharacters = (text: string): string => text.replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '')

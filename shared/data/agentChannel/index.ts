@@ -1,0 +1,50 @@
+import { z } from 'zod'
+
+import { type AgentSessionWorkspaceSource, AgentSessionWorkspaceSourceSchema } from '../agent/workspaceSource'
+import type { ChannelConfig } from './config'
+
+export * from './config'
+
+export const ChannelTypeSchema = z.enum(['telegram', 'feishu', 'qq', 'wechat', 'discord', 'slack'])
+export type ChannelType = z.infer<typeof ChannelTypeSchema>
+
+/** One bot on a chat platform, through which an agent answers. */
+export interface AgentChannel {
+  id: string
+  type: ChannelType
+  name: string
+  /** Null when its agent was deleted: such a channel is never connected. */
+  agentId: string | null
+  /** The session that the channel's chats go on in. */
+  sessionId: string | null
+  workspace: AgentSessionWorkspaceSource
+  config: ChannelConfig
+  isActive: boolean
+  activeChatIds: string[]
+  /** Null: that of the agent. */
+  permissionMode: string | null
+  createdAt: string
+  updatedAt: string
+}
+
+const fields = {
+  name: z.string().trim().min(1),
+  agentId: z.string().nullable(),
+  sessionId: z.string().nullable(),
+  workspace: AgentSessionWorkspaceSourceSchema,
+  /** Checked by the service, which knows the type of the channel. */
+  config: z.record(z.string(), z.unknown()),
+  isActive: z.boolean(),
+  activeChatIds: z.array(z.string()),
+  permissionMode: z.string().nullable(),
+}
+
+export const UpdateAgentChannelSchema = z.strictObject(fields).partial()
+export type UpdateAgentChannel = z.infer<typeof UpdateAgentChannelSchema>
+
+export const CreateAgentChannelSchema = UpdateAgentChannelSchema.extend({
+  type: ChannelTypeSchema,
+  name: fields.name,
+  config: fields.config,
+})
+export type CreateAgentChannel = z.infer<typeof CreateAgentChannelSchema>

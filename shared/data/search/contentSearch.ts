@@ -1,0 +1,44 @@
+import { z } from 'zod'
+
+import type { CursorPage } from '../api/define'
+
+/** Where messages are searched; each source has pages of its own. */
+export const ContentSourceSchema = z.enum(['topic-message', 'session-message'])
+export type ContentSource = z.infer<typeof ContentSourceSchema>
+
+export type ContentRole = 'user' | 'assistant' | 'system'
+
+interface MessageHit {
+  messageId: string
+  role: ContentRole
+  /** The lines that hold what was searched, shortened. */
+  snippet: string
+  createdAt: string
+}
+
+export interface TopicMessageHit extends MessageHit {
+  sourceType: 'topic'
+  topicId: string
+  topicName: string
+  topicAssistantId?: string
+  topicCreatedAt: string
+  topicUpdatedAt: string
+}
+
+export interface SessionMessageHit extends MessageHit {
+  sourceType: 'session'
+  sessionId: string
+  sessionName: string
+  agentId?: string
+  agentName?: string
+}
+
+export type ContentSearchGroup =
+  | ({ sourceType: 'topic-message' } & CursorPage<TopicMessageHit>)
+  | ({ sourceType: 'session-message' } & CursorPage<SessionMessageHit>)
+
+/** Newest messages first. */
+export interface ContentSearchResult {
+  query: string
+  groups: ContentSearchGroup[]
+}

@@ -1,0 +1,3 @@
+export * from './contentSearch'
+export * from './entitySearch'
+export * from './terms'

@@ -1,0 +1,10 @@
+/** Phrases stand in quotes, whose closing one may be missing; a quote inside a word is part of it. */
+const TOKEN = /"([^"]*)"?|'([^']*)'?|(\S+)/g
+
+/** What a text must contain to be found, in lower case: `deep "Neural Net"` asks for "deep" and "neural net". */
+export function splitKeywordsToTerms(keywords: string): string[] {
+  return [...keywords.matchAll(TOKEN)]
+    .map(([, doubleQuoted, singleQuoted, word]) => (doubleQuoted ?? singleQuoted ?? word ?? '').trim())
+    .filter(Boolean)
+    .map((term) => term.toLowerCase())
+}
