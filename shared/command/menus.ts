@@ -35,10 +35,6 @@ const menuContributions: readonly MenuContribution[] = [
 
 // ---- menus ready to be drawn ----------------------------------------------------------------------------
 
-export interface SeparatorItem {
-  type: 'separator'
-}
-
 /** What a menu shows of a command. */
 export interface MenuCommandState {
   label: string
@@ -58,15 +54,10 @@ export interface CommandItem extends MenuCommandState {
   shortcutLabel: string
 }
 
-interface SubmenuItem<Child> {
-  type: 'submenu'
-  label: string
-  enabled: boolean
-  iconKey?: string
-  children: Child[]
-}
-
-export type ResolvedMenuItem = SeparatorItem | CommandItem | SubmenuItem<ResolvedMenuItem>
+export type ResolvedMenuItem =
+  | { type: 'separator' }
+  | CommandItem
+  | { type: 'submenu'; label: string; enabled: boolean; iconKey?: string; children: ResolvedMenuItem[] }
 
 export interface ResolvedMenu {
   location: MenuLocation
@@ -99,35 +90,3 @@ export function resolveContributions(
 
 export const resolveMenu = (circumstances: MenuCircumstances): ResolvedMenu =>
   resolveContributions(menuContributions, circumstances)
-
-// ---- native popup menus ---------------------------------------------------------------------------------
-
-/** An item that the page handles itself; the answer names its id. */
-export interface CustomItem {
-  type: 'custom'
-  id: string
-  label: string
-  enabled?: boolean
-  checked?: boolean
-  shortcutLabel?: string
-  accelerator?: string
-}
-
-export type NativePopupMenuItem = CustomItem | SeparatorItem | CommandItem | SubmenuItem<NativePopupMenuItem>
-
-/** What a page sends over `IpcChannel.NativeCommandPopupMenu_Show`, before the anchor. */
-export interface NativePopupMenuModel {
-  items: NativePopupMenuItem[]
-}
-
-/** In the coordinates of the window; absent: at the pointer. */
-export interface MenuAnchor {
-  x: number
-  y: number
-}
-
-/** Nothing when the menu was left, or the main process has run the chosen command itself. */
-export type NativePopupMenuResult =
-  | { type: 'command'; command: CommandId }
-  | { type: 'custom'; id: string }
-  | undefined
