@@ -28,6 +28,7 @@ export { useTemporaryValue } from './hooks/useTemporaryValue'
 export { useTimer } from './hooks/useTimer'
 
 // Popups and toasts, from anywhere in a window's code
+export { ConfirmActionPopup } from './popup/ConfirmActionPopup'
 export { ContentPopup } from './popup/ContentPopup'
 export { createPopup, type Popup, popup } from './popup/popup'
 export { PopupHost } from './popup/PopupHost'
@@ -50,6 +51,7 @@ export {
 
 // Dialogs, menus and floating panels
 export { ConfirmDialog, type ConfirmDialogProps } from './dialog/ConfirmDialog'
+export { CreateGroupDialog, type CreateGroupDialogProps } from './dialog/CreateGroupDialog'
 export {
   Dialog,
   DIALOG_CLOSE_DURATION_MS,
@@ -97,13 +99,38 @@ export {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from './menu/DropdownMenu'
+export { MenuDivider, MenuItem, type MenuItemProps, MenuList } from './menu/MenuList'
+export {
+  HoverCard,
+  HoverCardContent,
+  type HoverCardContentProps,
+  HoverCardTrigger,
+} from './popover/HoverCard'
 export {
   Popover,
   PopoverAnchor,
   PopoverContent,
   type PopoverContentProps,
+  type PopoverProps,
   PopoverTrigger,
 } from './popover/Popover'
+export { Selector, type SelectorOption, type SelectorProps } from './popover/Selector'
+export {
+  HelpTooltip,
+  IconTooltip,
+  type IconTooltipProps,
+  InfoTooltip,
+  WarnTooltip,
+} from './tooltip/IconTooltip'
+export {
+  NormalTooltip,
+  type NormalTooltipProps,
+  Tooltip,
+  TooltipContent,
+  type TooltipContentProps,
+  type TooltipPlacement,
+  type TooltipProps,
+} from './tooltip/Tooltip'
 
 // Buttons, fields and choices
 export {
@@ -119,6 +146,7 @@ export {
   type ButtonGroupProps,
   buttonGroupVariants,
 } from './button/ButtonGroup'
+export { CopyButton, type CopyButtonProps } from './button/CopyButton'
 export { Combobox, type ComboboxProps } from './combobox/Combobox'
 export { LanguageSelect, type LanguageSelectProps, type SelectableLanguage } from './combobox/LanguageSelect'
 export type { ComboboxOption } from './combobox/options'
@@ -130,8 +158,26 @@ export {
   CommandItem,
   CommandList,
 } from './command/Command'
+export {
+  CalendarChevron,
+  type CalendarChevronProps,
+  CalendarDropdown,
+  type CalendarDropdownProps,
+  TimeInput,
+  type TimeInputProps,
+} from './date/calendarParts'
+export { DateTimePicker, type DateTimePickerProps } from './date/DateTimePicker'
 export { Dropzone, DropzoneEmptyState, type DropzoneProps, useDropzoneContext } from './dropzone/Dropzone'
 export type { AcceptedTypes, FileRejection } from './dropzone/fileRules'
+export {
+  Field,
+  FieldContent,
+  FieldDescription,
+  FieldError,
+  FieldLabel,
+  type FieldProps,
+  FieldTitle,
+} from './field/Field'
 export {
   Form,
   FormControl,
@@ -177,11 +223,13 @@ export { SelectDropdown } from './select/SelectDropdown'
 export { getWheelDeltaY, useModalPopoverWheel } from './select/wheel'
 export { Checkbox, type CheckboxProps } from './toggle/Checkbox'
 export { EditableNumber, type EditableNumberProps } from './toggle/EditableNumber'
+export { RadioGroup, RadioGroupItem, type RadioGroupItemProps } from './toggle/RadioGroup'
 export {
   SegmentedControl,
   type SegmentedControlOption,
   type SegmentedControlProps,
 } from './toggle/SegmentedControl'
+export { Slider, type SliderProps } from './toggle/Slider'
 export { DescriptionSwitch, type DescriptionSwitchProps, Switch, type SwitchProps } from './toggle/Switch'
 
 // Lists that are put in order
@@ -198,3 +246,129 @@ export {
   type SortableItemProps,
   type SortableProps,
 } from './sortable/Sortable'
+
+// Places, lists and tables
+export { Box, Center, ColFlex, Divider, Flex, RowFlex, Separator, SpaceBetweenRowFlex } from './layout/Box'
+export { NarrowLayout, type NarrowLayoutProps } from './layout/NarrowLayout'
+export {
+  Navbar,
+  NavbarCenter,
+  NavbarHeader,
+  NavbarHeaderContent,
+  NavbarIcon,
+  type NavbarIconProps,
+  NavbarRight,
+} from './layout/Navbar'
+export { PageHeader, type PageHeaderProps } from './layout/PageHeader'
+export {
+  PageSidePanel,
+  PageSidePanelItem,
+  type PageSidePanelProps,
+  PageSidePanelSection,
+} from './layout/PageSidePanel'
+export {
+  DynamicVirtualList,
+  type DynamicVirtualListProps,
+  type VirtualListHandle,
+} from './scroll/DynamicVirtualList'
+export { Scrollbar, Scrollbar as ScrollArea, type ScrollbarProps } from './scroll/Scrollbar'
+export {
+  DataTable,
+  type DataTableColumn,
+  type DataTableProps,
+  type DataTableSelection,
+} from './table/DataTable'
+export { Item, ItemContent, ItemDescription, ItemGroup, type ItemProps, ItemTitle } from './table/Item'
+export {
+  Pagination,
+  PaginationContent,
+  PaginationLink,
+  type PaginationLinkProps,
+  PaginationNext,
+  PaginationPrevious,
+} from './table/Pagination'
+export { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './table/Table'
+export { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from './tabs/Accordion'
+export { Tabs, TabsContent, TabsList, type TabsProps, TabsTrigger } from './tabs/Tabs'
+
+// What things are and how they are doing
+export { Alert, type AlertProps } from './status/Alert'
+export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './status/Avatar'
+export { Badge, type BadgeProps } from './status/Badge'
+export { Kbd, KbdGroup } from './status/Kbd'
+export {
+  CircularProgress,
+  type CircularProgressProps,
+  DotsLoader,
+  IndicatorLight,
+  Skeleton,
+  Spinner,
+} from './status/Progress'
+export { LogoAvatar, ModelAvatar, ProviderAvatarPrimitive } from './avatar/avatars'
+export type { IconObject } from '@renderer/assets/logos'
+export { EmojiAvatar } from './emoji/EmojiAvatar'
+export { EmojiPicker, type EmojiPickerProps } from './emoji/EmojiPicker'
+export { useRecentEmojis } from './emoji/useRecentEmojis'
+export { ImageViewer, type ImageViewerProps } from './image/ImageViewer'
+
+// Texts and source code
+export { CollapsibleSearchBar, type CollapsibleSearchBarProps } from './text/CollapsibleSearchBar'
+export {
+  EMPTY_ILLUSTRATION_RATIO,
+  EmptyIllustration,
+  EmptyState,
+  type EmptyStateProps,
+} from './text/EmptyState'
+export { MarqueeText } from './text/MarqueeText'
+export { type CodeChange, prepareCodeChanges } from './editor/changes'
+export { CodeEditor, type CodeEditorHandle, type CodeEditorProps } from './editor/CodeEditor'
+export {
+  useBlurHandler,
+  useHeightListener,
+  useLanguageExtensions,
+  useSaveKeymap,
+  useScrollToLine,
+} from './editor/hooks'
+export {
+  codeLanguages,
+  getExtensionByLanguage,
+  getLanguageByFilePath,
+  getNormalizedExtension,
+  loadLanguageExtension,
+  loadLinterExtension,
+} from './editor/languages'
+
+// Glyphs
+export {
+  DynamicIcon,
+  DynamicIcon as DynamicSelectionActionIcon,
+  type DynamicIconProps,
+} from './icons/DynamicIcon'
+export { EmojiIcon } from './icons/EmojiIcon'
+export {
+  BackToMainWindowIcon,
+  BaseFileIcon,
+  BracesVariableIcon,
+  CopyIcon,
+  DeleteIcon,
+  EditIcon,
+  FilePngIcon,
+  FileSvgIcon,
+  type GlyphProps,
+  LoadingIcon,
+  OpenClawIcon,
+  OpenInNewWindowIcon,
+  RefreshIcon,
+  ResetIcon,
+} from './icons/glyphs'
+export { Icon, type IconProps } from './icons/Icon'
+export { isIconName } from './icons/iconSet'
+export {
+  CursorIcon,
+  FinderIcon,
+  JoplinIcon,
+  McpLogo,
+  SiyuanIcon,
+  VsCodeIcon,
+  ZedIcon,
+} from './icons/programLogos'

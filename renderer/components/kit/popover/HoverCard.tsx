@@ -12,7 +12,9 @@ export function HoverCard(props: ComponentProps<typeof Primitive.Root>) {
 }
 
 export function HoverCardTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
-  return <Primitive.Trigger data-slot="hover-card-trigger" {...mergeUiProps(props, 'part:hover-card-trigger')} />
+  return (
+    <Primitive.Trigger data-slot="hover-card-trigger" {...mergeUiProps(props, 'part:hover-card-trigger')} />
+  )
 }
 
 export interface HoverCardContentProps extends ComponentProps<typeof Primitive.Content> {

@@ -1,14 +1,54 @@
 import { Popover as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import { Activity, type ComponentProps, createContext, useContext, useEffect, useState } from 'react'
 
 import { cn } from '../classes'
 import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
 import { panelLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
 
+/** The open state for contents that stay mounted; null for all others. */
+const KeptContext = createContext<{ isOpen: boolean; hasOpened: boolean } | null>(null)
+
+const EXIT_MS = 90
+
+export interface PopoverProps extends ComponentProps<typeof Primitive.Root> {
+  /** "lazy-keep" mounts the content at the first opening and then keeps what the user did in it. */
+  mountStrategy?: 'unmount' | 'lazy-keep'
+}
+
 /** A panel that opens by a press on its trigger and may hold anything. */
-export function Popover(props: ComponentProps<typeof Primitive.Root>) {
-  return <Primitive.Root {...props} />
+export function Popover({ mountStrategy = 'unmount', ...rest }: PopoverProps) {
+  if (mountStrategy === 'lazy-keep') return <KeepingPopover {...rest} />
+  return (
+    <KeptContext value={null}>
+      <Primitive.Root {...rest} />
+    </KeptContext>
+  )
+}
+
+function KeepingPopover({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+  children,
+  ...rest
+}: ComponentProps<typeof Primitive.Root>) {
+  const [ownOpen, setOwnOpen] = useState(defaultOpen)
+  const isOpen = open ?? ownOpen
+  const [hasOpened, setHasOpened] = useState(isOpen)
+  if (isOpen && !hasOpened) setHasOpened(true)
+  return (
+    <Primitive.Root
+      {...rest}
+      open={isOpen}
+      onOpenChange={(next) => {
+        setOwnOpen(next)
+        onOpenChange?.(next)
+      }}
+    >
+      <KeptContext value={{ isOpen, hasOpened }}>{children}</KeptContext>
+    </Primitive.Root>
+  )
 }
 
 export function PopoverTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
@@ -24,7 +64,30 @@ export interface PopoverContentProps extends ComponentProps<typeof Primitive.Con
   portalContainer?: HTMLElement | null
 }
 
-export function PopoverContent({
+export function PopoverContent(props: PopoverContentProps) {
+  const kept = useContext(KeptContext)
+  if (!kept) return <Panel {...props} />
+  if (!kept.hasOpened) return null
+  return <KeptPanel {...props} isOpen={kept.isOpen} />
+}
+
+/** Hidden rather than only invisible: a closed panel must not answer Escape or hold the focus. */
+function KeptPanel({ isOpen, ...rest }: PopoverContentProps & { isOpen: boolean }) {
+  const [isShown, setIsShown] = useState(isOpen)
+  if (isOpen && !isShown) setIsShown(true)
+  useEffect(() => {
+    if (isOpen) return
+    const timer = setTimeout(setIsShown, EXIT_MS, false)
+    return () => clearTimeout(timer)
+  }, [isOpen])
+  return (
+    <Activity mode={isShown ? 'visible' : 'hidden'}>
+      <Panel {...rest} forceMount />
+    </Activity>
+  )
+}
+
+function Panel({
   align = 'center',
   sideOffset = 4,
   forceMount,

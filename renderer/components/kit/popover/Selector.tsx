@@ -70,10 +70,12 @@ export function Selector<Value extends string | number>({
   placement = 'bottomRight',
   className,
   style,
+  'aria-label': label,
   ...rest
 }: SelectorProps<Value>) {
   const [open, setOpen] = useState(false)
   const chosen = options.find((option) => isSameValue(option.value, value))
+  const text = getNodeText(chosen?.label)
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
@@ -84,7 +86,8 @@ export function Selector<Value extends string | number>({
             variant="ghost"
             size="sm"
             aria-haspopup="listbox"
-            title={getNodeText(chosen?.label)}
+            title={text}
+            aria-label={label && `${label}: ${text}`}
             className={cn('max-w-full gap-1 px-2 font-normal', className)}
             style={{ fontSize: size, ...style }}
             {...rest}
@@ -96,10 +99,12 @@ export function Selector<Value extends string | number>({
       </PopoverTrigger>
       <PopoverContent
         {...placements[placement]}
+        aria-label={label ?? text}
         className="w-auto min-w-(--radix-popover-trigger-width) p-1"
         onOpenAutoFocus={(event) => {
           const list = event.currentTarget as HTMLElement
-          const first = list.querySelector<HTMLElement>('[aria-selected=true]') ?? list.querySelector('button')
+          const first =
+            list.querySelector<HTMLElement>('[aria-selected=true]') ?? list.querySelector('button')
           if (!first) return
           event.preventDefault()
           first.focus()
@@ -107,7 +112,7 @@ export function Selector<Value extends string | number>({
       >
         <div
           role="listbox"
-          aria-label={rest['aria-label'] ?? getNodeText(chosen?.label)}
+          aria-label={label ?? text}
           className="flex max-h-72 flex-col overflow-y-auto"
           onKeyDown={walkOptions}
         >

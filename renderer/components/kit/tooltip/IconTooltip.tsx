@@ -57,11 +57,6 @@ export function InfoTooltip(props: NamedTooltipProps) {
 
 export function WarnTooltip(props: NamedTooltipProps) {
   return (
-    <IconTooltip
-      icon={TriangleAlertIcon}
-      ariaLabel="Warning"
-      defaultColor="var(--warning-text)"
-      {...props}
-    />
+    <IconTooltip icon={TriangleAlertIcon} ariaLabel="Warning" defaultColor="var(--warning-text)" {...props} />
   )
 }

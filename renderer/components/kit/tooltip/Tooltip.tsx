@@ -129,7 +129,7 @@ export function Tooltip({
 
 export interface NormalTooltipProps {
   content: ReactNode
-  children: ReactElement
+  children: ReactElement<{ 'data-ui'?: string }>
   side?: Side
   sideOffset?: number
   delayDuration?: number

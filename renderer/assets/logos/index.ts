@@ -1,0 +1,14 @@
+/** Logos by name: cheap to refer to, loaded when the first one is shown. */
+export { loadProviderIconCatalog, useIcon } from './iconLoader'
+export {
+  getModelLogoRef,
+  type IconRef,
+  modelIconRef,
+  type ModelWithLogo,
+  PROVIDER_ICON_META_CATALOG,
+  providerIconRef,
+  resolveIconRef,
+  resolveModelIconRef,
+  resolveProviderIconRef,
+} from './iconRegistry'
+export type { IconObject } from './logo'

@@ -1,0 +1,122 @@
+import { createElement, type CSSProperties } from 'react'
+
+import {
+  getModelLogoRef,
+  type IconObject,
+  type ModelWithLogo,
+  resolveProviderIconRef,
+  useIcon,
+} from '@renderer/assets/logos'
+import zentriinLogo from '@renderer/assets/logos/zentriin.svg'
+
+import { cn } from '../classes'
+import { generateColorFromChar, getForegroundColor } from '../color'
+import { Avatar, AvatarFallback, AvatarImage } from '../status/Avatar'
+
+interface LogoAvatarProps {
+  /** From a logo catalogue, or the address of a picture. */
+  logo?: IconObject | string | null | undefined
+  size?: number
+  shape?: 'rounded' | 'circle'
+  className?: string
+}
+
+/** The logo of a mini app or the like. */
+export function LogoAvatar({ logo, size = 32, shape = 'rounded', className }: LogoAvatarProps) {
+  if (!logo) return null
+  const look = cn('border border-border', className)
+  if (typeof logo !== 'string') return <logo.Avatar size={size} shape={shape} className={look} />
+  return (
+    <Avatar
+      className={cn(shape === 'circle' ? 'rounded-full' : 'rounded-[20%]', look)}
+      style={{ width: size, height: size }}
+    >
+      <AvatarImage src={logo} alt="" />
+    </Avatar>
+  )
+}
+
+const characters = new Intl.Segmenter()
+
+/** As people count: an emoji of many parts is one. */
+function firstCharacter(name = ''): string {
+  const [first] = characters.segment(name)
+  return first?.segment ?? ''
+}
+
+interface ModelAvatarProps {
+  model: ModelWithLogo | undefined
+  size?: number
+  className?: string
+}
+
+/** The logo of a model's family, or the first letter of its name. */
+export function ModelAvatar({ model, size, className }: ModelAvatarProps) {
+  const icon = useIcon(getModelLogoRef(model))
+  if (icon) return <icon.Avatar size={size} className={className} />
+  return (
+    <Avatar className={cn('rounded-lg', className)} style={{ width: size, height: size }}>
+      <AvatarFallback className="rounded-lg">{firstCharacter(model?.name)}</AvatarFallback>
+    </Avatar>
+  )
+}
+
+interface ProviderAvatarProps {
+  providerId: string
+  providerName?: string
+  /** From the logo catalogue, the address of a picture, or "icon:" and a key of the catalogue. */
+  logo?: IconObject | string | null | undefined
+  logoSrc?: string | null | undefined
+  size?: number
+  className?: string
+  style?: CSSProperties
+  iconStyle?: CSSProperties
+}
+
+const ICON = 'icon:'
+
+/** The logo that a provider has, or its first letter on a colour of its own. */
+export function ProviderAvatarPrimitive({
+  providerId,
+  providerName,
+  logo,
+  logoSrc,
+  size,
+  className,
+  style,
+  iconStyle,
+}: ProviderAvatarProps) {
+  const given = logo || logoSrc || (providerId === 'zentriin' ? zentriinLogo : undefined)
+  const key = typeof given === 'string' && given.startsWith(ICON) ? given.slice(ICON.length) : undefined
+  const loaded = useIcon(key === undefined ? undefined : resolveProviderIconRef(key))
+  const shown = key === undefined ? given : loaded
+
+  const background = generateColorFromChar(providerName)
+  const letter = (
+    <AvatarFallback
+      style={{
+        backgroundColor: background,
+        color: providerName ? getForegroundColor(background) : 'white',
+      }}
+    >
+      {firstCharacter(providerName)}
+    </AvatarFallback>
+  )
+
+  if (shown && typeof shown !== 'string') {
+    const side = size ?? 32
+    return (
+      <Avatar className={className} style={{ width: side, height: side, ...style }}>
+        <AvatarFallback className="bg-background text-foreground">
+          {createElement(shown, { style: { width: '100%', height: '100%', ...iconStyle } })}
+        </AvatarFallback>
+      </Avatar>
+    )
+  }
+  return (
+    <Avatar className={className} style={{ width: size, height: size, ...style }}>
+      {shown && <AvatarImage src={shown} alt="" draggable={false} className="object-cover" />}
+      {letter}
+    </Avatar>
+  )
+}

@@ -1,0 +1,70 @@
+import type { Extension } from '@codemirror/state'
+import { type CSSProperties, lazy, memo, type Ref, Suspense } from 'react'
+
+import { cn } from '../classes'
+import type { ScrollToLine } from './hooks'
+
+const Editor = lazy(() => import('./Editor'))
+
+export interface CodeEditorHandle {
+  scrollToLine: ScrollToLine
+}
+
+export interface CodeEditorProps {
+  value: string
+  /** A language's name, or a file ending. */
+  language: string
+  /** Follows the page when absent; an extension of the editor framework brings colours of its own. */
+  theme?: 'light' | 'dark' | Extension
+  fontSize?: number
+  editable?: boolean
+  readOnly?: boolean
+  onChange?: (text: string) => void
+  onSave?: (text: string) => void
+  onBlur?: (text: string) => void
+  onHeightChange?: (pixels: number) => void
+  height?: string
+  minHeight?: string
+  maxHeight?: string
+  /** As high as its text; otherwise a long text scrolls inside. */
+  expanded?: boolean
+  /** Long lines break. */
+  wrapped?: boolean
+  options?: {
+    lineNumbers?: boolean
+    /** The keys of a code editor: search, indenting, folding, moving lines. */
+    keymap?: boolean
+    /** The text is still being written by a model. */
+    stream?: boolean
+    lint?: boolean
+  }
+  languageConfig?: unknown
+  placeholder?: string
+  'aria-label'?: string
+  className?: string
+  style?: CSSProperties
+  ref?: Ref<CodeEditorHandle>
+}
+
+export const DEFAULT_FONT_SIZE = 13
+const LINES_BEFORE_LOADED = 200
+
+/** Edits and shows source text. */
+export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
+  const { value, className, style, fontSize = DEFAULT_FONT_SIZE, height, minHeight, maxHeight } = props
+  return (
+    <Suspense
+      fallback={
+        <pre
+          aria-busy
+          className={cn('overflow-hidden px-4 py-1 font-mono', className)}
+          style={{ fontSize, lineHeight: 1.5, height, minHeight, maxHeight, ...style }}
+        >
+          {value.split(/\r\n?|\n/, LINES_BEFORE_LOADED).join('\n')}
+        </pre>
+      }
+    >
+      <Editor {...props} />
+    </Suspense>
+  )
+})

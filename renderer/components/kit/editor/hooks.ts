@@ -1,0 +1,120 @@
+import type { Extension } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react'
+
+import { logFor } from '../log'
+import { loadLanguageExtension, loadLinterExtension } from './languages'
+
+const log = logFor('CodeEditorHooks')
+
+type Framework = typeof import('./framework')
+let framework: Framework | null = null
+
+export function provideFramework(loaded: Framework): void {
+  framework = loaded
+}
+
+/** null until the framework has arrived, which in an open editor it has. */
+function useFramework(isNeeded: boolean): Framework | null {
+  const [loaded, setLoaded] = useState(framework)
+  useEffect(() => {
+    if (loaded || !isNeeded) return
+    import('./framework').then(setLoaded, (error) => log.error('The code editor did not load', error))
+  }, [loaded, isNeeded])
+  return isNeeded ? loaded : null
+}
+
+const none: Extension[] = []
+
+/** Highlighting and, if asked for, the marking of mistakes; what was there stays until the new one is loaded. */
+export function useLanguageExtensions(language: string, lint = false, config?: unknown): Extension[] {
+  const [extensions, setExtensions] = useState(none)
+  useEffect(() => {
+    let isWanted = true
+    const loads = [
+      loadLanguageExtension(language, config),
+      lint ? loadLinterExtension(language, config) : Promise.resolve(undefined),
+    ]
+    void Promise.all(loads).then((loaded) => {
+      if (isWanted) setExtensions(loaded.filter((extension) => extension !== undefined))
+    })
+    return () => {
+      isWanted = false
+    }
+  }, [language, lint, config])
+  return extensions
+}
+
+/** Ctrl+S, on a Mac Cmd+S. */
+export function useSaveKeymap(onSave: ((text: string) => void) | undefined, enabled = true): Extension[] {
+  const loaded = useFramework(Boolean(onSave) && enabled)
+  return useMemo(() => {
+    if (!loaded || !onSave) return none
+    const save = (view: EditorView) => {
+      onSave(loaded.readText(view.state))
+      return true
+    }
+    return [loaded.keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }])]
+  }, [loaded, onSave])
+}
+
+export function useBlurHandler(onBlur: ((text: string) => void) | undefined): Extension[] {
+  const loaded = useFramework(Boolean(onBlur))
+  return useMemo(() => {
+    if (!loaded || !onBlur) return none
+    return [loaded.EditorView.domEventHandlers({ blur: (_, view) => onBlur(loaded.readText(view.state)) })]
+  }, [loaded, onBlur])
+}
+
+export function useHeightListener(onHeightChange: ((height: number) => void) | undefined): Extension[] {
+  const loaded = useFramework(Boolean(onHeightChange))
+  return useMemo(() => {
+    if (!loaded || !onHeightChange) return none
+    const listener = loaded.EditorView.updateListener.of((update) => {
+      if (update.docChanged || update.heightChanged) onHeightChange(update.view.scrollDOM?.scrollHeight ?? 0)
+    })
+    return [listener]
+  }, [loaded, onHeightChange])
+}
+
+export type ScrollToLine = (line: number, options?: { highlight?: boolean }) => void
+
+const FLASH = 'animation-locate-highlight'
+/** Time for the editor to draw a line that was out of sight. */
+const DRAW_MS = 200
+
+function findLineElement(view: EditorView, position: number): HTMLElement | null {
+  const { node } = view.domAtPos(position)
+  const element = node instanceof HTMLElement ? node : node.parentElement
+  return element?.closest<HTMLElement>('.cm-line') ?? null
+}
+
+function flash(view: EditorView, line: HTMLElement | null): void {
+  view.dom.querySelector(`.${FLASH}`)?.classList.remove(FLASH)
+  if (!line) return
+  line.classList.add(FLASH)
+  line.addEventListener('animationend', () => line.classList.remove(FLASH), { once: true })
+}
+
+/** Brings a line into view, counted from 1; with `highlight` it flashes. */
+export function useScrollToLine(ref: RefObject<EditorView | null>): ScrollToLine {
+  return useCallback(
+    (lineNumber, { highlight = false } = {}) => {
+      const view = ref.current
+      if (!view) return
+      const { doc } = view.state
+      const { from } = doc.line(Math.max(1, Math.min(lineNumber, doc.lines)))
+      const element = findLineElement(view, from)
+      if (element) {
+        element.scrollIntoView({ behavior: 'smooth', block: 'center', inline: 'nearest' })
+        if (highlight) requestAnimationFrame(() => flash(view, element))
+        return
+      }
+      // Whoever has a view has its class, without loading the framework for it.
+      const { scrollIntoView } = view.constructor as typeof EditorView
+      view.dispatch({ effects: scrollIntoView(from, { y: 'start' }) })
+      if (highlight) setTimeout(() => flash(view, findLineElement(view, from)), DRAW_MS)
+    },
+    [ref],
+  )
+}

@@ -1,0 +1,84 @@
+import type { ComponentProps } from 'react'
+
+import { cn } from '../classes'
+import { Label, type LabelProps } from '../form/Label'
+import { mergeUiProps } from '../uiProps'
+
+export interface FieldProps extends ComponentProps<'div'> {
+  orientation?: 'vertical' | 'horizontal'
+  'data-invalid'?: boolean | 'true'
+  'data-disabled'?: boolean | 'true'
+}
+
+/** A labelled control where there is no form around it. */
+export function Field({ orientation = 'vertical', className, ...rest }: FieldProps) {
+  return (
+    <div
+      role="group"
+      data-slot="field"
+      data-orientation={orientation}
+      className={cn(
+        'group/field flex w-full',
+        orientation === 'vertical' ? 'flex-col gap-2' : 'items-center justify-between gap-4',
+        className,
+      )}
+      {...mergeUiProps(rest, 'ui.field part:field')}
+    />
+  )
+}
+
+export function FieldLabel({ className, ...rest }: LabelProps) {
+  return (
+    <Label
+      data-slot="field-label"
+      className={cn('w-fit group-data-[invalid=true]/field:text-destructive', className)}
+      {...mergeUiProps(rest, 'ui.field-label part:field-label')}
+    />
+  )
+}
+
+/** Title and description in a column beside the control. */
+export function FieldContent({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <div
+      data-slot="field-content"
+      className={cn('flex min-w-0 flex-1 flex-col gap-0.5', className)}
+      {...mergeUiProps(rest, 'ui.field-content part:field-content')}
+    />
+  )
+}
+
+export function FieldTitle({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <div
+      data-slot="field-title"
+      className={cn('flex w-fit items-center gap-2 text-sm font-medium', className)}
+      {...mergeUiProps(rest, 'ui.field-title part:field-title')}
+    />
+  )
+}
+
+export function FieldDescription({ className, ...rest }: ComponentProps<'p'>) {
+  return (
+    <p
+      data-slot="field-description"
+      className={cn('text-xs text-pretty text-muted-foreground', className)}
+      {...mergeUiProps(rest, 'ui.field-description part:field-description')}
+    />
+  )
+}
+
+/** Nothing while there is no error. */
+export function FieldError({ className, children, ...rest }: ComponentProps<'div'>) {
+  if (!children) return null
+  return (
+    <div
+      role="alert"
+      data-slot="field-error"
+      className={cn('text-xs text-destructive', className)}
+      {...mergeUiProps(rest, 'ui.field-error part:field-error')}
+    >
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,107 @@
+import { CircleAlertIcon } from 'lucide-react'
+import { type ReactElement, type ReactNode, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button } from '../button/Button'
+import { cn } from '../classes'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../dialog/Dialog'
+import { errorText } from '../errorText'
+import { layers } from '../layers'
+import { toast } from '../toast/toast'
+import { UiDataSlot } from '../uiProps'
+import { createPopup } from './popup'
+import type { PopupComponentProps } from './PopupService'
+
+interface ConfirmActionProps extends PopupComponentProps<boolean> {
+  title?: ReactNode
+  content?: ReactNode
+  okText?: ReactNode
+  cancelText?: ReactNode
+  /** The action destroys something. */
+  danger?: boolean
+  /** null shows none; absent shows a warning. */
+  icon?: ReactElement | null
+  action: () => Promise<unknown>
+}
+
+function ConfirmActionDialog({
+  open,
+  resolve,
+  title,
+  content,
+  okText,
+  cancelText,
+  danger = false,
+  icon = <CircleAlertIcon size={20} aria-hidden className="text-warning" />,
+  action,
+}: ConfirmActionProps) {
+  const { t } = useTranslation()
+  const [isRunning, setIsRunning] = useState(false)
+  // A second press comes before the first one is drawn.
+  const hasStarted = useRef(false)
+
+  const run = async () => {
+    if (hasStarted.current) return
+    hasStarted.current = true
+    setIsRunning(true)
+    try {
+      await action()
+      resolve(true)
+    } catch (error) {
+      toast.error({ title: t('common.error'), description: errorText(error) })
+      hasStarted.current = false
+      setIsRunning(false)
+    }
+  }
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && !isRunning && resolve(false)}>
+      <DialogContent
+        data-ui="ui.confirm-action-popup"
+        motion="fade-scale"
+        layer={layers.popup}
+        showCloseButton={false}
+        closeOnOverlayClick={!isRunning}
+      >
+        <DialogHeader className="flex-row gap-3 text-left">
+          {icon && <span className="flex h-6 shrink-0 items-center">{icon}</span>}
+          <div className="flex min-w-0 flex-1 flex-col">
+            <DialogTitle className={cn('text-base leading-6', !title && 'sr-only')}>
+              {title || t('common.confirm')}
+            </DialogTitle>
+            {content && (
+              <DialogDescription asChild>
+                <UiDataSlot>
+                  <div className={cn('wrap-anywhere whitespace-pre-line', title && 'mt-1')}>{content}</div>
+                </UiDataSlot>
+              </DialogDescription>
+            )}
+          </div>
+        </DialogHeader>
+        <DialogFooter>
+          <Button type="button" variant="outline" disabled={isRunning} onClick={() => resolve(false)}>
+            {cancelText ?? t('common.cancel')}
+          </Button>
+          <Button
+            type="button"
+            variant={danger ? 'destructive' : 'default'}
+            loading={isRunning}
+            onClick={run}
+          >
+            {okText ?? t(danger ? 'common.delete' : 'common.confirm')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Asks first, then does it: true once the action has succeeded. A failure is told and can be tried again. */
+export const ConfirmActionPopup = createPopup(ConfirmActionDialog, { dismissResult: false })

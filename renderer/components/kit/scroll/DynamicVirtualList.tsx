@@ -1,0 +1,175 @@
+import { defaultRangeExtractor, useVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
+import {
+  type ComponentProps,
+  type Key,
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  type UIEvent,
+  useCallback,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react'
+
+import { attachRef } from '../attachRef'
+import { cn } from '../classes'
+import { mergeUiProps } from '../uiProps'
+import { Scrollbar } from './Scrollbar'
+
+export interface VirtualListHandle {
+  scrollToIndex: (
+    index: number,
+    options?: { align?: 'start' | 'center' | 'end' | 'auto'; offset?: number; behavior?: 'auto' | 'smooth' },
+  ) => void
+  scrollToOffset: (pixels: number) => void
+  /** The row that stands at this many pixels from the top. */
+  findItemIndex: (offset: number) => number
+  getItemOffset: (index: number) => number
+  getItemSize: (index: number) => number
+  readonly scrollElement: HTMLElement | null
+}
+
+export interface DynamicVirtualListProps<T> extends Omit<
+  ComponentProps<'div'>,
+  'children' | 'ref' | 'onScroll'
+> {
+  list: readonly T[]
+  children: (item: T, index: number) => ReactNode
+  /** A first guess in pixels; rows are measured once they are drawn. */
+  estimateSize: (index: number) => number
+  /** The height of the box; without it the box fills its parent. */
+  size?: number | string
+  overscan?: number
+  getItemKey?: (index: number) => Key
+  /** Rows that stay at the top while their group scrolls by. */
+  isSticky?: (index: number) => boolean
+  scrollPaddingStart?: number
+  /** Stands above the rows and scrolls along. */
+  header?: ReactNode
+  scrollerRef?: Ref<HTMLDivElement>
+  onScroll?: (event: UIEvent<HTMLDivElement>) => void
+  ref?: Ref<VirtualListHandle>
+}
+
+function lastStickyUpTo(index: number, isSticky: (index: number) => boolean): number {
+  while (index >= 0 && !isSticky(index)) index -= 1
+  return index
+}
+
+/** A long list of rows of any height; only those in sight are in the page. */
+export function DynamicVirtualList<T>({
+  list,
+  children,
+  estimateSize,
+  size,
+  overscan = 5,
+  getItemKey,
+  isSticky,
+  scrollPaddingStart = 0,
+  header,
+  scrollerRef,
+  onScroll,
+  ref,
+  className,
+  style,
+  ...rest
+}: DynamicVirtualListProps<T>) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const [headerHeight, headerRef] = useHeight()
+  const attachScroller = useCallback(
+    (element: HTMLDivElement) => {
+      scroller.current = element
+      return attachRef(scrollerRef, element)
+    },
+    [scrollerRef],
+  )
+
+  // oxlint-disable-next-line react/incompatible-library -- its functions are used here only, never memoised
+  const rows = useVirtualizer<HTMLDivElement, HTMLDivElement>({
+    count: list.length,
+    getScrollElement: () => scroller.current,
+    estimateSize,
+    overscan,
+    scrollMargin: headerHeight,
+    scrollPaddingStart,
+    ...(getItemKey && { getItemKey: getItemKey as (index: number) => string }),
+    ...(isSticky && {
+      rangeExtractor: (range) => {
+        const sticky = lastStickyUpTo(range.startIndex, isSticky)
+        const inSight = defaultRangeExtractor(range)
+        return sticky >= 0 && sticky < inSight[0]! ? [sticky, ...inSight] : inSight
+      },
+    }),
+  })
+  useImperativeHandle(ref, () => handleOf(rows, scroller), [rows])
+
+  const items = rows.getVirtualItems()
+  // The range may still be that of a longer list.
+  const firstRow = Math.min(rows.range?.startIndex ?? 0, list.length - 1)
+  const stuck = isSticky ? lastStickyUpTo(firstRow, isSticky) : -1
+  const placeOf = (item: VirtualItem) =>
+    item.index === stuck
+      ? ({ position: 'sticky', top: 0 } as const)
+      : ({ position: 'absolute', top: 0, transform: `translateY(${item.start - headerHeight}px)` } as const)
+
+  return (
+    <Scrollbar
+      className={cn('min-h-0 [overflow-anchor:none]', size === undefined && 'h-full', className)}
+      {...mergeUiProps(rest, 'ui.dynamic-virtual-list')}
+      ref={attachScroller}
+      style={{ height: size, ...style }}
+      onScrollCapture={(event) => {
+        if (event.target === event.currentTarget) onScroll?.(event)
+      }}
+    >
+      {header && <div ref={headerRef}>{header}</div>}
+      <div className="relative w-full" style={{ height: rows.getTotalSize() }}>
+        {items.map((item) => (
+          <div
+            key={item.key}
+            ref={rows.measureElement}
+            data-index={item.index}
+            className={cn('left-0 w-full', isSticky?.(item.index) && 'z-1')}
+            style={placeOf(item)}
+          >
+            {children(list[item.index]!, item.index)}
+          </div>
+        ))}
+      </div>
+    </Scrollbar>
+  )
+}
+
+function useHeight(): [height: number, ref: (element: HTMLDivElement) => () => void] {
+  const [height, setHeight] = useState(0)
+  const ref = useCallback((element: HTMLDivElement) => {
+    const observer = new ResizeObserver(() => setHeight(element.offsetHeight))
+    observer.observe(element)
+    return () => {
+      observer.disconnect()
+      setHeight(0)
+    }
+  }, [])
+  return [height, ref]
+}
+
+function handleOf(
+  rows: ReturnType<typeof useVirtualizer<HTMLDivElement, HTMLDivElement>>,
+  scroller: RefObject<HTMLDivElement | null>,
+): VirtualListHandle {
+  return {
+    scrollToIndex: (index, { align = 'auto', offset = 0, behavior } = {}) => {
+      const target = offset === 0 ? undefined : rows.getOffsetForIndex(index, align)
+      if (target) rows.scrollToOffset(target[0] + offset, { behavior })
+      else rows.scrollToIndex(index, { align, behavior })
+    },
+    scrollToOffset: (pixels) => rows.scrollToOffset(pixels),
+    findItemIndex: (offset) => rows.getVirtualItemForOffset(offset)?.index ?? -1,
+    getItemOffset: (index) => rows.getOffsetForIndex(index, 'start')?.[0] ?? 0,
+    getItemSize: (index) => rows.measurementsCache[index]?.size ?? 0,
+    get scrollElement() {
+      return scroller.current
+    },
+  }
+}

@@ -1,0 +1,366 @@
+import {
+  type Cell,
+  type ColumnDef,
+  createSortedRowModel,
+  flexRender,
+  type Header,
+  metaHelper,
+  type Row,
+  rowSelectionFeature,
+  rowSortingFeature,
+  sortFn_alphanumeric,
+  sortFn_basic,
+  sortFn_datetime,
+  sortFn_text,
+  tableFeatures,
+  useTable,
+} from '@tanstack/react-table'
+import { ArrowDownIcon, ArrowUpIcon, ChevronRightIcon, ChevronsUpDownIcon } from 'lucide-react'
+import { type CSSProperties, Fragment, type KeyboardEvent, type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn } from '../classes'
+import { Skeleton } from '../status/Progress'
+import { Checkbox } from '../toggle/Checkbox'
+import { RadioGroup, RadioGroupItem } from '../toggle/RadioGroup'
+import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './Table'
+
+type RowKey = string | number
+
+interface ColumnMeta {
+  /** Pixels or a length. */
+  width?: number | string | undefined
+  maxWidth?: number | string | undefined
+  align?: 'center' | 'right' | undefined
+  /** Joins the classes of the column's cells in the body. */
+  className?: string | undefined
+}
+
+const features = tableFeatures({
+  rowSelectionFeature,
+  rowSortingFeature,
+  sortedRowModel: createSortedRowModel(),
+  sortFns: {
+    alphanumeric: sortFn_alphanumeric,
+    basic: sortFn_basic,
+    datetime: sortFn_datetime,
+    text: sortFn_text,
+  },
+  columnMeta: metaHelper<ColumnMeta>(),
+})
+type Features = typeof features
+
+/** A column that reads a value (`accessorKey`, `accessorFn`) sorts by it, unless `enableSorting` is false. */
+export type DataTableColumn<T extends object> = ColumnDef<Features, T, unknown>
+
+export interface DataTableSelection<T> {
+  type?: 'single' | 'multiple'
+  selectedRowKeys?: readonly RowKey[]
+  onChange?: (keys: RowKey[], records: T[]) => void
+  columnWidth?: number | string
+  getCheckboxProps?: (record: T) => { disabled?: boolean; ariaLabel?: string } | undefined
+}
+
+export interface DataTableProps<T extends object> {
+  columns: readonly DataTableColumn<T>[]
+  data: readonly T[]
+  rowKey: (keyof T & string) | ((record: T) => RowKey)
+  selection?: DataTableSelection<T>
+  rowClassName?: string | ((record: T, index: number) => string)
+  onRowClick?: (record: T, index: number) => void
+  /** The detail row under an expanded row. */
+  renderExpandedRow?: (record: T, index: number) => ReactNode
+  expandedRowKeys?: readonly RowKey[]
+  onExpandedRowKeysChange?: (keys: RowKey[]) => void
+  emptyText?: ReactNode
+  loading?: boolean
+  /** The rows scroll under their header beyond this height. */
+  maxHeight?: number | string
+}
+
+const SELECTION_WIDTH = 44
+
+/** Records in rows, with sorting, selection and details that unfold. */
+export function DataTable<T extends object>({
+  columns,
+  data,
+  rowKey,
+  selection,
+  rowClassName,
+  onRowClick,
+  renderExpandedRow,
+  expandedRowKeys,
+  onExpandedRowKeysChange,
+  emptyText,
+  loading = false,
+  maxHeight,
+}: DataTableProps<T>) {
+  const { t } = useTranslation()
+  const [ownKeys, setOwnKeys] = useState<readonly RowKey[]>([])
+  const [ownExpanded, setOwnExpanded] = useState<readonly RowKey[]>([])
+
+  const keyOf = (record: T): RowKey =>
+    typeof rowKey === 'function' ? rowKey(record) : (record[rowKey] as RowKey)
+  const selectedKeys = selection?.selectedRowKeys ?? ownKeys
+  const isSingle = selection?.type === 'single'
+
+  const table = useTable({
+    features,
+    data,
+    columns,
+    getRowId: (record: T) => String(keyOf(record)),
+    state: { rowSelection: Object.fromEntries(selectedKeys.map((key) => [String(key), true as const])) },
+    enableMultiRowSelection: !isSingle,
+    enableRowSelection: (row) => !selection?.getCheckboxProps?.(row.original)?.disabled,
+    onRowSelectionChange: (updater) => {
+      const before = Object.fromEntries(selectedKeys.map((key) => [String(key), true as const]))
+      const after = typeof updater === 'function' ? updater(before) : updater
+      // Keys whose record is gone go as well: nothing unseen is ever deleted or restored by them.
+      const records = data.filter((record) => after[String(keyOf(record))])
+      const keys = records.map(keyOf)
+      setOwnKeys(keys)
+      selection?.onChange?.(keys, records)
+    },
+  })
+  const { rows } = table.getRowModel()
+
+  const expanded = new Set((expandedRowKeys ?? ownExpanded).map(String))
+  const canExpand = renderExpandedRow && (!expandedRowKeys || onExpandedRowKeysChange)
+  const toggleExpanded = (row: Row<Features, T>) => {
+    const before = expandedRowKeys ?? ownExpanded
+    const after = expanded.has(row.id)
+      ? before.filter((key) => String(key) !== row.id)
+      : [...before, keyOf(row.original)]
+    setOwnExpanded(after)
+    onExpandedRowKeysChange?.(after)
+  }
+
+  const columnCount = columns.length + (selection ? 1 : 0) + (canExpand ? 1 : 0)
+  const selectionStyle = sizeStyle({
+    width: selection?.columnWidth ?? SELECTION_WIDTH,
+    maxWidth: selection?.columnWidth ?? SELECTION_WIDTH,
+  })
+
+  const renderSelector = (row: Row<Features, T>) => {
+    const control = selection?.getCheckboxProps?.(row.original)
+    const shared = {
+      size: 'sm' as const,
+      disabled: !row.getCanSelect() || control?.disabled,
+      'aria-label': control?.ariaLabel ?? 'Select row',
+    }
+    if (isSingle) return <RadioGroupItem value={row.id} {...shared} />
+    return (
+      <Checkbox
+        checked={row.getIsSelected()}
+        {...shared}
+        onClick={({ shiftKey }) =>
+          row.getToggleSelectedHandler()({ target: { checked: !row.getIsSelected() }, shiftKey })
+        }
+      />
+    )
+  }
+
+  const renderRow = (row: Row<Features, T>, index: number) => (
+    <Fragment key={row.id}>
+      <TableRow
+        data-state={selection && row.getIsSelected() ? 'selected' : undefined}
+        className={cn(
+          'hover:bg-accent data-[state=selected]:bg-selected',
+          onRowClick && 'cursor-pointer',
+          typeof rowClassName === 'function' ? rowClassName(row.original, index) : rowClassName,
+        )}
+        {...(onRowClick && clickable(() => onRowClick(row.original, index)))}
+      >
+        {selection && (
+          <TableCell className="text-center" style={selectionStyle}>
+            {/* A press here chooses the row, it doesn't open it. */}
+            <span
+              data-ui="ui.data-table"
+              className="flex items-center justify-center"
+              onClick={(event) => event.stopPropagation()}
+            >
+              {renderSelector(row)}
+            </span>
+          </TableCell>
+        )}
+        {canExpand && (
+          <TableCell className="w-9 pr-0">
+            <button
+              type="button"
+              aria-expanded={expanded.has(row.id)}
+              aria-label={t(expanded.has(row.id) ? 'common.collapse' : 'common.expand')}
+              className="flex size-6 items-center justify-center rounded-md text-icon transition-colors hover:text-foreground"
+              onClick={(event) => {
+                event.stopPropagation()
+                toggleExpanded(row)
+              }}
+            >
+              <ChevronRightIcon
+                size={16}
+                aria-hidden
+                className={cn('transition-transform', expanded.has(row.id) && 'rotate-90')}
+              />
+            </button>
+          </TableCell>
+        )}
+        {row.getAllCells().map((cell) => (
+          <BodyCell key={cell.id} cell={cell} />
+        ))}
+      </TableRow>
+      {renderExpandedRow && expanded.has(row.id) && (
+        <TableRow className="bg-muted/40 hover:bg-muted/40">
+          <TableCell colSpan={columnCount}>
+            <div className="w-full overflow-hidden [&_table]:w-full [&_table]:table-fixed [&_td]:wrap-anywhere [&_td]:whitespace-normal">
+              {renderExpandedRow(row.original, index)}
+            </div>
+          </TableCell>
+        </TableRow>
+      )}
+    </Fragment>
+  )
+
+  const body = (
+    <div
+      data-ui="ui.data-table"
+      className="w-full overflow-hidden rounded-xl border bg-card shadow-xs *:data-[slot=table-container]:max-h-(--table-height)"
+      style={{ '--table-height': toCssSize(maxHeight) } as CSSProperties}
+    >
+      <Table aria-busy={loading}>
+        <TableHeader className="sticky top-0 z-10 bg-card/90 backdrop-blur-sm">
+          {table.getHeaderGroups().map((group) => (
+            <TableRow key={group.id} className="hover:bg-transparent">
+              {selection && (
+                <TableHead className="h-10 text-center" style={selectionStyle}>
+                  {!isSingle && (
+                    <span className="flex items-center justify-center">
+                      <Checkbox
+                        size="sm"
+                        aria-label="Select all rows"
+                        disabled={rows.length === 0}
+                        checked={
+                          table.getIsAllRowsSelected() || (table.getIsSomeRowsSelected() && 'indeterminate')
+                        }
+                        onCheckedChange={(checked) => table.toggleAllRowsSelected(checked === true)}
+                      />
+                    </span>
+                  )}
+                </TableHead>
+              )}
+              {canExpand && <TableHead className="h-10 w-9" />}
+              {group.headers.map((header) => (
+                <HeadCell key={header.id} header={header} />
+              ))}
+            </TableRow>
+          ))}
+        </TableHeader>
+        <TableBody>
+          {rows.map(renderRow)}
+          {rows.length === 0 && (
+            <TableRow className="hover:bg-transparent">
+              <TableCell colSpan={columnCount} className="h-24 text-center text-sm text-muted-foreground">
+                {loading ? <LoadingRows /> : (emptyText ?? t('common.no_results'))}
+              </TableCell>
+            </TableRow>
+          )}
+        </TableBody>
+      </Table>
+    </div>
+  )
+  if (!isSingle) return body
+  return (
+    <RadioGroup
+      className="contents"
+      value={selectedKeys[0] === undefined ? '' : String(selectedKeys[0])}
+      onValueChange={(id) => table.setRowSelection({ [id]: true })}
+    >
+      {body}
+    </RadioGroup>
+  )
+}
+
+function LoadingRows() {
+  return (
+    <div className="grid gap-3">
+      {[100, 80, 90].map((width) => (
+        <Skeleton key={width} className="h-4" style={{ width: `${width}%` }} />
+      ))}
+    </div>
+  )
+}
+
+const alignments = { center: 'text-center', right: 'text-right' }
+
+function HeadCell<T extends object>({ header }: { header: Header<Features, T, unknown> }) {
+  const { column } = header
+  const { meta } = column.columnDef
+  const content = header.isPlaceholder ? null : flexRender(column.columnDef.header, header.getContext())
+  const sorted = column.getIsSorted()
+  const Arrow = sorted === 'asc' ? ArrowUpIcon : sorted === 'desc' ? ArrowDownIcon : ChevronsUpDownIcon
+  return (
+    <TableHead
+      aria-sort={sorted ? (sorted === 'asc' ? 'ascending' : 'descending') : undefined}
+      className={cn('h-10 text-xs font-semibold', meta?.align && alignments[meta.align])}
+      style={sizeStyle(meta)}
+    >
+      {column.getCanSort() && content ? (
+        <button
+          type="button"
+          className={cn(
+            'group/sort -mx-1.5 inline-flex h-7 items-center gap-1 rounded-md px-1.5 transition-colors hover:bg-accent hover:text-foreground',
+            sorted && 'text-foreground',
+            // The arrow stands on the free side, so that the title lines up with its column.
+            meta?.align === 'right' && 'flex-row-reverse',
+          )}
+          onClick={column.getToggleSortingHandler()}
+        >
+          {content}
+          <Arrow
+            size={12}
+            aria-hidden
+            className={cn(
+              !sorted && 'opacity-0 group-hover/sort:opacity-60 group-focus-visible/sort:opacity-60',
+            )}
+          />
+        </button>
+      ) : (
+        content
+      )}
+    </TableHead>
+  )
+}
+
+function BodyCell<T extends object>({ cell }: { cell: Cell<Features, T, unknown> }) {
+  const { meta, cell: template } = cell.column.columnDef
+  return (
+    <TableCell
+      className={cn(
+        'min-w-0 font-medium wrap-anywhere *:align-middle',
+        meta?.align && alignments[meta.align],
+        meta?.className,
+      )}
+      style={sizeStyle(meta)}
+    >
+      {flexRender(template, cell.getContext())}
+    </TableCell>
+  )
+}
+
+function toCssSize(size: number | string | undefined): string | undefined {
+  return typeof size === 'number' ? `${size}px` : size
+}
+
+function sizeStyle(meta: ColumnMeta | undefined): CSSProperties | undefined {
+  if (meta?.width === undefined && meta?.maxWidth === undefined) return undefined
+  return { width: toCssSize(meta.width), maxWidth: toCssSize(meta.maxWidth) }
+}
+
+/** What opens by a press opens by Enter as well. */
+function clickable(onClick: () => void) {
+  return {
+    tabIndex: 0,
+    onClick,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key === 'Enter' && event.target === event.currentTarget) onClick()
+    },
+  }
+}
