@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 
 import {
@@ -9,6 +9,7 @@ import {
 } from '@shared/data/bootConfig'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
+import { atomicWriteFileSync } from '../files/atomicWrite'
 import { isNodeError } from './fs'
 import { loggerService } from './logger'
 import { BOOT_CONFIG_PATH } from './paths'
@@ -63,17 +64,8 @@ class BootConfigService {
     this.forgetScheduledWrite()
     const { values, others } = this.current
     mkdirSync(path.dirname(this.file), { recursive: true, mode: 0o700 })
-    const temporary = `${this.file}.${process.pid}.tmp`
-    try {
-      writeFileSync(temporary, `${JSON.stringify({ ...others, ...values }, null, 2)}\n`, {
-        mode: 0o600,
-        flush: true,
-      })
-      renameSync(temporary, this.file)
-    } catch (error) {
-      rmSync(temporary, { force: true })
-      throw error
-    }
+    const text = JSON.stringify({ ...others, ...values }, null, 2)
+    atomicWriteFileSync(this.file, `${text}\n`, { mode: 0o600 })
   }
 
   /** Performs a scheduled write now. */

@@ -1,0 +1,68 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+
+import { AbsoluteFilePathSchema } from '@shared/data/file'
+
+import { isNodeError, normalizeForComparison } from '../core/fs'
+import { loggerService } from '../core/logger'
+import { stat } from './fileOperations'
+
+const logger = loggerService.withContext('PathGuards')
+
+export type PathStatus =
+  | { ok: true; kind: 'directory' | 'file' }
+  | { ok: false; reason: 'missing' | 'inaccessible' }
+
+export async function getPathStatus(target: string): Promise<PathStatus> {
+  if (!target.trim() || !AbsoluteFilePathSchema.safeParse(target).success) {
+    return { ok: false, reason: 'missing' }
+  }
+  try {
+    const { isDirectory } = await stat(target)
+    return { ok: true, kind: isDirectory ? 'directory' : 'file' }
+  } catch (error) {
+    const isMissing = isNodeError(error, 'ENOENT') || isNodeError(error, 'ENOTDIR')
+    return { ok: false, reason: isMissing ? 'missing' : 'inaccessible' }
+  }
+}
+
+/** The path of something below the base directory, as a page may name it; refuses every way out. */
+export function resolveAndValidatePath(baseDirectory: string, relativePath: string): string {
+  const base = path.resolve(baseDirectory)
+  const target = path.resolve(base, relativePath)
+  const inside = normalizeForComparison(base)
+  const prefix = inside.endsWith(path.sep) ? inside : inside + path.sep
+  if (!normalizeForComparison(target).startsWith(prefix)) {
+    throw new Error('Invalid file path: path traversal detected')
+  }
+  return target
+}
+
+/** Whether the child is the parent or lies below it, by the look of the paths: links are not followed. */
+export function isPathInside(childPath: string, parentPath: string): boolean {
+  try {
+    const relative = path.relative(normalizeForComparison(parentPath), normalizeForComparison(childPath))
+    return relative === '' || (!relative.startsWith('..') && !path.isAbsolute(relative))
+  } catch (error) {
+    logger.error('Failed to check path relationship:', error)
+    return false
+  }
+}
+
+/** The same with all links followed, for whatever must not be reached through one. */
+export async function isRealPathInside(childPath: string, parentPath: string): Promise<boolean> {
+  const [child, parent] = await Promise.all([findRealPath(childPath), findRealPath(parentPath)])
+  return isPathInside(child, parent)
+}
+
+/** What doesn't exist yet would come to lie in the folder that does. */
+async function findRealPath(target: string): Promise<string> {
+  const absolute = path.resolve(target)
+  try {
+    return await fs.realpath(absolute)
+  } catch (error) {
+    const folder = path.dirname(absolute)
+    if (!isNodeError(error, 'ENOENT') || folder === absolute) return absolute
+    return path.join(await findRealPath(folder), path.basename(absolute))
+  }
+}
