@@ -13,8 +13,8 @@ interface Input {
 }
 
 /** The data API on a fresh profile, asked as a window asks it. */
-export async function testApi() {
-  const app = await testApp({ services: { DbService, DataApiService } })
+export async function testApi({ seeded = false } = {}) {
+  const app = await testApp({ services: { DbService, DataApiService }, seeded })
   onTestFinished(() => app.stop())
   let lastId = 0
 

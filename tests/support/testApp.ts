@@ -4,6 +4,7 @@ import path from 'node:path'
 
 import { app as runtime } from '@runtime'
 
+import { SeedRunner } from '@main/data/db/seeds/SeedRunner'
 import { application } from '@main/services/core/application'
 import { bootConfigService } from '@main/services/core/bootConfig'
 import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@main/services/core/lifecycle'
@@ -33,6 +34,8 @@ const FOLDERS = [
   'crashDumps',
 ] as const
 
+const runSeeders = SeedRunner.prototype.runAll
+
 /**
  * Real services on a temporary profile, without runtime and browser. Only the services given exist.
  *
@@ -41,9 +44,13 @@ const FOLDERS = [
  */
 export async function testApp<Classes extends ServiceClasses>({
   services,
+  seeded = false,
 }: {
   services: Classes
+  /** With all that a new user finds; most tests want to begin with nothing. */
+  seeded?: boolean
 }): Promise<TestApp<Classes>> {
+  SeedRunner.prototype.runAll = seeded ? runSeeders : () => {}
   const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-test-'))
   for (const name of FOLDERS) runtime.setPath(name, path.join(folder, name))
   bootConfigService.useFile(path.join(folder, 'home/.zentristudio/boot-config.json'))
