@@ -1,3 +1,5 @@
-import { createRoot } from 'react-dom/client'
+import { openWindow } from '@renderer/shell/window/openWindow'
 
-createRoot(document.getElementById('root')!).render(<h1>Vorelith</h1>)
+import { MainWindow } from './MainWindow'
+
+await openWindow(<MainWindow />, { preference: 'all' })

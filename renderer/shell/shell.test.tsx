@@ -1,0 +1,72 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import { beforeAll, expect, it, vi } from 'vitest'
+import { render, renderHook } from 'vitest-browser-react'
+
+import i18n from '@renderer/i18n'
+
+import { ThemeProvider, useTheme } from './theme/ThemeProvider'
+import { LEGACY_CUSTOM_CSS_MARKER, useCustomCss } from './theme/useCustomCss'
+import { useLanguageSync } from './window/useLanguageSync'
+import { prepareWindow } from './window/prepareWindow'
+import { WindowFatalFallback } from './window/WindowFatalFallback'
+
+const root = document.documentElement
+const systemTheme = Promise.withResolvers<'light' | 'dark'>()
+
+beforeAll(async () => {
+  mainProcess.answer('system.get_native_theme', () => systemTheme.promise)
+  mainProcess.preferences['ui.theme_mode'] = 'sepia' as 'system'
+  await prepareWindow({ preference: 'all' })
+})
+
+it("goes from the system's theme to light, dark and back, whatever was stored", async () => {
+  const { result } = await renderHook(useTheme, { wrapper: ThemeProvider })
+  await vi.waitFor(() => expect(mainProcess.preferences['ui.theme_mode']).toBe('system'))
+  const next = async (settedTheme: string, theme: string) => {
+    result.current.toggleTheme()
+    await vi.waitFor(() => expect(result.current).toMatchObject({ settedTheme, theme }))
+    expect([root.className, document.body.className]).toEqual([theme, theme])
+  }
+  await next('light', 'light')
+  await next('dark', 'dark')
+  // The system answers when nobody wants to know any more.
+  systemTheme.resolve('light')
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(result.current.theme).toBe('dark')
+  await next('system', 'light')
+  mainProcess.emit('system.native_theme_updated', 'dark')
+  await vi.waitFor(() => expect(root.className).toBe('dark'))
+})
+
+it("dresses the page in the user's fonts and style sheet", async () => {
+  await renderHook(useCustomCss, { wrapper: ThemeProvider })
+  const font = () => root.style.getPropertyValue('--app-user-font-family')
+  expect(font()).toBe('')
+  mainProcess.setPreference('ui.theme_user.font_family', "Pirate's Hand")
+  await vi.waitFor(() => expect(font()).toBe(String.raw`'Pirate\'s Hand'`))
+  mainProcess.setPreference('ui.theme_user.font_family', ' ')
+  await vi.waitFor(() => expect(font()).toBe(''))
+
+  const padding = () => getComputedStyle(document.body).paddingLeft
+  mainProcess.setPreference('ui.custom_css', 'body { padding-left: 7px }')
+  await vi.waitFor(() => expect(padding()).toBe('7px'))
+  mainProcess.setPreference('ui.custom_css', `${LEGACY_CUSTOM_CSS_MARKER} body { padding-left: 9px }`)
+  await vi.waitFor(() => expect(padding()).not.toBe('7px'))
+  expect(padding()).not.toBe('9px')
+})
+
+it('speaks the language that is chosen', async () => {
+  await renderHook(useLanguageSync)
+  mainProcess.setPreference('app.language', 'ja-JP')
+  await vi.waitFor(() => expect(i18n.language).toBe('ja-JP'))
+  mainProcess.setPreference('app.language', null)
+  await vi.waitFor(() => expect(i18n.language).toBe(navigator.language))
+})
+
+it('replaces the sign of life when nothing else can be shown', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<div id="spinner"></div>')
+  const screen = await render(<WindowFatalFallback error={new Error('no way')} />)
+  await expect.element(screen.getByText('no way')).toBeVisible()
+  expect(document.getElementById('spinner')).toBeNull()
+})

@@ -1,0 +1,110 @@
+import { ThemeMode } from '@shared/data/preference'
+import type { NativeThemeName } from '@shared/ipc/system'
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from 'react'
+
+import { isMac, isWin } from '@renderer/components/kit'
+import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { resolveLanguage } from '@renderer/i18n'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { useUserTheme } from './useUserTheme'
+
+const logger = loggerService.withContext('ThemeProvider')
+
+export interface ThemeContextValue {
+  /** What the window shows. */
+  theme: ThemeMode
+  /** What the user has chosen. */
+  settedTheme: ThemeMode
+  /** Goes on from light to dark to the system's. */
+  toggleTheme: () => void
+  setTheme: (mode: ThemeMode) => void
+}
+
+export const ThemeContext = createContext<ThemeContextValue>({
+  theme: ThemeMode.system,
+  settedTheme: ThemeMode.dark,
+  toggleTheme: () => {},
+  setTheme: () => {},
+})
+
+export const useTheme = (): ThemeContextValue => useContext(ThemeContext)
+
+const NEXT: Readonly<Record<string, ThemeMode>> = { light: 'dark', dark: 'system', system: 'light' }
+const systemPrefersDark = () => matchMedia('(prefers-color-scheme: dark)').matches
+
+/** Gives the window the colours, fonts and language that the user has chosen. */
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  const [settedTheme, storeTheme] = usePreference('ui.theme_mode', { optimistic: false })
+  const [language] = usePreference('app.language')
+  const systemTheme = useSystemTheme(settedTheme)
+  const theme = settedTheme === 'light' || settedTheme === 'dark' ? settedTheme : systemTheme
+  const { userTheme, initUserTheme } = useUserTheme()
+
+  const setTheme = useCallback(
+    (mode: ThemeMode) => {
+      storeTheme(mode).catch(() => {}) // The hook has logged it; the old theme stays.
+    },
+    [storeTheme],
+  )
+  const isKnown = Object.hasOwn(NEXT, settedTheme)
+  useEffect(() => {
+    if (!isKnown) setTheme(ThemeMode.system)
+  }, [isKnown, setTheme])
+
+  useLayoutEffect(() => {
+    // Components are styled by the body's class, utility classes by that of the root.
+    for (const { classList } of [document.documentElement, document.body]) {
+      classList.remove('light', 'dark')
+      classList.add(theme)
+    }
+  }, [theme])
+  useLayoutEffect(() => {
+    document.body.setAttribute('os', isMac ? 'mac' : isWin ? 'windows' : 'linux')
+  }, [])
+  useLayoutEffect(() => {
+    document.documentElement.lang = resolveLanguage(language)
+  }, [language])
+  useLayoutEffect(() => initUserTheme(userTheme), [initUserTheme, userTheme])
+
+  const value = useMemo<ThemeContextValue>(
+    () => ({
+      theme,
+      settedTheme,
+      setTheme,
+      toggleTheme: () => setTheme(NEXT[settedTheme] ?? ThemeMode.system),
+    }),
+    [theme, settedTheme, setTheme],
+  )
+  return <ThemeContext value={value}>{children}</ThemeContext>
+}
+
+function useSystemTheme(settedTheme: ThemeMode): NativeThemeName {
+  const [systemTheme, setSystemTheme] = useState<NativeThemeName>(() =>
+    systemPrefersDark() ? 'dark' : 'light',
+  )
+  useIpcOn('system.native_theme_updated', setSystemTheme)
+  useEffect(() => {
+    if (settedTheme !== 'system') return
+    let isWanted = true
+    ipcApi.request('system.get_native_theme').then(
+      (answer) => isWanted && setSystemTheme(answer),
+      (error: unknown) => logger.error('Failed to resolve system theme', error),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [settedTheme])
+  return systemTheme
+}

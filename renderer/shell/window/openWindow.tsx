@@ -1,0 +1,28 @@
+import '@renderer/styles/index.css'
+
+import { type ReactNode, StrictMode, Suspense } from 'react'
+import { createRoot } from 'react-dom/client'
+
+import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
+import { IS_DEV } from '@renderer/services/LoggerService'
+
+import { ThemeProvider } from '../theme/ThemeProvider'
+import { type PrepareOptions, prepareWindow } from './prepareWindow'
+import { WindowFatalFallback } from './WindowFatalFallback'
+
+/**
+ * Starts a window's page: warms up what the first drawing needs, then draws the content with the user's theme.
+ *
+ *     await openWindow(<SubWindow />, { preference: 'all' })
+ */
+export async function openWindow(content: ReactNode, options: PrepareOptions): Promise<void> {
+  await prepareWindow(options)
+  const window = (
+    <ErrorBoundaryCustomized fallbackComponent={WindowFatalFallback}>
+      <ThemeProvider>
+        <Suspense>{content}</Suspense>
+      </ThemeProvider>
+    </ErrorBoundaryCustomized>
+  )
+  createRoot(document.getElementById('root')!).render(IS_DEV ? <StrictMode>{window}</StrictMode> : window)
+}
