@@ -75,8 +75,11 @@ class App implements RuntimeApp {
     this.desk = desk
     desk.events.on('page-created', (page) => this.events.emit('page-created', page))
     desk.events.on('all-closed', () => this.events.emit('window-all-closed', undefined))
-    void browser.ended.then(() => this.endWithoutBrowser())
     this.browser = browser
+    browser.ready.then(
+      () => browser.ended.then(() => this.endWithoutBrowser()),
+      () => {}, // `start` fails with the same error.
+    )
     return browser
   }
 
@@ -125,7 +128,7 @@ class App implements RuntimeApp {
 
   /** Nobody could reach a program without its windows, nor refuse its end. */
   private async endWithoutBrowser(): Promise<void> {
-    if (this.isEnding || !this.isReady) return
+    if (this.isEnding) return
     reportError(new Error('The browser has ended by itself'), 'showing the windows')
     await this.end(1)
   }

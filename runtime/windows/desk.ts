@@ -151,6 +151,11 @@ export class Desk implements PageHost {
     if (this.windows.size === 0) this.events.emit('all-closed', undefined)
   }
 
+  /** Closes a window of the browser without asking. */
+  dismiss({ targetId }: Target): void {
+    this.devtools.send('Target.closeTarget', { targetId }).catch(() => {}) // Gone already is as good.
+  }
+
   /** Without a desktop nobody else takes the focus from a window. */
   noteFocus(focused: BrowserWindow): void {
     if (!this.headless) return
@@ -196,10 +201,6 @@ export class Desk implements PageHost {
   /** Shortcuts of the browser open windows of its own, which have no place in an application. */
   private isStranger({ url }: TargetInfo): boolean {
     return !url.startsWith('devtools://') && !this.options.keepsStrangers
-  }
-
-  private dismiss({ targetId }: Target): void {
-    this.devtools.send('Target.closeTarget', { targetId }).catch(() => {}) // Gone already is as good.
   }
 
   /** The browser's proxy is our own server; the credential shows that a request comes from the browser. */

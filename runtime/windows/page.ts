@@ -117,7 +117,8 @@ export class BrowserPage implements Page {
 
   async loadURL(url: string): Promise<void> {
     if (this.destroyed) throw new GoneError('The page is gone')
-    const address = this.host.gate.addresses.toBrowser(url)
+    // In the browser's own spelling, to know it again.
+    const address = new URL(this.host.gate.addresses.toBrowser(url)).href
     this.load?.reject(new Error(`Another page was loaded instead of ${this.orderedUrl}`))
     const load = (this.load = Promise.withResolvers())
     load.promise.catch(() => {}) // The caller may hear of the same failure from the browser's answer.
@@ -296,6 +297,7 @@ export class BrowserPage implements Page {
     on('Page.frameNavigated', ({ frame }) => frame.parentId || this.commit(frame))
     on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== targetId) return
+      this.leavingSince = -Infinity
       this.url = url
       this.events.emit('did-navigate-in-page', { url: this.getURL() })
     })
@@ -349,7 +351,8 @@ export class BrowserPage implements Page {
   private paint(): void {
     if (this.hasPainted || this.destroyed || !this.url) return
     this.hasPainted = true
-    if (this.zoomFactor !== 1) this.setZoomFactor(this.zoomFactor)
+    // The browser remembers the last zoom, which may be another.
+    if (this.preferences.zoomFactor !== undefined) this.setZoomFactor(this.zoomFactor)
     this.window.onPaint()
   }
 
@@ -362,9 +365,10 @@ export class BrowserPage implements Page {
 
   private answerDialog(type: Events['Page.javascriptDialogOpening']['type']): void {
     this.isInDialog = true
-    const isLeaving = performance.now() - this.leavingSince < LEAVING_MS
     // The browser shows all other dialogs itself, where there is somebody to see them.
     if (type !== 'beforeunload' && !this.host.headless) return
+    const isLeaving = performance.now() - this.leavingSince < LEAVING_MS
+    this.leavingSince = -Infinity
     const accept = type === 'beforeunload' && (isLeaving || this.window.mayClose())
     this.order('answering a dialog', () => this.command('Page.handleJavaScriptDialog', { accept }))
   }

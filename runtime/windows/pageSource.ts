@@ -6,9 +6,17 @@ import { createLink } from '../server/link'
 
 /**
  * For the top frame of every page: a close that may be refused needs somebody who objects, and the browser then
- * asks this process.
+ * asks this process. It darkens the page for that moment, so a page that only goes elsewhere doesn't object.
  */
-export const guardSource = `if (window === window.top) addEventListener('beforeunload', (event) => event.preventDefault())`
+export const guardSource = `if (window === window.top) {
+  let leaving = -Infinity
+  navigation.addEventListener('navigate', ({ destination }) => {
+    if (!destination.sameDocument) leaving = performance.now()
+  })
+  addEventListener('beforeunload', (event) => {
+    if (performance.now() - leaving > 100) event.preventDefault()
+  })
+}`
 
 const bridges = new Map<string, { changed: number; source: string }>()
 

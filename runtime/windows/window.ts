@@ -235,10 +235,8 @@ export class BrowserWindow implements AppWindow {
 
   destroy(): void {
     if (this.destroyed) return
-    const { target } = this
     this.vanish()
-    // Gone already is as good.
-    if (target) this.desk.devtools.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {})
+    if (this.target) this.desk.dismiss(this.target)
   }
 
   /** Asks like the close button, and tells when the window is gone or whether it stays. */
@@ -271,7 +269,7 @@ export class BrowserWindow implements AppWindow {
     this.isEnding = true
     if (!this.target) return this.destroy()
     // The page may still tell what it must on its way out; one that hangs gets no more than a moment.
-    this.page.command('Page.close').catch(() => {})
+    this.desk.dismiss(this.target)
     await Promise.race([this.gone.promise, delay(END_PATIENCE_MS, undefined, { ref: false })])
     this.destroy()
   }
@@ -311,6 +309,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   private take(target: Target): void {
+    if (this.destroyed) return this.desk.dismiss(target) // It came too late.
     this.target = target
     this.desk.register(target, this)
     this.page.attach(target)
@@ -320,7 +319,6 @@ export class BrowserWindow implements AppWindow {
         if (!(error instanceof GoneError)) reportError(error, 'colouring a window')
       })
     }
-    if (this.destroyed) this.destroy()
   }
 
   private ready(): void {

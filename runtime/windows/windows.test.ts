@@ -126,10 +126,21 @@ it('asks before a close by the window itself, and keeps the window when refused'
   expect(window.isDestroyed()).toBe(true)
 })
 
-it('reloads without taking it for a close', async () => {
+it('hears the last words of a page that closes', async () => {
+  const window = await freshWindow()
+  const heard = new Promise<unknown>((resolve) => messages.on('bye', (_event, words) => resolve(words)))
+  await window.page.executeScript(`addEventListener('pagehide', () => api.send('bye', 'draft'))`)
+  window.close()
+  expect(await heard).toBe('draft')
+})
+
+it('knows a close from a reload and from a step within the page', async () => {
   const window = await freshWindow()
   const asked = vi.fn()
-  window.on('close', asked)
+  window.on('close', (request) => {
+    request.prevent()
+    asked()
+  })
   const byPage = () => void window.page.executeScript('location.reload()')
   for (const reload of [() => window.page.reload(), byPage]) {
     const loaded = next(window.page, 'did-finish-load')
@@ -138,6 +149,9 @@ it('reloads without taking it for a close', async () => {
     expect(await window.page.executeScript('atFirstScript')).toBe('object')
   }
   expect(asked).not.toHaveBeenCalled()
+  await window.page.executeScript(`history.pushState(null, '', '#part')`)
+  await (window.page as BrowserPage).command('Page.close')
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
 })
 
 it('lets the application refuse to leave the page, and hands over addresses that are no pages', async () => {
