@@ -1,0 +1,2 @@
+export { computeMinimalMoves, reorderLocally } from './minimalMoves'
+export { useReorder } from './useReorder'
