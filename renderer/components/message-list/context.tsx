@@ -1,0 +1,160 @@
+import type { MessagePart } from '@shared/data/message'
+import {
+  createContext,
+  type ReactNode,
+  use,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+
+import { defaultMessageRenderConfig } from './defaults'
+import type {
+  MessageListActions,
+  MessageListMeta,
+  MessageListState,
+  MessageListValue,
+  MessageRenderConfig,
+  PartsByMessageId,
+  TranslationOverlayEntry,
+} from './types'
+
+/**
+ * Gives the views of messages what they show and may do. While an answer comes, the value changes with every frame; a
+ * view draws again only when what it reads has changed.
+ *
+ *     <MessageListProvider value={{ state, actions, meta }}>…</MessageListProvider>
+ *     const parts = useMessageParts(message.id)
+ */
+export function MessageListProvider({ value, children }: { value: MessageListValue; children: ReactNode }) {
+  const [store] = useState(() => createStore(value))
+  // The views below are drawn with the old value first, and once more before the screen shows it.
+  useLayoutEffect(() => store.set(value), [store, value])
+  return <StoreContext value={store}>{children}</StoreContext>
+}
+
+/** Any slice of the list's state; undefined outside a list. `select` must answer the same value for the same state. */
+export function useMessageListState<Slice>(select: (state: MessageListState) => Slice): Slice | undefined {
+  return useSlice((value) => value && select(value.state))
+}
+
+export function useMessageRenderConfig(): MessageRenderConfig {
+  return useMessageListState((state) => state.renderConfig) ?? defaultMessageRenderConfig
+}
+
+/** Defined while a translation of the message is coming. */
+export function useTranslationOverlayEntry(messageId: string): TranslationOverlayEntry | undefined {
+  return useMessageListState((state) => state.translationOverlay?.[messageId])
+}
+
+/** Undefined outside a list. */
+export function useOptionalMessageListTopicId(): string | undefined {
+  return useMessageListState((state) => state.topic?.id)
+}
+
+export function useOptionalMessageListActions(): MessageListActions | undefined {
+  return useSlice((value) => value?.actions)
+}
+
+export function useMessageListActions(): MessageListActions {
+  return expectList(useOptionalMessageListActions())
+}
+
+export function useMessageListMeta(): MessageListMeta {
+  return expectList(useSlice((value) => value?.meta))
+}
+
+// ---- parts ----------------------------------------------------------------------------------------------
+
+/** The parts that one message item was given; views inside it need not look for them. */
+export function MessagePartsScopeProvider({
+  messageId,
+  parts,
+  children,
+}: {
+  messageId: string
+  parts: MessagePart[]
+  children: ReactNode
+}) {
+  const outer = use(ScopeContext)
+  const scope = useMemo(() => ({ messageId, parts, outer }), [messageId, parts, outer])
+  return <ScopeContext value={scope}>{children}</ScopeContext>
+}
+
+/** The message whose parts are being shown. */
+export function useMessagePartsScopeId(): string | undefined {
+  return use(ScopeContext)?.messageId
+}
+
+/** Parts for a group of messages, in place of the list's; without a map the list's count. */
+export function PartsProvider({ value, children }: { value?: PartsByMessageId; children: ReactNode }) {
+  return <PartsContext value={value}>{children}</PartsContext>
+}
+
+/** What a message says now, in order. */
+export function useMessageParts(messageId: string): MessagePart[] {
+  const scope = findScope(use(ScopeContext), messageId)
+  const given = use(PartsContext)
+  const listed = useMessageListState((state) =>
+    scope || given ? undefined : state.partsByMessageId[messageId],
+  )
+  return scope?.parts ?? given?.[messageId] ?? listed ?? EMPTY_MESSAGE_PARTS
+}
+
+/** Draws its component again with every piece of every answer: for views that look across messages. */
+export function usePartsMap(): PartsByMessageId {
+  const given = use(PartsContext)
+  const listed = useMessageListState((state) => (given ? undefined : state.partsByMessageId))
+  return given ?? listed ?? NO_PARTS
+}
+
+export const EMPTY_MESSAGE_PARTS: MessagePart[] = []
+const NO_PARTS: PartsByMessageId = {}
+
+interface Scope {
+  messageId: string
+  parts: MessagePart[]
+  outer: Scope | undefined
+}
+
+const ScopeContext = createContext<Scope | undefined>(undefined)
+const PartsContext = createContext<PartsByMessageId | undefined>(undefined)
+
+function findScope(scope: Scope | undefined, messageId: string): Scope | undefined {
+  return !scope || scope.messageId === messageId ? scope : findScope(scope.outer, messageId)
+}
+
+// ---- the store ------------------------------------------------------------------------------------------
+
+const StoreContext = createContext<Store | undefined>(undefined)
+
+type Store = ReturnType<typeof createStore>
+
+function createStore(value: MessageListValue) {
+  const listeners = new Set<() => void>()
+  return {
+    get: () => value,
+    set(next: MessageListValue) {
+      if (next === value) return
+      value = next
+      for (const listener of listeners) listener()
+    },
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
+
+function useSlice<Slice>(select: (value: MessageListValue | undefined) => Slice): Slice {
+  const store = use(StoreContext)
+  const subscribe = useCallback((listener: () => void) => store?.subscribe(listener) ?? (() => {}), [store])
+  return useSyncExternalStore(subscribe, () => select(store?.get()))
+}
+
+function expectList<Value>(value: Value | undefined): Value {
+  if (value === undefined) throw new Error('This component belongs into a MessageListProvider')
+  return value
+}

@@ -1,0 +1,258 @@
+import type {
+  FileMetadata,
+  MessagePart,
+  MessageSnapshot,
+  MessageStats,
+  MessageStatus,
+} from '@shared/data/message'
+import type { ContentMessageRole } from '@shared/data/message'
+import type { Preferences } from '@shared/data/preference'
+import type { Topic } from '@shared/data/topic'
+import type { ReactNode } from 'react'
+
+/**
+ * What a page that shows messages hands to its message list. Every action is optional: a view leaves out the control
+ * whose action is missing, so that the same views serve every page.
+ */
+export interface MessageListValue {
+  state: MessageListState
+  actions: MessageListActions
+  meta: MessageListMeta
+}
+
+export type PartsByMessageId = Readonly<Record<string, MessagePart[]>>
+
+/** A message as lists show it; its parts lie beside it, since they change far more often. */
+export interface MessageListItem {
+  id: string
+  role: ContentMessageRole
+  assistantId?: string
+  topicId: string
+  parentId: string | null
+  /** What lies above it is not sent to the model any more. */
+  isContextBoundary?: true
+  createdAt: string
+  updatedAt?: string
+  status: MessageStatus
+  modelId?: string
+  model?: { id: string; name: string; provider: string; group?: string }
+  messageSnapshot?: MessageSnapshot
+  siblingsGroupId?: number
+  isActiveBranch?: boolean
+  stats?: MessageStats
+}
+
+export interface MessageListState {
+  topic: Pick<Topic, 'id' | 'name' | 'assistantId'> | undefined
+  /** In the order in which they are shown. */
+  messages: readonly MessageListItem[]
+  /** What is shown now: the stored parts, with what is still coming laid over them. */
+  partsByMessageId: PartsByMessageId
+  hasOlder: boolean
+  messageNavigation: Preferences['chat.message.navigation_mode']
+  estimateSize: number
+  overscan: number
+  loadOlderDelayMs: number
+  loadingResetDelayMs: number
+  renderConfig: MessageRenderConfig
+  selection: { enabled: boolean; isMultiSelectMode: boolean; selectedMessageIds: readonly string[] }
+  getMessageActivityState: (message: Pick<MessageListItem, 'id' | 'status'>) => MessageActivityState
+  streamingLayers?: StreamingLayers
+  /** Translations that are still coming, by message. */
+  translationOverlay?: Readonly<Record<string, TranslationOverlayEntry>>
+  menuConfig?: MessageMenuConfig
+  messageUiStateCache: {
+    getMessageUiState: (messageId: string) => MessageUiState
+    updateMessageUiState: (messageId: string, updates: MessageUiStateUpdate) => void
+  }
+  getMessageSiblings?: (message: MessageListItem) => MessageSiblings | undefined
+  getFileView?: (file: FileMetadata) => { displayName: string }
+  isToolAutoApproved?: (tool: object) => boolean
+  externalCodeEditors?: readonly { id: string; name: string; protocol: string }[]
+  /** Default "chat". */
+  aiUsageMessageKind?: string
+}
+
+export interface MessageActivityState {
+  isProcessing: boolean
+  isStreamTarget: boolean
+  isApprovalAnchor: boolean
+}
+
+/** Keeps settled messages from being drawn again while others are still coming. */
+export interface StreamingLayers {
+  historyPartsByMessageId: PartsByMessageId
+  liveMessageIds: readonly string[]
+}
+
+export interface TranslationOverlayEntry {
+  content: string
+  targetLanguage: string
+  sourceLanguage?: string
+}
+
+export interface MessageSiblings {
+  group: readonly { id: string }[]
+  activeIndex: number
+}
+
+/** How messages look; the preferences that are meant stand in defaults.ts. */
+export interface MessageRenderConfig {
+  userName: string
+  narrowMode: boolean
+  messageStyle: Preferences['chat.message.style']
+  messageFont: Preferences['chat.message.font']
+  fontSize: number
+  renderInputMessageAsMarkdown: boolean
+  codeFancyBlock: boolean
+  thoughtAutoCollapse: boolean
+  collapseCompletedToolHistory: boolean
+  mathEnableSingleDollar: boolean
+  showMessageOutline: boolean
+  showEstimatedTokens: boolean
+  multiModelMessageStyle: Preferences['chat.message.multi_model.style']
+  multiModelGridColumns: number
+  multiModelGridPopoverTrigger: Preferences['chat.message.multi_model.grid_popover_trigger']
+}
+
+export interface MessageMenuConfig {
+  confirmDeleteMessage: boolean
+  enableDeveloperMode: boolean
+  exportMenuOptions: MessageMenuExportOptions
+}
+
+export type MessageMenuExportOptions = Readonly<
+  Record<
+    | 'image'
+    | 'markdown'
+    | 'markdown_reason'
+    | 'docx'
+    | 'notes'
+    | 'notion'
+    | 'yuque'
+    | 'obsidian'
+    | 'joplin'
+    | 'siyuan'
+    | 'knowledge',
+    boolean
+  >
+>
+
+/** What a view remembers of a message while the window lives; see uiState.ts. */
+export interface MessageUiState {
+  /** Which cards and groups are open, by their disclosure id. */
+  disclosures?: Readonly<Record<string, boolean>>
+  /** The answer that its group shows. */
+  foldSelected?: boolean
+  [other: string]: unknown
+}
+export type MessageUiStateUpdate = MessageUiState | ((state: MessageUiState) => MessageUiState)
+
+type Outcome = void | Promise<void>
+
+export interface MessageListActions {
+  // ---- the list
+  loadOlder?: () => Outcome
+  /** Answers the function that ends the binding. */
+  bindRuntime?: (runtime: MessageListRuntime) => () => void
+  locateMessage?: (messageId: string, highlight?: boolean) => void
+  updateRenderConfig?: (updates: Partial<MessageRenderConfig>) => void
+  openCitationsPanel?: (panel: { citations: readonly unknown[] }) => void
+  openUserProfile?: () => void
+
+  // ---- a message
+  deleteMessage?: (messageId: string) => Outcome
+  regenerateMessage?: (messageId: string, options?: { modelId?: string }) => Outcome
+  /** Asks an edited question anew, beside the old one. */
+  editAndResend?: (messageId: string, parts: MessagePart[]) => Outcome
+  /** Replaces the parts in place. */
+  editMessage?: (messageId: string, parts: MessagePart[]) => Outcome
+  startBranchDraft?: (messageId: string) => Outcome
+  setActiveBranch?: (messageId: string) => Outcome
+  saveCodeBlock?: (block: { msgBlockId: string; codeBlockId: string; newContent: string }) => Outcome
+  translateMessage?: (messageId: string, language: { langCode: string }, sourceText: string) => Outcome
+  removeMessageTranslation?: (messageId: string) => Outcome
+  abortMessageTranslation?: (messageId: string) => void
+  requestTranslationLanguages?: () => void
+  retryTranslationLanguages?: () => void
+  renderRegenerateModelPicker?: (picker: {
+    message: MessageListItem
+    messageParts: MessagePart[]
+    trigger: ReactNode
+    onOpenChange?: (isOpen: boolean) => void
+  }) => ReactNode
+  saveTextFile?: (fileName: string, content: string) => Promise<unknown>
+  exportMessageAsMarkdown?: (message: MessageListItem, includeReasoning?: boolean) => Outcome
+  exportToNotes?: (message: MessageListItem) => Promise<unknown>
+  exportToWord?: (markdown: string, title: string) => Outcome
+  exportToNotion?: (message: MessageListItem) => Outcome
+  exportToYuque?: (message: MessageListItem) => Outcome
+  exportToObsidian?: (message: MessageListItem) => Outcome
+  exportToJoplin?: (message: MessageListItem) => Outcome
+  exportToSiyuan?: (message: MessageListItem) => Promise<unknown>
+  saveToKnowledge?: (message: MessageListItem) => Outcome
+
+  // ---- tools
+  respondToolApproval?: (answer: ToolApprovalAnswer) => Outcome
+  subscribeToolProgress?: (toolCallId: string, listener: (progress: number) => void) => () => void
+  openAgentToolFlow?: (flow: { toolCallId: string; toolName?: string; title: string }) => void
+  openArtifactFile?: (path: string) => void
+
+  // ---- what lies in a message
+  previewFile?: (file: FileMetadata) => Outcome
+  openFile?: (file: FileMetadata) => Outcome
+  openPath?: (path: string) => Outcome
+  openExternalUrl?: (url: string) => Outcome
+  openInExternalApp?: (app: { id: string; name: string; protocol: string }, path: string) => Outcome
+  /** Only to paths that a model may name. */
+  navigateToRoute?: (route: { path: string; query?: Record<string, string> }) => void
+  copyText?: (text: string, options?: { successMessage?: string }) => Outcome
+  copyRichContent?: (
+    content: { plainText: string; html?: string; customFormats?: Record<string, string> },
+    options?: { successMessage?: string },
+  ) => Outcome
+  copyImage?: (source: string | Blob) => Outcome
+  saveImage?: (fileName: string, dataUrl: string) => Promise<unknown>
+  exportTableAsExcel?: (table: HTMLTableElement) => Outcome
+  notifyInfo?: (text: string) => void
+  notifySuccess?: (text: string) => void
+  notifyWarning?: (text: string) => void
+  notifyError?: (text: string) => void
+
+  // ---- errors
+  diagnoseMessageError?: (question: { error: unknown; language: string }) => Promise<string | null>
+  openErrorDetail?: (detail: {
+    error: unknown
+    partId?: string
+    cachedDiagnosis?: unknown
+    diagnosisContext?: unknown
+  }) => void
+  navigateErrorTarget?: (route: string) => void
+}
+
+/** The scrolling list behind the messages. */
+export interface MessageListRuntime {
+  locateMessage: (messageId: string) => void
+  scrollToBottom: () => void
+}
+
+export interface ToolApprovalAnswer {
+  /** The call that waits, and the message that holds it. */
+  match: { approvalId: string; messageId: string }
+  approved: boolean
+  reason?: string
+  /** Takes the place of the call's input. */
+  updatedInput?: unknown
+}
+
+export interface MessageListMeta {
+  /** The layer for choosing several messages is shown. */
+  selectionLayer: boolean
+  userProfile?: Profile
+  assistantProfile?: Profile
+}
+
+interface Profile {
+  name: string
+  avatar: string
+}

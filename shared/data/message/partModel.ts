@@ -1,0 +1,122 @@
+import {
+  audioExts,
+  documentExts,
+  FILE_TYPE,
+  type FileType,
+  imageExts,
+  textExts,
+  videoExts,
+} from '../file/fileType'
+import { readZentriMeta } from './meta'
+import { type DataPart, type FilePart, isToolPartType, type MessagePart, type ToolPart } from './parts'
+
+/** How the views of a message read its parts. */
+
+/** A part with its place in the message, which stays the same when others are left out. */
+export interface PartEntry<Part extends MessagePart = MessagePart> {
+  part: Part
+  index: number
+}
+
+/** A file as the windows name it; `id` is that of its file entry. */
+export interface FileMetadata {
+  id: string
+  path: string
+  name: string
+  /** The name to show. */
+  origin_name: string
+  /** With its dot. */
+  ext: string
+  size: number
+  type: FileType
+  created_at: string
+  count: number
+}
+
+/** Also for text that is no part yet: "dynamic-tool", "tool-read". */
+export const isToolPart = isToolPartType
+
+const NO_PARTS: MessagePart[] = []
+
+export const getParts = (message: { parts?: MessagePart[] } | undefined): MessagePart[] =>
+  message?.parts ?? NO_PARTS
+
+export const getDataPart = <Part extends DataPart>(part: Part): Part['data'] => part.data
+
+export const getToolCallId = (part: ToolPart): string => part.toolCallId
+
+export const isImageFilePart = (part: MessagePart): part is FilePart =>
+  part.type === 'file' && part.mediaType.startsWith('image/')
+
+/** The call of a subagent under which the part arose; such parts are shown with that call. */
+export function getPartParentToolCallId(part: MessagePart): string | undefined {
+  const marked = part as MessagePart & Record<string, unknown>
+  const records = METADATA_FIELDS.map((field) => fieldOf(fieldOf(marked, field), 'claude-code'))
+  const ids = [
+    marked['parentToolUseId'],
+    ...records.flatMap((record) => [fieldOf(record, 'parentToolCallId'), fieldOf(record, 'parentToolUseId')]),
+  ]
+  return ids.find((id): id is string => typeof id === 'string' && id !== '')
+}
+
+const METADATA_FIELDS = ['providerMetadata', 'callProviderMetadata', 'resultProviderMetadata']
+
+const fieldOf = (value: unknown, field: string): unknown =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[field] : undefined
+
+/** What the message itself says, without the parts of its subagents. */
+export function getTopLevelPartEntries(parts: readonly MessagePart[]): PartEntry[] {
+  return parts.map((part, index) => ({ part, index })).filter(({ part }) => !getPartParentToolCallId(part))
+}
+
+export function createPartsByMessageId(
+  messages: readonly { id: string; parts: MessagePart[] }[],
+): Record<string, MessagePart[]> {
+  return Object.fromEntries(messages.map(({ id, parts }) => [id, parts]))
+}
+
+/** Undefined when the part doesn't say where its file is. */
+export function filePartToMetadata(part: FilePart): FileMetadata | undefined {
+  const url = parseUrl(part.url)
+  if (!url) return undefined
+  const isLocal = url.protocol === 'file:'
+  const path = isLocal ? pathOfFileUrl(url) : part.url
+  const name = part.filename || (url.protocol === 'data:' ? '' : (path.split(/[\\/]/).at(-1) ?? ''))
+  const ext = /\.[^.\\/]+$/.exec(name)?.[0].toLowerCase() ?? ''
+  return {
+    id: readZentriMeta(part)?.fileEntryId ?? '',
+    path,
+    name,
+    origin_name: name,
+    ext,
+    size: 0,
+    type: fileTypeOf(part.mediaType, ext),
+    created_at: '',
+    count: 1,
+  }
+}
+
+function parseUrl(url: string): URL | undefined {
+  return URL.canParse(url) ? new URL(url) : undefined
+}
+
+/** "file:///C:/a%20b" is "C:/a b", "file://server/share" is "//server/share". */
+function pathOfFileUrl({ host, pathname }: URL): string {
+  const path = decodeURIComponent(pathname).replace(/^\/(?=[A-Za-z]:)/, '')
+  return host ? `//${host}${path}` : path
+}
+
+const EXTENSIONS_BY_TYPE = [
+  [FILE_TYPE.IMAGE, new Set(imageExts)],
+  [FILE_TYPE.VIDEO, new Set(videoExts)],
+  [FILE_TYPE.AUDIO, new Set(audioExts)],
+  [FILE_TYPE.DOCUMENT, new Set(documentExts)],
+  [FILE_TYPE.TEXT, new Set(textExts)],
+] as const
+
+/** By the media type where that says enough, else by the extension. */
+export function fileTypeOf(mediaType: string, ext: string): FileType {
+  const [kind] = mediaType.split('/')
+  if (kind === 'image' || kind === 'video' || kind === 'audio') return kind
+  return EXTENSIONS_BY_TYPE.find(([, extensions]) => extensions.has(ext))?.[0] ?? FILE_TYPE.OTHER
+}
