@@ -6,6 +6,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 
 import {
+  followDataChanges,
   prefetch,
   resolveTemplate,
   useDataChange,
@@ -254,6 +255,49 @@ describe('a mutation', () => {
     await vi.waitFor(() => expect(result.current.data?.name).toBe('stored'))
     expect(onError).toHaveBeenCalledOnce()
     await vi.waitFor(() => expect(mutation.result.current).toMatchObject({ isLoading: false, error: {} }))
+  })
+})
+
+describe('what another window changes', () => {
+  const settle = () => new Promise((resolve) => setTimeout(resolve, 100))
+
+  it('is shown, with one fetch for each answer that it concerns', async () => {
+    const stop = followDataChanges()
+    const query = ownList()
+    mainProcess.serve('GET', '/topics/a', () => topics.find(({ id }) => id === 'a'))
+    mainProcess.serve('GET', '/topics/b', () => topics.find(({ id }) => id === 'b'))
+    const { result } = await renderHook(() => ({
+      list: useQuery('/topics', { query }).data,
+      a: useQuery('/topics/:topicId', { params: { topicId: 'a' } }).data,
+      b: useQuery('/topics/:topicId', { params: { topicId: 'b' } }).data,
+    }))
+    await vi.waitFor(() => expect(result.current).toMatchObject({ list: {}, a: {}, b: {} }))
+    mainProcess.requests.length = 0
+
+    const change = (name: string) => {
+      topics = topics.map((old) => (old.id === 'a' ? topic('a', name) : old))
+      mainProcess.tellDataChange([
+        { endpoint: '/topics', entityIds: ['a'] },
+        { endpoint: '/topics/:topicId', entityIds: ['a'] },
+      ])
+    }
+    change('elsewhere')
+    await vi.waitFor(() => expect(result.current.a?.name).toBe('elsewhere'))
+    expect(result.current.list?.items[0]).toEqual(topic('a', 'elsewhere'))
+    await settle()
+    expect(mainProcess.requests.map(({ path }) => path).toSorted()).toEqual(['/topics', '/topics/a'])
+
+    // The window's own write refreshes what it names; the notice adds nothing.
+    mainProcess.serve('PATCH', '/topics/a', () => change('here'))
+    const { result: mutation } = await renderHook(() =>
+      useMutation('PATCH', '/topics/:topicId', { refresh: ['/topics', '/topics/*'] }),
+    )
+    mainProcess.requests.length = 0
+    await mutation.current.trigger({ params: { topicId: 'a' }, body: {} })
+    await settle()
+    expect(result.current.list?.items[0]!.name).toBe('here')
+    expect(requests('/topics')).toHaveLength(1)
+    stop()
   })
 })
 

@@ -1,5 +1,6 @@
 export { useInvalidateCache, useReadCache, useWriteCache } from './cacheHooks'
 export { createApiFetcher } from './queryCache'
+export { followDataChanges } from './followDataChanges'
 export { useDataChange } from './useDataChange'
 export { type InfiniteResult, useInfiniteFlatItems, useInfiniteQuery } from './useInfiniteQuery'
 export { type MutationOptions, type MutationResult, useMutation } from './useMutation'

@@ -2,7 +2,7 @@ import { unstable_serialize } from 'swr'
 
 import { shareList, shareStructure } from '@renderer/services/shareStructure'
 
-import { createApiFetcher, markStale, type QueryKey, readEntry, staleMarkOf } from './queryCache'
+import { createApiFetcher, markStale, noteFetch, type QueryKey, readEntry, staleMarkOf } from './queryCache'
 
 /** What a list that pages by cursor answers; without `nextCursor` it ends there. */
 export interface CursorPage {
@@ -27,6 +27,7 @@ const marks = new WeakMap<readonly CursorPage[], number>()
 export async function fetchPages(key: QueryKey, rules: PageRules): Promise<CursorPage[]> {
   const [path, query] = key
   const entryId = unstable_serialize(key)
+  noteFetch(entryId)
   const known = (readEntry(entryId) ?? []) as CursorPage[]
   const mark = staleMarkOf(entryId)
   const isTrusted = !rules.revalidateAll && marks.get(known) === mark

@@ -43,7 +43,9 @@ export const writeEntry = (key: QueryKey, value: unknown): Promise<unknown> =>
 
 export async function fetchEntry(key: QueryKey): Promise<unknown> {
   const [path, query] = key
-  return shareStructure(readEntry(unstable_serialize(key)), await createApiFetcher('GET')(path, { query }))
+  const entryId = unstable_serialize(key)
+  noteFetch(entryId)
+  return shareStructure(readEntry(entryId), await createApiFetcher('GET')(path, { query }))
 }
 
 /** The call that a hook makes for its method. */
@@ -75,12 +77,24 @@ export async function invalidate(patterns: true | readonly string[]): Promise<vo
     if (!patterns.length) return
     if (IS_DEV) patterns.forEach(checkPattern)
   }
+  await invalidateEntries((path) => patterns === true || matches(path, patterns))
+}
+
+export async function invalidateEntries(
+  isOutdated: (path: string, lastFetch: number) => boolean,
+): Promise<void> {
   await mutate((key) => {
-    if (!isQueryKey(key) || (patterns !== true && !matches(key[0], patterns))) return false
-    if (key[2] === PAGES) markStale(unstable_serialize(key))
+    if (!isQueryKey(key)) return false
+    const entryId = unstable_serialize(key)
+    if (!isOutdated(key[0], lastFetches.get(entryId) ?? 0)) return false
+    if (key[2] === PAGES) markStale(entryId)
     return true
   })
 }
+
+/** When each entry was last asked for, by the clock of `performance.now()`. */
+const lastFetches = new Map<string, number>()
+export const noteFetch = (entryId: string): void => void lastFetches.set(entryId, performance.now())
 
 /** How often a list was declared out of date: its pages are then all read again. */
 const staleMarks = new Map<string, number>()

@@ -29,7 +29,7 @@ interface RawOptions {
  * Every refusal is a `DataApiError`; compare its `code`.
  */
 export class DataApiService {
-  private readonly listeners = new Map<DataChangeListener, ReadonlySet<string>>()
+  private readonly listeners = new Map<DataChangeListener, ReadonlySet<string> | 'all'>()
   private changes = 0
   private readonly lastChange = new Map<string, number>()
 
@@ -69,10 +69,10 @@ export class DataApiService {
   }
 
   /** Calls the listener with the changes below these path templates, whoever made them. */
-  onDataChanged(endpoints: readonly DataApiPath[], listener: DataChangeListener): Unsubscribe {
+  onDataChanged(endpoints: readonly DataApiPath[] | 'all', listener: DataChangeListener): Unsubscribe {
     // A function of its own, so that one listener may follow several lists of endpoints.
     const own: DataChangeListener = (effects) => listener(effects)
-    this.listeners.set(own, new Set(endpoints))
+    this.listeners.set(own, endpoints === 'all' ? endpoints : new Set(endpoints))
     return () => void this.listeners.delete(own)
   }
 
@@ -92,7 +92,7 @@ export class DataApiService {
     this.changes += 1
     for (const { endpoint } of effects) this.lastChange.set(endpoint, this.changes)
     for (const [listener, endpoints] of this.listeners) {
-      const heard = effects.filter(({ endpoint }) => endpoints.has(endpoint))
+      const heard = effects.filter(({ endpoint }) => endpoints === 'all' || endpoints.has(endpoint))
       if (heard.length) listener(heard)
     }
   }

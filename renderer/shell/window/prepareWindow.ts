@@ -1,5 +1,6 @@
 import type { PreferenceKey } from '@shared/data/preference'
 
+import { followDataChanges } from '@renderer/hooks/dataApi'
 import { initI18n } from '@renderer/i18n'
 import { dataApiDevtools } from '@renderer/services/dataApi/DataApiDevtools'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -16,6 +17,7 @@ export interface PrepareOptions {
 export async function prepareWindow({ preference }: PrepareOptions): Promise<void> {
   dataApiDevtools.exposeControlSurface()
   reportUncaughtErrors()
+  followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)
   await Promise.all([settings, initI18n()])

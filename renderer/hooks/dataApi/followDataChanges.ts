@@ -1,0 +1,40 @@
+import type { DataChangeEffect } from '@shared/data/api'
+
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+
+import { invalidateEntries } from './queryCache'
+
+/** A write of this window refreshes its lists by itself; the notice of it comes a moment earlier. */
+const GRACE_MS = 50
+
+/** Keeps what the window shows up to date with what other windows and the main process change. */
+export function followDataChanges(): () => void {
+  let waiting: { effects: DataChangeEffect[]; since: number } | undefined
+
+  const refresh = () => {
+    const { effects, since } = waiting!
+    waiting = undefined
+    void invalidateEntries(
+      (path, lastFetch) => lastFetch < since && effects.some((effect) => concerns(effect, path)),
+    )
+  }
+  return dataApiService.onDataChanged('all', (effects) => {
+    if (!waiting) setTimeout(refresh, GRACE_MS)
+    waiting = { effects: [...(waiting?.effects ?? []), ...effects], since: performance.now() }
+  })
+}
+
+const patterns = new Map<string, RegExp>()
+
+/** "/topics/:topicId" concerns "/topics/7" when 7 is among the ids, or when there are none. */
+function concerns({ endpoint, entityIds }: DataChangeEffect, path: string): boolean {
+  let pattern = patterns.get(endpoint)
+  if (!pattern) {
+    const source = endpoint.replaceAll(/(?<=\/):\w+(\*?)/g, (_, star: string) => (star ? '(.+)' : '([^/]+)'))
+    patterns.set(endpoint, (pattern = new RegExp(`^${source}$`)))
+  }
+  const match = pattern.exec(path)
+  if (!match) return false
+  const isOneEntity = /\/:[^/]+$/.test(endpoint)
+  return !entityIds || !isOneEntity || entityIds.includes(match.at(-1)!)
+}
