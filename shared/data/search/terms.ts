@@ -6,5 +6,8 @@ export function splitKeywordsToTerms(keywords: string): string[] {
   return [...keywords.matchAll(TOKEN)]
     .map(([, doubleQuoted, singleQuoted, word]) => (doubleQuoted ?? singleQuoted ?? word ?? '').trim())
     .filter(Boolean)
-    .map((term) => term.toLowerCase())
+    .map(toLowerCase)
 }
+
+/** The lower case of "İ" is two characters, which no text holds. */
+const toLowerCase = (term: string): string => term.toLowerCase().replaceAll('i\u0307', 'İ')

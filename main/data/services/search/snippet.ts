@@ -1,5 +1,3 @@
-import { readingsOf } from './readableText'
-
 const SEARCH_SNIPPET_MAX_LINE_LENGTH = 160
 const SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS = 24
 const SEARCH_SNIPPET_MAX_LINE_FRAGMENTS = 3
@@ -11,31 +9,23 @@ export const toPattern = (term: string): RegExp =>
 
 const matches = (text: string, pattern: RegExp): boolean => text.search(pattern) !== -1
 
-/** Whether a reader of the text can see every term. */
+/** `[text](address "title")`, also of a picture. An address has a sign that tells it from a call in code. */
+const LINK = /!?\[([^\][]*)\]\((?=[^\s)]*[/:.#])(?:[^\s()]|\([^\s()]*\))*(?:\s+"[^"\n]*")?\)/g
+
+/** Whether a reader of a Markdown text can see every term: nobody sees the addresses behind links. */
 export function holdsAll(markdown: string, patterns: readonly RegExp[]): boolean {
-  const readings = readingsOf(markdown)
-  return patterns.every((pattern) => readings.some((reading) => matches(reading, pattern)))
+  const readable = markdown.replace(LINK, '$1')
+  return patterns.every((pattern) => matches(readable, pattern))
 }
 
-/** The lines of a text that hold what was searched, shortened. */
-export function buildSnippet(markdown: string, patterns: readonly RegExp[]): string {
-  const lines = markdown.split('\n').filter((line) => line.trim())
-  const holdsAny = (line: string) => patterns.some((pattern) => matches(line, pattern))
-  const found = firstLines(lines, holdsAny)
-  // The signs of Markdown may stand in the middle of a phrase.
-  const shown = found.length > 0 ? found : firstLines(lines, (line) => readingsOf(line).some(holdsAny))
-  return (shown.length > 0 ? shown : lines.slice(0, 1))
-    .map((line) => buildLineSnippet(line.trim(), patterns))
-    .join('\n')
-}
-
-function firstLines(lines: readonly string[], isWanted: (line: string) => boolean): string[] {
-  const found: string[] = []
-  for (const line of lines) {
-    if (found.length === MAX_LINES) break
-    if (isWanted(line)) found.push(line)
+/** The first lines of a text that hold what was searched, shortened. */
+export function buildSnippet(text: string, patterns: readonly RegExp[]): string {
+  const lines: string[] = []
+  for (const line of text.split('\n')) {
+    if (lines.length === MAX_LINES) break
+    if (patterns.some((pattern) => matches(line, pattern))) lines.push(line.trim())
   }
-  return found
+  return lines.map((line) => buildLineSnippet(line, patterns)).join('\n')
 }
 
 /** A short line whole, of a long one the places that match, each with what stands around it. */
