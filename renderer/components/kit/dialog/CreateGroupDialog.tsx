@@ -64,7 +64,7 @@ function NameForm({
     try {
       await onCreate(name)
     } catch (failure) {
-      setError([errorMessage, errorText(failure)].filter(Boolean).join(': '))
+      setError([errorMessage, await errorText(failure)].filter(Boolean).join(': '))
     } finally {
       setIsCreating(false)
     }

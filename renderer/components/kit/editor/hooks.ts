@@ -80,8 +80,10 @@ export function useHeightListener(onHeightChange: ((height: number) => void) | u
 export type ScrollToLine = (line: number, options?: { highlight?: boolean }) => void
 
 const FLASH = 'animation-locate-highlight'
-/** Time for the editor to draw a line that was out of sight. */
+/** Time for the editor to draw a line that was out of sight … */
 const DRAW_MS = 200
+/** … and how many frames more it gets on a busy machine. */
+const MORE_FRAMES = 60
 
 function findLineElement(view: EditorView, position: number): HTMLElement | null {
   const { node } = view.domAtPos(position)
@@ -89,9 +91,14 @@ function findLineElement(view: EditorView, position: number): HTMLElement | null
   return element?.closest<HTMLElement>('.cm-line') ?? null
 }
 
-function flash(view: EditorView, line: HTMLElement | null): void {
+function flashWhenDrawn(view: EditorView, position: number, framesLeft = MORE_FRAMES): void {
+  const line = findLineElement(view, position)
+  if (line) flash(view, line)
+  else if (framesLeft > 0) requestAnimationFrame(() => flashWhenDrawn(view, position, framesLeft - 1))
+}
+
+function flash(view: EditorView, line: HTMLElement): void {
   view.dom.querySelector(`.${FLASH}`)?.classList.remove(FLASH)
-  if (!line) return
   line.classList.add(FLASH)
   line.addEventListener('animationend', () => line.classList.remove(FLASH), { once: true })
 }
@@ -104,7 +111,9 @@ export function useScrollToLine(ref: RefObject<EditorView | null>): ScrollToLine
       if (!view) return
       const { doc } = view.state
       const { from } = doc.line(Math.max(1, Math.min(lineNumber, doc.lines)))
-      const element = findLineElement(view, from)
+      // The line of the cursor is drawn wherever it is.
+      const isNear = from >= view.viewport.from && from <= view.viewport.to
+      const element = isNear && findLineElement(view, from)
       if (element) {
         element.scrollIntoView({ behavior: 'smooth', block: 'center', inline: 'nearest' })
         if (highlight) requestAnimationFrame(() => flash(view, element))
@@ -113,7 +122,7 @@ export function useScrollToLine(ref: RefObject<EditorView | null>): ScrollToLine
       // Whoever has a view has its class, without loading the framework for it.
       const { scrollIntoView } = view.constructor as typeof EditorView
       view.dispatch({ effects: scrollIntoView(from, { y: 'start' }) })
-      if (highlight) setTimeout(() => flash(view, findLineElement(view, from)), DRAW_MS)
+      if (highlight) setTimeout(flashWhenDrawn, DRAW_MS, view, from)
     },
     [ref],
   )

@@ -65,6 +65,13 @@ function layOut(sections: readonly Section[]): Row[] {
   return rows
 }
 
+/** "heart" finds the heart before everything that has one. */
+function rankOf({ name }: Emoji, words: readonly string[]): number {
+  const search = words.join(' ')
+  if (name === search) return 0
+  return name.startsWith(search) ? 1 : 2
+}
+
 function useEmojis(): Emoji[] {
   const { i18n } = useTranslation()
   const [emojis, setEmojis] = useState<Emoji[]>([])
@@ -97,7 +104,9 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
   const rows = useMemo(() => {
     const words = search.toLowerCase().split(/\s+/).filter(Boolean)
     if (words.length > 0) {
-      const found = all.filter((emoji) => words.every((word) => emoji.words.includes(word)))
+      const found = all
+        .filter((emoji) => words.every((word) => emoji.words.includes(word)))
+        .toSorted((a, b) => rankOf(a, words) - rankOf(b, words))
       return layOut([{ category: null, emojis: found }])
     }
     const suggested = recent.flatMap((text) => all.find((emoji) => emoji.text === text) ?? [])

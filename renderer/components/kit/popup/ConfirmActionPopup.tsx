@@ -55,7 +55,7 @@ function ConfirmActionDialog({
       await action()
       resolve(true)
     } catch (error) {
-      toast.error({ title: t('common.error'), description: errorText(error) })
+      toast.error({ title: t('common.error'), description: await errorText(error) })
       hasStarted.current = false
       setIsRunning(false)
     }

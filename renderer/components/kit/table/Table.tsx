@@ -52,6 +52,7 @@ export function TableRow({ className, ...rest }: ComponentProps<'tr'>) {
 export function TableHead({ className, ...rest }: ComponentProps<'th'>) {
   return (
     <th
+      scope="col"
       data-slot="table-head"
       className={cn(
         'h-9 px-3 text-left align-middle font-medium whitespace-nowrap text-muted-foreground',
