@@ -61,7 +61,8 @@ function sharePages(known: CursorPage[], pages: CursorPage[]): CursorPage[] {
 
 /** What the views of one list can ask for. `fetchAgain` has the list fetched, and answers its pages. */
 export function createListActions(entryId: string, fetchAgain: () => Promise<CursorPage[] | undefined>) {
-  let growth: Promise<unknown> | undefined
+  /** The page on its way; readers who scroll fast ask for it many times. */
+  let growth: { target: number; fetching: Promise<unknown> } | undefined
 
   const refresh = () => {
     markStale(entryId)
@@ -71,11 +72,17 @@ export function createListActions(entryId: string, fetchAgain: () => Promise<Cur
     refresh,
     async loadNext(): Promise<void> {
       const pages = (readEntry(entryId) ?? []) as CursorPage[]
-      if (!growth && pages.at(-1)?.nextCursor) {
-        wantedPages.set(entryId, pages.length + 1)
-        growth = fetchAgain().finally(() => (growth = undefined))
+      if (!pages.at(-1)?.nextCursor) return
+      const target = pages.length + 1
+      if (growth?.target !== target) {
+        wantedPages.set(entryId, target)
+        const started = { target, fetching: fetchAgain() }
+        growth = started
+        await started.fetching
+        if (growth === started) growth = undefined
+      } else {
+        await growth.fetching
       }
-      await growth
     },
     reset(): Promise<CursorPage[] | undefined> {
       wantedPages.delete(entryId)

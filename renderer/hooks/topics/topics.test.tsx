@@ -1,0 +1,231 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import type { Message } from '@shared/data/message'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+
+import { cacheService } from '@renderer/services/cache/CacheService'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+
+import {
+  finishTopicRenaming,
+  getTopicMessages,
+  mapApiTopicToRendererTopic,
+  startTopicRenaming,
+  useActiveTopic,
+  useTemporaryTopic,
+  useTopicAutoRenameSync,
+  useTopicOverlayHandoffOnTerminal,
+  useTopicDbRefreshOnAwaitingApproval,
+  useTopics,
+  useTopicStreamStatus,
+} from '.'
+
+const topic = (id: string, name = id) => ({ id, name }) as Parameters<typeof mapApiTopicToRendererTopic>[0]
+const sent = () => mainProcess.requests.map(({ method, path }) => `${method} ${path}`)
+beforeEach(() => (mainProcess.requests.length = 0))
+
+describe('the list of topics', () => {
+  it('loads itself whole, and follows the names that the program gives', async () => {
+    let names = ['a', 'b', 'c']
+    mainProcess.serve('GET', '/topics', ({ params }) => {
+      const { cursor = '0', q } = params as { cursor?: string; q?: string }
+      expect(q).toBeUndefined()
+      const next = Number(cursor) + 1
+      return {
+        items: [topic(cursor, names[Number(cursor)])],
+        nextCursor: next < 3 ? String(next) : undefined,
+      }
+    })
+    const { result } = await renderHook(() => {
+      useTopicAutoRenameSync()
+      return useTopics({ q: '   ', loadAll: true })
+    })
+    await vi.waitFor(() => expect(result.current.isFullyLoaded).toBe(true))
+    expect(result.current.topics.map(({ name }) => name)).toEqual(['a', 'b', 'c'])
+    expect(sent()).toHaveLength(3)
+
+    const [first] = result.current.topics
+    names = ['a', 'b', 'new']
+    mainProcess.emit('ai.topic.auto_renamed', { topicId: '2' })
+    await vi.waitFor(() => expect(result.current.topics[2]!.name).toBe('new'))
+    expect(result.current.topics[0]).toBe(first)
+  })
+})
+
+describe('the active topic', () => {
+  it('is the one at hand until the stored one has come', async () => {
+    mainProcess.serve('GET', '/topics/x', () => topic('x', 'stored'))
+    const heard = vi.fn()
+    const stop = EventEmitter.on(EVENT_NAMES.CHANGE_TOPIC, ({ name }: { name: string }) => heard(name))
+    const setActiveTopicId = vi.fn()
+    const initialTopic = mapApiTopicToRendererTopic(topic('x', 'at hand'))
+    const { result, rerender } = await renderHook(
+      (activeTopicId: string | null | undefined) =>
+        useActiveTopic({ initialTopic, activeTopicId, setActiveTopicId }),
+      { initialProps: null },
+    )
+    expect(result.current).toMatchObject({ activeTopic: { name: 'at hand' }, topicSource: 'pending' })
+    expect(setActiveTopicId).toHaveBeenCalledExactlyOnceWith('x')
+    await rerender('x')
+    await vi.waitFor(() => expect(result.current).toMatchObject({ topicSource: 'query', isLoading: false }))
+    expect(result.current.activeTopic?.name).toBe('stored')
+    await vi.waitFor(() => expect(heard.mock.calls.flat()).toEqual(['at hand', 'stored']))
+    stop()
+  })
+
+  it('is none for a view that must not choose', async () => {
+    const setActiveTopicId = vi.fn()
+    const initialTopic = mapApiTopicToRendererTopic(topic('y'))
+    const { result } = await renderHook(() =>
+      useActiveTopic({ initialTopic, activeTopicId: 'y', setActiveTopicId, passive: true }),
+    )
+    result.current.setActiveTopic(initialTopic)
+    expect(result.current).toMatchObject({ activeTopic: null, topicSource: 'none' })
+    expect([setActiveTopicId.mock.calls, sent()]).toEqual([[], []])
+  })
+})
+
+describe('the messages of a topic', () => {
+  const message = (id: string, rest: Partial<Message> = {}) =>
+    ({
+      id,
+      role: 'assistant',
+      status: 'success',
+      data: { parts: [{ type: 'text', text: id }] },
+      ...rest,
+    }) as Message
+
+  it('are read from the newest page back, without what nobody said', async () => {
+    const pages = [
+      {
+        items: [{ message: message('3'), siblingsGroup: [message('4')] }, { message: message('5') }],
+        nextCursor: 'older',
+        assistantId: 'me',
+      },
+      {
+        items: [
+          { message: message('1', { role: 'user' }) },
+          { message: message('blank', { role: 'user', data: { parts: [{ type: 'text', text: ' ' }] } }) },
+          { message: message('2', { data: { parts: [{ type: 'data-clear', data: {} }] } }) },
+        ],
+      },
+    ]
+    mainProcess.serve('GET', '/topics/m/messages', ({ params }) => pages[params?.['cursor'] ? 1 : 0])
+    const messages = await getTopicMessages('m')
+    expect(messages.map(({ id, assistantId }) => id + assistantId)).toEqual(['1me', '3me', '4me', '5me'])
+    expect(await getTopicMessages('m', { maxMessages: 2 })).toHaveLength(3)
+    expect(await getTopicMessages('deleted')).toEqual([])
+  })
+})
+
+describe('a temporary topic', () => {
+  beforeEach(() => {
+    let made = 0
+    mainProcess.serve('POST', '/temporary/topics', () => topic(`t${++made}`))
+    for (const id of ['t1', 't2']) mainProcess.serve('DELETE', `/temporary/topics/${id}`, () => undefined)
+  })
+
+  it('is given back when nothing came of it, however late it arrives', async () => {
+    const { result, rerender, unmount } = await renderHook(
+      (assistantId: string | null | undefined) => useTemporaryTopic({ assistantId }),
+      { initialProps: null },
+    )
+    await vi.waitFor(() => expect(result.current).toMatchObject({ topicId: 't1', ready: true }))
+    await rerender('other')
+    await unmount()
+    await vi.waitFor(() =>
+      expect(sent()).toEqual([
+        'POST /temporary/topics',
+        'DELETE /temporary/topics/t1',
+        'POST /temporary/topics',
+        'DELETE /temporary/topics/t2',
+      ]),
+    )
+    expect(mainProcess.requests.map(({ body }) => body)).toEqual([
+      {},
+      undefined,
+      { assistantId: 'other' },
+      undefined,
+    ])
+  })
+
+  it('becomes an ordinary one with a name that may still change', async () => {
+    mainProcess.serve('POST', '/temporary/topics/t1/persist', () => undefined)
+    mainProcess.serve('PATCH', '/topics/t1', () => topic('t1'))
+    const { result, unmount } = await renderHook(() => useTemporaryTopic({ assistantId: null }))
+    await vi.waitFor(() => expect(result.current.ready).toBe(true))
+    await result.current.persist(`  ${'x'.repeat(29)}😀 and more`)
+    expect(mainProcess.requests.at(-1)!.body).toEqual({ name: 'x'.repeat(29), isNameManuallyEdited: false })
+    expect(result.current.topicId).toBe('t1')
+    await unmount()
+    expect(sent().filter((request) => request.startsWith('DELETE'))).toEqual([])
+  })
+})
+
+describe('a turn', () => {
+  const setStatus = (
+    topicId: string,
+    status: 'streaming' | 'done' | 'awaiting-approval',
+    lastCompletedAt?: number,
+  ) =>
+    cacheService.setShared(`topic.stream.statuses.${topicId}`, {
+      status,
+      turnId: 't',
+      activeExecutions: [],
+      awaitingApprovalAnchors: [],
+      lastCompletedAt,
+    })
+
+  it('hands over to the stored messages once it has ended, or stopped to ask', async () => {
+    const refresh = vi.fn(() => Promise.reject(new Error('ignored')))
+    const handOff = vi.fn(() => Promise.resolve())
+    const { rerender } = await renderHook(
+      (topicId = 'a') => {
+        useTopicDbRefreshOnAwaitingApproval(topicId, refresh)
+        useTopicOverlayHandoffOnTerminal(topicId, handOff)
+      },
+      { initialProps: 'a' },
+    )
+    const calls = () => vi.waitFor(() => [refresh.mock.calls.length, handOff.mock.calls.length])
+    const change = async (...args: Parameters<typeof setStatus>) => {
+      setStatus(...args)
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
+    await change('a', 'streaming')
+    await change('a', 'awaiting-approval')
+    expect(await calls()).toEqual([1, 0])
+    await change('a', 'streaming')
+    await change('a', 'done')
+    expect(await calls()).toEqual([1, 1])
+    await change('a', 'streaming')
+    setStatus('b', 'done')
+    await rerender('b')
+    expect(await calls()).toEqual([1, 1])
+  })
+
+  it('is marked until the user has seen its end', async () => {
+    const { result } = await renderHook(() => useTopicStreamStatus('s'))
+    const empty = result.current.activeExecutions
+    expect(result.current).toMatchObject({ status: undefined, isPending: false, isFulfilled: false })
+    setStatus('s', 'streaming')
+    await vi.waitFor(() => expect(result.current.isPending).toBe(true))
+    setStatus('s', 'done', 1000)
+    await vi.waitFor(() => expect(result.current.isFulfilled).toBe(true))
+    result.current.markSeen()
+    await vi.waitFor(() => expect(result.current.isFulfilled).toBe(false))
+    expect(empty).toEqual([])
+  })
+})
+
+it('marks names that are being found, and for a moment those that were', () => {
+  vi.useFakeTimers()
+  startTopicRenaming('r')
+  startTopicRenaming('r')
+  expect(cacheService.get('topic.renaming')).toEqual(['r'])
+  finishTopicRenaming('r')
+  expect([cacheService.get('topic.renaming'), cacheService.get('topic.newly_renamed')]).toEqual([[], ['r']])
+  vi.advanceTimersByTime(700)
+  expect(cacheService.get('topic.newly_renamed')).toEqual([])
+  vi.useRealTimers()
+})

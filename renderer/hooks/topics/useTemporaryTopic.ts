@@ -1,0 +1,86 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('useTemporaryTopic')
+
+const TEMPORARY_TOPIC_NAME_MAX_LENGTH = 30
+
+interface TemporaryTopicOptions {
+  /** Null: without an assistant. */
+  assistantId?: string | null
+  /** Default: as soon as `assistantId` is given. */
+  enabled?: boolean
+}
+
+/**
+ * A topic that exists only while the component is shown, until `persist` makes it an ordinary one. For views in
+ * which a conversation may begin, and mostly doesn't.
+ */
+export function useTemporaryTopic({
+  assistantId,
+  enabled = assistantId !== undefined,
+}: TemporaryTopicOptions = {}) {
+  const [epoch, setEpoch] = useState(0)
+  const [topicId, setTopicId] = useState<string | null>(null)
+  /** The topic that has to be given back. */
+  const lease = useRef<string | null>(null)
+
+  useEffect(() => {
+    if (!enabled) return
+    let isCancelled = false
+    const lend = async () => {
+      try {
+        const body = assistantId ? { assistantId } : {}
+        const { id } = await dataApiService.post('/temporary/topics', { body })
+        if (isCancelled) return void release(id, 'Failed to cleanup racing temporary topic')
+        lease.current = id
+        setTopicId(id)
+        logger.debug('Leased temporary topic', { topicId: id, assistantId, epoch })
+      } catch (error) {
+        logger.error('Failed to create temporary topic', error)
+      }
+    }
+    void lend()
+    return () => {
+      isCancelled = true
+      setTopicId(null)
+      if (lease.current) void release(lease.current, 'Failed to release temporary topic on unmount')
+      lease.current = null
+    }
+  }, [enabled, assistantId, epoch])
+
+  const reset = useCallback(() => setEpoch((current) => current + 1), [])
+
+  const persist = useCallback(async (initialName = '') => {
+    const id = lease.current
+    if (!id) return
+    await dataApiService.post('/temporary/topics/:id/persist', { params: { id } })
+    lease.current = null
+    logger.debug('Persisted temporary topic', { topicId: id })
+    const name = cutText(initialName.trim())
+    if (!name) return
+    try {
+      // Not the user's own choice, so the topic may still be named after what is said in it.
+      const body = { name, isNameManuallyEdited: false }
+      await dataApiService.patch('/topics/:topicId', { params: { topicId: id }, body })
+    } catch (error) {
+      logger.warn('Failed to seed placeholder topic name', error)
+    }
+  }, [])
+
+  return { topicId, ready: topicId !== null, reset, persist }
+}
+
+async function release(id: string, complaint: string): Promise<void> {
+  try {
+    await dataApiService.delete('/temporary/topics/:id', { params: { id } })
+  } catch (error) {
+    logger.warn(complaint, error)
+  }
+}
+
+/** Cut between characters: half an emoji is none. */
+const cutText = (text: string): string =>
+  text.slice(0, TEMPORARY_TOPIC_NAME_MAX_LENGTH).replace(/[\uD800-\uDBFF]$/, '')

@@ -1,0 +1,69 @@
+import type { StreamAnchor, StreamStatus } from '@shared/data/cache'
+import { useCallback, useEffect, useEffectEvent, useRef } from 'react'
+
+import { cacheService } from '@renderer/services/cache/CacheService'
+import { loggerService } from '@renderer/services/LoggerService'
+import { classifyTurn, type TurnFlags } from '@renderer/services/turnState'
+
+import { useSharedCacheValue } from '../useCache'
+
+const logger = loggerService.withContext('useTopicStreamStatus')
+
+const NO_ANCHORS: readonly StreamAnchor[] = Object.freeze([])
+
+const statusKey = (topicId: string) => `topic.stream.statuses.${topicId}` as const
+const lastSeenKey = (topicId: string) => `topic.stream.last_seen_completion.${topicId}` as const
+
+/** How the latest turn of a topic is doing, the same in every window. */
+export function useTopicStreamStatus(topicId: string) {
+  const record = useSharedCacheValue(statusKey(topicId))
+  const lastSeen = useSharedCacheValue(lastSeenKey(topicId))
+  /** Once the user has seen the answer, no window points to it any more. */
+  const markSeen = useCallback(() => {
+    const completedAt = cacheService.getShared(statusKey(topicId))?.lastCompletedAt
+    if (completedAt !== undefined) cacheService.setShared(lastSeenKey(topicId), completedAt)
+  }, [topicId])
+  return {
+    status: record?.status,
+    activeExecutions: record?.activeExecutions ?? NO_ANCHORS,
+    awaitingApprovalAnchors: record?.awaitingApprovalAnchors ?? NO_ANCHORS,
+    isPending: classifyTurn(record?.status).isStreamLive,
+    /** Done, and not yet seen. */
+    isFulfilled: record?.status === 'done' && record.lastCompletedAt !== lastSeen,
+    markSeen,
+  }
+}
+
+export function useTopicAwaitingApproval(topicId: string): boolean {
+  return classifyTurn(useSharedCacheValue(statusKey(topicId))?.status).isAwaitingApproval
+}
+
+/** Reads the stored messages again when a live turn stops to ask for consent. */
+export function useTopicDbRefreshOnAwaitingApproval(topicId: string, refresh: () => Promise<unknown>): void {
+  useEndOfLiveTurn(topicId, ({ isAwaitingApproval }) => {
+    // The list shows its own failure; the question stays open either way.
+    if (isAwaitingApproval) refresh().catch(() => {})
+  })
+}
+
+/** Lets the stored messages take over when a live turn is over. */
+export function useTopicOverlayHandoffOnTerminal(topicId: string, onHandoff: () => Promise<unknown>): void {
+  useEndOfLiveTurn(topicId, ({ isTerminal, isAwaitingApproval }) => {
+    if (!isTerminal || isAwaitingApproval) return
+    onHandoff().catch((error: unknown) => logger.warn('Topic overlay handoff failed', error, { topicId }))
+  })
+}
+
+/** Also when the turn ended while the component was hidden; not when another topic took the place of a live one. */
+function useEndOfLiveTurn(topicId: string, onEnd: (flags: TurnFlags) => void): void {
+  const status = useSharedCacheValue(statusKey(topicId))?.status
+  const previous = useRef<{ topicId: string; status?: StreamStatus['status'] }>(undefined)
+  const tell = useEffectEvent(onEnd)
+  useEffect(() => {
+    const known = previous.current
+    previous.current = { topicId, status }
+    const wasLive = known?.topicId === topicId && classifyTurn(known.status).isStreamLive
+    const now = classifyTurn(status)
+    if (wasLive && !now.isStreamLive) tell(now)
+  }, [topicId, status])
+}
