@@ -1,0 +1,2 @@
+export { useAssistant } from './useAssistant'
+export { useAssistantApiById, useAssistantMutations, useAssistants, useAssistantsApi } from './useAssistants'

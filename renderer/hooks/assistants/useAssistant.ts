@@ -1,0 +1,66 @@
+import type { Assistant, AssistantSettings, UpdateAssistant } from '@shared/data/assistant'
+import type { Model, UniqueModelId } from '@shared/data/model'
+import {
+  reconcileReasoningEffortForModel,
+  reconcileWebSearchForModel,
+} from '@shared/data/provider/reconcileForModel'
+import { useMemo } from 'react'
+
+import { useModelById } from '../models'
+import { useProviders } from '../providers'
+import { useLatest } from '../useLatest'
+import { usePreference } from '../usePreference'
+import { useAssistantApiById, useAssistantMutations } from './useAssistants'
+
+/**
+ * One assistant with the model that answers for it; without an assistant, the model of chats that have none. The
+ * operations do nothing while there is no assistant.
+ */
+export function useAssistant(
+  id: string | null | undefined,
+  { loadDefaultModel = true }: { loadDefaultModel?: boolean } = {},
+) {
+  const { assistant, isLoading, error } = useAssistantApiById(id)
+  const [defaultModelId] = usePreference('chat.default_model_id')
+  const modelId = assistant?.modelId ?? (!id && loadDefaultModel ? defaultModelId : null)
+  const { model, isLoading: isModelLoading } = useModelById(modelId as UniqueModelId | null)
+  const { providers } = useProviders()
+  const { updateAssistant } = useAssistantMutations()
+
+  const latest = useLatest({ id, assistant, providers, updateAssistant })
+  const operations = useMemo(() => {
+    const update = async (patch: UpdateAssistant): Promise<Assistant | undefined> => {
+      const current = latest.current
+      return current.id ? current.updateAssistant(current.id, patch) : undefined
+    }
+    return {
+      updateAssistant: update,
+      updateAssistantSettings: async (settings: Partial<AssistantSettings>) =>
+        latest.current.assistant && update({ settings }),
+      /** Settings that the new model does not know change with it. */
+      async setModel(next: Model, extraSettings?: Partial<AssistantSettings>): Promise<void> {
+        const settings = latest.current.assistant?.settings
+        if (!settings) return
+        const provider = latest.current.providers.find((candidate) => candidate.id === next.providerId)
+        const changes = [
+          reconcileReasoningEffortForModel(next, settings.reasoning_effort),
+          reconcileWebSearchForModel(next, settings, provider),
+          extraSettings,
+        ].filter((change) => change !== undefined)
+        const merged: AssistantSettings = Object.assign({}, settings, ...changes)
+        await update(changes.length ? { modelId: next.id, settings: merged } : { modelId: next.id })
+      },
+    }
+  }, [latest])
+
+  const isModelPending = (Boolean(id) && isLoading) || (Boolean(modelId) && isModelLoading)
+  return {
+    assistant,
+    isLoading,
+    error,
+    model,
+    isModelPending,
+    isModelMissing: !isModelPending && !model,
+    ...operations,
+  }
+}

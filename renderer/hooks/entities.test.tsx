@@ -1,0 +1,136 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import type { Assistant } from '@shared/data/assistant'
+import type { Model } from '@shared/data/model'
+import type { Provider } from '@shared/data/provider'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+
+import { initI18n } from '@renderer/i18n'
+
+import { useAssistant, useAssistantMutations, useAssistants } from './assistants'
+import { useDefaultModel, useModelMutations, useModels } from './models'
+import { getProviderDisplayName, useProvider, useProviders } from './providers'
+
+const model = (id: string, rest: Partial<Model> = {}) =>
+  ({ id, providerId: 'p', apiModelId: id, capabilities: [], ...rest }) as unknown as Model
+const changes = () =>
+  mainProcess.requests.filter(({ method }) => method !== 'GET').map(({ method, path }) => `${method} ${path}`)
+const reads = () => mainProcess.requests.filter(({ method }) => method === 'GET').map(({ path }) => path)
+
+beforeAll(initI18n)
+beforeEach(() => (mainProcess.requests.length = 0))
+
+describe('models', () => {
+  it('of quick assistant and translation follow the chat model until they have their own', async () => {
+    for (const id of ['p::a', 'p::b']) mainProcess.serve('GET', `/models/${id}`, () => model(id))
+    const { result } = await renderHook(() => useDefaultModel())
+    await result.current.setQuickModel(model('p::b'))
+    await result.current.setDefaultModel(model('p::a'))
+    await vi.waitFor(() =>
+      expect(result.current).toMatchObject({
+        defaultModel: { id: 'p::a' },
+        quickModel: { id: 'p::b' },
+        translateModel: { id: 'p::a' },
+        paintingModel: undefined,
+      }),
+    )
+    await result.current.setDefaultModel(model('p::b'), { forceCascade: true })
+    expect(mainProcess.preferences['feature.translate.model_id']).toBe('p::b')
+    expect(mainProcess.preferences['feature.paintings.default_model_id']).toBeNull()
+  })
+
+  it('are added one by one or together, and their list shows it', async () => {
+    const stored = [model('p::a')]
+    mainProcess.serve('GET', '/models', () => stored)
+    mainProcess.serve('POST', '/models', ({ body }) => {
+      const added = (body as { modelId: string }[]).map(({ modelId }) => model(`p::${modelId}`))
+      stored.push(...added)
+      return added
+    })
+    const { result } = await renderHook(() => ({
+      ...useModels({ providerId: undefined }),
+      ...useModelMutations(),
+    }))
+    await vi.waitFor(() => expect(result.current.models).toHaveLength(1))
+    expect(await result.current.createModel({ providerId: 'p', modelId: 'x' })).toMatchObject({ id: 'p::x' })
+    await vi.waitFor(() => expect(result.current.models).toHaveLength(2))
+
+    mainProcess.serve('DELETE', '/models/p::a/b', () => Promise.reject(new Error('in use')))
+    await expect(result.current.deleteModel('p', 'a/b')).rejects.toThrow('in use')
+    expect(mainProcess.logged.at(-1)).toMatchObject({
+      message: 'Failed to delete model',
+      values: [{ providerId: 'p', modelId: 'a/b' }],
+    })
+  })
+})
+
+it('calls shipped providers by their name in each language, and others as the user does', async () => {
+  const provider = (id: string) => ({ id, name: 'Stored' }) as Provider
+  expect(['anthropic', 'mine'].map((id) => getProviderDisplayName(provider(id)))).toEqual([
+    'Anthropic',
+    'Stored',
+  ])
+
+  mainProcess.serve('GET', '/providers', () => [provider('mine')])
+  mainProcess.serve('GET', '/providers/mine', () => provider('mine'))
+  mainProcess.serve('PATCH', '/providers/mine', () => provider('mine'))
+  const { result } = await renderHook(() => ({ list: useProviders().providers, ...useProvider('mine') }))
+  await vi.waitFor(() => expect(result.current).toMatchObject({ list: [{}], provider: {} }))
+  mainProcess.requests.length = 0
+  await result.current.enableProvider()
+  expect(mainProcess.requests[0]!.body).toEqual({ isEnabled: true })
+  expect(reads().toSorted()).toEqual(['/providers', '/providers/mine'])
+})
+
+describe('assistants', () => {
+  const assistant = {
+    id: 'a',
+    modelId: 'p::a',
+    settings: { reasoning_effort: 'high', enableWebSearch: false },
+  } as unknown as Assistant
+
+  it('keep their topics unless they are to go too', async () => {
+    mainProcess.serve('GET', '/assistants', () => ({ items: [assistant], total: 1, page: 1 }))
+    mainProcess.serve('DELETE', '/assistants/a', () => ({ deleted: true }))
+    const { result } = await renderHook(() => ({ ...useAssistants(), ...useAssistantMutations() }))
+    await vi.waitFor(() => expect(result.current.hasLoaded).toBe(true))
+    await result.current.removeAssistant('a')
+    await result.current.deleteAssistant('a', { deleteTopics: true })
+    const deletions = mainProcess.requests.filter(({ method }) => method === 'DELETE')
+    expect(deletions.map(({ params }) => params)).toEqual([undefined, { deleteTopics: true }])
+    await expect(result.current.updateAssistant('', {})).rejects.toThrow('empty id')
+  })
+
+  it('take another model with the settings that it knows', async () => {
+    mainProcess.serve('GET', '/assistants/a', () => assistant)
+    mainProcess.serve('GET', '/models/p::a', () => model('p::a'))
+    mainProcess.serve('PATCH', '/assistants/a', () => assistant)
+    const { result } = await renderHook(() => useAssistant('a'))
+    await vi.waitFor(() =>
+      expect(result.current).toMatchObject({ isModelPending: false, model: { id: 'p::a' } }),
+    )
+    const bodyAfter = async (next: Model, extra?: object) => {
+      await result.current.setModel(next, extra)
+      return mainProcess.requests.findLast(({ method }) => method === 'PATCH')!.body
+    }
+    expect(await bodyAfter(model('p::plain'))).toEqual({
+      modelId: 'p::plain',
+      settings: { reasoning_effort: 'default', enableWebSearch: false },
+    })
+    const reasoning = {
+      controls: [{ kind: 'effort', values: ['low', 'high'] }],
+      selectableEfforts: ['low', 'high'],
+    }
+    const thinking = model('p::b', { capabilities: ['reasoning'], reasoning } as Partial<Model>)
+    expect(await bodyAfter(thinking)).toEqual({ modelId: 'p::b' })
+    expect(await bodyAfter(thinking, { temperature: 1 })).toMatchObject({ settings: { temperature: 1 } })
+    expect(changes()).toHaveLength(3)
+  })
+
+  it('have no model when there is none to take', async () => {
+    const { result } = await renderHook(() => useAssistant(null, { loadDefaultModel: false }))
+    expect(result.current).toMatchObject({ isModelPending: false, isModelMissing: true })
+    expect(await result.current.updateAssistant({ name: 'x' })).toBeUndefined()
+  })
+})

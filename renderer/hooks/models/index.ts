@@ -1,0 +1,3 @@
+export { useDefaultModel } from './useDefaultModel'
+export { useModelMutations } from './useModelMutations'
+export { useModelById, useModels } from './useModels'

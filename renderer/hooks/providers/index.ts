@@ -1,0 +1,10 @@
+export { useProviderActions, useProviderMutations } from './providerMutations'
+export {
+  getProviderDisplayName,
+  useProviderApiKeys,
+  useProviderAuthConfig,
+  useProviderById,
+  useProviderDisplayName,
+  useProviderPreset,
+} from './providerQueries'
+export { useProvider, useProviders } from './useProviders'

@@ -1,0 +1,49 @@
+import type { Provider } from '@shared/data/provider'
+import { getProviderLabelKey } from '@shared/data/provider/labels'
+import { isSystemProviderId } from '@shared/data/provider/systemProviders'
+import { useTranslation } from 'react-i18next'
+
+import i18n from '@renderer/i18n'
+
+import { useQuery } from '../dataApi'
+
+export function useProviderById(providerId: string | null | undefined) {
+  const { data, isLoading, error, refetch } = useQuery('/providers/:providerId', {
+    params: { providerId: providerId ?? '' },
+    enabled: Boolean(providerId),
+    fetchOptions: { keepPreviousData: false },
+  })
+  return { provider: data, isLoading, error, refetch }
+}
+
+/** Without the tokens of a sign-in. */
+export const useProviderAuthConfig = (providerId: string) =>
+  useQuery('/providers/:providerId/auth-config', { params: { providerId }, enabled: Boolean(providerId) })
+
+/** With the texts of the keys: for the page that edits them, and no other. */
+export const useProviderApiKeys = (providerId: string) =>
+  useQuery('/providers/:providerId/api-keys', { params: { providerId } })
+
+/** What the application ships for a provider, of the fields named. */
+export const useProviderPreset = (
+  providerId: string | null | undefined,
+  fields: ('endpointConfigs' | 'models')[],
+) =>
+  useQuery('/providers/:providerId/preset', {
+    params: { providerId: providerId ?? '' },
+    query: { fields },
+    enabled: Boolean(providerId),
+  })
+
+type Named = Pick<Provider, 'id' | 'name'>
+
+/** Providers that ship with the application are called as each language calls them. */
+export function getProviderDisplayName(provider: Named | null | undefined): string {
+  if (!provider) return ''
+  return isSystemProviderId(provider.id) ? i18n.t(getProviderLabelKey(provider.id)) : provider.name
+}
+
+export function useProviderDisplayName(providerId: string | null | undefined): string {
+  useTranslation() // Draws again in another language.
+  return getProviderDisplayName(useProviderById(providerId).provider)
+}
