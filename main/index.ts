@@ -20,6 +20,8 @@ import {
 } from './services/core/prepareRuntime'
 import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './services/core/program'
 import { resolveUserDataLocation } from './services/core/userDataLocation'
+import { runDataReset } from './services/userData/dataReset'
+import { keepBrowserAside } from './services/userData/relocation/browserAside'
 
 const logger = loggerService.withContext('Main')
 
@@ -45,6 +47,8 @@ async function main(): Promise<void> {
   mkdirSync(userData, { recursive: true, mode: 0o700 })
   if (!(await app.requestSingleInstanceLock(userData))) app.exit(0)
   application.initPathRegistry()
+  runDataReset()
+  keepBrowserAside()
 
   configureRuntimeSwitches()
   watchForHangingPages()
@@ -53,7 +57,7 @@ async function main(): Promise<void> {
     version: PROGRAM_VERSION,
     isPackaged,
     pagesRoot: path.join(PROGRAM_ROOT, 'dist/renderer'),
-    browserProfile: path.join(userData, 'Browser'),
+    browserProfile: path.join(app.getPath('sessionData'), 'Browser'),
     headless: options.headless,
     debugPort: options.debugPort,
     devServer: devServerUrl(),

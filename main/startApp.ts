@@ -1,10 +1,12 @@
 import { serviceList } from './serviceList'
 import { versionService } from './services/app/versionService'
 import { application } from './services/core/application'
+import { runUserDataRelocation } from './services/userData/relocation/runUserDataRelocation'
 
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
 export async function startApp(runtime: Promise<void>): Promise<void> {
-  // Gates stand here, before any service: each may take over this start, for instance to move the user data.
+  // Gates stand here, before any service: each may take over this start.
+  if ((await runUserDataRelocation()) === 'handled') return
   application.registerAll(serviceList)
   application.registerApplicationIpc()
   await Promise.all([runtime, application.bootstrap()])

@@ -5,6 +5,7 @@ import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { systemRoutes, type SystemEvents } from './system'
+import { userDataRoutes } from './userData'
 import { tabRoutes, windowRoutes, type WindowEvents } from './window'
 
 /**
@@ -18,6 +19,7 @@ export const ipcRequestSchemas = {
   ...navigationRoutes,
   ...systemRoutes,
   ...tabRoutes,
+  ...userDataRoutes,
   ...windowRoutes,
 }
 

@@ -5,6 +5,7 @@ import { aiHandlers } from '../../../ai/aiHandlers'
 import { aiStreamHandlers } from '../../../ai/stream/streamHandlers'
 import { appHandlers } from '../../app/appHandlers'
 import { systemHandlers } from '../../desktop/systemHandlers'
+import { userDataHandlers } from '../../userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from '../../windows/windowHandlers'
 
 /** Every route of the pages with its handler; a route without one doesn't compile. */
@@ -15,5 +16,6 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...navigationHandlers,
   ...systemHandlers,
   ...tabHandlers,
+  ...userDataHandlers,
   ...windowHandlers,
 }

@@ -1,0 +1,77 @@
+import path from 'node:path'
+
+import { app, type AppWindow, createWindow, type MessageEvent, messages } from '@runtime'
+
+import { type RelocationProgress, UserDataRelocationIpcChannels } from '@shared/ipc/userData'
+
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
+import { bridgePath } from '../../windows/pages'
+import { windowColors } from '../../windows/windowOptions'
+
+const logger = loggerService.withContext('UserDataRelocation')
+
+const PAGE = 'renderer/windows/relocation/index.html'
+
+export interface RelocationWindowCallbacks {
+  getProgress(): RelocationProgress | undefined
+  restart(): void
+  /** The user has closed the window. */
+  onClosed(): void
+}
+
+/** The only window while the data move: services and their windows wait for the next start. */
+export class RelocationWindow {
+  private window: AppWindow | undefined
+  private hasFailed = false
+
+  constructor(private readonly callbacks: RelocationWindowCallbacks) {}
+
+  /** Resolves when the page is there, or will never be. */
+  async open(): Promise<void> {
+    try {
+      const window = createWindow({
+        title: 'Vorelith',
+        width: 560,
+        height: 400,
+        useContentSize: true,
+        resizable: false,
+        maximizable: false,
+        ...windowColors(),
+        webPreferences: { bridge: bridgePath() },
+      })
+      this.window = window
+      this.serve(window)
+      await window.page.loadFile(path.join(application.getPath('app.root'), PAGE))
+    } catch (error) {
+      this.hasFailed = true
+      logger.error('The relocation window cannot be shown', error)
+    }
+  }
+
+  send(progress: RelocationProgress): void {
+    if (this.isUsable) this.window?.page.send(UserDataRelocationIpcChannels.Progress, progress)
+  }
+
+  /** False when nobody could press its button. */
+  get isUsable(): boolean {
+    return !this.hasFailed && this.window !== undefined && !this.window.isDestroyed()
+  }
+
+  private serve(window: AppWindow): void {
+    const { getProgress, restart, onClosed } = this.callbacks
+    const handle = (channel: string, answer: () => unknown) =>
+      messages.handle(channel, ({ sender }: MessageEvent) => {
+        if (sender !== window.page) throw new Error(`Rejected request from untrusted sender: ${channel}`)
+        return answer()
+      })
+    handle(UserDataRelocationIpcChannels.GetProgress, getProgress)
+    handle(UserDataRelocationIpcChannels.Restart, restart)
+    window.on('closed', onClosed)
+    window.page.on('crashed', ({ reason }) => {
+      this.hasFailed = true
+      logger.error('The relocation window crashed', { reason })
+    })
+    app.on('second-instance', () => this.isUsable && window.focus())
+  }
+}

@@ -1,0 +1,135 @@
+import { access, constants, readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+
+import type { RelocationReason } from '@shared/ipc/userData'
+
+import { normalizeForComparison } from '../../core/fs'
+import { isPathWithin } from '../../core/userDataLocation'
+import { artifactsExist } from './artifacts'
+import { canonicalPath, nearestExisting, relationOf } from './places'
+import { assertTargetIsNotProtected } from './protectedPlaces'
+import { RelocationValidationError as Refusal } from './RelocationValidationError'
+
+/** What a running profile keeps in its folder. */
+export const PROFILE_LOCKS = ['SingletonLock', 'SingletonSocket']
+
+export interface TargetFacts {
+  exists: boolean
+  isEmpty: boolean
+}
+
+export interface CheckOptions {
+  /** Refuses when this task already has folders beside the target. */
+  newTaskId?: string
+}
+
+/** Whether the data in `source` may live in `target`; fails with a `RelocationValidationError` when not. */
+export async function assertRelocationPaths(
+  source: string,
+  target: string,
+  { newTaskId }: CheckOptions = {},
+): Promise<TargetFacts> {
+  assertPathsLookRight(source, target)
+  await assertFolder(source, 'source', 'source_missing')
+  await access(source, constants.R_OK)
+
+  const existing = await nearestExisting(target)
+  if (existing === undefined) {
+    throw new Refusal('target_parent_unwritable', 'no existing ancestor for target:', target)
+  }
+  const exists = existing === target
+  if (!exists && !(await isFolder(existing))) {
+    throw new Refusal('target_parent_unwritable', 'target ancestor is not a directory:', existing)
+  }
+  const [realSource, realTarget] = await Promise.all([canonicalPath(source), canonicalPath(target)])
+  const relation = await relationOf(realTarget, realSource)
+  if (relation !== 'apart') {
+    const [reason, text] = REAL_RELATIONS[relation]
+    throw new Refusal(reason, text, target)
+  }
+  await assertTargetIsNotProtected(target, realTarget)
+  if (!(await isWritable(existing))) {
+    throw new Refusal('target_parent_unwritable', 'target is not writable:', target)
+  }
+  if (exists) await assertFolder(target, 'target', 'target_not_directory')
+
+  const content = exists ? await readdir(target) : []
+  if (content.some((name) => PROFILE_LOCKS.includes(name))) {
+    throw new Refusal(
+      'target_in_use',
+      'target appears to be an active userData directory; close other Vorelith instances, or remove stale SingletonLock and SingletonSocket markers if none are running:',
+      target,
+    )
+  }
+  if (newTaskId && artifactsExist(target, newTaskId)) {
+    throw new Refusal('target_work_conflict', 'relocation work paths already exist beside target:', target)
+  }
+  return { exists, isEmpty: content.length === 0 }
+}
+
+const REAL_RELATIONS = {
+  same: ['same_path', 'source and target resolve to the same path:'],
+  inside: ['target_inside_source', 'target real path is inside source:'],
+  contains: ['target_contains_source', 'target real path contains source:'],
+} satisfies Record<string, [RelocationReason, text: string]>
+
+function assertPathsLookRight(source: string, target: string): void {
+  if (!path.isAbsolute(source)) {
+    throw new Refusal('source_missing', 'source must be an absolute path:', source)
+  }
+  if (!path.isAbsolute(target)) {
+    throw new Refusal('target_not_absolute', 'target must be an absolute path:', target)
+  }
+  const [from, to] = [normalizeForComparison(source), normalizeForComparison(target)]
+  if (from === to) throw new Refusal('same_path', 'source and target are the same path:', target)
+  if (path.parse(to).root === to) {
+    throw new Refusal('target_root', 'target must not be a filesystem root:', target)
+  }
+  if (isPathWithin(to, from)) throw new Refusal('target_inside_source', 'target is inside source:', target)
+  if (isPathWithin(from, to)) throw new Refusal('target_contains_source', 'target contains source:', target)
+}
+
+/** Whether the wish fits what the target holds. */
+export async function assertModeFits(copy: boolean, target: string, facts: TargetFacts): Promise<void> {
+  if (!copy) {
+    if (!facts.exists) throw new Refusal('target_missing', 'switch target does not exist:', target)
+    return
+  }
+  if (!facts.isEmpty) throw new Refusal('target_not_empty', 'copy target must be empty:', target)
+  // The copy grows beside the folder and takes its place by a rename, which the root of a disk can't take part in.
+  if (facts.exists && !(await canBeReplaced(target))) {
+    throw new Refusal('target_parent_unwritable', 'the folder around the target cannot be changed:', target)
+  }
+}
+
+async function canBeReplaced(folder: string): Promise<boolean> {
+  const parent = path.dirname(folder)
+  const [own, around] = await Promise.all([stat(folder), stat(parent)])
+  return own.dev === around.dev && (await isWritable(parent))
+}
+
+async function assertFolder(
+  folder: string,
+  label: 'source' | 'target',
+  reason: RelocationReason,
+): Promise<void> {
+  let found: boolean
+  try {
+    found = (await stat(folder)).isDirectory()
+  } catch {
+    throw new Refusal(reason, `${label} directory does not exist or is inaccessible:`, folder)
+  }
+  if (!found) throw new Refusal(reason, `${label} is not a directory:`, folder)
+}
+
+const isFolder = (place: string): Promise<boolean> =>
+  stat(place).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  )
+
+const isWritable = (place: string): Promise<boolean> =>
+  access(place, constants.W_OK).then(
+    () => true,
+    () => false,
+  )

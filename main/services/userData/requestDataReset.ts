@@ -1,0 +1,39 @@
+import { type AppWindow, dialogs } from '@runtime'
+
+import { t } from '../core/i18n'
+import { atomicWriteFileSync } from '../files/atomicWrite'
+import { canonicalUserData } from './installation'
+import { markerFile, type ResetMarker, type ResetOperation } from './resetMarker'
+import { shutDownAndRelaunch } from './restart'
+
+/** Asks the user, and comes back only when the answer is no. */
+export async function requestDataReset(parent?: AppWindow): Promise<void> {
+  const { response } = await dialogs.showMessageBox(
+    {
+      type: 'warning',
+      title: t('dialog.data_reset.title'),
+      message: t('dialog.data_reset.message'),
+      buttons: [t('dialog.data_reset.cancel'), t('dialog.data_reset.confirm')],
+      defaultId: 0,
+      cancelId: 0,
+    },
+    parent,
+  )
+  if (response === 1) await stageDataReset('full_reset')
+}
+
+/**
+ * Leaves the order for the next start and brings it about. Once the order is written there is no way back; when it
+ * can't be written, this fails and nothing has changed. What the pages have stored goes with the browser's profile.
+ */
+export async function stageDataReset(operation: ResetOperation): Promise<never> {
+  const marker: ResetMarker = {
+    version: 1,
+    status: 'pending',
+    requestedAt: new Date().toISOString(),
+    canonicalPath: canonicalUserData(),
+    operation,
+  }
+  atomicWriteFileSync(markerFile(), JSON.stringify(marker, null, 2))
+  return shutDownAndRelaunch()
+}

@@ -1,0 +1,65 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+/** Why a folder can't take the user's data. */
+export const relocationReasonSchema = z.enum([
+  'source_missing',
+  'target_not_absolute',
+  'same_path',
+  'target_root',
+  'target_inside_source',
+  'target_contains_source',
+  'target_parent_unwritable',
+  'target_protected',
+  'target_not_directory',
+  'target_in_use',
+  'target_work_conflict',
+  'target_missing',
+  'target_not_empty',
+])
+export type RelocationReason = z.infer<typeof relocationReasonSchema>
+
+export const userDataRoutes = {
+  /** Asks once more and then starts the program anew without its data; answers only when the user declines. */
+  'app.data_reset.request': defineRoute({ input: nothing, output: nothing }),
+  /** Whether the user's data could live in the folder. */
+  'app.user_data_relocation.inspect': defineRoute({
+    input: z.object({ path: z.string() }),
+    output: z.discriminatedUnion('valid', [
+      z.object({ valid: z.literal(true), targetEmpty: z.boolean() }),
+      z.object({ valid: z.literal(false), reason: relocationReasonSchema }),
+    ]),
+  }),
+  /**
+   * Starts the program anew with the data in the folder: copied there, or those that it holds. A folder that
+   * doesn't fit is refused with its `RelocationReason` as the error's code.
+   */
+  'app.user_data_relocation.request': defineRoute({
+    input: z.object({ path: z.string(), copy: z.boolean() }),
+    output: nothing,
+  }),
+}
+
+// ---- the window that shows a move; it opens before the services ---------------------------------------
+
+export const UserDataRelocationIpcChannels = {
+  /** Request: the latest `RelocationProgress`, or nothing before the first. */
+  GetProgress: 'relocation:GetProgress',
+  /** Message to the window: each new `RelocationProgress`. */
+  Progress: 'relocation:Progress',
+  /** Request: starts the program anew. */
+  Restart: 'relocation:Restart',
+} as const
+
+export interface RelocationProgress {
+  stage: 'preparing' | 'copying' | 'committing' | 'completed' | 'failed'
+  /** The old and the new folder. */
+  from: string
+  to: string
+  /** Both 0 outside of the copying. */
+  bytesCopied: number
+  bytesTotal: number
+  /** Why it failed. */
+  error?: string
+}
