@@ -1,0 +1,71 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+
+import { application } from '../core/application'
+import { isWin } from '../core/platform'
+
+export type Environment = Record<string, string>
+
+// The managed tools live apart from the user's own: mise keeps them, and a shim for each, below one folder.
+
+const toolsFolder = (...segments: string[]) =>
+  path.join(application.getPath('feature.binary.data'), ...segments)
+
+export const getBinaryShimsDir = (): string => toolsFolder('shims')
+
+/** With these mise and its tools find their own folders and ask nobody anything. */
+export function getBinaryExecutionEnv(): Environment {
+  return {
+    MISE_DATA_DIR: toolsFolder(),
+    MISE_CONFIG_DIR: toolsFolder('config'),
+    MISE_CACHE_DIR: toolsFolder('cache'),
+    MISE_STATE_DIR: toolsFolder('state'),
+    MISE_SHIMS_DIR: getBinaryShimsDir(),
+    MISE_YES: '1',
+    MISE_NO_ANALYTICS: '1',
+    MISE_EXPERIMENTAL: '1',
+  }
+}
+
+/** A home for mise itself, so that it neither reads nor changes the user's settings. */
+export function getBinaryIsolatedHomeEnv(): Environment {
+  return {
+    HOME: toolsFolder('home'),
+    XDG_CONFIG_HOME: toolsFolder('xdg', 'config'),
+    XDG_CACHE_HOME: toolsFolder('xdg', 'cache'),
+    XDG_STATE_HOME: toolsFolder('xdg', 'state'),
+    ...(isWin && {
+      LOCALAPPDATA: application.getPath('feature.binary.data.isolated.localappdata'),
+      APPDATA: application.getPath('feature.binary.data.isolated.appdata'),
+    }),
+  }
+}
+
+/** Where programs of ours lie: those that ship with the program, then the managed ones. */
+export function getBinarySearchDirs(): string[] {
+  return [application.getPath('zentri.bin'), getBinaryShimsDir(), toolsFolder()]
+}
+
+/** The file name of a program on this system. */
+export function getBinaryName(name: string): string {
+  return isWin && !path.extname(name) ? `${name}.exe` : name
+}
+
+/** A program of ours, or the bare name for the search path to find; without a name the folder of ours. */
+export function getBinaryPath(name?: string): string {
+  if (!name) return application.getPath('zentri.bin')
+  const fileName = getBinaryName(name)
+  const candidates = getBinarySearchDirs().map((folder) => path.join(folder, fileName))
+  return candidates.find((file) => existsSync(file)) ?? fileName
+}
+
+/** The folder of the Git that comes with the Windows build, if it is there. */
+export function getBundledGitDir(): string | undefined {
+  const folder = path.join(application.getPath('app.extra_resources'), 'git', 'cmd')
+  return isWin && existsSync(path.join(folder, 'git.exe')) ? folder : undefined
+}
+
+export function getBundledGitPath(): string | undefined {
+  const folder = getBundledGitDir()
+  return folder && path.join(folder, 'git.exe')
+}
