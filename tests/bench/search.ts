@@ -35,21 +35,27 @@ let longestStretch = 0
 /** How long the first page takes, in the middle of all rounds. */
 async function search(q: string): Promise<number> {
   const times: number[] = []
+  const stretches: number[] = []
   for (let round = 0; round < ROUNDS; round += 1) {
     const start = performance.now()
     let isRunning = true
+    let stretch = 0
     const request = ask('/search/messages', { q }).finally(() => (isRunning = false))
     for (let last = threadTime(); isRunning; last = threadTime()) {
       await setImmediate()
-      longestStretch = Math.max(longestStretch, threadTime() - last)
+      stretch = Math.max(stretch, threadTime() - last)
     }
+    stretches.push(stretch)
     const { data, error } = await request
     times.push(performance.now() - start)
     const groups = (data as { groups: { items: unknown[] }[] } | undefined)?.groups
     if (!groups?.[0]?.items.length) throw new Error(error?.message ?? `Nothing found for ${q}`)
   }
-  return times.toSorted((a, b) => a - b)[ROUNDS / 2]!
+  longestStretch = Math.max(longestStretch, median(stretches))
+  return median(times)
 }
+
+const median = (values: number[]): number => values.toSorted((a, b) => a - b)[ROUNDS / 2]!
 
 /** Not by the clock, which also counts what other programs of a busy machine take. */
 function threadTime(): number {

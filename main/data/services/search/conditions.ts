@@ -11,10 +11,13 @@ const MAX_CONDITIONS = 10
 
 const isIndexed = (term: string): boolean => Array.from(term).length >= INDEXED_LENGTH
 
-/** What to ask the index for; undefined when all terms are too short for it. */
-export function toIndexQuery(terms: readonly string[]): string | undefined {
+/** What to ask the index for, if anything, and the terms that it doesn't know. */
+export function splitForIndex(terms: readonly string[]): { indexQuery?: string; others: string[] } {
   const phrases = terms.filter(isIndexed).slice(0, MAX_CONDITIONS)
-  return phrases.map((term) => `"${term.replaceAll('"', '""')}"`).join(' ') || undefined
+  return {
+    indexQuery: phrases.map((term) => `"${term.replaceAll('"', '""')}"`).join(' ') || undefined,
+    others: terms.filter((term) => !isIndexed(term)),
+  }
 }
 
 /** Lets through every text that holds the terms, and hardly any other. */

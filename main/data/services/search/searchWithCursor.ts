@@ -9,7 +9,7 @@ import type { Db } from '../../db/DbService'
 import type { agentSessionMessageTable, messageTable } from '../../db/schema'
 import { idList, isOneOf } from '../database'
 import { encodeCursor, parseCursor, parseNumberKey } from '../keysetCursor'
-import { mayHoldAll, toIndexQuery } from './conditions'
+import { mayHoldAll, splitForIndex } from './conditions'
 import { buildSnippet, holdsAll, toPattern } from './snippet'
 
 const logger = loggerService.withContext('DataApi:MessageSearch')
@@ -190,38 +190,40 @@ async function* readMatches<Row extends SearchedMessage>(
 
 /** In no order: neither the index nor the table is sorted by time. */
 async function* findAll(db: Db, table: MessageTable, terms: readonly string[]): AsyncGenerator<Place[]> {
-  const index = sql.identifier(`${getTableName(table)}_fts`)
-  const place = sql`${table.id} as id, ${table.createdAt} as "createdAt"`
-  const indexQuery = toIndexQuery(terms)
+  const read = (rows: SQL) =>
+    db.all<Place>(
+      sql`select ${table.id} as id, ${table.createdAt} as "createdAt" from ${table} where ${rows}`,
+    )
   const slices = new Slices()
+  const { indexQuery, others } = splitForIndex(terms)
   let after = 0
   if (indexQuery) {
-    for (;;) {
-      const count = await slices.next()
-      const matches = db.all<Place & { rowid: number }>(sql`
-        select ${index}.rowid as rowid, ${place}
-        from ${index} join ${table} on ${table.ftsRowid} = ${index}.rowid
-        where ${index} match ${indexQuery} and ${index}.rowid > ${after}
-        order by ${index}.rowid limit ${count}`)
-      yield matches
-      if (matches.length < count) return
-      after = matches.at(-1)!.rowid
-    }
+    const index = sql.identifier(`${getTableName(table)}_fts`)
+    let count: number
+    let rows: { rowid: number }[]
+    do {
+      count = await slices.next()
+      rows = db.all(sql`
+        select rowid from ${index} where ${index} match ${indexQuery} and rowid > ${after}
+        order by rowid limit ${count}`)
+      const ids = JSON.stringify(rows.map((row) => row.rowid))
+      const isMatch = sql`${table.ftsRowid} in (select value from json_each(${ids}))`
+      yield read(and(isMatch, mayHoldAll(db, table.searchableText, others))!)
+      after = rows.at(-1)?.rowid ?? after
+    } while (rows.length === count)
+    return
   }
   const { last } = db.get<{ last: number }>(sql`select max(rowid) as last from ${table}`)
   while (after < last) {
-    const start = after
-    after += await slices.next()
-    yield db.all<Place>(sql`
-      select ${place} from ${table}
-      where rowid > ${start} and rowid <= ${after} and ${mayHoldAll(db, table.searchableText, terms)}`)
+    const isInSlice = sql`rowid > ${after} and rowid <= ${(after += await slices.next())}`
+    yield read(and(isInSlice, mayHoldAll(db, table.searchableText, terms))!)
   }
 }
 
 const newestFirst = (a: Place, b: Place): number =>
   b.createdAt - a.createdAt || (a.id === b.id ? 0 : a.id < b.id ? 1 : -1)
 
-const SLICE_MS = 8
+const SLICE_MS = 6
 
 /** Says how many messages to take next, so that each slice holds up the thread for a fraction of a frame. */
 class Slices {
