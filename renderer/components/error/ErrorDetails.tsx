@@ -2,7 +2,7 @@ import type { SerializedError } from '@shared/ai/serializedError'
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Badge } from '@renderer/components/kit'
+import { Badge, cn } from '@renderer/components/kit'
 
 import { highlightJson } from './highlightJson'
 import { truncateLargeData } from './truncateLargeData'
@@ -83,7 +83,10 @@ export function ErrorCauseView({ error }: { error: ShownError }) {
           badge={cause.truncated && <Badge variant="secondary">{t('error.truncatedBadge')}</Badge>}
         >
           {cause.html ? (
-            <div className={codeClasses} dangerouslySetInnerHTML={{ __html: cause.html }} />
+            <div
+              className={cn(codeClasses, '[&_pre]:bg-transparent!')}
+              dangerouslySetInnerHTML={{ __html: cause.html }}
+            />
           ) : (
             <pre className={codeClasses}>{cause.text}</pre>
           )}

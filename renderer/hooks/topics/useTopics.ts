@@ -53,6 +53,7 @@ export function useTopicById(topicId: string | null | undefined) {
   const { data, isLoading, error, refetch, mutate } = useQuery('/topics/:topicId', {
     params: { topicId: topicId ?? '' },
     enabled: Boolean(topicId),
+    fetchOptions: { keepPreviousData: false },
   })
   return { topic: data, isLoading, error, refetch, mutate }
 }

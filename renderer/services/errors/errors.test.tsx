@@ -42,8 +42,8 @@ describe('a failure, for people', () => {
     ['from the database', DataApiErrorFactory.notFound('Topic', '7'), "Topic '7' not found"],
     [
       'what is wrong with a field',
-      DataApiErrorFactory.validation({ name: ['too long'], _root: ['odd'] }),
-      'name: too long; odd',
+      DataApiErrorFactory.validation({ name: ['Name is required'], emoji: ['too long'], _root: ['odd'] }),
+      'Name is required; emoji: too long; odd',
     ],
     [
       'what a schema says',

@@ -42,11 +42,17 @@ export function formatValidationError(failure: unknown, fallback = ''): string {
   const found = [issues, fieldsOf(data)['issues']].find(Array.isArray) as ValidationIssue[] | undefined
   const fieldErrors = fieldsOf(fieldsOf(details)['fieldErrors']) as Record<string, string[]>
   const texts = found
-    ? found.map(({ path = [], message }) => [path.join('.'), message].filter(Boolean).join(': '))
+    ? found.map(({ path = [], message }) => describeIssue(path.join('.'), message))
     : Object.entries(fieldErrors).map(([field, messages]) =>
-        [field === '_root' ? '' : field, messages.join(', ')].filter(Boolean).join(': '),
+        describeIssue(field === '_root' ? '' : field, messages.join(', ')),
       )
   return texts.join('; ') || fallback
+}
+
+/** "Name is required" needs no field before it. */
+function describeIssue(field: string, message: string): string {
+  const name = field.split('.').at(-1)!.toLowerCase()
+  return message.toLowerCase().includes(name) ? message : `${field}: ${message}`
 }
 
 interface ValidationIssue {

@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
 import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
 import { PopupHost, ToastHost } from '@renderer/components/kit'
+import { useTopicAutoRenameSync } from '@renderer/hooks/topics'
 import { useCustomCss } from '@renderer/shell/theme/useCustomCss'
 import { useLanguageSync } from '@renderer/shell/window/useLanguageSync'
 import { removeBootSpinner } from '@renderer/shell/window/WindowFatalFallback'
@@ -29,6 +30,7 @@ export function MainWindow() {
 function MainWindowRuntime() {
   useLanguageSync()
   useCustomCss()
+  useTopicAutoRenameSync()
   useEffect(() => {
     removeBootSpinner()
     // oxlint-disable-next-line no-console -- begun by the page itself, before any script had loaded.
