@@ -1,4 +1,7 @@
 export * from './context'
 export * from './defaults'
+export * from './groups'
 export type * from './types'
 export * from './uiState'
+export { useConversationListValue } from './useConversationListValue'
+export { useMessageStreamingLayers } from './useMessageStreamingLayers'

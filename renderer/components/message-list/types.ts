@@ -1,14 +1,11 @@
-import type {
-  FileMetadata,
-  MessagePart,
-  MessageSnapshot,
-  MessageStats,
-  MessageStatus,
-} from '@shared/data/message'
-import type { ContentMessageRole } from '@shared/data/message'
+import type { FileMetadata, MessagePart } from '@shared/data/message'
 import type { Preferences } from '@shared/data/preference'
-import type { Topic } from '@shared/data/topic'
 import type { ReactNode } from 'react'
+
+import type { RendererTopic } from '@renderer/hooks/topics'
+import type { MessageListItem } from '@renderer/services/messages/messageListItem'
+
+export type { MessageListItem }
 
 /**
  * What a page that shows messages hands to its message list. Every action is optional: a view leaves out the control
@@ -22,28 +19,8 @@ export interface MessageListValue {
 
 export type PartsByMessageId = Readonly<Record<string, MessagePart[]>>
 
-/** A message as lists show it; its parts lie beside it, since they change far more often. */
-export interface MessageListItem {
-  id: string
-  role: ContentMessageRole
-  assistantId?: string
-  topicId: string
-  parentId: string | null
-  /** What lies above it is not sent to the model any more. */
-  isContextBoundary?: true
-  createdAt: string
-  updatedAt?: string
-  status: MessageStatus
-  modelId?: string
-  model?: { id: string; name: string; provider: string; group?: string }
-  messageSnapshot?: MessageSnapshot
-  siblingsGroupId?: number
-  isActiveBranch?: boolean
-  stats?: MessageStats
-}
-
 export interface MessageListState {
-  topic: Pick<Topic, 'id' | 'name' | 'assistantId'> | undefined
+  topic: RendererTopic | undefined
   /** In the order in which they are shown. */
   messages: readonly MessageListItem[]
   /** What is shown now: the stored parts, with what is still coming laid over them. */

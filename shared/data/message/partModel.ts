@@ -69,12 +69,6 @@ export function getTopLevelPartEntries(parts: readonly MessagePart[]): PartEntry
   return parts.map((part, index) => ({ part, index })).filter(({ part }) => !getPartParentToolCallId(part))
 }
 
-export function createPartsByMessageId(
-  messages: readonly { id: string; parts: MessagePart[] }[],
-): Record<string, MessagePart[]> {
-  return Object.fromEntries(messages.map(({ id, parts }) => [id, parts]))
-}
-
 /** Undefined when the part doesn't say where its file is. */
 export function filePartToMetadata(part: FilePart): FileMetadata | undefined {
   const url = parseUrl(part.url)

@@ -1,0 +1,143 @@
+import { useCallback, useMemo } from 'react'
+
+import type { RendererTopic } from '@renderer/hooks/topics'
+import type { useChatRuntimeState } from '@renderer/services/conversation/actions/useChatRuntimeState'
+import { useExecutionOverlay } from '@renderer/services/conversation/stream/useExecutionOverlay'
+import { mergeMessagesById } from '@renderer/services/conversation/tree/mergeMessages'
+import { isRenderableConversationMessage } from '@renderer/services/conversation/tree/messageTree'
+import type { TopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
+import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
+
+import { defaultMessageRenderConfig } from './defaults'
+import type {
+  MessageListActions,
+  MessageListItem,
+  MessageListMeta,
+  MessageListState,
+  MessageListValue,
+} from './types'
+import { getCachedMessageUiState, updateCachedMessageUiState } from './uiState'
+import { useMessageStreamingLayers } from './useMessageStreamingLayers'
+import { useShared } from './useShared'
+
+interface ListValueOptions {
+  topic: RendererTopic
+  history: TopicMessages
+  runtime: Pick<ReturnType<typeof useChatRuntimeState>, 'activeExecutions' | 'awaitingApprovalAnchors'>
+  actions: MessageListActions
+  meta?: MessageListMeta
+  /** Laid over what a conversation has by itself. */
+  state?: Partial<MessageListState>
+}
+
+/**
+ * The value of a conversation for `MessageListProvider`. It changes with every frame while an answer comes: call it in the
+ * component around the list, away from the composer.
+ */
+export function useConversationListValue({
+  topic,
+  history,
+  runtime: { activeExecutions, awaitingApprovalAnchors },
+  actions,
+  meta = NO_META,
+  state,
+}: ListValueOptions): MessageListValue {
+  const { uiMessages, siblingsMap, hasOlder } = history
+  const { overlay, liveAssistants } = useExecutionOverlay(topic.id)
+  const messages = useListItems(uiMessages, liveAssistants, topic)
+  const { partsByMessageId, streamingLayers } = useMessageStreamingLayers({
+    messages: uiMessages,
+    overlay,
+    liveAssistants,
+    executions: activeExecutions,
+  })
+
+  const getMessageActivityState = useCallback<MessageListState['getMessageActivityState']>(
+    ({ id, status }) => {
+      const isMeant = (anchor: { anchorMessageId: string }) => anchor.anchorMessageId === id
+      const isApprovalAnchor = awaitingApprovalAnchors.some(isMeant)
+      const isProcessing = status === 'pending' || isApprovalAnchor || activeExecutions.some(isMeant)
+      return { isProcessing, isStreamTarget: isProcessing, isApprovalAnchor }
+    },
+    [activeExecutions, awaitingApprovalAnchors],
+  )
+  const getMessageSiblings = useCallback(
+    ({ id }: MessageListItem) => {
+      const group = siblingsMap[id]
+      return group && { group, activeIndex: group.findIndex((sibling) => sibling.id === id) }
+    },
+    [siblingsMap],
+  )
+
+  return useMemo(
+    () => ({
+      state: {
+        ...DEFAULT_STATE,
+        topic,
+        messages,
+        partsByMessageId,
+        streamingLayers,
+        hasOlder,
+        getMessageActivityState,
+        getMessageSiblings,
+        ...state,
+      },
+      actions,
+      meta,
+    }),
+    [
+      topic,
+      messages,
+      partsByMessageId,
+      streamingLayers,
+      hasOlder,
+      getMessageActivityState,
+      getMessageSiblings,
+      state,
+      actions,
+      meta,
+    ],
+  )
+}
+
+const NO_META: MessageListMeta = { selectionLayer: false }
+
+const DEFAULT_STATE = {
+  messageNavigation: 'none',
+  estimateSize: 200,
+  overscan: 4,
+  loadOlderDelayMs: 0,
+  loadingResetDelayMs: 0,
+  renderConfig: defaultMessageRenderConfig,
+  selection: { enabled: false, isMultiSelectMode: false, selectedMessageIds: [] },
+  messageUiStateCache: {
+    getMessageUiState: getCachedMessageUiState,
+    updateMessageUiState: updateCachedMessageUiState,
+  },
+} satisfies Partial<MessageListState>
+
+/** The stored messages, and those that are coming and aren't read yet. None changes while it is written. */
+function useListItems(
+  stored: readonly UiMessage[],
+  liveAssistants: readonly UiMessage[],
+  { id: topicId, assistantId }: RendererTopic,
+): readonly MessageListItem[] {
+  const toItem = useMemo(
+    () => rememberItems({ topicId, assistantId: assistantId ?? '' }),
+    [topicId, assistantId],
+  )
+  const known = useMemo(() => new Set(stored.map(({ id }) => id)), [stored])
+  const unread = liveAssistants.filter(({ id }) => !known.has(id))
+  return useShared(mergeMessagesById(stored, unread).filter(isRenderableConversationMessage).map(toItem))
+}
+
+/** A live message is a new object with every frame, but its metadata stays the same. */
+function rememberItems(place: Parameters<typeof toMessageListItem>[1]) {
+  const items = new WeakMap<object, MessageListItem>()
+  return (message: UiMessage): MessageListItem => {
+    const key = message.metadata ?? message
+    const item = items.get(key) ?? toMessageListItem(message, place)
+    items.set(key, item)
+    return item
+  }
+}

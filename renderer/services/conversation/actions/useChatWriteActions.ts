@@ -1,0 +1,169 @@
+import {
+  createClearContextPart,
+  hasClearContextPart,
+  type MessagePart,
+  type TurnOptions,
+} from '@shared/data/message'
+import { useMemo, useRef, useState } from 'react'
+
+import { useInvalidateCache } from '@renderer/hooks/dataApi'
+import { useLatest } from '@renderer/hooks/useLatest'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+import { resolveUniqueModelId, type UiMessage } from '@renderer/services/messages/messageListItem'
+
+import { getBlockedTurnMessage } from '../stream/blockedTurn'
+import type { StreamRequest } from '../stream/StreamDispatchService'
+import { sharedMessageToUIMessage } from '../tree/messageTree'
+import { useHistoryAdapter } from '../tree/useHistoryAdapter'
+import type { TopicMessages } from '../tree/useTopicMessages'
+import { branchPaths } from './branchPaths'
+import { editMessage, type PartsEdit } from './editMessage'
+import { getDirectAssistantModelIds, getInheritedTurnOptions, toRequestOptions } from './turnOptions'
+
+const logger = loggerService.withContext('useChatWriteActions')
+
+interface WriteActionsOptions {
+  topic: { id: string; assistantId?: string | null }
+  history: TopicMessages
+  /** A turn runs or waits for the user: no context boundary can be set now. */
+  isTurnActive: boolean
+  scrollToBottom?: () => void
+}
+
+/** What the chat page does to a conversation besides sending. The actions stay the same; each rejects when it fails. */
+export function useChatWriteActions(options: WriteActionsOptions) {
+  const { topic, history } = options
+  const topicId = topic.id
+  const latest = useLatest(options)
+  const adapter = useHistoryAdapter(topicId, history)
+  const invalidate = useInvalidateCache()
+  const toggling = useRef<Promise<void>>(undefined)
+  const [isStartingNewContext, setIsStartingNewContext] = useState(false)
+
+  const actions = useMemo(() => {
+    const refresh = () => invalidate(branchPaths(topicId))
+
+    /** Asks a question that is stored already. */
+    async function answerAgain(request: Omit<StreamRequest, 'topicId' | 'trigger'>): Promise<void> {
+      const ack = await ipcApi.request('ai.stream.open', {
+        topicId,
+        trigger: 'regenerate-message',
+        ...request,
+      })
+      if (ack.mode === 'blocked') throw new Error(getBlockedTurnMessage(ack))
+      await adapter.seedReservedMessages(ack.reservedMessages ?? [])
+    }
+
+    /** Who answered is asked again where the assistant's model would not do. */
+    function inheritModels(messages: readonly UiMessage[], questionId: string) {
+      const modelIds = getDirectAssistantModelIds(messages, questionId)
+      const isKept = modelIds.length > 1 || (modelIds.length === 1 && !latest.current.topic.assistantId)
+      return isKept ? { mentionedModelIds: modelIds } : {}
+    }
+
+    async function toggleContextBoundary(): Promise<void> {
+      const {
+        history: { uiMessages, activeNodeId, mutate },
+        scrollToBottom,
+      } = latest.current
+      if (!activeNodeId) return
+      const active = uiMessages.find(({ id }) => id === activeNodeId)
+      try {
+        if (active && hasClearContextPart(active.parts)) {
+          await mutate(
+            (pages) =>
+              pages?.map((page) => ({
+                ...page,
+                items: page.items.filter(({ message }) => message.id !== activeNodeId),
+              })),
+            { revalidate: false },
+          )
+          await dataApiService.delete('/messages/:id', {
+            params: { id: activeNodeId },
+            query: { cascade: false },
+          })
+          logger.info('Removed context boundary', { topicId, messageId: activeNodeId })
+        } else {
+          const message = await dataApiService.post('/topics/:topicId/messages', {
+            params: { topicId },
+            body: {
+              parentId: activeNodeId,
+              role: 'user',
+              status: 'success',
+              data: { parts: [createClearContextPart()] },
+            },
+          })
+          await adapter.seedReservedMessages([sharedMessageToUIMessage(message)])
+          logger.info('Created context boundary', { topicId, messageId: message.id })
+        }
+        await refresh()
+      } catch (error) {
+        await adapter.rollback()
+        throw error
+      }
+      scrollToBottom?.()
+    }
+
+    return {
+      /** Sets a boundary at the end of the conversation, or takes it away again. */
+      startNewContext(): Promise<void> {
+        if (toggling.current || latest.current.isTurnActive) return toggling.current ?? Promise.resolve()
+        setIsStartingNewContext(true)
+        toggling.current = toggleContextBoundary().finally(() => {
+          toggling.current = undefined
+          setIsStartingNewContext(false)
+        })
+        return toggling.current
+      },
+
+      /** Puts another version of a question beside it, and has it answered. */
+      async editAndResend(messageId: string, parts: MessagePart[], turnOptions?: TurnOptions): Promise<void> {
+        const { uiMessages } = latest.current.history
+        const source = uiMessages.find(({ id }) => id === messageId)
+        const request = {
+          ...inheritModels(uiMessages, messageId),
+          ...toRequestOptions(turnOptions ?? getInheritedTurnOptions(uiMessages, source)),
+        }
+        const sibling = await dataApiService.post('/messages/:id/siblings', {
+          params: { id: messageId },
+          body: { parts },
+        })
+        await adapter.seedReservedMessages([sharedMessageToUIMessage(sibling)])
+        await refresh()
+        logger.info('Forked user message', { sourceId: messageId, newId: sibling.id })
+        await answerAgain({ parentAnchorId: sibling.id, ...request })
+      },
+
+      /** Another answer to the same question: from the model that gave this one, or from another. */
+      async regenerate(messageId: string, { modelId }: { modelId?: string } = {}): Promise<void> {
+        const { uiMessages } = latest.current.history
+        const target = uiMessages.find(({ id }) => id === messageId)
+        if (!target) throw new Error(`No message ${messageId} to answer again`)
+        const { role, metadata } = target
+        const own = resolveUniqueModelId(modelId ?? metadata?.modelId, metadata?.messageSnapshot?.model)
+        await answerAgain({
+          parentAnchorId: role === 'user' ? messageId : (metadata?.parentId ?? undefined),
+          ...(role === 'user' && !modelId
+            ? inheritModels(uiMessages, messageId)
+            : own && { mentionedModelIds: [own] }),
+          ...toRequestOptions(getInheritedTurnOptions(uiMessages, target)),
+        })
+      },
+
+      /** What follows the message moves up to what is before it. */
+      async deleteMessage(messageId: string): Promise<void> {
+        await dataApiService.delete('/messages/:id', { params: { id: messageId }, query: { cascade: false } })
+        await refresh()
+      },
+
+      async editMessage(messageId: string, edit: PartsEdit): Promise<void> {
+        await editMessage(messageId, edit)
+        await refresh()
+      },
+    }
+  }, [topicId, latest, adapter, invalidate])
+
+  return { ...actions, isStartingNewContext }
+}

@@ -1,0 +1,238 @@
+import type { ChatChunk } from '@shared/ai/chat'
+import { type DataPart, isToolUIPart, type MessagePart, type ToolPart } from '@shared/data/message'
+import { parse } from 'partial-json'
+
+type ChunkOf<Type extends ChatChunk['type']> = Extract<ChatChunk, { type: Type }>
+type ToolChunk = ChunkOf<Extract<ChatChunk['type'], `tool-${string}`>>
+type DataChunk = ChunkOf<DataPart['type']>
+type Fields = Record<string, unknown>
+
+/**
+ * An answer that is still coming, put together from its pieces as the main process does it for the stored one. A part
+ * that a piece does not touch stays the same object, and no piece costs more when much has been said already: the SDK's
+ * own reader copies the whole message each time.
+ */
+export class LiveMessage {
+  private readonly parts: MessagePart[]
+  /** Where the texts and thoughts stand that still go on, by the type and id of their pieces. */
+  private open = new Map<string, number>()
+  /** The arguments of tools as far as they have come. */
+  private inputs = new Map<string, string>()
+  private shown: MessagePart[] | undefined
+
+  /** `begun` is what the message held before. */
+  constructor(begun: readonly MessagePart[] = []) {
+    this.parts = [...begun]
+  }
+
+  /** The same list until something is added. */
+  read(): MessagePart[] {
+    this.shown ??= this.parts.map((part) => this.withInput(part))
+    return this.shown
+  }
+
+  /** A piece that fits nothing before it is left out; false then. */
+  add(chunk: ChatChunk): boolean {
+    const isTaken = this.take(chunk)
+    if (isTaken) this.shown = undefined
+    return isTaken
+  }
+
+  private take(chunk: ChatChunk): boolean {
+    switch (chunk.type) {
+      case 'text-start':
+      case 'reasoning-start': {
+        const type = chunk.type === 'text-start' ? 'text' : 'reasoning'
+        this.open.set(`${type}:${chunk.id}`, this.parts.length)
+        return this.push({
+          type,
+          ...(type === 'reasoning' && { id: chunk.id }),
+          text: '',
+          ...pick(chunk, 'providerMetadata'),
+          state: 'streaming',
+        })
+      }
+      case 'text-delta':
+      case 'reasoning-delta':
+        return this.write(chunk, (text) => ({ text: text + chunk.delta }))
+      case 'text-end':
+      case 'reasoning-end':
+        return this.write(chunk, () => ({ state: 'done', ...pick(chunk, 'citations') }))
+
+      case 'start-step':
+        return this.push({ type: 'step-start' })
+      case 'reset-step':
+        return this.resetStep()
+      // What they bring beside the parts is read with the stored message.
+      case 'start':
+      case 'message-metadata':
+      case 'finish':
+      case 'finish-step':
+      case 'error':
+      case 'abort':
+        return true
+      default:
+        if (isToolChunk(chunk)) return this.takeTool(chunk)
+        return chunk.type.startsWith('data-') ? this.takeData(chunk as DataChunk) : this.push(chunk)
+    }
+  }
+
+  private push(part: Fields): boolean {
+    this.parts.push(withoutAbsent(part) as MessagePart)
+    return true
+  }
+
+  private change(index: number, fields: Fields): boolean {
+    if (index < 0) return false
+    this.parts[index] = withoutAbsent({ ...this.parts[index], ...fields }) as MessagePart
+    return true
+  }
+
+  /** Goes on with a text or thought. */
+  private write(
+    chunk: ChunkOf<'text-delta' | 'text-end' | 'reasoning-delta' | 'reasoning-end'>,
+    fieldsOf: (text: string) => Fields,
+  ): boolean {
+    const key = `${chunk.type.replace(/-\w+$/, '')}:${chunk.id}`
+    const index = this.open.get(key)
+    if (index === undefined) return false
+    if (chunk.type.endsWith('-end')) this.open.delete(key)
+    const { text } = this.parts[index] as { text: string }
+    return this.change(index, { ...fieldsOf(text), ...pick(chunk, 'providerMetadata') })
+  }
+
+  /** Data with the id of an earlier part takes its place. */
+  private takeData({ type, id, data, transient }: DataChunk): boolean {
+    if (transient) return true
+    const index = id === undefined ? -1 : this.parts.findIndex((part) => part.type === type && part.id === id)
+    return this.change(index, { data }) || this.push({ type, id, data })
+  }
+
+  /** The model begins the step again. */
+  private resetStep(): boolean {
+    this.parts.length = this.findStep()
+    this.open = new Map()
+    this.inputs = new Map()
+    return true
+  }
+
+  private findStep(): number {
+    return this.parts.findLastIndex((part) => part.type === 'step-start') + 1
+  }
+
+  // ---- tools --------------------------------------------------------------------------------------------
+
+  private takeTool(chunk: ToolChunk): boolean {
+    if (chunk.type === 'tool-input-delta') {
+      const text = this.inputs.get(chunk.toolCallId)
+      if (text !== undefined) this.inputs.set(chunk.toolCallId, text + chunk.inputTextDelta)
+      return text !== undefined
+    }
+    if (chunk.type === 'tool-input-start') this.inputs.set(chunk.toolCallId, '')
+    const index = this.findCall(chunk)
+    const call = this.parts[index] as ToolPart | undefined
+    // Only the pieces that bring the arguments begin a call.
+    if (!call && !('toolName' in chunk)) return false
+    const fields = describeCall(chunk, call)
+    return this.change(index, fields) || this.push(fields)
+  }
+
+  /** Models use the same id again in a later step: there it is another call. */
+  private findCall(chunk: Exclude<ToolChunk, ChunkOf<'tool-input-delta'>>): number {
+    const isMeant = (part: ToolPart) =>
+      'approvalId' in chunk && !('toolCallId' in chunk)
+        ? part.approval?.id === chunk.approvalId
+        : 'toolCallId' in chunk && part.toolCallId === chunk.toolCallId
+    const index = this.parts.findLastIndex((part) => isToolUIPart(part) && isMeant(part))
+    return 'toolName' in chunk && index < this.findStep() ? -1 : index
+  }
+
+  /** Arguments that are still coming are read only when somebody looks. */
+  private withInput(part: MessagePart): MessagePart {
+    if (!isToolUIPart(part) || part.state !== 'input-streaming') return part
+    return { ...part, input: parseBegun(this.inputs.get(part.toolCallId) ?? '') } as MessagePart
+  }
+}
+
+/** What a piece says of a tool's call. */
+function describeCall(
+  chunk: Exclude<ToolChunk, ChunkOf<'tool-input-delta'>>,
+  call: ToolPart | undefined,
+): Fields {
+  const notes = pick(chunk, 'title', 'toolMetadata', 'providerExecuted')
+  const { providerMetadata } = pick(chunk, 'providerMetadata')
+  const asked = {
+    ...notes,
+    ...(providerMetadata !== undefined && { callProviderMetadata: providerMetadata }),
+  }
+  const answered = {
+    ...notes,
+    ...(providerMetadata !== undefined && { resultProviderMetadata: providerMetadata }),
+  }
+  switch (chunk.type) {
+    case 'tool-input-start':
+      return { ...nameCall(chunk, call), state: 'input-streaming', input: undefined, ...asked }
+    case 'tool-input-available':
+      return { ...nameCall(chunk, call), state: 'input-available', input: chunk.input, ...asked }
+    case 'tool-input-error': {
+      const { input, errorText } = chunk
+      return { ...nameCall(chunk, call), state: 'output-error', input, errorText, ...answered }
+    }
+    case 'tool-approval-request': {
+      const { approvalId: id, approvalDescriptor: descriptor, reason: requestReason } = chunk
+      const rest = pick(chunk, 'isAutomatic', 'signature', 'inputSchemaInput')
+      return {
+        state: 'approval-requested',
+        approval: withoutAbsent({ id, descriptor, requestReason, ...rest }),
+      }
+    }
+    case 'tool-approval-response':
+      return {
+        state: 'approval-responded',
+        approval: { ...call?.approval, ...pick(chunk, 'approved', 'reason') },
+        ...asked,
+      }
+    case 'tool-output-denied':
+      return { state: 'output-denied' }
+    case 'tool-output-available': {
+      const { output, preliminary } = chunk
+      return { state: 'output-available', output, preliminary, errorText: undefined, ...answered }
+    }
+    case 'tool-output-error': {
+      const { errorText } = chunk
+      return { state: 'output-error', output: undefined, preliminary: undefined, errorText, ...answered }
+    }
+  }
+}
+
+function nameCall(
+  {
+    toolCallId,
+    toolName,
+    dynamic,
+  }: ChunkOf<'tool-input-start' | 'tool-input-available' | 'tool-input-error'>,
+  call: ToolPart | undefined,
+): Fields {
+  const isDynamic = call ? call.type === 'dynamic-tool' : dynamic
+  return isDynamic ? { type: 'dynamic-tool', toolName, toolCallId } : { type: `tool-${toolName}`, toolCallId }
+}
+
+const isToolChunk = (chunk: ChatChunk): chunk is ToolChunk => chunk.type.startsWith('tool-')
+
+/** Of these fields those that the piece has. */
+const pick = (chunk: object, ...fields: string[]): Fields =>
+  withoutAbsent(Object.fromEntries(fields.map((field) => [field, (chunk as Fields)[field]])))
+
+/** Stored parts don't have such fields either, so that a part is the same before and after. */
+const withoutAbsent = (fields: Fields): Fields =>
+  Object.values(fields).includes(undefined)
+    ? Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+    : fields
+
+function parseBegun(text: string): unknown {
+  try {
+    return parse(text) as unknown
+  } catch {
+    return undefined // Nothing to show yet.
+  }
+}

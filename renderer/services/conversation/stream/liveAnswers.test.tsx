@@ -1,0 +1,137 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import type { MessagePart } from '@shared/data/message'
+import { Activity, type ReactNode } from 'react'
+import { expect, it, vi } from 'vitest'
+import { render, renderHook } from 'vitest-browser-react'
+
+import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '../testing'
+import { executionStreamOverlayService } from './ExecutionStreamOverlayService'
+import { handOverStoredAnswers } from './handOver'
+import { useExecutionOverlay } from './useExecutionOverlay'
+
+const frame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+const textOf = (parts: MessagePart[] = []) =>
+  parts.map((part) => ('text' in part ? part.text : part.type)).join()
+const shownIn = (topicId: string) =>
+  Object.values(executionStreamOverlayService.getView(topicId).overlay).map(textOf).join('|')
+
+it('shows each piece once, whenever it came', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  topic.attachGate = promise
+  topic.begin('a')
+  topic.say('1', '2')
+  const { unmount } = await renderHook(() => useExecutionOverlay(topic.id))
+  topic.say('3', '4')
+  resolve()
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('1234'))
+  topic.say('5')
+  await frame()
+  expect(shownIn(topic.id)).toBe('12345')
+  expect(topic.attached).toBe(1)
+
+  // The reader comes back to where the answer stands by then.
+  await unmount()
+  topic.say('6')
+  await renderHook(() => useExecutionOverlay(topic.id))
+  expect(shownIn(topic.id)).toBe('123456')
+  expect(topic.attached).toBe(1)
+})
+
+it('goes on with the same message after a consent', async () => {
+  const topic = new ScriptedTopic([storedMessage('a', { role: 'assistant' })])
+  serveTopics(topic)
+  await renderHook(() => useExecutionOverlay(topic.id))
+  topic.begin('a')
+  topic.say('May I?')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('May I?'))
+  topic.end()
+  topic.store([{ type: 'text', text: 'May I?' }], 'awaiting-approval')
+
+  topic.begin('a', [{ type: 'text', text: 'Consent given.', state: 'done' }])
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('Consent given.'))
+  topic.say('Done')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('Consent given.,Done'))
+})
+
+it('gives way to the stored message only when that was read', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  const { result } = await renderHook(() => useExecutionOverlay(topic.id))
+  let reading = Promise.withResolvers<void>()
+  const refresh = vi.fn(() => reading.promise)
+  const stop = handOverStoredAnswers(topic.id, refresh)
+  topic.begin('a')
+  topic.say('All')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('All'))
+  topic.end('gone')
+  await frame()
+  expect(refresh).not.toHaveBeenCalled()
+  expect(shownIn(topic.id)).toBe('All,data-error')
+
+  topic.store([], 'error')
+  await frame()
+  expect(shownIn(topic.id)).toBe('All,data-error')
+  reading.reject(new Error('The database is busy'))
+  await frame()
+  expect(shownIn(topic.id)).toBe('All,data-error')
+
+  reading = Promise.withResolvers()
+  topic.store([], 'done')
+  reading.resolve()
+  await vi.waitFor(() => expect(result.current.liveAssistants).toEqual([]))
+  expect(refresh).toHaveBeenCalledTimes(2)
+  stop()
+})
+
+it('draws at most once a frame, also in a tab that was hidden meanwhile', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  let draws = 0
+  function Answer() {
+    draws += 1
+    return <p>{textOf(useExecutionOverlay(topic.id).overlay['a'])}</p>
+  }
+  const tab = (mode: 'visible' | 'hidden'): ReactNode => (
+    <Activity mode={mode}>
+      <Answer />
+    </Activity>
+  )
+  const screen = await render(tab('visible'))
+  topic.begin('a')
+  topic.say('x')
+  await expect.element(screen.getByText('x', { exact: true })).toBeVisible()
+  await frame()
+  draws = 0
+  for (let count = 0; count < 1000; count += 1) topic.say('x')
+  await frame()
+  await frame()
+  expect(draws).toBe(1)
+
+  await screen.rerender(tab('hidden'))
+  topic.say('y')
+  await screen.rerender(tab('visible'))
+  topic.say('z')
+  await expect.element(screen.getByText(`${'x'.repeat(1001)}yz`)).toBeVisible()
+})
+
+it('leaves no listener behind when the topic is over', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  const detached = vi.fn()
+  mainProcess.answer('ai.stream.detach', detached)
+  const { unmount } = await renderHook(() => useExecutionOverlay(topic.id))
+  topic.begin('a')
+  topic.say('x')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('x'))
+  const finished = vi.fn()
+  executionStreamOverlayService.onFinish(topic.id, finished)
+  topic.end()
+  topic.store([])
+  expect(finished).toHaveBeenCalledExactlyOnceWith(MODEL, expect.objectContaining({ isError: false }))
+  executionStreamOverlayService.disposeOverlay(topic.id, 'a')
+  await unmount()
+  await vi.waitFor(() => expect(detached).toHaveBeenCalledTimes(1))
+})

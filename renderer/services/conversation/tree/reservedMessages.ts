@@ -1,0 +1,80 @@
+import type { BranchMessage, BranchMessagesPage, Message } from '@shared/data/message'
+
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
+import { isDeepEqual } from '@renderer/services/shareStructure'
+
+/**
+ * Messages that the main process has just stored, in the form in which they would be read: the list shows them at once,
+ * and reads them a moment later.
+ */
+
+export function reservedUIMessageToBranchMessage(
+  topicId: string,
+  { id, role, parts, metadata = {} }: UiMessage,
+): BranchMessage {
+  const { createdAt = new Date().toISOString(), turnOptions } = metadata
+  const isPlaceholder = role === 'assistant' && !parts?.length
+  const message: Message = {
+    id,
+    topicId,
+    parentId: metadata.parentId ?? null,
+    role,
+    data: { parts: parts ?? [], ...(turnOptions && { turnOptions }) },
+    searchableText: '',
+    status: metadata.status ?? (isPlaceholder ? 'pending' : 'success'),
+    siblingsGroupId: metadata.siblingsGroupId ?? 0,
+    modelId: metadata.modelId ?? null,
+    messageSnapshot: metadata.messageSnapshot ?? null,
+    stats: metadata.stats ?? null,
+    compactionSummary: null,
+    createdAt,
+    updatedAt: createdAt,
+  }
+  return { message }
+}
+
+/**
+ * The pages of a branch that goes on with these messages. Each stands below its parent; what stood there before becomes a
+ * sibling or makes way. A message whose parent isn't on the pages is left out.
+ */
+export function addToBranch(
+  pages: readonly BranchMessagesPage[],
+  added: readonly Message[],
+): BranchMessagesPage[] {
+  const path = pages.toReversed().flatMap((page) => page.items)
+  const isWhole = !pages.at(-1)?.nextCursor
+  const isAdded = (item: BranchMessage | undefined) => added.some(({ id }) => id === item?.message.id)
+  for (const message of added) {
+    const known = path.findIndex((item) => item.message.id === message.id)
+    if (known >= 0) {
+      path[known] = rewrite(path[known]!, message)
+      continue
+    }
+    const end = path.findIndex((item) => item.message.id === message.parentId) + 1
+    // The first message hangs below the root, which is on no page.
+    const isFirst = isWhole && (path[0]?.message.parentId ?? message.parentId) === message.parentId
+    if (end === 0 && !isFirst) continue
+    const replaced = path[end]
+    const siblingsOf = ({ message: other, siblingsGroup = [] }: BranchMessage) => [...siblingsGroup, other]
+    if (replaced && isAdded(replaced)) {
+      // Several models answer, and the branch goes on from the first.
+      path[end] = { ...replaced, siblingsGroup: [...(replaced.siblingsGroup ?? []), message] }
+    } else if (
+      replaced &&
+      message.siblingsGroupId &&
+      replaced.message.siblingsGroupId === message.siblingsGroupId
+    ) {
+      path.splice(end, Infinity, { message, siblingsGroup: siblingsOf(replaced) })
+    } else {
+      path.splice(end, Infinity, { message })
+    }
+  }
+  // As many pages as before, so that as many are read next time.
+  const activeNodeId = path.at(-1)?.message.id ?? null
+  return pages.map((page, index) => ({ ...page, items: index === 0 ? path : [], activeNodeId }))
+}
+
+/** A question that was reserved has got its text. */
+function rewrite(item: BranchMessage, message: Message): BranchMessage {
+  return isDeepEqual(item.message.data.parts, message.data.parts) ? item : { ...item, message }
+}

@@ -1,0 +1,34 @@
+import { useMemo } from 'react'
+
+import { useLatest } from '@renderer/hooks/useLatest'
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
+
+import { addToBranch, reservedUIMessageToBranchMessage } from './reservedMessages'
+import type { TopicMessages } from './useTopicMessages'
+
+/** Shows what a turn has reserved before it is read, and takes it back when the turn could not begin. */
+export interface HistoryAdapter {
+  seedReservedMessages: (messages: readonly UiMessage[]) => Promise<void>
+  rollback: () => Promise<void>
+}
+
+export function useHistoryAdapter(
+  topicId: string,
+  { mutate, refresh }: Pick<TopicMessages, 'mutate' | 'refresh'>,
+): HistoryAdapter {
+  // A turn may outlast the user's stay in the topic; the list then shows another one.
+  const shownTopicId = useLatest(topicId)
+  return useMemo(
+    () => ({
+      async seedReservedMessages(messages) {
+        if (shownTopicId.current !== topicId) return
+        const stored = messages.map((message) => reservedUIMessageToBranchMessage(topicId, message).message)
+        await mutate((pages) => pages && addToBranch(pages, stored), { revalidate: false })
+      },
+      async rollback() {
+        if (shownTopicId.current === topicId) await refresh()
+      },
+    }),
+    [topicId, shownTopicId, mutate, refresh],
+  )
+}
