@@ -16,6 +16,7 @@ import { notifyDataApiDataChange } from '../api/dataChange'
 import { type ConstraintHandlers, withSqliteErrors } from '../db/constraints'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { agentChannelTable, agentChannelTaskTable, jobScheduleTable } from '../db/schema'
+import { agentTaskService } from './AgentTaskService'
 import { applicationDatabase, type DataSource, isOneOf } from './database'
 import { registerDataService } from './registry'
 import { timesOf } from './rows'
@@ -86,15 +87,14 @@ export class AgentChannelService {
 
   /** A secret that comes back as a page was shown it, masked, stays as it is stored. */
   updateChannel(id: string, patch: UpdateAgentChannel): AgentChannel {
+    let taskIds: string[] = []
     const row = withSqliteErrors(
       () =>
         this.database.withWriteTx((tx) => {
           const stored = findRow(tx, id)
           if (!stored) throw DataApiErrorFactory.notFound('Channel', id)
-          if (patch.agentId !== undefined && patch.agentId !== stored.agentId) {
-            // Its tasks are those of the agent that it leaves.
-            tx.delete(agentChannelTaskTable).where(eq(agentChannelTaskTable.channelId, id)).run()
-          }
+          // Its tasks are those of the agent that it leaves.
+          if (patch.agentId !== undefined && patch.agentId !== stored.agentId) taskIds = unsubscribeTx(tx, id)
           const config = patch.config && parseConfig(stored.type, patch.config, stored.config)
           return tx
             .update(agentChannelTable)
@@ -106,19 +106,19 @@ export class AgentChannelService {
       sqliteHandlers,
     )
     logger.info('Updated channel', { id, changes: Object.keys(patch) })
-    announce('projection', id)
+    announce('projection', id, taskIds)
     return rowToChannel(row)
   }
 
   deleteChannel(id: string): void {
-    const { changes } = this.database
-      .getDb()
-      .delete(agentChannelTable)
-      .where(eq(agentChannelTable.id, id))
-      .run()
-    if (changes === 0) throw DataApiErrorFactory.notFound('Channel', id)
+    const taskIds = this.database.withWriteTx((tx) => {
+      const subscribed = unsubscribeTx(tx, id)
+      const { changes } = tx.delete(agentChannelTable).where(eq(agentChannelTable.id, id)).run()
+      if (changes === 0) throw DataApiErrorFactory.notFound('Channel', id)
+      return subscribed
+    })
     logger.info('Deleted channel', { id })
-    announce('membership', id)
+    announce('membership', id, taskIds)
   }
 
   // ---- the tasks that report to a channel -------------------------------------------------------------
@@ -181,6 +181,14 @@ type AgentChannelRow = typeof agentChannelTable.$inferSelect
 const findRow = (db: DbOrTx, id: string): AgentChannelRow | undefined =>
   db.select().from(agentChannelTable).where(eq(agentChannelTable.id, id)).get()
 
+const unsubscribeTx = (tx: Tx, channelId: string): string[] =>
+  tx
+    .delete(agentChannelTaskTable)
+    .where(eq(agentChannelTaskTable.channelId, channelId))
+    .returning()
+    .all()
+    .map(({ taskId }) => taskId)
+
 function parseConfig(
   type: ChannelType,
   given: Record<string, unknown>,
@@ -221,9 +229,11 @@ function rowToChannel(row: AgentChannelRow): AgentChannel {
   }
 }
 
-function announce(kind: 'membership' | 'projection', id: string): void {
+/** `taskIds`: the tasks that the channel no longer hears of. */
+function announce(kind: 'membership' | 'projection', id: string, taskIds: string[] = []): void {
   notifyDataApiDataChange([
     { endpoint: '/agent-channels', kind, entityIds: [id] },
     { endpoint: '/agent-channels/:channelId', entityIds: [id] },
   ])
+  if (taskIds.length > 0) agentTaskService.notifyReadModelChange(taskIds)
 }

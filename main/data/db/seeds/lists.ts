@@ -46,30 +46,34 @@ export class MiniAppSeeder implements Seeder {
   run: Seeder['run'] = (db) =>
     db.transaction((tx) => {
       const orderKeys = placeMissing(tx, this.presets)
+      const missing = this.presets.filter(({ id }) => orderKeys.has(id))
+      if (missing.length > 0) {
+        const rows = missing.map((preset) => ({
+          ...shippedOf(preset),
+          appId: preset.id,
+          presetMiniAppId: preset.id,
+          orderKey: orderKeys.get(preset.id)!,
+        }))
+        tx.insert(miniAppTable).values(rows).run()
+      }
       for (const preset of this.presets) {
-        const { id, name, url, logo, bordered = true, background, supportedRegions, nameKey } = preset
-        const shipped = {
-          name,
-          url,
-          logoKey: logo ?? null,
-          bordered,
-          background: background ?? null,
-          supportedRegions: supportedRegions ?? null,
-          nameKey: nameKey ?? null,
-        }
-        const orderKey = orderKeys.get(id)
-        if (orderKey) {
-          tx.insert(miniAppTable)
-            .values({ appId: id, presetMiniAppId: id, ...shipped, status: 'enabled', orderKey })
-            .run()
-        } else {
-          // An app of the user's own may have the same id.
-          const isPreset = and(eq(miniAppTable.appId, id), isNotNull(miniAppTable.presetMiniAppId))
-          tx.update(miniAppTable).set(shipped).where(isPreset).run()
-        }
+        if (orderKeys.has(preset.id)) continue
+        // An app of the user's own may have the same id.
+        const isPreset = and(eq(miniAppTable.appId, preset.id), isNotNull(miniAppTable.presetMiniAppId))
+        tx.update(miniAppTable).set(shippedOf(preset)).where(isPreset).run()
       }
     })
 }
+
+const shippedOf = ({ name, url, bordered = true, ...preset }: MiniAppPreset) => ({
+  name,
+  url,
+  bordered,
+  logoKey: preset.logo ?? null,
+  background: preset.background ?? null,
+  supportedRegions: preset.supportedRegions ?? null,
+  nameKey: preset.nameKey ?? null,
+})
 
 /** Our own new apps go before all that are shown, the others after them. */
 function placeMissing(tx: Tx, presets: readonly MiniAppPreset[]): Map<string, string> {
