@@ -29,7 +29,7 @@ export interface NativeWindow {
 }
 
 const OPEN_PATIENCE_MS = 15_000
-const NATIVE_PATIENCE_MS = 1_000
+const NATIVE_PATIENCE_MS = 3_000
 const REMIND_MS = 1_000
 
 /** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */

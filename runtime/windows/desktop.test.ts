@@ -1,10 +1,8 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 
 import { findOnScreen, startDisplay, user, whyNoDisplay } from '../fixtures/display'
-import { failures, fixture, next, PAGE, startRuntime } from '../fixtures/runtime'
+import { failures, fixture, next, PAGE, soon, startRuntime } from '../fixtures/runtime'
 import { type AppWindow, createWindow } from '../index'
-
-const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 5_000, interval: 30 })
 
 describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${whyNoDisplay})`}`, () => {
   let window: AppWindow

@@ -69,6 +69,8 @@ export class BrowserPage implements Page {
   private orderedUrl = ''
   private isOrdered = false
   private load: PromiseWithResolvers<void> | null = null
+  /** The page that was wanted last is there, if not whole. */
+  private isShown = false
   private failedUrl = ''
 
   private zoomFactor: number
@@ -123,6 +125,7 @@ export class BrowserPage implements Page {
     const load = (this.load = Promise.withResolvers())
     load.promise.catch(() => {}) // The caller may hear of the same failure from the browser's answer.
     this.orderedUrl = withoutHash(address)
+    this.isShown = false
     if (this.isOpening) this.firstUrl = address
     else await this.navigate(address)
     await load.promise
@@ -134,7 +137,10 @@ export class BrowserPage implements Page {
     if (errorText) {
       this.failedUrl = url
       this.failLoad(url, errorText)
-    } else if (!loaderId) this.finishLoad() // Only the part behind the "#" is new.
+    } else if (!loaderId) {
+      this.isShown = true // Only the part behind the "#" is new.
+      this.finishLoad()
+    }
   }
 
   reload(): void {
@@ -322,19 +328,20 @@ export class BrowserPage implements Page {
     this.orderedUrl = ''
     this.leavingSince = -Infinity
     this.admission?.conversation.changeDocument()
+    this.isShown = !unreachableUrl && url !== BLANK
     if (unreachableUrl) {
       // The answer to our own order has said so already, and more of it.
       const isKnown = unreachableUrl === this.failedUrl
       this.failedUrl = ''
       return isKnown ? undefined : this.failLoad(unreachableUrl, 'The page could not be loaded')
     }
-    if (url === BLANK) return
+    if (!this.isShown) return
     this.url = url + urlFragment
     this.events.emit('did-navigate', { url: this.getURL() })
   }
 
   private finishLoad(): void {
-    if (!this.url) return // Only the blank page is there.
+    if (!this.isShown) return // It was the last page, or the browser's own one about an error.
     this.load?.resolve()
     this.load = null
     this.events.emit('did-finish-load', undefined)

@@ -49,7 +49,9 @@ export class BrowserWindow implements AppWindow {
   private orders: Promise<void> = Promise.resolve()
   private pendingOrders = 0
 
+  /** What was ordered last; the order itself may still wait. */
   private visible: boolean
+  private isOffScreen = false
   private focused = false
   private pageHasFocus = false
   /** Without a desktop every page believes that it has the focus; pages without a bridge say nothing. */
@@ -130,6 +132,7 @@ export class BrowserWindow implements AppWindow {
       this.emit('show')
       this.order('showing a window', async () => {
         if (this.native) await this.native.x11.show(this.native.id, { focus: takesFocus })
+        this.isOffScreen = false
         // What was ordered while the window was hidden, or the way back from where it hid.
         if (!this.desk.headless) await this.changeMode(this.mode)
       })
@@ -139,8 +142,13 @@ export class BrowserWindow implements AppWindow {
 
   /** Where a window can't be taken off the screen it is made small. */
   private async conceal(): Promise<void> {
-    if (this.native) await this.native.x11.hide(this.native.id)
-    else if (!this.desk.headless) await this.enter('minimized')
+    if (this.visible) return // It was shown again meanwhile.
+    if (this.native) {
+      this.isOffScreen = true
+      await this.native.x11.hide(this.native.id)
+    } else if (!this.desk.headless) {
+      await this.enter('minimized')
+    }
   }
 
   // ---- size and place -----------------------------------------------------------------------------------
@@ -163,8 +171,9 @@ export class BrowserWindow implements AppWindow {
 
   setBounds(bounds: Partial<Rectangle>): void {
     this.setMode('normal')
-    const next = { ...this.bounds, ...bounds }
+    const next = { ...this.normalBounds, ...bounds }
     this.noteBounds(next)
+    this.normalBounds = next
     this.order('placing a window', () => this.place(next))
   }
 
@@ -175,8 +184,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   private async changeMode(mode: Mode): Promise<void> {
-    // The window manager knows nothing of a hidden window; `appear` makes up for it.
-    if (!this.visible && this.native) return
+    if (this.isOffScreen) return // The window manager knows nothing of it; `appear` makes up for it.
     const now = (await this.read()).bounds.windowState
     if (now === mode) return
     // The browser goes from one special mode to another only by way of the normal one.
@@ -289,7 +297,7 @@ export class BrowserWindow implements AppWindow {
       await this.desk.devtools.send('Browser.setContentsSize', { windowId, width, height })
     }
     if (native) await this.dress(native)
-    if (!this.visible && native) await this.conceal()
+    if (native) await this.conceal()
   }
 
   private async openInBrowser(place: Partial<Rectangle>): Promise<NativeWindow | null> {
@@ -348,9 +356,12 @@ export class BrowserWindow implements AppWindow {
         const isHidden = !this.visible || windowState === 'minimized'
         if (this.tellsOfFocus) this.setFocused(this.pageHasFocus && !isHidden)
         if (windowState === 'minimized') return
-        const hasMoved = this.noteBounds({ x: left, y: top, width, height })
-        // Where windows glide to their place, this was perhaps only the way there.
-        if (hasMoved) setTimeout(() => this.refresh(), SETTLED_MS).unref()
+        // Where windows glide to their place, or grow before they count as maximized, this was only the way there.
+        if (this.noteBounds({ x: left, y: top, width, height })) {
+          setTimeout(() => this.refresh(), SETTLED_MS).unref()
+        } else if (windowState === 'normal') {
+          this.normalBounds = this.bounds
+        }
       },
       (error) => this.report(error, 'looking at a window'),
     )
@@ -379,7 +390,6 @@ export class BrowserWindow implements AppWindow {
     const isResized = next.width !== before.width || next.height !== before.height
     const isMoved = next.x !== before.x || next.y !== before.y
     this.bounds = next
-    if (this.mode === 'normal') this.normalBounds = next
     if (isResized) this.emit('resize')
     if (isMoved) this.emit('move')
     this.keepLarge()

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 
-import { failures, fixture, next, openWindow, PAGE, profile, startRuntime } from '../fixtures/runtime'
+import { failures, fixture, next, openWindow, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
 import { app, type AppWindow, createWindow, messages, type MessageEvent } from '../index'
 import type { BrowserPage } from './page'
 
@@ -83,9 +83,9 @@ it('pushes to the right window in order, also before its page listens', async ()
   second.page.send('count', 'other')
   await loaded
   const heard = (window: AppWindow) => window.page.executeScript<unknown[]>('heard')
-  await vi.waitFor(async () => expect(await heard(first)).toHaveLength(100))
+  await soon(async () => expect(await heard(first)).toHaveLength(100))
   expect(await heard(first)).toEqual(Array.from({ length: 100 }, (_, count) => count))
-  expect(await heard(second)).toEqual(['other'])
+  await soon(async () => expect(await heard(second)).toEqual(['other']))
 })
 
 it('loses nothing when the line to a page breaks', async () => {
@@ -105,7 +105,7 @@ it('loses nothing when the line to a page breaks', async () => {
   }
   expect(await answers).toEqual(Array.from({ length: 300 }, (_, number) => number * 2))
   const heard = Array.from({ length: 300 }, (_, count) => count)
-  await vi.waitFor(async () => expect(await page.executeScript('heard')).toEqual(heard))
+  await soon(async () => expect(await page.executeScript('heard')).toEqual(heard))
   stop()
 })
 
@@ -115,7 +115,7 @@ it('asks before a close by the window itself, and keeps the window when refused'
   const stop = window.on('close', asked)
   const byUser = () => window.page.executeScript('void setTimeout(() => close())')
   await byUser()
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1))
+  await soon(() => expect(asked).toHaveBeenCalledTimes(1))
   window.close()
   expect(asked).toHaveBeenCalledTimes(2)
   expect(await window.page.executeScript('document.title')).toBe('Page')
@@ -151,7 +151,7 @@ it('knows a close from a reload and from a step within the page', async () => {
   expect(asked).not.toHaveBeenCalled()
   await window.page.executeScript(`history.pushState(null, '', '#part')`)
   await (window.page as BrowserPage).command('Page.close')
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
+  await soon(() => expect(asked).toHaveBeenCalledOnce())
 })
 
 it('lets the application refuse to leave the page, and hands over addresses that are no pages', async () => {
@@ -162,9 +162,9 @@ it('lets the application refuse to leave the page, and hands over addresses that
     if (!url.startsWith('file:')) prevent()
   })
   await page.executeScript(`location.href = '${foreign}/away'`)
-  await vi.waitFor(() => expect(asked).toEqual([`${foreign}/away`]))
+  await soon(() => expect(asked).toEqual([`${foreign}/away`]))
   await page.executeScript(`location.href = 'mailto:someone@example.com'`)
-  await vi.waitFor(() => expect(asked[1]).toBe('mailto:someone@example.com'))
+  await soon(() => expect(asked[1]).toBe('mailto:someone@example.com'))
   expect(await page.executeScript('document.title')).toBe('Page')
 
   const left = next(page, 'did-navigate')
@@ -192,7 +192,7 @@ it('opens new windows only when the application allows them', async () => {
   await click(`${foreign}/no-link`)
   expect(opened).not.toHaveBeenCalled()
   expect(await openByScript(`${foreign}/yes`)).toBe(true)
-  await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(1))
+  await soon(() => expect(opened).toHaveBeenCalledTimes(1))
   expect(asked).toEqual([`${foreign}/no`, `${foreign}/no-link`, `${foreign}/yes`])
   stop()
 })
@@ -263,9 +263,9 @@ it('zooms the page, and leaves the zoom to the next one', async () => {
   const width = () => window.page.executeScript<number>('innerWidth')
   const before = await width()
   window.page.setZoomFactor(1.25)
-  await vi.waitFor(async () => expect(await width()).toBeCloseTo(before / 1.25, -1), 5_000)
+  await soon(async () => expect(await width()).toBeCloseTo(before / 1.25, -1))
   window.page.setZoomFactor(1)
-  await vi.waitFor(async () => expect(await width()).toBe(before), 5_000)
+  await soon(async () => expect(await width()).toBe(before))
 })
 
 it('knows its size, state and focus, and tells of changes', async () => {
@@ -283,7 +283,7 @@ it('knows its size, state and focus, and tells of changes', async () => {
   window.unmaximize()
   window.setBounds({ width: 700 })
   expect(window.getNormalBounds()).toMatchObject({ width: 700, height: 480 })
-  await vi.waitFor(async () => expect(await window.page.executeScript('outerWidth')).toBe(700))
+  await soon(async () => expect(await window.page.executeScript('outerWidth')).toBe(700))
   window.hide()
   expect(window.isVisible()).toBe(false)
   expect(told).toEqual(['blur', 'maximize', 'unmaximize', 'resize', 'hide'])
