@@ -50,5 +50,9 @@ export function createApi({ invoke, send, on }: Channels): WindowApi {
     },
     shell: { openExternal },
     openExternal,
+    resolvePath: (typed) => invoke(IpcChannel.Path_Resolve, typed),
+    isPathInside: (path, parent) => invoke(IpcChannel.Path_IsInside, path, parent),
+    hasWritePermission: (folder) => invoke(IpcChannel.Path_HasWritePermission, folder),
+    select: (options) => invoke(IpcChannel.Dialog_Select, options),
   }
 }

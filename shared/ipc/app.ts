@@ -21,4 +21,6 @@ export const appRoutes = {
       notesPath: z.string(),
     }),
   }),
+  /** Whether the program starts when the user logs in. */
+  'app.set_launch_on_boot': defineRoute({ input: z.boolean(), output: nothing }),
 }

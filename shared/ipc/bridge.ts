@@ -49,6 +49,18 @@ export interface WindowApi {
   }
   /** Opens an address with the system's program for it; refuses the schemes that could start a local program. */
   openExternal(url: string): Promise<void>
+  /** The absolute path of what somebody typed, with "~" for their home. */
+  resolvePath(typed: string): Promise<string>
+  isPathInside(path: string, parent: string): Promise<boolean>
+  /** Whether the folder exists and the program may write into it. */
+  hasWritePermission(folder: string): Promise<boolean>
+  /** Lets the user choose a folder; nothing when they don't. */
+  select(options: FolderChoice): Promise<string | undefined>
+}
+
+export interface FolderChoice {
+  title?: string
+  properties?: ('openDirectory' | 'createDirectory')[]
 }
 
 export type Unsubscribe = () => void

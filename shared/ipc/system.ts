@@ -5,6 +5,15 @@ import { defineRoute, nothing } from './define'
 export const nativeThemeSchema = z.enum(['light', 'dark'])
 export type NativeThemeName = z.infer<typeof nativeThemeSchema>
 
+/** An installed editor that opens a file by an address: "<protocol>file/…". */
+export const externalAppSchema = z.object({
+  id: z.enum(['vscode', 'cursor', 'zed']),
+  name: z.string(),
+  protocol: z.string(),
+  path: z.string(),
+})
+export type ExternalApp = z.infer<typeof externalAppSchema>
+
 export const systemRoutes = {
   'system.get_native_theme': defineRoute({ input: nothing, output: nativeThemeSchema }),
   /** Opens or closes the developer tools of the calling window. */
@@ -13,6 +22,7 @@ export const systemRoutes = {
   'system.shell.open_path': defineRoute({ input: z.string().min(1), output: nothing }),
   /** Opens an address in the system's browser or mail program. */
   'system.shell.open_website': defineRoute({ input: z.string().min(1), output: nothing }),
+  'system.detect_external_apps': defineRoute({ input: nothing, output: z.array(externalAppSchema) }),
 }
 
 export interface SystemEvents {

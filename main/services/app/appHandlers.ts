@@ -4,6 +4,7 @@ import type { appRoutes } from '@shared/ipc/app'
 import type { HandlersOf } from '@shared/ipc/define'
 
 import { application } from '../core/application'
+import { appService } from './appService'
 
 export const appHandlers: HandlersOf<typeof appRoutes> = {
   'app.get_info': () => ({
@@ -16,4 +17,8 @@ export const appHandlers: HandlersOf<typeof appRoutes> = {
     resourcesPath: application.getPath('app.root.resources'),
     notesPath: application.getPath('feature.notes.data'),
   }),
+  'app.set_launch_on_boot': async (isEnabled) => {
+    await appService.setAppLaunchOnBoot(isEnabled)
+    await application.get('PreferenceService').set('app.launch_at_login', isEnabled)
+  },
 }

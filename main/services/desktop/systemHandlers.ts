@@ -1,6 +1,7 @@
 import type { HandlersOf } from '@shared/ipc/define'
 import type { systemRoutes } from '@shared/ipc/system'
 
+import { externalAppsService } from '../app/externalAppsService'
 import { callingWindow } from '../windows/callingWindow'
 import { openLocalPath, openWebsite } from './openOutside'
 import { currentTheme } from './ThemeService'
@@ -10,4 +11,5 @@ export const systemHandlers: HandlersOf<typeof systemRoutes> = {
   'system.toggle_dev_tools': (_, context) => callingWindow(context).window.page.toggleDevTools(),
   'system.shell.open_path': openLocalPath,
   'system.shell.open_website': openWebsite,
+  'system.detect_external_apps': () => externalAppsService.detectInstalledApps(),
 }

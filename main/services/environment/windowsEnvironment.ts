@@ -40,9 +40,11 @@ export async function readWindowsRegistryPath(env: Environment): Promise<string 
   return found ? expandWindowsEnvVars(found, env) : undefined
 }
 
+/** An empty name stands for the key's default value. */
 export async function queryRegValue(key: string, valueName: string): Promise<string | undefined> {
   try {
-    const { stdout } = await run(windowsProgram('reg.exe'), ['query', key, '/v', valueName], {
+    const which = valueName ? ['/v', valueName] : ['/ve']
+    const { stdout } = await run(windowsProgram('reg.exe'), ['query', key, ...which], {
       timeout: REGISTRY_TIMEOUT_MS,
       windowsHide: true,
     })

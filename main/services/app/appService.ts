@@ -1,0 +1,117 @@
+import { execFile } from 'node:child_process'
+import fs from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { promisify } from 'node:util'
+
+import { application } from '../core/application'
+import { loggerService } from '../core/logger'
+import { isDev, isLinux, isMac, isPortable, isWin } from '../core/platform'
+import { PROGRAM_NAME } from '../core/program'
+import { windowsProgram } from '../environment/windowsEnvironment'
+import { atomicWriteFile } from '../files/atomicWrite'
+
+const logger = loggerService.withContext('AppService')
+const run = promisify(execFile)
+
+export const appService = {
+  /** Whether the program starts when the user logs in. */
+  async setAppLaunchOnBoot(isEnabled: boolean): Promise<void> {
+    if (isLinux) await setLinuxAutostart(isEnabled)
+    if (isMac) await setMacLaunchAgent(isEnabled)
+    if (isWin) await setWindowsRunKey(isEnabled)
+  },
+}
+
+/** What starts this program: one file where it comes as one, else Node.js with the script. */
+function startCommand(): string[] {
+  const { APPIMAGE, PORTABLE_EXECUTABLE_FILE } = process.env
+  if (isLinux && APPIMAGE) return [APPIMAGE]
+  if (isPortable && PORTABLE_EXECUTABLE_FILE) return [PORTABLE_EXECUTABLE_FILE]
+  return [application.getPath('app.exe_file'), ...process.argv.slice(1, 2)]
+}
+
+// ---- Linux ----------------------------------------------------------------------------------------------------
+
+async function setLinuxAutostart(isEnabled: boolean): Promise<void> {
+  const folder = application.getPath('sys.appdata.autostart')
+  const file = path.join(folder, isDev ? 'vorelith-dev.desktop' : 'vorelith.desktop')
+  if (!isEnabled) {
+    try {
+      await fs.unlink(file)
+      logger.info('Removed autostart desktop file for Linux')
+    } catch {
+      // Then the system has no entry to start us by, or keeps it whatever we do.
+    }
+    return
+  }
+  const entry = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Vorelith',
+    'Comment=AI assistant for the desktop',
+    `Exec=${startCommand().map(quoteForDesktopEntry).join(' ')}`,
+    'Icon=vorelith',
+    'Terminal=false',
+    'StartupNotify=false',
+    'Categories=Development;Utility;',
+    'X-GNOME-Autostart-enabled=true',
+    'Hidden=false',
+  ]
+  try {
+    await fs.mkdir(folder, { recursive: true })
+    await atomicWriteFile(file, entry.join('\n'))
+    logger.info('Created autostart desktop file for Linux')
+  } catch (error) {
+    logger.error('Failed to set launch on boot for Linux:', error)
+  }
+}
+
+/** Plain paths stand as they are; in all others the characters that mean something there lose their meaning. */
+function quoteForDesktopEntry(argument: string): string {
+  if (/^[\w./@:+,-]+$/.test(argument)) return argument
+  const quoted = argument
+    .replace(/["`$\\]/g, '\\$&')
+    .replaceAll('\\', '\\\\')
+    .replaceAll('%', '%%')
+  return `"${quoted}"`
+}
+
+// ---- macOS and Windows ----------------------------------------------------------------------------------------
+
+async function setMacLaunchAgent(isEnabled: boolean): Promise<void> {
+  const file = path.join(os.homedir(), 'Library/LaunchAgents/vorelith.plist')
+  if (!isEnabled) return fs.rm(file, { force: true })
+  const escape = (text: string) => text.replace(/[&<>]/g, (char) => `&#${char.charCodeAt(0)};`)
+  const words = startCommand().map((argument) => `<string>${escape(argument)}</string>`)
+  await fs.mkdir(path.dirname(file), { recursive: true })
+  await atomicWriteFile(
+    file,
+    `<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0"><dict>
+  <key>Label</key><string>vorelith</string>
+  <key>ProgramArguments</key><array>${words.join('')}</array>
+  <key>RunAtLoad</key><true/>
+</dict></plist>
+`,
+  )
+}
+
+const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
+
+async function setWindowsRunKey(isEnabled: boolean): Promise<void> {
+  const reg = (...args: string[]) => run(windowsProgram('reg.exe'), args, { windowsHide: true })
+  const command = startCommand()
+    .map((argument) => `"${argument}"`)
+    .join(' ')
+  if (isEnabled) {
+    await reg('add', RUN_KEY, '/v', PROGRAM_NAME, '/t', 'REG_SZ', '/d', command, '/f')
+    return
+  }
+  const isSet = await reg('query', RUN_KEY, '/v', PROGRAM_NAME).then(
+    () => true,
+    () => false,
+  )
+  if (isSet) await reg('delete', RUN_KEY, '/v', PROGRAM_NAME, '/f')
+}
