@@ -87,7 +87,10 @@ async function mutateOnce(
   const isOptimistic = optimisticData !== undefined
   if (isOptimistic) await writeEntry(queryKey(path), optimisticData)
   try {
-    const result = await createApiFetcher(method)(path, args)
+    const result = await createApiFetcher(method)(path, args).catch((error: Error) => {
+      onError?.(error)
+      throw error
+    })
     try {
       if (refresh) await invalidate(typeof refresh === 'function' ? refresh({ args, result }) : refresh)
     } catch (error) {
@@ -96,9 +99,6 @@ async function mutateOnce(
     }
     onSuccess?.(result)
     return result
-  } catch (error) {
-    onError?.(error as Error)
-    throw error
   } finally {
     if (isOptimistic) await invalidate([path])
   }

@@ -81,14 +81,15 @@ const LEFT_OUT: ReadonlySet<string> = new Set(['headers', 'stack', 'request_id']
 
 /** The message of a failure, or all that is known of one without. */
 export function formatErrorDetails(failure: unknown): string {
+  const { message } = fieldsOf(failure)
+  // Without a copy of the rest: what hangs on an error may be half the page.
+  if (isText(message)) return message
   const details = getErrorDetails(failure)
   if (!details) return ''
   const shown =
     typeof details === 'object'
       ? Object.fromEntries(Object.entries(details).filter(([name]) => !LEFT_OUT.has(name)))
       : details
-  const { message } = fieldsOf(shown)
-  if (isText(message)) return message
   return `Error Details:\n${tryLenientSerialize(shown, 2).replaceAll(/^/gm, '  ')}`
 }
 
@@ -97,12 +98,7 @@ export function getErrorDetails(value: unknown, visited = new Set<unknown>()): u
   if (typeof value !== 'object' || value === null) return value
   if (visited.has(value)) return '[Circular]'
   visited.add(value)
-  // Errors of the browser have their message from their class.
-  const names = new Set([
-    ...Object.getOwnPropertyNames(value),
-    ...(value instanceof Error ? ['message'] : []),
-  ])
-  const copied = [...names].flatMap((name): [string, unknown][] => {
+  const copied = Object.getOwnPropertyNames(value).flatMap((name): [string, unknown][] => {
     try {
       const member = (value as Record<string, unknown>)[name]
       return typeof member === 'function' ? [] : [[name, getErrorDetails(member, visited)]]
