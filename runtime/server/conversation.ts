@@ -9,6 +9,7 @@ import { createLink, type Link } from './link'
 const codec = createCodec()
 /** A page that has not come for its messages by then never will. */
 const MOST_WAITING = 20_000
+const LAST_WORDS_MS = 2_000
 
 /** What the server must know of a page to serve it. */
 export interface Visitor {
@@ -68,9 +69,9 @@ export class Conversation {
     socket.on('error', () => socket.terminate())
   }
 
-  close(): void {
-    this.link = createLink()
-    this.socket?.terminate()
+  /** The page is gone, and its last words may still be on their way. */
+  finish(): void {
+    setTimeout(() => this.endSocket(), LAST_WORDS_MS).unref()
   }
 
   private endSocket(): void {

@@ -149,7 +149,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
         conversation,
         dismiss() {
           admissions.delete(token)
-          conversation.close()
+          conversation.finish()
         },
       }
     },
