@@ -1,5 +1,6 @@
-import { getLowerBaseModelName, isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import { inferReasoningOwnedBy } from '@shared/data/model/modelOwner'
+import { getLowerBaseModelName } from '@shared/data/model/normalizeModelId'
+import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model/uniqueModelId'
 
 /** Names a logo without loading it. */
 export interface IconRef {

@@ -1,16 +1,24 @@
 import { useState } from 'react'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
 import { CalendarDropdown, DateTimePicker } from '..'
 import { renderUi } from '../testing'
 
-let chosen = ''
+const onChange = vi.fn<(value: string) => void>()
 
 function Due({ start }: { start: string }) {
   const [value, setValue] = useState(start)
-  chosen = value
-  return <DateTimePicker aria-label="Due" value={value} onChange={setValue} />
+  return (
+    <DateTimePicker
+      aria-label="Due"
+      value={value}
+      onChange={(next) => {
+        setValue(next)
+        onChange(next)
+      }}
+    />
+  )
 }
 
 const local = (...parts: [number, number, number, number, number]) => new Date(...parts).toISOString()
@@ -26,11 +34,11 @@ it('takes a date and a time by keyboard alone', async () => {
   await userEvent.keyboard('{PageDown}')
   await expect.element(day(/April 22/)).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  expect(chosen).toBe(local(2026, 3, 22, 9, 30))
+  expect(onChange).toHaveBeenLastCalledWith(local(2026, 3, 22, 9, 30))
 
   // Each digit pushes the ones before it out, so that nothing has to be deleted first.
   await userEvent.keyboard('{Tab}17{Tab}5{Enter}')
-  expect(chosen).toBe(local(2026, 3, 22, 17, 5))
+  expect(onChange).toHaveBeenLastCalledWith(local(2026, 3, 22, 17, 5))
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: /Due/ })).toHaveFocus()
 })
@@ -40,9 +48,9 @@ it('begins without a date, and can go back to none', async () => {
   const field = page.getByRole('button', { name: /Due/ })
   await field.click()
   await page.getByRole('gridcell', { selected: false }).getByRole('button').nth(10).click()
-  expect(new Date(chosen).getMinutes()).toBe(0)
+  expect(new Date(onChange.mock.lastCall![0]).getMinutes()).toBe(0)
   await page.getByRole('button', { name: 'Clear' }).click()
-  expect(chosen).toBe('')
+  expect(onChange).toHaveBeenLastCalledWith('')
 })
 
 it('hands a chosen month to the calendar as a select element would', async () => {

@@ -36,7 +36,9 @@ export function useLanguageExtensions(language: string, lint = false, config?: u
       lint ? loadLinterExtension(language, config) : Promise.resolve(undefined),
     ]
     void Promise.all(loads).then((loaded) => {
-      if (isWanted) setExtensions(loaded.filter((extension) => extension !== undefined))
+      const known = loaded.filter((extension) => extension !== undefined)
+      // The same empty list again, since a new one would set the editor up anew.
+      if (isWanted) setExtensions(known.length > 0 ? known : none)
     })
     return () => {
       isWanted = false

@@ -37,7 +37,7 @@ async function timeOfStep(length: number): Promise<number> {
     const start = performance.now()
     box.scrollTop = (box.scrollTop + 400) % 5000
     box.dispatchEvent(new Event('scroll'))
-    void box.offsetHeight
+    box.getBoundingClientRect()
     times.push(performance.now() - start)
   }
   expect(page.getByText(/^(Row|Group) /).all().length).toBeLessThan(40)
