@@ -4,8 +4,13 @@ import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
 import { PreferenceService } from './data/PreferenceService'
+import { PythonService } from './services/app/PythonService'
+import { StorageMonitorService } from './services/app/StorageMonitorService'
 import { IpcApiService } from './services/core/ipc/IpcApiService'
 import { ThemeService } from './services/desktop/ThemeService'
+import { PathService } from './services/files/PathService'
+import { ProxyService } from './services/network/ProxyService'
+import { JobManager } from './services/jobs/JobManager'
 import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
 import { WindowManager } from './services/windows/WindowManager'
@@ -21,7 +26,12 @@ export const serviceList = {
   DataApiService,
   IpcApiService,
   ThemeService,
+  ProxyService,
+  PathService,
+  StorageMonitorService,
+  PythonService,
   SchedulerService,
+  JobManager,
   AiService,
   AiStreamManager,
   WindowManager,

@@ -8,7 +8,7 @@ import {
   TERMINAL_JOB_STATUSES,
   type TerminalJobStatus,
 } from '@shared/data/job'
-import { and, desc, eq, inArray, lt, lte, type SQL, sql } from 'drizzle-orm'
+import { and, desc, eq, inArray, lt, lte, or, type SQL, sql } from 'drizzle-orm'
 import { v7 } from 'uuid'
 
 import { loggerService } from '../../services/core/logger'
@@ -33,7 +33,6 @@ export interface JobFilter {
   type?: string | readonly string[]
   scheduleId?: string
   parentId?: string
-  cancelRequested?: boolean
   limit?: number
   /** Counts only together with `limit`. */
   offset?: number
@@ -71,16 +70,14 @@ export class JobService {
   // ---- reading ----------------------------------------------------------------------------------------
 
   /** Newest first. */
-  list({ status, queue, type, limit, offset = 0, ...equal }: JobFilter = {}): JobSnapshot[] {
+  list({ status, queue, type, scheduleId, parentId, limit, offset = 0 }: JobFilter = {}): JobSnapshot[] {
     const types = typeof type === 'string' ? [type] : type
-    const { scheduleId, parentId, cancelRequested } = equal
     const conditions: (SQL | undefined)[] = [
       status?.length ? inArray(jobTable.status, [...status]) : undefined,
       types?.length ? inArray(jobTable.type, [...types]) : undefined,
       queue === undefined ? undefined : eq(jobTable.queue, queue),
       scheduleId === undefined ? undefined : eq(jobTable.scheduleId, scheduleId),
       parentId === undefined ? undefined : eq(jobTable.parentId, parentId),
-      cancelRequested === undefined ? undefined : eq(jobTable.cancelRequested, cancelRequested),
     ]
     const query = this.database
       .getDb()
@@ -121,6 +118,23 @@ export class JobService {
       .all()
   }
 
+  /** What was running or to be cancelled when the program ended, and all of `types`; newest first. */
+  listLeftovers(types: readonly string[]): JobSnapshot[] {
+    const isLeft = or(
+      eq(jobTable.status, 'running'),
+      eq(jobTable.cancelRequested, true),
+      inArray(jobTable.type, [...types]),
+    )
+    return this.database
+      .getDb()
+      .select()
+      .from(jobTable)
+      .where(and(isActive, isLeft))
+      .orderBy(desc(jobTable.createdAt))
+      .all()
+      .map(rowToSnapshot)
+  }
+
   /** The last `count` of a schedule's jobs that have ended, latest first. */
   listRecentTerminalByScheduleId(scheduleId: string, count: number): JobSnapshot[] {
     return this.database
@@ -151,9 +165,10 @@ export class JobService {
     return rowToSnapshot(row)
   }
 
-  /** The next waiting job of the queue, which counts as running from now on; null: none is due. */
-  claimNextPendingTx(tx: Tx, queue: string): JobSnapshot | null {
-    return toSnapshot(queries(tx).claim.get({ queue, now: Date.now() }))
+  /** The next waiting jobs of the queue, at most `count`, which run from now on. */
+  claimNextPendingTx(tx: Tx, queue: string, count = 1): JobSnapshot[] {
+    const rows = queries(tx).claim.all({ queue, count, now: Date.now() })
+    return rows.toSorted(byTurn).map(rowToSnapshot)
   }
 
   /** The job as it has ended; null: it had ended before, or there is none. */
@@ -199,11 +214,11 @@ export class JobService {
       .run()
   }
 
-  /** Merges the keys of `patch` into what the handler remembers. */
+  /** Merges the keys of `patch` into what the handler of a running job remembers. */
   patchMetadata(id: string, patch: Record<string, unknown>): void {
     this.database.withWriteTx((tx) => {
       const row = queries(tx).byId.get({ id })
-      if (!row) return
+      if (row?.status !== 'running') return
       const metadata = { ...row.metadata, ...patch }
       tx.update(jobTable).set({ metadata }).where(eq(jobTable.id, id)).run()
     })
@@ -307,9 +322,10 @@ const queries = prepareOnce((db) => {
   const next = db
     .select({ id: jobTable.id })
     .from(jobTable)
-    .where(and(isInQueue, isClaimable, lte(jobTable.scheduledAt, given('now'))))
+    // What is pending is nearly always due: "+" leaves the index to the order.
+    .where(and(isInQueue, isClaimable, sql`+${jobTable.scheduledAt} <= ${given('now')}`))
     .orderBy(jobTable.priority, jobTable.scheduledAt)
-    .limit(1)
+    .limit(sql.placeholder('count'))
   return {
     byId: db
       .select()
@@ -350,7 +366,7 @@ const queries = prepareOnce((db) => {
     claim: db
       .update(jobTable)
       .set({ status: 'running', startedAt: given('now'), updatedAt: given('now') })
-      .where(and(eq(jobTable.id, next), isClaimable))
+      .where(inArray(jobTable.id, next))
       .returning()
       .prepare(),
     end: db
@@ -367,6 +383,8 @@ const queries = prepareOnce((db) => {
       .prepare(),
   }
 })
+
+const byTurn = (a: JobRow, b: JobRow): number => a.priority - b.priority || a.scheduledAt - b.scheduledAt
 
 const toSnapshot = (row: JobRow | undefined): JobSnapshot | null => (row ? rowToSnapshot(row) : null)
 

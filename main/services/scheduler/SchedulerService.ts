@@ -89,7 +89,7 @@ export class SchedulerService extends BaseService {
   }
 
   protected override onStop(): void {
-    for (const id of [...this.registrations.keys()]) this.unregister(id)
+    for (const id of this.registrations.keys()) this.unregister(id)
   }
 
   private arm(registration: Registration): void {

@@ -1,4 +1,6 @@
+import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Trigger } from '@shared/data/job'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 import { Cron } from 'croner'
 
 /** When a trigger fires; null: not any more. Times are milliseconds since the epoch. */
@@ -25,13 +27,23 @@ const MIN_INTERVAL_MS = 1000
 
 /** Refuses what could never fire, or would fire without a pause. */
 export function assertValidTrigger(trigger: Trigger): void {
-  if (trigger.kind === 'interval' && !(Number.isInteger(trigger.ms) && trigger.ms >= MIN_INTERVAL_MS)) {
-    throw new RangeError(`An interval must be a whole number of at least ${MIN_INTERVAL_MS} ms`)
-  }
-  if (trigger.kind === 'once' && !(Number.isFinite(trigger.at) && trigger.at > 0)) {
-    throw new RangeError('A schedule that fires once needs a time')
-  }
-  if (trigger.kind === 'cron' && fireTimesOf(trigger).first(Date.now()) === null) {
-    throw new RangeError(`"${trigger.expr}" never comes`)
+  const reason = findFault(trigger)
+  if (reason) throw DataApiErrorFactory.validation({ trigger: [reason] }, reason)
+}
+
+function findFault(trigger: Trigger): string | undefined {
+  switch (trigger.kind) {
+    case 'once':
+      return Number.isFinite(trigger.at) && trigger.at > 0 ? undefined : 'A single run needs a time'
+    case 'interval':
+      if (Number.isInteger(trigger.ms) && trigger.ms >= MIN_INTERVAL_MS) return undefined
+      return `An interval must be a whole number of at least ${MIN_INTERVAL_MS} ms`
+    case 'cron':
+      try {
+        if (fireTimesOf(trigger).first(Date.now()) !== null) return undefined
+        return `The time "${trigger.expr}" never comes`
+      } catch (error) {
+        return getErrorMessage(error)
+      }
   }
 }
