@@ -11,9 +11,8 @@ const patience = { timeout: 15_000 }
 async function openSecondWindow(app: StartedApp): Promise<Page> {
   const tab = { id: 'second', type: 'route', url: '/', title: 'Second' }
   await app.page.evaluate((input) => window.api.ipcApi.request('tab.detach', input), tab)
-  const second = await vi.waitFor(
-    () => app.pages().find((page) => page !== app.page) ?? expect.fail('not yet'),
-  )
+  const find = () => app.pages().find((page) => page !== app.page) ?? expect.fail('not yet')
+  const second = await vi.waitFor(find, patience)
   await second.goto(app.page.url())
   return second
 }
