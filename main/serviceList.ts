@@ -11,6 +11,7 @@ import { ThemeService } from './services/desktop/ThemeService'
 import { PathService } from './services/files/PathService'
 import { ProxyService } from './services/network/ProxyService'
 import { JobManager } from './services/jobs/JobManager'
+import { PowerService } from './services/power/PowerService'
 import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
 import { WindowManager } from './services/windows/WindowManager'
@@ -31,6 +32,7 @@ export const serviceList = {
   StorageMonitorService,
   PythonService,
   SchedulerService,
+  PowerService,
   JobManager,
   AiService,
   AiStreamManager,

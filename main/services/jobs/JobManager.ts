@@ -1,4 +1,5 @@
 import type { JobScheduleSnapshot, JobSnapshot } from '@shared/data/job'
+import { endsWithin } from '@shared/utils/endsWithin'
 
 import type { Tx } from '../../data/db/DbService'
 import { jobScheduleService, type JobSchedulePatch } from '../../data/services/JobScheduleService'
@@ -14,7 +15,6 @@ import {
   toDisposable,
 } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import { endsWithin } from './endsWithin'
 import type { CancelResult, EnqueueOptions, JobHandle, JobHandler } from './jobHandler'
 import type { JobGate } from './JobQueues'
 import { JobRunner } from './JobRunner'

@@ -4,6 +4,7 @@ import {
   type JobError,
   type JobSnapshot,
 } from '@shared/data/job'
+import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import type { Tx } from '../../data/db/DbService'
@@ -11,7 +12,6 @@ import { jobService, type NewJob } from '../../data/services/JobService'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { MAX_TIMER_DELAY_MS } from '../scheduler/SchedulerService'
-import { endsWithin } from './endsWithin'
 import type { CancelResult, EnqueueOptions, JobContext, JobHandle, JobHandler } from './jobHandler'
 import { cancelled, describeUnknownType, JobManagerError, threw, timedOut, unknownType } from './jobErrors'
 import { type JobGate, JobQueues } from './JobQueues'

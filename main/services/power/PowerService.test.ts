@@ -1,0 +1,119 @@
+import { testApp } from '@tests/support/testApp'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+
+import { DbService } from '../../data/db/DbService'
+import { PreferenceService } from '../../data/PreferenceService'
+import { application } from '../core/application'
+import { DependsOn, Injectable } from '../core/lifecycle'
+import { PowerService } from './PowerService'
+import type { PowerSignal } from './PowerSystem'
+
+/** An operating system that does as the test says. */
+const system = {
+  tell: (() => {}) as (signal: PowerSignal) => void,
+  isWatched: false,
+  blockers: 0,
+  failToBlock: () => {},
+}
+
+@Injectable('PowerService')
+@DependsOn(['PreferenceService'])
+class TestedPowerService extends PowerService {
+  constructor() {
+    super({
+      watch: (listener) => {
+        Object.assign(system, { tell: listener, isWatched: true })
+        return { dispose: () => void (system.isWatched = false) }
+      },
+      isOnBattery: async () => false,
+      getIdleTime: async () => 90,
+      preventSleep: (onFailure) => {
+        system.blockers += 1
+        system.failToBlock = onFailure
+        return { dispose: () => void (system.blockers -= 1) }
+      },
+    })
+  }
+}
+
+let power: PowerService
+let preferences: PreferenceService
+beforeEach(async () => {
+  Object.assign(system, { isWatched: false, blockers: 0 })
+  const app = await testApp({ services: { DbService, PreferenceService, PowerService: TestedPowerService } })
+  onTestFinished(() => app.stop())
+  power = app.get('PowerService')
+  preferences = app.get('PreferenceService')
+})
+
+const allowSleepPrevention = (allowed: boolean) =>
+  preferences.set('app.power.prevent_sleep_when_busy', allowed)
+
+it('asks the system when somebody wants to know, and tells of changes alone', async () => {
+  expect(system.isWatched).toBe(false)
+  const log: string[] = []
+  power.onSuspend(() => log.push('suspend'))
+  power.onDidResume(() => log.push('resume'))
+  power.onPowerSourceChange((source) => log.push(source))
+  await vi.waitFor(() => expect(power.getPowerSource()).toBe('ac'))
+  for (const signal of ['suspend', 'suspend', 'resume', 'resume', 'on-ac', 'on-battery'] as const) {
+    system.tell(signal)
+  }
+  expect(log).toEqual(['ac', 'suspend', 'resume', 'battery'])
+  expect([await power.getSystemIdleState(60), await power.getSystemIdleState(120)]).toEqual([
+    'idle',
+    'active',
+  ])
+})
+
+it('keeps the computer awake while somebody wants it and the user allows it', async () => {
+  const [first, second] = [power.preventSleep('backup'), power.preventSleep()]
+  expect([power.isPreventingSleep(), system.blockers]).toEqual([false, 0])
+  await allowSleepPrevention(true)
+  expect([power.isPreventingSleep(), system.blockers]).toEqual([true, 1])
+  first.dispose()
+  first.dispose()
+  expect(system.blockers).toBe(1)
+  await allowSleepPrevention(false)
+  expect(system.blockers).toBe(0)
+  await allowSleepPrevention(true)
+  system.failToBlock()
+  power.preventSleep('another try')
+  expect(system.blockers).toBe(2)
+  second.dispose()
+})
+
+describe('a shutdown', () => {
+  beforeEach(() => {
+    vi.spyOn(application, 'quit').mockImplementation(() => {})
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => {
+      vi.useRealTimers()
+      vi.restoreAllMocks()
+    })
+  })
+
+  it('waits for the handlers, one after the other, then quits', async () => {
+    const log: string[] = []
+    power.registerShutdownHandler(() => void log.push('disposed')).dispose()
+    power.registerShutdownHandler(async () => {
+      await Promise.resolve()
+      log.push('first')
+      throw new Error('no disk')
+    })
+    power.registerShutdownHandler(() => void log.push('second'))
+    vi.mocked(application.quit).mockImplementation(() => void log.push(`quit, held up: ${system.isWatched}`))
+    system.tell('shutdown')
+    await vi.waitFor(() => expect(system.isWatched).toBe(false))
+    expect(log).toEqual(['first', 'second', 'quit, held up: true'])
+  })
+
+  it('does not wait for ever', async () => {
+    power.registerShutdownHandler(() => new Promise(() => {}))
+    system.tell('shutdown')
+    await vi.advanceTimersByTimeAsync(2999)
+    expect(application.quit).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(application.quit).toHaveBeenCalled()
+  })
+})
