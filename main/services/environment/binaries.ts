@@ -46,9 +46,12 @@ export function getBinarySearchDirs(): string[] {
   return [application.getPath('zentri.bin'), getBinaryShimsDir(), toolsFolder()]
 }
 
+/** Not every dot begins an extension: "python3.12". */
+export const PROGRAM_FILE = /\.(?:exe|cmd|bat)$/i
+
 /** The file name of a program on this system. */
 export function getBinaryName(name: string): string {
-  return isWin && !path.extname(name) ? `${name}.exe` : name
+  return isWin && !PROGRAM_FILE.test(name) ? `${name}.exe` : name
 }
 
 /** A program of ours, or the bare name for the search path to find; without a name the folder of ours. */

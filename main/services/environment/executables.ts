@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 
 import { loggerService } from '../core/logger'
 import { isWin } from '../core/platform'
-import { type Environment, getBundledGitPath } from './binaries'
+import { type Environment, getBundledGitPath, PROGRAM_FILE } from './binaries'
 import { searchPathKeys, splitSearchPath } from './searchPath'
 import { getShellEnv } from './shellEnvironment'
 import { windowsProgram } from './windowsEnvironment'
@@ -30,7 +30,7 @@ export async function findExecutableInEnv(name: string): Promise<string | undefi
 /** The first file of the name on the search path that may be run. */
 export async function findCommandInShellEnv(name: string, env: Environment): Promise<string | undefined> {
   if (!COMMAND_NAME.test(name)) return undefined
-  const endings = isWin && !path.extname(name) ? ['.exe', '.cmd', '.bat'] : ['']
+  const endings = isWin && !PROGRAM_FILE.test(name) ? ['.exe', '.cmd', '.bat'] : ['']
   for (const folder of searchPathKeys(env).flatMap((key) => splitSearchPath(env[key]))) {
     // A relative entry means the current folder, which may hold anything.
     if (!path.isAbsolute(folder)) continue

@@ -9,9 +9,13 @@ const logger = loggerService.withContext('TextDecoding')
 /** The text of bytes that hold text, in UTF-8 or in an older encoding that can be told for sure; else null. */
 export async function decodeTextBufferIfText(bytes: Uint8Array): Promise<string | null> {
   const sample = bytes.subarray(0, SAMPLE)
-  const isBinary = sample.includes(0)
-  const text = isBinary ? null : await decodeWithoutSuspiciousCharacters(bytes, 'UTF-8')
-  if (text !== null) return text
+  if (sample.includes(0)) {
+    // Half of every letter in UTF-16, and in no other text at all.
+    if (!hasUtf16Mark(sample)) return null
+  } else {
+    const text = await decodeWithoutSuspiciousCharacters(bytes, 'UTF-8')
+    if (text !== null) return text
+  }
   const [guess] = chardet.analyse(findTellingPart(sample))
   if (!guess || guess.confidence < MIN_CONFIDENCE || !RELIABLE.has(guess.name.toUpperCase())) return null
   return decodeWithoutSuspiciousCharacters(bytes, guess.name)
@@ -71,6 +75,9 @@ const RELIABLE = new Set(
     'UTF-16LE UTF-16BE'
   ).split(' '),
 )
+
+const hasUtf16Mark = ([first, second]: Uint8Array) =>
+  (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff)
 
 function detectEncoding(bytes: Uint8Array): string {
   const guess = chardet.detect(findTellingPart(bytes.subarray(0, SAMPLE)))

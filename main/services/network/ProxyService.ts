@@ -1,3 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
 import { pageServer } from '@runtime'
 
 import { application } from '../core/application'
@@ -5,7 +7,7 @@ import { createLatestReconciler, type LatestReconciler } from '../core/latestRec
 import { BaseService, DependsOn, type Disposable, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { getInheritedProxy } from './childEnvironment'
-import { NodeProxyController, type ProxyRoutingSnapshot } from './NodeProxyController'
+import type { NodeProxyController, ProxyRoutingSnapshot } from './NodeProxyController'
 import { type ProxyConfig, proxyConfigKey, resolveProxyConfig } from './proxyConfig'
 import { ProxyScript } from './ProxyScript'
 import { readSystemProxy } from './systemProxy'
@@ -19,6 +21,11 @@ const PREFERENCES = {
 } as const
 
 const SYSTEM_PROXY_INTERVAL_MS = 60_000
+/**
+ * Without a proxy nothing is urgent: requests go directly from the first moment, and loading the HTTP client would hold
+ * up the first window.
+ */
+const START_MS = 5000
 /** Stands for the internet at large when a script is asked. */
 const SOME_ADDRESS = 'https://www.example.com/'
 
@@ -30,7 +37,8 @@ export class ProxyService extends BaseService {
   private appliedKey: string | null = null
   private monitor: Disposable | undefined
   private script: ProxyScript | undefined
-  private readonly controller = new NodeProxyController(logger)
+  private controller: Promise<NodeProxyController> | undefined
+  private readonly hurry = Promise.withResolvers<void>()
   private reconciler: LatestReconciler | undefined
 
   /** Changes whenever another configuration is in force; null before the first. */
@@ -40,12 +48,12 @@ export class ProxyService extends BaseService {
 
   /** Waits for a change under way. */
   async getRoutingSnapshot(): Promise<ProxyRoutingSnapshot> {
+    this.hurry.resolve()
     await this.reconciler?.flush()
-    return this.controller.getRoutingSnapshot()
+    return (await this.getController()).getRoutingSnapshot()
   }
 
   protected override onReady(): void {
-    pageServer.setProxyRoute(this.controller.findRoute)
     const reconciler = createLatestReconciler<ProxyConfig>({
       name: 'proxy',
       getSnapshot: () => this.snapshotProxyConfig(),
@@ -55,7 +63,10 @@ export class ProxyService extends BaseService {
     this.reconciler = this.registerDisposable(reconciler)
     const preferences = application.get('PreferenceService')
     this.registerDisposable(
-      preferences.subscribeMultipleChanges(Object.values(PREFERENCES), () => reconciler.request()),
+      preferences.subscribeMultipleChanges(Object.values(PREFERENCES), () => {
+        this.hurry.resolve()
+        reconciler.request()
+      }),
     )
     reconciler.request()
     void reconciler.flush().then(() => {
@@ -86,12 +97,25 @@ export class ProxyService extends BaseService {
     }
   }
 
-  private applyProxyConfig(config: ProxyConfig): void {
+  private async applyProxyConfig(config: ProxyConfig): Promise<void> {
     const { mode, proxyRules, proxyBypassRules = '', scriptUrl } = config
     logger.info(`apply proxy: ${mode} ${withoutLogin(proxyRules)} ${proxyBypassRules}`)
     this.watchSystem(mode === 'system')
-    this.controller.configure(config, this.useScript(scriptUrl))
+    if (!this.controller && !proxyRules && !scriptUrl) {
+      await Promise.race([this.hurry.promise, delay(START_MS, undefined, { ref: false })])
+      if (!this.isReady) return // It has stopped meanwhile.
+    }
+    const controller = await this.getController()
+    controller.configure(config, this.useScript(scriptUrl))
+    pageServer.setProxyRoute(controller.findRoute)
     this.appliedKey = proxyConfigKey(config)
+  }
+
+  private getController(): Promise<NodeProxyController> {
+    this.controller ??= import('./NodeProxyController').then(
+      (module) => new module.NodeProxyController(logger),
+    )
+    return this.controller
   }
 
   /** The system tells nobody when its proxy changes. */
