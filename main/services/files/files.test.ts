@@ -37,6 +37,7 @@ const put = (name: string, data: string | Uint8Array = '') => {
 describe('texts', () => {
   it.each([
     ['UTF-8', 'Grüße, 世界 😀'],
+    ['UTF-8', `Café. ${'And then the owner of the house came to see what the matter was. '.repeat(500)}`],
     ['GB18030', '中文文本编码检测需要足够的样本。今天天气很好,我们去公园散步。'],
     ['Big5', '這是一段繁體中文的文字,用來測試編碼的偵測。今天天氣很好。'],
     ['Shift_JIS', 'これは日本語のテキストです。文字コードの判定を試しています。'],

@@ -80,9 +80,12 @@ const hasUtf16Mark = ([first, second]: Uint8Array) =>
   (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff)
 
 function detectEncoding(bytes: Uint8Array): string {
-  const guess = chardet.detect(findTellingPart(bytes.subarray(0, SAMPLE)))
-  // So far. What follows the sample may hold more than ASCII, and UTF-8 holds both.
-  return !guess || guess === 'ASCII' ? 'UTF-8' : guess
+  const guesses = chardet.analyse(findTellingPart(bytes.subarray(0, SAMPLE)))
+  // An English text with one "é" looks more like an old encoding, yet is hardly valid UTF-8 by chance.
+  const isUtf8 = guesses.some(({ name, confidence }) => name === 'UTF-8' && confidence >= 80)
+  const [best] = guesses
+  // ASCII so far: what follows the sample may hold more, and UTF-8 holds both.
+  return isUtf8 || !best || best.name === 'ASCII' ? 'UTF-8' : best.name
 }
 
 /** The detector takes its time, and the letters of ASCII tell it nothing: it gets what begins at the first other. */
