@@ -1,9 +1,36 @@
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import path from 'node:path'
+
 import { build } from 'vite'
+
+const dist = path.resolve(import.meta.dirname, '../dist')
 
 /** Builds what `npm start` runs: the pages, the bridge and the main process, side by side. */
 export async function buildAll(): Promise<void> {
-  const configs = ['vite.config.ts', 'vite.bridge.config.ts', 'vite.main.config.ts']
-  await Promise.all(configs.map((configFile) => build({ configFile, logLevel: 'warn' })))
+  const work = path.join(dist, `building-${process.pid}`)
+  const parts = { renderer: 'vite.config.ts', bridge: 'vite.bridge.config.ts', main: 'vite.main.config.ts' }
+  try {
+    await Promise.all(
+      Object.entries(parts).map(([name, configFile]) =>
+        build({ configFile, logLevel: 'error', build: { outDir: path.join(work, name) } }),
+      ),
+    )
+    // A program that starts meanwhile finds the old build or the new one, never half of it.
+    mkdirSync(path.join(work, 'old'))
+    for (const name of Object.keys(parts))
+      replace(path.join(dist, name), path.join(work, name), path.join(work, 'old', name))
+  } finally {
+    rmSync(work, { recursive: true, force: true })
+  }
+}
+
+function replace(target: string, built: string, old: string): void {
+  try {
+    renameSync(target, old)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error // The first build has nothing to replace.
+  }
+  renameSync(built, target)
 }
 
 if (import.meta.main) await buildAll()
