@@ -1,7 +1,8 @@
 /**
  * The component library: everything a page is built from. Import from here only.
  * Looks come from the tokens of `renderer/styles/tokens.css`; `renderer/windows/gallery` shows every part.
- * Heavy parts (editor, emoji data, date picker) load on first use, never with this file.
+ * Heavy parts (editor, emoji data, date picker) load on first use, never with this file; and since no module
+ * here does anything by being imported (`package.json` says so), a page holds only the parts that it uses.
  */
 
 // Foundations
@@ -272,12 +273,8 @@ export {
   type VirtualListHandle,
 } from './scroll/DynamicVirtualList'
 export { Scrollbar, Scrollbar as ScrollArea, type ScrollbarProps } from './scroll/Scrollbar'
-export {
-  DataTable,
-  type DataTableColumn,
-  type DataTableProps,
-  type DataTableSelection,
-} from './table/DataTable'
+export type { DataTableColumn } from './table/columns'
+export { DataTable, type DataTableProps, type DataTableSelection } from './table/DataTable'
 export { Item, ItemContent, ItemDescription, ItemGroup, type ItemProps, ItemTitle } from './table/Item'
 export {
   Pagination,

@@ -29,9 +29,10 @@ import type {
  *     const parts = useMessageParts(message.id)
  */
 export function MessageListProvider({ value, children }: { value: MessageListValue; children: ReactNode }) {
-  const [store] = useState(() => createStore(value))
-  // The views below are drawn with the old value first, and once more before the screen shows it.
-  useLayoutEffect(() => store.set(value), [store, value])
+  const [store] = useState(createStore)
+  // Views that are new must find themselves in it; the others hear of it before the screen shows anything.
+  store.set(value)
+  useLayoutEffect(() => store.tell(), [store, value])
   return <StoreContext value={store}>{children}</StoreContext>
 }
 
@@ -132,13 +133,15 @@ const StoreContext = createContext<Store | undefined>(undefined)
 
 type Store = ReturnType<typeof createStore>
 
-function createStore(value: MessageListValue) {
+function createStore() {
   const listeners = new Set<() => void>()
+  let current: MessageListValue | undefined
   return {
-    get: () => value,
-    set(next: MessageListValue) {
-      if (next === value) return
-      value = next
+    get: () => current,
+    set(value: MessageListValue) {
+      current = value
+    },
+    tell() {
       for (const listener of listeners) listener()
     },
     subscribe(listener: () => void) {

@@ -1,3 +1,5 @@
+import { useState } from 'react'
+
 import type { MessageListItem } from './types'
 
 /** What stands at one place of the conversation: a question, or all answers to it. */
@@ -21,6 +23,15 @@ export function stableGroupedMessages(
     return earlier && isSameList(earlier[1], group[1]) ? earlier : group
   })
   return isSameList(previous, groups) ? previous : groups
+}
+
+/** The groups of a list whose items come and change. */
+export function useStableGroups(items: readonly MessageListItem[]): readonly MessageGroup[] {
+  const [known, setKnown] = useState(() => ({ items, groups: stableGroupedMessages(items) }))
+  if (known.items === items) return known.groups
+  const groups = stableGroupedMessages(items, known.groups)
+  setKnown({ items, groups })
+  return groups
 }
 
 const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>

@@ -94,6 +94,7 @@ function findLineElement(view: EditorView, position: number): HTMLElement | null
 }
 
 function flashWhenDrawn(view: EditorView, position: number, framesLeft = MORE_FRAMES): void {
+  if (!view.dom.isConnected) return
   const line = findLineElement(view, position)
   if (line) flash(view, line)
   else if (framesLeft > 0) requestAnimationFrame(() => flashWhenDrawn(view, position, framesLeft - 1))

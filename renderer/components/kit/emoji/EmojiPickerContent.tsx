@@ -154,7 +154,7 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
     const title = rows.slice(0, top + 1).findLast(isTitle)
     if (title) setShownCategory(title.title)
   }
-  const titles = rows.filter(isTitle)
+  const categories: Category[] = [...(recent.length > 0 ? (['suggested'] as const) : []), ...emojiCategories]
 
   return (
     <div data-ui="ui.emoji-picker-content" className={pickerFrame}>
@@ -181,21 +181,21 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
       </div>
       {!search && (
         <div className="flex justify-between px-2 pb-1">
-          {titles.map(({ title }) => {
-            const Glyph = glyphs[title]
-            const name = t(`emoji_picker.categories.${title}`)
+          {categories.map((category) => {
+            const Glyph = glyphs[category]
+            const name = t(`emoji_picker.categories.${category}`)
             return (
               <button
-                key={title}
+                key={category}
                 type="button"
                 aria-label={name}
                 title={name}
-                aria-pressed={title === (shownCategory ?? titles[0]?.title)}
+                aria-pressed={category === (shownCategory ?? categories[0])}
                 className="flex size-7 items-center justify-center rounded-md text-icon transition-colors hover:bg-accent aria-pressed:bg-selected aria-pressed:text-primary"
                 onClick={() => {
-                  setShownCategory(title)
+                  setShownCategory(category)
                   list.current?.scrollToIndex(
-                    rows.findIndex((row) => isTitle(row) && row.title === title),
+                    rows.findIndex((row) => isTitle(row) && row.title === category),
                     { align: 'start' },
                   )
                 }}

@@ -28,8 +28,10 @@ export function ImageViewer({
   preview,
   className,
   onClick,
+  onKeyDown,
   ...rest
 }: ImageViewerProps) {
+  const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
   const canOpen = preview !== false
   const items = preview ? preview.items : [{ id: src, src }]
@@ -43,7 +45,7 @@ export function ImageViewer({
       {...(canOpen && {
         role: 'button',
         tabIndex: 0,
-        'aria-label': alt || undefined,
+        'aria-label': alt || t('preview.dialog'),
         'aria-haspopup': 'dialog',
       })}
       onClick={(event) => {
@@ -51,7 +53,10 @@ export function ImageViewer({
         if (canOpen && !event.defaultPrevented) setIsOpen(true)
       }}
       onKeyDown={(event) => {
-        if (canOpen && event.key === 'Enter') setIsOpen(true)
+        onKeyDown?.(event)
+        if (!canOpen || (event.key !== 'Enter' && event.key !== ' ')) return
+        event.preventDefault()
+        setIsOpen(true)
       }}
     />
   )
@@ -120,12 +125,16 @@ function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: nu
     setIndex(next)
     setView(fitted)
   }
-  const zoom = (way: 1 | -1) =>
+  const zoomTo = (findScale: (before: number) => number | undefined) =>
     setView((before) => {
-      const scale = way > 0 ? SCALES.find((s) => s > before.scale) : SCALES.findLast((s) => s < before.scale)
+      const scale = findScale(before.scale)
       if (scale === undefined) return before
       return scale <= 1 ? { ...fitted, scale } : { ...before, scale }
     })
+  const zoom = (way: 1 | -1) =>
+    zoomTo((before) =>
+      way > 0 ? SCALES.find((scale) => scale > before) : SCALES.findLast((scale) => scale < before),
+    )
   const keys: Record<string, () => void> = {
     ArrowLeft: () => step(-1),
     ArrowRight: () => step(1),
@@ -151,7 +160,10 @@ function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: nu
     <div
       className="flex size-full items-center justify-center"
       onKeyDown={(event) => keys[event.key]?.()}
-      onWheel={(event: WheelEvent) => zoom(event.deltaY < 0 ? 1 : -1)}
+      // In proportion to the turn: a touch pad sends many small ones.
+      onWheel={({ deltaY }: WheelEvent) =>
+        zoomTo((before) => Math.min(SCALES.at(-1)!, Math.max(SCALES[0]!, before * Math.exp(-deltaY / 400))))
+      }
     >
       <Primitive.Title className="sr-only">{alt || t('preview.label')}</Primitive.Title>
       <Primitive.Close tabIndex={-1} aria-hidden className="absolute inset-0 cursor-default" />

@@ -25,8 +25,9 @@ function Backups({ start = [], ...selection }: DataTableSelection<Backup> & { st
   const [keys, setKeys] = useState(start)
   return (
     <DataTable
-      columns={columns}
-      data={data}
+      // Made anew with every drawing, as pages do.
+      columns={[...columns]}
+      data={[...data]}
       rowKey="id"
       selection={{
         ...selection,

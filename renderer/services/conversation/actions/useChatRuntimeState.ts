@@ -12,6 +12,7 @@ import { classifyTurn } from '@renderer/services/turnState'
 
 import { handOverStoredAnswers } from '../stream/handOver'
 import type { StreamRequest } from '../stream/StreamDispatchService'
+import { keepShownParts } from '../tree/reservedMessages'
 import { useHistoryAdapter } from '../tree/useHistoryAdapter'
 import type { TopicMessages } from '../tree/useTopicMessages'
 import { toRequestOptions } from './turnOptions'
@@ -59,8 +60,15 @@ export function useChatRuntimeState({
   })
   const stream = useTopicStreamStatus(topicId)
 
-  const { refresh } = history
-  useEffect(() => handOverStoredAnswers(topicId, refresh), [topicId, refresh])
+  const { mutate, refresh } = history
+  useEffect(
+    () =>
+      handOverStoredAnswers(topicId, async (answers) => {
+        await mutate((pages) => pages && keepShownParts(pages, answers), { revalidate: false })
+        await refresh()
+      }),
+    [topicId, mutate, refresh],
+  )
 
   const stop = useCallback(() => ipcApi.request('ai.stream.abort', { topicId }), [topicId])
   return { ...controller, ...stream, isTurnActive: classifyTurn(stream.status).isTurnActive, stop }

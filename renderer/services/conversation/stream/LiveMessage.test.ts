@@ -7,7 +7,12 @@ import { LiveMessage } from './LiveMessage'
 
 /** What the SDK makes of the same pieces; the stored answer is put together by it. */
 async function readWithSdk(chunks: ChatChunk[], parts: MessagePart[]): Promise<unknown> {
-  const stream = ReadableStream.from(structuredClone(chunks) as UIMessageChunk[])
+  const stream = new ReadableStream<UIMessageChunk>({
+    start(controller) {
+      for (const chunk of structuredClone(chunks)) controller.enqueue(chunk as UIMessageChunk)
+      controller.close()
+    },
+  })
   let last: UIMessage | undefined
   const message = { id: 'm', role: 'assistant', parts: structuredClone(parts) } as UIMessage
   for await (last of readUIMessageStream({ stream, message }));

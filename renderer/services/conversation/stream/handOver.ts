@@ -1,5 +1,6 @@
 import { cacheService } from '@renderer/services/cache/CacheService'
 import { loggerService } from '@renderer/services/LoggerService'
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
 import { executionStreamOverlayService } from './ExecutionStreamOverlayService'
 
@@ -7,9 +8,13 @@ const logger = loggerService.withContext('handOver')
 
 /**
  * Gives the place of each answer that has ended to its stored message. That it is stored, only the status record tells;
- * the stored messages are read first, so that nothing is missing for a moment. `refresh` reads them.
+ * the stored messages are read first, so that nothing is missing for a moment.
  */
-export function handOverStoredAnswers(topicId: string, refresh: () => Promise<unknown>): () => void {
+export function handOverStoredAnswers(
+  topicId: string,
+  /** Gets the answers as they are shown. */
+  readMessages: (answers: readonly UiMessage[]) => Promise<unknown>,
+): () => void {
   const key = `topic.stream.statuses.${topicId}` as const
   let isReading = false
 
@@ -18,8 +23,8 @@ export function handOverStoredAnswers(topicId: string, refresh: () => Promise<un
     if (isReading || stored.length === 0) return
     isReading = true
     try {
-      await refresh()
-      for (const id of stored) executionStreamOverlayService.disposeOverlay(topicId, id)
+      await readMessages(stored)
+      for (const { id } of stored) executionStreamOverlayService.disposeOverlay(topicId, id)
     } catch (error) {
       // What was said stays on screen.
       return logger.warn('Failed to read the messages after an answer', error)
@@ -27,7 +32,7 @@ export function handOverStoredAnswers(topicId: string, refresh: () => Promise<un
       isReading = false
     }
     // Another answer may have ended meanwhile.
-    if (findStoredAnswers(topicId).some((id) => !stored.includes(id))) void look()
+    if (findStoredAnswers(topicId).some(({ id }) => !stored.some((known) => known.id === id))) void look()
   }
 
   const onChange = () => void look()
@@ -40,12 +45,9 @@ export function handOverStoredAnswers(topicId: string, refresh: () => Promise<un
 }
 
 /** What is shown as live, and isn't among the answers that are still coming. */
-function findStoredAnswers(topicId: string): string[] {
+function findStoredAnswers(topicId: string): UiMessage[] {
   const record = cacheService.getShared(`topic.stream.statuses.${topicId}`)
   if (!record) return []
   const coming = new Set(record.activeExecutions.map(({ anchorMessageId }) => anchorMessageId))
-  return executionStreamOverlayService
-    .getView(topicId)
-    .liveAssistants.map(({ id }) => id)
-    .filter((id) => !coming.has(id))
+  return executionStreamOverlayService.getView(topicId).liveAssistants.filter(({ id }) => !coming.has(id))
 }

@@ -78,3 +78,31 @@ export function addToBranch(
 function rewrite(item: BranchMessage, message: Message): BranchMessage {
   return isDeepEqual(item.message.data.parts, message.data.parts) ? item : { ...item, message }
 }
+
+/**
+ * The pages with what was shown of answers that are read next. Parts that turn out to be stored as they were shown then
+ * stay the same objects, and their views aren't drawn again.
+ */
+export function keepShownParts(
+  pages: readonly BranchMessagesPage[],
+  answers: readonly UiMessage[],
+): BranchMessagesPage[] {
+  const shown = new Map(answers.map(({ id, parts }) => [id, parts]))
+  const keep = (message: Message): Message => {
+    const parts = shown.get(message.id)
+    return parts ? { ...message, data: { ...message.data, parts } } : message
+  }
+  const isMeant = ({ message, siblingsGroup = [] }: BranchMessage) =>
+    shown.has(message.id) || siblingsGroup.some(({ id }) => shown.has(id))
+  return pages.map((page) => ({
+    ...page,
+    items: page.items.map((item) =>
+      isMeant(item)
+        ? {
+            message: keep(item.message),
+            ...(item.siblingsGroup && { siblingsGroup: item.siblingsGroup.map(keep) }),
+          }
+        : item,
+    ),
+  }))
+}

@@ -1,0 +1,40 @@
+import { type AbsoluteFilePath, AbsoluteFilePathSchema } from '@shared/data/file'
+import type { FileMetadata } from '@shared/data/message'
+
+import { withComposerFileTokenSourceId } from './tokenPolicy'
+
+/** A file beside the text that is being written. */
+export interface ComposerAttachment extends Pick<
+  FileMetadata,
+  'name' | 'origin_name' | 'ext' | 'size' | 'type'
+> {
+  /** Ties it to its chip in the text. */
+  fileTokenSourceId: string
+  path: AbsoluteFilePath
+  /** A long text that was pasted, and lies in a file now. */
+  composerFileKind?: 'pasted-text'
+}
+
+type FileToAttach = Omit<ComposerAttachment, 'fileTokenSourceId' | 'path'> & {
+  path: string
+  fileTokenSourceId?: string
+}
+
+/** Throws when the path isn't absolute. */
+export function toComposerAttachment(file: FileToAttach): ComposerAttachment {
+  const { name, origin_name, ext, size, type, composerFileKind } = file
+  return {
+    fileTokenSourceId: withComposerFileTokenSourceId(file).fileTokenSourceId,
+    path: AbsoluteFilePathSchema.parse(file.path),
+    name,
+    origin_name,
+    ext,
+    size,
+    type,
+    ...(composerFileKind && { composerFileKind }),
+  }
+}
+
+/** Files that were chosen in a dialog; each gets a chip of its own, also when it was chosen before. */
+export const toComposerAttachments = (files: readonly FileMetadata[]): ComposerAttachment[] =>
+  files.map((file) => toComposerAttachment(file))

@@ -1,0 +1,45 @@
+import { blankOut, codeRanges, findRanges, type TextRange } from './ranges'
+
+const HAS_LATEX = /\\[[(]/
+/** The text of a link may hold brackets one level deep. */
+const LINK = /\[(?:[^[\]]|\[[^[\]]*\])*\]\([^)]*\)/g
+
+/**
+ * Turns `\[…\]` and `\(…\)`, as many models write formulas, into `$$…$$` and `$…$`. Code and links stay as they are.
+ * `inlineMark` is for texts in which a single dollar is just a dollar.
+ */
+export function processLatexBrackets(text: string, inlineMark = '$'): string {
+  if (!HAS_LATEX.test(text)) return text
+  const withoutCode = blankOut(text, codeRanges(text))
+  const searched = blankOut(withoutCode, findRanges(withoutCode, LINK))
+  const display = findLatexMatches(searched, '\\[', '\\]')
+  const inline = findLatexMatches(blankOut(searched, display), '\\(', '\\)')
+  const marks = [...display.map(marked('$$')), ...inline.map(marked(inlineMark))]
+
+  let result = ''
+  let position = 0
+  for (const { start, end, mark } of marks.toSorted((a, b) => a.start - b.start)) {
+    result += text.slice(position, start) + mark + text.slice(start + 2, end - 2) + mark
+    position = end
+  }
+  return result + text.slice(position)
+}
+
+const marked =
+  (mark: string) =>
+  ([start, end]: TextRange) => ({ start, end, mark })
+
+/** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */
+export function findLatexMatches(text: string, open: string, close: string): TextRange[] {
+  const opened: number[] = []
+  const matches: TextRange[] = []
+  for (let at = text.indexOf('\\'); at >= 0; at = text.indexOf('\\', at + 2)) {
+    if (text.startsWith(open, at)) opened.push(at)
+    if (!text.startsWith(close, at)) continue
+    const start = opened.pop()
+    if (start === undefined) continue
+    while (matches.length > 0 && matches.at(-1)![0] > start) matches.pop()
+    matches.push([start, at + close.length])
+  }
+  return matches
+}
