@@ -10,6 +10,7 @@ import {
   DependsOn,
   type Disposable,
   Injectable,
+  type LifecycleEventPayload,
   LifecycleEvents,
   LifecycleManager,
   toDisposable,
@@ -26,6 +27,8 @@ const logger = loggerService.withContext('JobManager')
 /** Leaves the first moments after a start to the windows. */
 export const JOB_MANAGER_STARTUP_DELAY_MS = 5000
 const DELAYED_PROMOTION_INTERVAL_MS = 30_000
+/** No computer falls asleep sooner, and short jobs are not worth the effort. */
+const STAY_AWAKE_INTERVAL_MS = 30_000
 const GC_INTERVAL_MS = 60 * 60_000
 const GC_TERMINAL_TTL_MS = 30 * 24 * 60 * 60_000
 const GC_KEEP_PER_TYPE = 1000
@@ -54,6 +57,7 @@ export class JobManager extends BaseService implements JobGate {
   private recoveryStep: Promise<void> | undefined
   /** A start that a pause has held up is finished first, then comes the work that was held back. */
   private releaseBarrierHeld = false
+  private awake: Disposable | undefined
   isShuttingDown = false
 
   // ---- jobs -------------------------------------------------------------------------------------------
@@ -239,11 +243,13 @@ export class JobManager extends BaseService implements JobGate {
     this.isShuttingDown = false
     this.registerInterval(() => this.runGC(), GC_INTERVAL_MS)
     this.registerInterval(() => this.promoteDelayed(), DELAYED_PROMOTION_INTERVAL_MS)
-    // The services that the handlers work with stop before this one: their jobs must know by then.
-    const onStopping = () => {
-      if (application.isQuitting) this.beginShutdown()
-    }
+    this.registerInterval(() => this.stayAwakeWhileBusy(), STAY_AWAKE_INTERVAL_MS)
+    // The services that the handlers work with stop before this one, and their jobs must know by then. The end
+    // of the program begins with the service that started last.
     const lifecycle = LifecycleManager.getInstance()
+    const onStopping = ({ name }: LifecycleEventPayload) => {
+      if (application.isQuitting && name === lifecycle.getInitializationOrder().at(-1)) this.beginShutdown()
+    }
     lifecycle.on(LifecycleEvents.SERVICE_STOPPING, onStopping)
     this.registerDisposable(() => lifecycle.off(LifecycleEvents.SERVICE_STOPPING, onStopping))
   }
@@ -282,6 +288,15 @@ export class JobManager extends BaseService implements JobGate {
     this.runner.queues.writeMissingEnds()
     const count = this.runner.promoteDelayed()
     if (count > 0) logger.debug('Promoted delayed jobs', { count })
+  }
+
+  private stayAwakeWhileBusy(): void {
+    if (this.runner.getInFlight().size > 0) {
+      this.awake ??= application.getReady('PowerService')?.preventSleep('jobs')
+    } else {
+      this.awake?.dispose()
+      this.awake = undefined
+    }
   }
 
   /** Forgets old jobs that have ended. */

@@ -166,10 +166,10 @@ export class JobRunner {
     })
   }
 
-  /** Whatever is due, also where an earlier process had the timer. */
+  /** Whatever is due, also where an earlier process had the timer or a full disk kept a queue from its work. */
   promoteDelayed(): number {
     const count = jobService.promoteDelayedDue(Date.now())
-    if (count > 0) this.queues.dispatchAll()
+    this.queues.dispatchAll()
     return count
   }
 

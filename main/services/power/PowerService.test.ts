@@ -1,10 +1,14 @@
-import { testApp } from '@tests/support/testApp'
+import { testApp, type TestApp } from '@tests/support/testApp'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 
+import { CacheService } from '../../data/CacheService'
 import { DbService } from '../../data/db/DbService'
 import { PreferenceService } from '../../data/PreferenceService'
+import { jobService } from '../../data/services/JobService'
 import { application } from '../core/application'
 import { DependsOn, Injectable } from '../core/lifecycle'
+import { JobManager } from '../jobs/JobManager'
+import { SchedulerService } from '../scheduler/SchedulerService'
 import { PowerService } from './PowerService'
 import type { PowerSignal } from './PowerSystem'
 
@@ -36,18 +40,25 @@ class TestedPowerService extends PowerService {
   }
 }
 
+const services = {
+  DbService,
+  CacheService,
+  PreferenceService,
+  SchedulerService,
+  PowerService: TestedPowerService,
+  JobManager,
+}
+let app: TestApp<typeof services>
 let power: PowerService
-let preferences: PreferenceService
 beforeEach(async () => {
   Object.assign(system, { isWatched: false, blockers: 0 })
-  const app = await testApp({ services: { DbService, PreferenceService, PowerService: TestedPowerService } })
+  app = await testApp({ services })
   onTestFinished(() => app.stop())
   power = app.get('PowerService')
-  preferences = app.get('PreferenceService')
 })
 
 const allowSleepPrevention = (allowed: boolean) =>
-  preferences.set('app.power.prevent_sleep_when_busy', allowed)
+  app.get('PreferenceService').set('app.power.prevent_sleep_when_busy', allowed)
 
 it('asks the system when somebody wants to know, and tells of changes alone', async () => {
   expect(system.isWatched).toBe(false)
@@ -81,6 +92,24 @@ it('keeps the computer awake while somebody wants it and the user allows it', as
   power.preventSleep('another try')
   expect(system.blockers).toBe(2)
   second.dispose()
+})
+
+it('keeps the computer awake for long jobs', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await app.restart()
+  await allowSleepPrevention(true)
+  const work = Promise.withResolvers<void>()
+  app.get('JobManager').registerHandler('long', { execute: () => work.promise })
+  const { id, finished } = app.get('JobManager').enqueue('long')
+  await vi.waitFor(() => expect(jobService.getById(id)?.status).toBe('running'))
+  vi.advanceTimersByTime(30_000)
+  expect(system.blockers).toBe(1)
+  work.resolve()
+  await finished
+  await new Promise((resolve) => setImmediate(resolve))
+  vi.advanceTimersByTime(30_000)
+  expect(system.blockers).toBe(0)
 })
 
 describe('a shutdown', () => {
