@@ -18,6 +18,9 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 
 /** What a program killed or failing at any of its steps leaves, and what its next start makes of it. */
 
+/** Each test starts the program some fifty times. */
+const LONG = 300_000
+
 let folder: string
 beforeAll(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-interrupted-'))
@@ -116,7 +119,7 @@ async function atEveryChange(count: number, check: (at: number) => Promise<void>
   await Promise.all([worker(), worker(), worker(), worker()])
 }
 
-describe('a move', () => {
+describe('a move', { timeout: LONG }, () => {
   function prepare(target: string) {
     const { home, userData } = makeHome(PROFILE)
     const to = path.join(home, 'disk', target)
@@ -164,7 +167,7 @@ describe('a move', () => {
   })
 })
 
-describe('a reset', () => {
+describe('a reset', { timeout: LONG }, () => {
   function prepare(operation: string) {
     const { home, userData } = makeHome({ ...PROFILE, ...STRANGERS })
     const marker = {

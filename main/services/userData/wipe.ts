@@ -5,6 +5,7 @@ import { application } from '../core/application'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
 import { buildPathMap } from '../core/paths'
+import { usesInstalledData } from './installation'
 import { isOwnEntry, OWN_ENTRIES, readEarlierFiles } from './ownEntries'
 import { removeTreeSync } from './removeTree'
 
@@ -26,6 +27,11 @@ export function wipeUserData(failures: string[]): void {
     const accepts = (name: string) => isOwnEntry(folder, name) && !spared.has(path.posix.join(folder, name))
     wipeDirectoryEntries(location, accepts, failures)
     if (folder) removeIfEmpty(location)
+  }
+  // Sign-ins to servers lie in the home folder, which all runs share.
+  if (usesInstalledData()) {
+    const signIns = buildPathMap()['feature.mcp.oauth']
+    wipeDirectoryEntries(signIns, (name) => name.endsWith('_oauth.json'), failures)
   }
 }
 

@@ -85,7 +85,7 @@ function End({ title, description, buttonLabel, onRestart, icon, iconClassName, 
       </div>
       <div className="flex flex-col gap-1">
         <h2 className="text-base font-semibold">{title}</h2>
-        <p className="text-muted-foreground">{description}</p>
+        <p className="text-balance text-muted-foreground">{description}</p>
       </div>
       {children}
       <Button autoFocus onClick={onRestart}>

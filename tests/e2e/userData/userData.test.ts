@@ -1,0 +1,139 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+import { chromium, type Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+
+import { type StartedApp, startApp } from '@tests/support/startApp'
+
+let folder: string
+let userData: string
+let port: number
+let app: StartedApp
+
+beforeEach(async () => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-data-'))
+  userData = path.join(
+    folder,
+    process.platform === 'darwin' ? 'Library/Application Support' : '.config',
+    'zentri-studio',
+  )
+  port = await freePort()
+})
+afterEach(async () => {
+  const pid = lastProcess()
+  if (isAlive(pid)) process.kill(pid, 'SIGTERM')
+  while (isAlive(pid)) await delay(50)
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+})
+
+/** A start that uses the data of the installation; those that it makes of itself have the same port. */
+async function start(env?: Record<string, string>): Promise<void> {
+  const args = ['--user-data-dir=', `--debug-port=${port}`]
+  app = await startApp({ folder, args, env, waitForWindow: false })
+}
+
+/** The window that is open now, or soon, in whichever process. */
+async function windowOf(name: string): Promise<Page> {
+  for (const end = Date.now() + 60_000; Date.now() < end; await delay(50)) {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+    const pages = browser?.contexts().flatMap((context) => context.pages()) ?? []
+    const page = pages.find((candidate) => candidate.url().includes(`/windows/${name}/`))
+    if (page) return page
+    await browser?.close()
+  }
+  throw new Error(`No window "${name}":\n${app.log()}`)
+}
+
+/** The process that logged its start last. */
+const lastProcess = () => Number([...app.log().matchAll(/starts \(process (\d+)/g)].at(-1)?.[1])
+
+const request = (page: Page, route: string, input?: unknown) =>
+  page.evaluate(([name, value]) => window.api.ipcApi.request(name as string, value), [route, input])
+
+const topicNames = (page: Page) =>
+  page.evaluate(async () => {
+    const { data } = await window.api.dataApi.request({ method: 'GET', path: '/topics' } as never)
+    return (data as { items: { name: string }[] }).items.map(({ name }) => name)
+  })
+
+async function addTopic(page: Page, name: string): Promise<void> {
+  await page.evaluate(
+    (body) => window.api.dataApi.request({ method: 'POST', path: '/topics', body } as never),
+    { name },
+  )
+}
+
+it(
+  'moves a profile, also when it is killed on the way, and leaves the old folder as it was',
+  { timeout: 180_000 },
+  async () => {
+    await start()
+    const main = await windowOf('main')
+    await addTopic(main, 'Travels')
+    mkdirSync(path.join(userData, 'Models/embedding'), { recursive: true })
+    const model = path.join(userData, 'Models/embedding/model.bin')
+    writeFileSync(model, Buffer.alloc(100 * 1024 * 1024, 'model'))
+    const target = path.join(folder, 'disk/Vorelith')
+    mkdirSync(target, { recursive: true })
+
+    expect(
+      await request(main, 'app.user_data_relocation.request', { path: userData, copy: true }),
+    ).toMatchObject({
+      ok: false,
+      error: { code: 'same_path' },
+    })
+    request(main, 'app.user_data_relocation.request', { path: target, copy: true }).catch(() => {}) // It ends the page.
+    while (readdirSync(path.dirname(target)).length === 1) await delay(2) // The copy begins beside the target.
+    process.kill(lastProcess(), 'SIGKILL')
+
+    await start()
+    const relocation = await windowOf('relocation')
+    await relocation.getByRole('button', { name: 'Restart now' }).click({ timeout: 60_000 })
+    expect(await topicNames(await windowOf('main'))).toContain('Travels')
+    expect(readdirSync(path.dirname(target))).toEqual(['Vorelith'])
+    expect(readFileSync(path.join(target, 'Models/embedding/model.bin')).equals(readFileSync(model))).toBe(
+      true,
+    )
+    expect(existsSync(path.join(userData, 'Data/zentri-studio.sqlite'))).toBe(true)
+  },
+)
+
+it('forgets everything after a reset but the files that it did not make', async () => {
+  await start({ DIALOG_ANSWERS: '[0, 1]' })
+  const main = await windowOf('main')
+  await addTopic(main, 'Travels')
+  await main.evaluate(() => localStorage.setItem('draft', 'secret'))
+  writeFileSync(path.join(userData, 'photo.jpg'), 'photo')
+
+  expect(await request(main, 'app.data_reset.request')).toEqual({ ok: true }) // Declined.
+  expect(await topicNames(main)).toContain('Travels')
+  const before = lastProcess()
+  request(main, 'app.data_reset.request').catch(() => {}) // It ends the page.
+  while (lastProcess() === before) await delay(50)
+
+  const fresh = await windowOf('main')
+  expect(await topicNames(fresh)).not.toContain('Travels')
+  expect(await fresh.evaluate(() => localStorage.getItem('draft'))).toBeNull()
+  expect(readFileSync(path.join(userData, 'photo.jpg'), 'utf8')).toBe('photo')
+  expect(app.log()).toContain('Data reset complete')
+})
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port: free } = server.address() as { port: number }
+  await new Promise((resolve) => server.close(resolve))
+  return free
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false // That is the answer.
+  }
+}
