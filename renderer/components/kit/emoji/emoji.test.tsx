@@ -10,6 +10,14 @@ beforeEach(() => vi.restoreAllMocks())
 
 const search = page.getByRole('combobox', { name: 'Search emoji' })
 
+// The first test of the file, because what is loaded once stays.
+it('tries the data again after a failure', async () => {
+  const busy = new Response('', { status: 503, statusText: 'Busy' })
+  vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(busy)
+  await expect(loadEmojis('en-US')).rejects.toThrow(/^Failed to load emoji data from .*: 503 Busy$/)
+  await expect(loadEmojis('en-US')).resolves.not.toHaveLength(0)
+})
+
 it('picks an emoji by keyboard, and puts it first the next time', async () => {
   const picked: string[] = []
   function Twice() {
@@ -50,12 +58,6 @@ it('remembers each emoji once, newest first, and not too many', async () => {
   await expect.element(output).toHaveTextContent('🦊🐻')
   for (let code = 0x1f400; code < 0x1f430; code += 1) recents.pushRecent(String.fromCodePoint(code))
   await vi.waitFor(() => expect(recents.recent).toHaveLength(24))
-})
-
-it('tries the data again after a failure', async () => {
-  const fetching = vi.spyOn(globalThis, 'fetch')
-  fetching.mockResolvedValueOnce(new Response('', { status: 503, statusText: 'Busy' }))
-  await expect(loadEmojis('xx')).resolves.not.toHaveLength(0)
 })
 
 it('reads names, search words and categories', () => {
