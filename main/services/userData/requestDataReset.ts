@@ -1,9 +1,8 @@
 import { type AppWindow, dialogs } from '@runtime'
 
 import { t } from '../core/i18n'
-import { atomicWriteFileSync } from '../files/atomicWrite'
 import { canonicalUserData } from './installation'
-import { markerFile, type ResetMarker, type ResetOperation } from './resetMarker'
+import { type ResetOperation, writeMarker } from './resetMarker'
 import { shutDownAndRelaunch } from './restart'
 
 /** Asks the user, and comes back only when the answer is no. */
@@ -27,13 +26,12 @@ export async function requestDataReset(parent?: AppWindow): Promise<void> {
  * can't be written, this fails and nothing has changed. What the pages have stored goes with the browser's profile.
  */
 export async function stageDataReset(operation: ResetOperation): Promise<never> {
-  const marker: ResetMarker = {
+  writeMarker({
     version: 1,
     status: 'pending',
     requestedAt: new Date().toISOString(),
     canonicalPath: canonicalUserData(),
     operation,
-  }
-  atomicWriteFileSync(markerFile(), JSON.stringify(marker, null, 2))
+  })
   return shutDownAndRelaunch()
 }

@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { application } from '../core/application'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
+import { atomicWriteFileSync } from '../files/atomicWrite'
 
 const logger = loggerService.withContext('DataReset')
 
@@ -16,11 +17,16 @@ const markerSchema = z.object({
   canonicalPath: z.string().min(1),
   operation: z.enum(['full_reset', 'v1_remigration']),
 })
-export type ResetMarker = z.infer<typeof markerSchema>
+type ResetMarker = z.infer<typeof markerSchema>
 export type ResetOperation = ResetMarker['operation']
 
 /** It lies in the user data, so that it always speaks of those that this start uses. */
-export const markerFile = (): string => application.getPath('app.userdata', 'data-reset.json')
+const markerFile = (): string => application.getPath('app.userdata', 'data-reset.json')
+
+/** There is a reset from here on; fails when there is none. */
+export function writeMarker(marker: ResetMarker): void {
+  atomicWriteFileSync(markerFile(), JSON.stringify(marker, null, 2))
+}
 
 /** The reset that waits, if any. A damaged marker is put aside: nobody knows what it asked for. */
 export function readMarker(): ResetMarker | undefined {

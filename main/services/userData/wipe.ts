@@ -7,7 +7,7 @@ import { loggerService } from '../core/logger'
 import { buildPathMap } from '../core/paths'
 import { usesInstalledData } from './installation'
 import { isOwnEntry, OWN_ENTRIES, readEarlierFiles } from './ownEntries'
-import { removeTreeSync } from './removeTree'
+import { removeTreeSync, renameStubbornSync } from './stubbornFiles'
 
 const logger = loggerService.withContext('DataReset')
 
@@ -88,7 +88,7 @@ const databaseFiles = (): string[] =>
 function removeTogether(targets: readonly string[], failures: string[]): boolean {
   for (const target of targets) {
     try {
-      if (existsSync(target)) renameSync(target, target + GOING)
+      if (existsSync(target)) renameStubbornSync(target, target + GOING)
     } catch (error) {
       logger.warn('Failed to remove v2 data during v1 remigration cleanup', { target }, error)
       failures.push(target)
@@ -110,7 +110,7 @@ function removeTogether(targets: readonly string[], failures: string[]): boolean
 function putBack(targets: readonly string[]): void {
   for (const target of targets) {
     // An earlier start may have moved it, too.
-    if (existsSync(target + GOING) && !existsSync(target)) renameSync(target + GOING, target)
+    if (existsSync(target + GOING) && !existsSync(target)) renameStubbornSync(target + GOING, target)
   }
 }
 

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
+import { mkdir, open, readdir, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
 
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { fsyncDirectoryOf } from '../../files/atomicWrite'
-import { removeTree } from '../removeTree'
+import { removeTree, renameStubborn } from '../stubbornFiles'
 import { RelocationValidationError } from './RelocationValidationError'
 
 /**
@@ -45,17 +45,17 @@ export async function promote(target: string, taskId: string): Promise<void> {
     if ((await readdir(target)).length > 0) {
       throw new RelocationValidationError('target_not_empty', 'copy target must be empty:', target)
     }
-    await rename(target, aside)
+    await renameStubborn(target, aside)
   }
-  await rename(work, target)
+  await renameStubborn(work, target)
   await fsyncDirectoryOf(target)
 }
 
 /** Brings back what stood there before the copy began, whatever step it had reached. */
 export async function undoCopy(target: string, taskId: string): Promise<void> {
   const { work, aside } = relocationArtifactPaths(target, taskId)
-  if (existsSync(work)) await removeOwned(work, taskId)
-  if (isOwned(target, taskId)) await removeOwned(target, taskId)
+  if (existsSync(work)) await removeOwnedRelocationTree(work, taskId)
+  if (isOwned(target, taskId)) await removeOwnedRelocationTree(target, taskId)
   if (!existsSync(aside)) return
   if ((await readdir(aside)).length > 0) throw new Error(`relocation aside is no longer empty: ${aside}`)
   if (existsSync(target)) {
@@ -65,7 +65,7 @@ export async function undoCopy(target: string, taskId: string): Promise<void> {
       target,
     )
   }
-  await rename(aside, target)
+  await renameStubborn(aside, target)
 }
 
 /** Undoes what an earlier run of the same task has left when it was interrupted. */
@@ -77,7 +77,7 @@ export async function recoverInterruptedCopy(target: string, taskId: string): Pr
 }
 
 /** The mark goes last: interrupted, the rest must still be known as ours. */
-async function removeOwned(folder: string, taskId: string): Promise<void> {
+async function removeOwnedRelocationTree(folder: string, taskId: string): Promise<void> {
   const mark = markIn(folder, taskId)
   if (existsSync(mark)) {
     for (const name of await readdir(folder)) {

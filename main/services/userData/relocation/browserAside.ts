@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync } from 'node:fs'
-import { readdir, rmdir } from 'node:fs/promises'
+import { readdir, readlink, rmdir } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { app } from '@runtime'
 
@@ -9,10 +10,12 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 import { application } from '../../core/application'
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
-import { removeTree } from '../removeTree'
+import { removeTree } from '../stubbornFiles'
 import { failUserDataRelocation, readUserDataRelocationState } from './storedRequest'
 
 const logger = loggerService.withContext('UserDataRelocation')
+
+const BROWSER_PATIENCE_MS = 10_000
 
 export const sessionRoot = (): string => path.join(application.getPath('app.temp'), 'relocation-session')
 
@@ -32,6 +35,16 @@ export function keepBrowserAside(): void {
   } catch (error) {
     logger.error('Could not prepare isolated sessionData; failing relocation', { taskId }, error)
     failUserDataRelocation(request, `failed to prepare isolated sessionData: ${getErrorMessage(error)}`)
+  }
+}
+
+/** The browser of the last run may still be putting its profile in order, which is about to be copied. */
+export async function letLastBrowserEnd(userData: string): Promise<void> {
+  const lock = path.join(userData, 'Browser/SingletonLock')
+  for (const giveUpAt = Date.now() + BROWSER_PATIENCE_MS; Date.now() < giveUpAt; await delay(50)) {
+    // "host-process"; Windows has no such link, and the browser there no such time.
+    const owner = Number(/-(\d+)$/.exec(await readlink(lock).catch(() => ''))?.[1])
+    if (!owner || !isRunning(owner)) return
   }
 }
 

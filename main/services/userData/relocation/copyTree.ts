@@ -70,6 +70,7 @@ export async function copyTree({ source, destination, finalPlace, onBytes }: Tre
     else if (stats?.isFile()) await copyFile(original, placeOf(original), stats, onBytes)
   })
   // Only now: a folder's time changes with its content, and some folders let nothing in once they are as they were.
+  // Fails when one is gone: then so is the disk it was on, and what seemed to vanish from it is missing in the copy.
   await inParallel(folders.values(), async (folder) => {
     const copy = placeOf(folder)
     await fsyncDirectoryOf(path.join(copy, 'what it holds'))

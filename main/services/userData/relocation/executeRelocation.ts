@@ -4,6 +4,7 @@ import path from 'node:path'
 import { loggerService } from '../../core/logger'
 import { noteEarlierFiles } from '../ownEntries'
 import { clearTraces, createWorkFolder, promote, recoverInterruptedCopy, undoCopy } from './artifacts'
+import { letLastBrowserEnd } from './browserAside'
 import { assertModeFits, assertRelocationPaths } from './checks'
 import { assertEnoughFreeSpace, copyTree, measureTree } from './copyTree'
 import { canonicalPath, relationOf } from './places'
@@ -40,6 +41,7 @@ async function copyAndCommit(
   { onCopied, commit }: RelocationSteps,
 ): Promise<void> {
   await assertModeFits(true, to, await assertRelocationPaths(from, to))
+  await letLastBrowserEnd(from)
   const total = await measureTree(from)
   await assertEnoughFreeSpace(to, total)
 
@@ -54,7 +56,7 @@ async function copyAndCommit(
     await assertEffectiveSeparation(from, to)
     await commit()
   } catch (error) {
-    await rollBackCopy(to, taskId, firstMade)
+    await rollbackCopy(to, taskId, firstMade)
     throw error
   }
 }
@@ -67,7 +69,7 @@ async function assertEffectiveSeparation(source: string, target: string): Promis
 }
 
 /** Its own failure is only noted: why the copy failed matters more. */
-async function rollBackCopy(target: string, taskId: string, firstMade: string | undefined): Promise<void> {
+async function rollbackCopy(target: string, taskId: string, firstMade: string | undefined): Promise<void> {
   try {
     await undoCopy(target, taskId)
     if (firstMade !== undefined) await removeEmptyFolders(path.dirname(target), firstMade)

@@ -54,7 +54,7 @@ async function identitiesUpwards(canonical: string): Promise<Map<string, string>
   for (let folder = canonical; ; folder = path.dirname(folder)) {
     try {
       const { dev, ino } = await stat(folder, { bigint: true })
-      identities.set(folder, `${dev}:${ino}`)
+      if (ino !== 0n) identities.set(folder, `${dev}:${ino}`) // Some network disks number nothing.
     } catch {
       // Not there yet.
     }
