@@ -54,7 +54,8 @@ async function identitiesUpwards(canonical: string): Promise<Map<string, string>
   for (let folder = canonical; ; folder = path.dirname(folder)) {
     try {
       const { dev, ino } = await stat(folder, { bigint: true })
-      if (ino !== 0n) identities.set(folder, `${dev}:${ino}`) // Some network disks number nothing.
+      // Some network disks number nothing.
+      identities.set(folder, ino === 0n ? folder : `${dev}:${ino}`)
     } catch {
       // Not there yet.
     }
