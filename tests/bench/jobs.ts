@@ -39,7 +39,7 @@ async function runJobs(): Promise<number> {
   while (ended.length < JOBS) {
     await shareThread()
     app.get('DbService').withWriteTx((tx) => {
-      for (let i = 0; i < 50; i += 1) ended.push(jobs.enqueueTx(tx, 'short', { i }).finished)
+      for (let i = 0; i < 25; i += 1) ended.push(jobs.enqueueTx(tx, 'short', { i }).finished)
     })
   }
   await Promise.all(ended)

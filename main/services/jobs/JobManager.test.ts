@@ -76,7 +76,8 @@ describe('a run', () => {
     expect(jobService.getById(job.id)).toEqual(job)
   })
 
-  it('leaves its place to others while it waits for the next attempt', async () => {
+  // Five seconds after the start every queue is looked at anyway.
+  it('leaves its place to others while it waits for the next attempt', { timeout: 4000 }, async () => {
     handle({
       defaultRetryPolicy: { baseDelayMs: 60_000, maxDelayMs: 60_000 },
       execute: (context) => {
