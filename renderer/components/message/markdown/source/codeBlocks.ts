@@ -30,13 +30,16 @@ function spliceCode(markdown: string, { position }: Code, code: string): string 
   const opening = /^(`{3,}|~{3,})(.*)/.exec(markdown.slice(start, end))
   const [, fence, info] = opening ?? ['', '```', '']
   // Longer than any fence in the code, which would end it.
-  const inner = Array.from(code.matchAll(new RegExp(`^\\s*(${fence![0]}{3,})`, 'gm')), ([, run]) => run!.length)
+  const inner = Array.from(
+    code.matchAll(new RegExp(`^\\s*(${fence![0]}{3,})`, 'gm')),
+    ([, run]) => run!.length,
+  )
   const newFence = fence![0]!.repeat(Math.max(fence!.length, ...inner.map((length) => length + 1)))
 
   // Each line begins as the block does in its quote or list; the mark of a list item stands once only.
   const lineStart = markdown.lastIndexOf('\n', start - 1) + 1
   const indent = markdown.slice(lineStart, start).replace(/[^>\s]/g, ' ')
-  const lineEnd = /\r?\n/.exec(markdown)?.[0] ?? '\n'
+  const lineEnd = /\r?\n/.exec(markdown.slice(start))?.[0] ?? '\n'
   const lines = [newFence + info!.trimEnd(), ...(code === '' ? [] : code.split(/\r?\n/)), newFence]
   return markdown.slice(0, start) + lines.join(lineEnd + indent) + markdown.slice(end)
 }

@@ -11,7 +11,8 @@ const HTML_DOCUMENT_END_REGEX = /<\/html\s*>\s*$/i
 const LEADING_METADATA = /^(?:\s*(?:<!--[^]*?-->|<\?[^]*?\?>|<!doctype[^>]*>))+/i
 const DOCUMENT_BOUNDARY = /^\s*<\/?(?:html|head|body)(?:\s[^>]*)?>\s*$/i
 /** Elements that make a piece of HTML something to look at rather than a detail of the text around it. */
-const ARTIFACT = /^\s*<(?:div|section|article|main|header|footer|nav|form|table|canvas|style|script|iframe)[\s>]/i
+const ARTIFACT =
+  /^\s*<(?:div|section|article|main|header|footer|nav|form|table|canvas|style|script|iframe)[\s>]/i
 /** A quick test: most texts hold nothing of the kind and need not be read for it. */
 const MAY_HOLD_HTML = /^ {0,3}(?:<[a-z!?]|(?:`{3,}|~{3,})[ \t]*x?html?\b)/im
 
@@ -64,9 +65,11 @@ export function collectProtectedHtmlRanges({ children }: Root): TextRange[] {
 /** The last node of the HTML document that begins here, if one does. */
 export function findHtmlDocumentEnd(nodes: readonly RootContent[], start: number): number | undefined {
   let index = start
-  for (let node = nodes[index]; isHtml(node) && isHtmlMetadataOnly(node.value); node = nodes[index]) index += 1
+  for (let node = nodes[index]; isHtml(node) && isHtmlMetadataOnly(node.value); node = nodes[index])
+    index += 1
   const first = nodes[index]
-  if (!isHtml(first) || !HTML_DOCUMENT_START_REGEX.test(stripLeadingHtmlMetadata(first.value))) return undefined
+  if (!isHtml(first) || !HTML_DOCUMENT_START_REGEX.test(stripLeadingHtmlMetadata(first.value)))
+    return undefined
   const end = nodes.findIndex(
     (node, at) => at >= index && isHtml(node) && HTML_DOCUMENT_END_REGEX.test(node.value),
   )

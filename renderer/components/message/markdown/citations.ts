@@ -1,0 +1,21 @@
+/** A source of an answer, as its number in the text leads to it. */
+export interface CitationRecord {
+  /** From 1 on; 0 as long as it has none. */
+  number: number
+  /** Empty when there is none. */
+  url: string
+  title: string
+  content?: string
+  showFavicon: boolean
+  type: 'websearch' | 'knowledge' | 'memory'
+  metadata?: unknown
+}
+
+export type CitationRegistry = ReadonlyMap<number, CitationRecord>
+
+export const EMPTY_CITATION_REGISTRY: CitationRegistry = new Map()
+
+export const createCitationRegistry = (citations: readonly CitationRecord[] = []): CitationRegistry =>
+  citations.length === 0
+    ? EMPTY_CITATION_REGISTRY
+    : new Map(citations.map((citation) => [citation.number, citation]))

@@ -1,0 +1,32 @@
+import { isSafeExternalUrl } from '@shared/utils/externalUrl'
+import type { MouseEvent } from 'react'
+
+import { mergeUiProps } from '@renderer/components/kit'
+
+import type { ElementProps } from './types'
+
+/** A link leads to the system's browser, or nowhere. Its address is shown, whatever its text says. */
+export function Link({ node: _node, href = '', children, title, ...rest }: ElementProps<'a'>) {
+  const props = mergeUiProps(rest, 'chat.link')
+  if (href.startsWith('#'))
+    return (
+      <span {...props} className="link">
+        {children}
+      </span>
+    )
+  if (!isSafeExternalUrl(href)) return <span {...props}>{children}</span>
+  return (
+    <a
+      {...props}
+      className="text-link"
+      href={href}
+      title={title ? `${title}\n${href}` : href}
+      target="_blank"
+      rel="noreferrer"
+      // A press on the message around it means something else.
+      onClick={(event: MouseEvent) => event.stopPropagation()}
+    >
+      {children}
+    </a>
+  )
+}

@@ -1,0 +1,44 @@
+import 'katex/dist/katex.min.css'
+import 'katex/contrib/mhchem'
+
+import katex from 'katex'
+import { useMemo, useState } from 'react'
+
+import { useChatMarkdownRender } from '../context'
+import { type FormulaProps, FormulaSource } from './Formula'
+
+/** What a formula says can neither link nor load. */
+const OPTIONS = {
+  strict: 'ignore',
+  trust: false,
+  // Without limits a formula could cover the window or never end.
+  maxSize: 50,
+  maxExpand: 1000,
+} as const
+
+export default function TypesetFormula({ tex, isDisplay = false }: FormulaProps) {
+  const isStreaming = useChatMarkdownRender()?.isStreaming
+  const markup = useMemo(() => typeset(tex, isDisplay), [tex, isDisplay])
+  // While a formula is being written, it is wrong most of the time; the last one that made sense stays meanwhile.
+  const [sound, setSound] = useState(markup)
+  if (markup && markup !== sound) setSound(markup)
+  const shown = markup ?? (isStreaming ? sound : undefined)
+  if (!shown) return <FormulaSource tex={tex} isDisplay={isDisplay} />
+  return (
+    <span
+      className="formula"
+      data-display={isDisplay || undefined}
+      dangerouslySetInnerHTML={{ __html: shown }}
+    />
+  )
+}
+
+function typeset(tex: string, displayMode: boolean): string | undefined {
+  try {
+    return katex.renderToString(tex, { ...OPTIONS, displayMode })
+  } catch (error) {
+    // Not a formula, or one that is not known: its source is shown.
+    if (error instanceof katex.ParseError) return undefined
+    throw error
+  }
+}

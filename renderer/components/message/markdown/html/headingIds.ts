@@ -1,0 +1,42 @@
+import type { Element, Root } from 'hast'
+import { visit } from 'unist-util-visit'
+
+const INVISIBLE = /[\u200b-\u200d\ufeff]/g
+const DROPPED = /["'`(){}[\]:;!?.,]/g
+
+/** Makes names for headings, no two the same; `counts` carries on from the headings before. */
+export function createSlugger(counts = new Map<string, number>()) {
+  return {
+    slug(text: string): string {
+      const words = text.toLowerCase().trim().replace(INVISIBLE, '').replace(DROPPED, '')
+      const base = words.replace(/[^a-z0-9\u4e00-\u9fa5]+/g, '-').replace(/^-|-$/g, '') || 'section'
+      const count = counts.get(base) ?? 0
+      counts.set(base, count + 1)
+      return count === 0 ? base : `${base}-${count}`
+    },
+  }
+}
+
+export interface HeadingIdOptions {
+  prefix?: string
+  slugger?: ReturnType<typeof createSlugger>
+}
+
+/** Gives headings an id by which an outline can find them. */
+export function rehypeHeadingIds({ prefix = '', slugger }: HeadingIdOptions = {}) {
+  return (tree: Root) => {
+    const { slug } = slugger ?? createSlugger()
+    visit(tree, 'element', (element) => {
+      if (!/^h[1-6]$/i.test(element.tagName)) return
+      const name = slug(textOf(element))
+      element.properties.id ??= prefix ? `${prefix}--${name}` : name
+    })
+  }
+}
+
+/** The words in an element, whatever stands around them. */
+export function textOf(element: Element): string {
+  let text = ''
+  visit(element, 'text', ({ value }) => void (text += value))
+  return text
+}

@@ -1,0 +1,107 @@
+export const SUSTAINED_MIN_MS = 1000
+export const TARGET_DELAY_FLOOR_SEC = 0.08
+export const TARGET_DELAY_CAP_SEC = 0.8
+export const STALL_RELEASE_SEC = 6
+export const RELAX_SEC = 0.3
+export const MAX_BACKLOG = 400
+export const MAX_FRAME_DT_MS = 100
+export const POST_STREAM_STEP = 5
+export const POST_STREAM_DRAIN_SEC = 2
+export const MIN_STEP = 1
+export const STALL_ARM_ABS_MIN_SEC = 0.25
+export const STALL_ARM_FACTOR = 6
+export const GAP_SAMPLES = 32
+
+const LOCALES = 'en-US de-DE es-ES zh-CN zh-TW ja-JP ru-RU el-GR fr-FR pt-PT ro-RO'.split(' ')
+const segmenter = new Intl.Segmenter(LOCALES)
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+
+/**
+ * Lets text that arrives in jolts appear at an even pace: it holds back a little, more after pauses, and lets go of the
+ * rest quickly once the last piece is there. It knows no clock of its own.
+ */
+export class TextReveal {
+  displayed = ''
+  /** Characters as a reader sees them, an emoji with its skin colour being one. */
+  private queue: string[] = []
+  private received = 0
+  private firstChunkAt = 0
+  private lastArrivalAt = 0
+  private lastFrameAt = 0
+  private stall = 0
+  private credit = 0
+  private gaps: number[] = []
+
+  get hasBegun(): boolean {
+    return this.received > 0
+  }
+
+  get waiting(): number {
+    return this.queue.length
+  }
+
+  /** Begins anew with a text that is there at once. */
+  reset(displayed = ''): void {
+    this.displayed = displayed
+    this.queue = []
+    this.received = this.firstChunkAt = this.lastArrivalAt = this.lastFrameAt = this.stall = this.credit = 0
+    this.gaps = []
+  }
+
+  add(chunk: string, now: number): void {
+    const units = Array.from(segmenter.segment(chunk), ({ segment }) => segment)
+    if (units.length === 0) return
+    if (this.received === 0) this.firstChunkAt = now
+    else if (this.lastArrivalAt > 0) this.noteGap((now - this.lastArrivalAt) / 1000)
+    this.lastArrivalAt = now
+    this.received += units.length
+    this.queue = this.queue.concat(units)
+  }
+
+  /** A pause counts when it is long by itself and against the usual ones of this answer. */
+  private noteGap(seconds: number): void {
+    const usual = this.gaps.toSorted((a, b) => a - b)[this.gaps.length >> 1] ?? 0
+    if (seconds > Math.max(STALL_ARM_ABS_MIN_SEC, STALL_ARM_FACTOR * usual))
+      this.stall = Math.max(this.stall, seconds)
+    this.gaps = [...this.gaps, seconds].slice(-GAP_SAMPLES)
+  }
+
+  /** Shows what is due at this frame; answers whether `displayed` has to be drawn. */
+  step(now: number, isDone: boolean, minDelay = 0): boolean {
+    if (this.queue.length === 0) {
+      if (!isDone && this.lastArrivalAt === 0) this.lastArrivalAt = now
+      return isDone
+    }
+    if (this.lastFrameAt === 0) {
+      this.lastFrameAt = now
+      return this.show(MIN_STEP)
+    }
+    const elapsed = now - this.lastFrameAt
+    if (elapsed < minDelay) return false
+    this.lastFrameAt = now
+    const frame = Math.min(elapsed, MAX_FRAME_DT_MS)
+    return this.show(isDone ? this.drainStep(frame) : this.liveStep(now, frame / 1000))
+  }
+
+  private drainStep(frame: number): number {
+    return Math.max(POST_STREAM_STEP, Math.ceil((this.queue.length * frame) / (POST_STREAM_DRAIN_SEC * 1000)))
+  }
+
+  private liveStep(now: number, seconds: number): number {
+    const rate = (this.received / Math.max(now - this.firstChunkAt, SUSTAINED_MIN_MS)) * 1000
+    this.stall *= Math.exp(-seconds / STALL_RELEASE_SEC)
+    const target = rate * clamp(this.stall, TARGET_DELAY_FLOOR_SEC, TARGET_DELAY_CAP_SEC)
+    const adjusted = rate + (this.queue.length - target) / RELAX_SEC
+
+    this.credit = adjusted > 0 ? this.credit + adjusted * seconds : 0
+    const count = adjusted > 0 ? Math.floor(this.credit) : MIN_STEP
+    if (adjusted > 0) this.credit -= count
+    return Math.max(count, this.queue.length - MAX_BACKLOG)
+  }
+
+  private show(count: number): boolean {
+    this.displayed += this.queue.splice(0, count).join('')
+    return true
+  }
+}

@@ -1,0 +1,31 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+
+import { useSmoothStream } from './useSmoothStream'
+
+/** Thirty steps a second look even, and leave the page time for everything else. */
+const STEP_MS = 30
+
+/** A text as far as it is to be shown: what was there at first at once, what arrives later at an even pace. */
+export function useRevealedText(text: string, isStreaming: boolean): { text: string; isRevealing: boolean } {
+  const [shown, setShown] = useState(text)
+  const { addChunk, reset } = useSmoothStream({
+    onUpdate: setShown,
+    streamDone: !isStreaming,
+    minDelay: STEP_MS,
+    initialText: text,
+  })
+  const received = useRef(text)
+  const isRevealing = isStreaming || (shown !== text && text.startsWith(shown))
+
+  useLayoutEffect(() => {
+    const before = received.current
+    if (text === before) return
+    received.current = text
+    if (isRevealing && text.startsWith(before)) addChunk(text.slice(before.length))
+    else {
+      reset(text)
+      setShown(text)
+    }
+  }, [text, isRevealing, addChunk, reset])
+  return { text: shown, isRevealing }
+}

@@ -1,0 +1,113 @@
+import { codeRanges, type TextRange } from './ranges'
+
+/**
+ * A last line of nothing but marks: a bullet, a rule, an underline that would turn the text above into a heading. Also
+ * a link's target that is still being written.
+ */
+const ONLY_MARKS =
+  /(?:^|\n)[ \t>]*(?:\[[^\]\n]+\]:.*|[-+*=#`~_$|:!<[ ]+|[-+*][ \t]+\[[ xX]\]?|\d{1,9}[.)][ \t]*)$/
+const PARTIAL_TAG = /<(?:\/?[a-z][\w-]*|\/|[a-z][\w-]*\s[^<>]*=["'][^<>]*)?$/i
+/** A header that looks like a table's, and at most a part of the line below it. */
+const TABLE_HEAD = /^([ \t>]*)(\|[^\n]+)(?:\n[ \t>]*([|:\- \t]*))?$/
+
+/**
+ * Ends what an unfinished text leaves open, so that its reader sees bold words and links while they are written and
+ * never the marks of something half done. Only the last paragraph changes.
+ */
+export function completeMarkdown(text: string): string {
+  const code = codeRanges(text).at(-1)
+  if (code?.[1] === text.length && /^[^`~]*(?:`{3}|~{3})/.test(text.slice(code[0]))) {
+    // The mark that will close the fence is not part of the code.
+    return text.replace(/\n[ \t>]*(?:`{1,2}|~{1,2})$/, '')
+  }
+  const start = /[^]*\n[ \t>]*\n/.exec(text)?.[0].length ?? 0
+  return text.slice(0, start) + completeParagraph(text.slice(start))
+}
+
+function completeParagraph(paragraph: string): string {
+  const [, indent, header, delimiter = ''] = TABLE_HEAD.exec(paragraph) ?? []
+  if (header) {
+    const cells = header.replace(/\\\||\|\s*$/g, '').split('|').length - 1
+    if ((delimiter.match(/-[: \t]*\|/g)?.length ?? 0) >= cells) return paragraph
+    return `${indent}${header}\n${indent}|${'-|'.repeat(Math.max(1, cells))}`
+  }
+  return closeMarks(paragraph.replace(ONLY_MARKS, '').replace(PARTIAL_TAG, ''))
+}
+
+interface OpenMark {
+  mark: string
+  at: number
+}
+
+/** Closes code, emphasis and links in a paragraph that breaks off. */
+function closeMarks(text: string): string {
+  const open: OpenMark[] = []
+  const cuts: TextRange[] = []
+  const next = /\\[^]|`+|\*+|_+|~~|!?\[|\]/g
+  for (let found; (found = next.exec(text));) {
+    const { 0: mark, index: at } = found
+    const end = at + mark.length
+    if (mark.startsWith('\\')) continue
+    if (mark.startsWith('`')) {
+      const close = new RegExp(`(?<!\`)${mark}(?!\`)`, 'g')
+      close.lastIndex = end
+      if (!close.test(text)) {
+        open.push({ mark, at })
+        break
+      }
+      next.lastIndex = close.lastIndex
+    } else if (mark.endsWith('[')) open.push({ mark, at })
+    else if (mark === ']') {
+      const link = takeLast(open, ({ mark: other }) => other.endsWith('['))
+      if (!link) continue
+      const target = /^\((?:[^()\s]|\([^()]*\))*(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/.exec(text.slice(end))
+      if (target) next.lastIndex = end + target[0].length
+      else if (text[end] === '(' && !text.slice(end).includes(')')) {
+        // An address that is still being written leads nowhere yet.
+        cuts.push(link.mark === '[' ? [link.at, link.at + 1] : [link.at, text.length], [at, text.length])
+        break
+      }
+    } else if (!noteEmphasis(open, text, mark, at)) cuts.push([at, end])
+  }
+
+  const closing: string[] = []
+  for (const { mark, at } of open) {
+    const isEmpty = text.slice(at + mark.length).trim() === ''
+    if (mark === '![' || (mark === '[' && text.startsWith('[cite:', at))) cuts.push([at, text.length])
+    else if (mark === '[' || isEmpty) cuts.push([at, at + mark.length])
+    else closing.unshift(mark)
+  }
+  return cut(text, cuts).trimEnd() + closing.join('')
+}
+
+const isBlank = (character: string | undefined) => character === undefined || /\s/.test(character)
+const isWord = (character: string | undefined) => character !== undefined && /[\p{L}\p{N}]/u.test(character)
+
+/** Answers false for the first half of a closing mark whose second half has not come yet. */
+function noteEmphasis(open: OpenMark[], text: string, run: string, at: number): boolean {
+  const [before, after] = [text[at - 1], text[at + run.length]]
+  const last = open.findLast(({ mark }) => mark[0] === run[0])
+  if (last && !isBlank(before)) {
+    if (run.length < last.mark.length && after === undefined) return false
+    takeLast(open, (mark) => mark === last)
+  } else if ((after === undefined || !isBlank(after)) && !isWord(before)) {
+    open.push({ mark: run.slice(0, 3), at })
+  }
+  return true
+}
+
+function takeLast(open: OpenMark[], test: (mark: OpenMark) => boolean): OpenMark | undefined {
+  const index = open.findLastIndex(test)
+  return index < 0 ? undefined : open.splice(index)[0]
+}
+
+function cut(text: string, ranges: TextRange[]): string {
+  let result = ''
+  let position = 0
+  for (const [start, end] of ranges.toSorted((a, b) => a[0] - b[0])) {
+    if (start < position) continue
+    result += text.slice(position, start)
+    position = end
+  }
+  return result + text.slice(position)
+}

@@ -1,0 +1,113 @@
+import { fromMarkdown } from 'mdast-util-from-markdown'
+import { expect, it } from 'vitest'
+
+import { getCodeBlockId, updateCodeBlock } from './codeBlocks'
+import { completeMarkdown } from './completeMarkdown'
+import { transformMarkdownOutsideHtmlArtifacts } from './htmlArtifacts'
+import { processLatexBrackets } from './latexBrackets'
+import { cleanMarkdownContent, extractHtmlTitle, getFileNameFromHtmlTitle } from './plainText'
+import { removeSvgEmptyLines } from './svg'
+
+it.each([
+  ['one \\(x\\) two \\[y\\]', 'one $x$ two $$y$$'],
+  ['`\\(x\\)` and \\(y\\)', '`\\(x\\)` and $y$'],
+  ['``a ` \\(x\\)`` \\(y\\)', '``a ` \\(x\\)`` $y$'],
+  // A backslash before the delimiter takes it, two take each other.
+  ['\\\\(x\\\\) \\\\\\(y\\)', '\\\\(x\\\\) \\\\$y$'],
+  ['\\[a \\[b\\] c\\]', '$$a \\[b\\] c$$'],
+  ['\\[\\text{if \\(a\\)}\\] \\(b\\)', '$$\\text{if \\(a\\)}$$ $b$'],
+  ['\\[ open \\(z\\)', '\\[ open $z$'],
+  ['[\\(a\\) `c`](to/\\(b\\)) \\(c\\)', '[\\(a\\) `c`](to/\\(b\\)) $c$'],
+  // An answer that breaks off within code.
+  ['\\(a\\)\n```js\nf(\\(x\\))', '$a$\n```js\nf(\\(x\\))'],
+  ['- ```js\n  \\(x\\)\n  ```\n  \\(y\\)', '- ```js\n  \\(x\\)\n  ```\n  $y$'],
+  ['~~~\n```\n\\(x\\)\n~~~\n\\(y\\)', '~~~\n```\n\\(x\\)\n~~~\n$y$'],
+  ['\\(a `$&` b\\) __ZENTRI_STUDIO_PROTECTED_0__', '$a `$&` b$ __ZENTRI_STUDIO_PROTECTED_0__'],
+])('reads the formulas of %j', (text, result) => {
+  expect(processLatexBrackets(text)).toBe(result)
+})
+
+it('goes once through delimiters that are never closed', () => {
+  const start = performance.now()
+  processLatexBrackets('\\( [a '.repeat(20_000))
+  expect(performance.now() - start).toBeLessThan(500)
+})
+
+it.each([
+  ['some **bo', 'some **bo**'],
+  ['some **bold*', 'some **bold**'],
+  ['some **', 'some'],
+  ['a *b* and `co', 'a *b* and `co`'],
+  ['5 * 3 and a_b', '5 * 3 and a_b'],
+  ['5*3', '5*3'],
+  ['see [the docs](https://exa', 'see the docs'],
+  ['see [the do', 'see the do'],
+  ['see [it](https://a.b/c_d) **n', 'see [it](https://a.b/c_d) **n**'],
+  ['a ![pic](https://exa', 'a'],
+  // None of these becomes a heading, a rule or an empty bullet for a moment.
+  ['Some text\n-', 'Some text'],
+  ['Some text\n\n##', 'Some text\n\n'],
+  ['- one\n- [', '- one'],
+  ['Done.\n\n[1]: https://exa', 'Done.\n\n'],
+  ['| a | b |', '| a | b |\n|-|-|'],
+  ['| a | b |\n| --', '| a | b |\n|-|-|'],
+  ['| a | b |\n| :-: | --- |', '| a | b |\n| :-: | --- |'],
+  ['a <br', 'a'],
+  // Code is as it is, but for the fence that is being closed.
+  ['```js\nlet a = **b', '```js\nlet a = **b'],
+  ['```js\nlet a\n``', '```js\nlet a'],
+  ['**done** and `done`', '**done** and `done`'],
+])('shows %j as %j while it is written', (text, result) => {
+  expect(completeMarkdown(text)).toBe(result)
+})
+
+const codes = (markdown: string) => fromMarkdown(markdown).children.filter((node) => node.type === 'code')
+
+it.each([
+  ['a fence', '```js\nold\n```', 'x\n\ny', '```js\nx\n\ny\n```'],
+  ['code that holds a fence', '```\nold\n```', 'a\n```\nb', '````\na\n```\nb\n````'],
+  [
+    'a list',
+    '1. Do\n\n   ```sh\n   old\n   ```\n2. Then',
+    'x\ny',
+    '1. Do\n\n   ```sh\n   x\n   y\n   ```\n2. Then',
+  ],
+  ['a quote', '> ~~~\n> old\n> ~~~', 'x\ny', '> ~~~\n> x\n> y\n> ~~~'],
+  ['indented code', 'A\n\n    old\n\nB', 'x', 'A\n\n```\nx\n```\n\nB'],
+  ['lines as Windows ends them', '```js\r\nold\r\n```\r\n', 'x\ny', '```js\r\nx\r\ny\r\n```\r\n'],
+  ['dollars', '```js\nold\n```', '$& $1', '```js\n$& $1\n```'],
+])('writes code back into %s', (_, markdown, code, result) => {
+  const around = ['[cite:a-1] $x_1$ | a |\n\n', '\n\n- [ ] task *a_b*\n']
+  const id = getCodeBlockId(0, 'old')
+  expect(updateCodeBlock(around[0] + markdown + around[1], id, code)).toBe(around[0] + result + around[1])
+})
+
+it('tells equal blocks apart, and refuses when the block has gone', () => {
+  const markdown = '```\nsame\n```\n\n```\nother\n```\n\n```\nsame\n```'
+  const values = codes(updateCodeBlock(markdown, getCodeBlockId(2, 'same'), 'new')).map(({ value }) => value)
+  expect(values).toEqual(['same', 'other', 'new'])
+  // Found by what it holds when the blocks were counted otherwise.
+  expect(codes(updateCodeBlock(markdown, getCodeBlockId(4, 'other'), 'new'))[1]!.value).toBe('new')
+  expect(updateCodeBlock('It broke off\n```js\nold', getCodeBlockId(0, 'old'), 'new')).toMatch(
+    /off\n```js\nnew\n```$/,
+  )
+  expect(() => updateCodeBlock(markdown, getCodeBlockId(0, 'gone'), 'new')).toThrow('no longer')
+  expect(() => updateCodeBlock(markdown, getCodeBlockId(5, 'same'), 'new')).toThrow('no longer')
+})
+
+it('keeps HTML documents byte for byte while the text around them changes', () => {
+  const page = '<!doctype html>\n<html>\n<body>\\(a\\)\n\n  $& ZSHTML0__ \\(b\\)</body>\n</html>'
+  const code = '```html\n<p>\\(c\\)</p>\n```'
+  const text = (x: string) => `${x} one\n\n${page}\n\n${x} two <b>${x}</b>\n\n${code}\n`
+  expect(transformMarkdownOutsideHtmlArtifacts(text('\\(x\\)'), processLatexBrackets)).toBe(text('$x$'))
+})
+
+it('gives the words of a text and the name of a page', () => {
+  expect(cleanMarkdownContent('# **Read** [the docs](https://a.b) at https://c.d\n\n--- ![x](y)')).toBe(
+    'Read the docs at',
+  )
+  expect(extractHtmlTitle('<TITLE> A & B </TITLE>')).toBe('A & B')
+  expect(extractHtmlTitle('<head><title>Half a ti')).toBe('Half a ti')
+  expect(getFileNameFromHtmlTitle('Größe: 3 / 4!')).toBe('Größe-3-4')
+  expect(removeSvgEmptyLines('a\n\n<svg>\n\n<g/>\n  \n</svg>\n\nb')).toBe('a\n\n<svg>\n<g/>\n</svg>\n\nb')
+})

@@ -1,0 +1,190 @@
+import type { Element, Root as HtmlRoot } from 'hast'
+import type { FootnoteReference, Root, RootContent } from 'mdast'
+import {
+  Children,
+  cloneElement,
+  createElement,
+  isValidElement,
+  type ReactElement,
+  type ReactNode,
+} from 'react'
+import Markdown, { type Components, defaultUrlTransform, type UrlTransform } from 'react-markdown'
+import rehypeRaw from 'rehype-raw'
+import rehypeSanitize from 'rehype-sanitize'
+import remarkGfm from 'remark-gfm'
+import type { PluggableList, Processor } from 'unified'
+import { visit } from 'unist-util-visit'
+
+import { createSlugger, rehypeHeadingIds, textOf } from '../html/headingIds'
+import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
+import { rehypeClosedSvg, rehypePrefixSvgReferences, rehypeScalableSvg, SVG_ELEMENT_REGEX } from '../html/svg'
+import { getCodeBlockId } from '../source/codeBlocks'
+import { remarkAlerts } from '../syntax/remarkAlerts'
+import { type Passage, PassageReader } from './PassageReader'
+
+export interface WriterOptions {
+  /** Part of the headings' ids. */
+  id: string
+  components?: Components
+  /** What a text may hold beside tables, tasks and footnotes, such as formulas. */
+  plugins?: PluggableList
+  /** They see one passage at a time, and the same one again when it is written anew. */
+  extraRemarkPlugins?: PluggableList
+  extraRehypePlugins?: PluggableList
+  disallowedElements?: readonly string[]
+  footnoteLabel?: string
+}
+
+/** What came before a passage, as far as it matters to it. */
+interface Place {
+  blocks: number
+  codeBlocks: number
+  headings: ReadonlyMap<string, number>
+  /** In the order of their first mention. */
+  footnotes: readonly string[]
+}
+
+interface Written {
+  from: Place
+  to: Place
+  blocks: ReactNode[]
+}
+
+const schema = createMarkdownSanitizeSchema()
+const START: Place = { blocks: 0, codeBlocks: 0, headings: new Map(), footnotes: [] }
+
+/**
+ * Turns a text that grows into elements. Every block keeps its element until the block itself changes, so that React
+ * has nothing to do for what is finished.
+ */
+export class MarkdownWriter {
+  private readonly reader: PassageReader
+  private readonly written = new WeakMap<Passage, Written>()
+
+  constructor(private readonly options: WriterOptions) {
+    const { plugins = [], extraRemarkPlugins = [] } = options
+    this.reader = new PassageReader([remarkGfm, ...plugins, ...extraRemarkPlugins])
+  }
+
+  write(text: string): ReactNode[] {
+    const passages = this.reader.read(text)
+    const blocks: ReactNode[] = []
+    let place = START
+    for (const passage of passages) {
+      let written = this.written.get(passage)
+      if (!written || !isSamePlace(written.from, place)) {
+        written = this.writePassage(passage, place)
+        this.written.set(passage, written)
+      }
+      blocks.push(...written.blocks)
+      place = written.to
+    }
+    return place.footnotes.length === 0 ? blocks : [...blocks, this.writeFootnotes(passages, place)]
+  }
+
+  private writePassage({ source, tree, targets }: Passage, from: Place): Written {
+    const headings = new Map(from.headings)
+    const footnotes = [...from.footnotes]
+    let { codeBlocks } = from
+
+    const { id, components, disallowedElements, plugins = [] } = this.options
+    const { extraRemarkPlugins = [], extraRehypePlugins = [] } = this.options
+    const document = Markdown({
+      children: source,
+      remarkPlugins: [
+        [readAs, { type: 'root', children: [...targets, ...tree.children] }],
+        ...plugins,
+        remarkAlerts,
+        ...extraRemarkPlugins,
+      ],
+      remarkRehypeOptions: { handlers: { footnoteReference: mentionFootnote(footnotes) } },
+      rehypePlugins: [
+        ...(/<[a-z!/?]/i.test(source) ? [rehypeRaw] : []),
+        [rehypeSanitize, schema],
+        ...(SVG_ELEMENT_REGEX.test(source) ? [rehypeScalableSvg] : []),
+        [rehypePrefixSvgReferences, schema.clobberPrefix],
+        rehypeClosedSvg,
+        [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(headings) }],
+        () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, codeBlocks)),
+        ...extraRehypePlugins,
+      ],
+      components,
+      disallowedElements,
+      urlTransform,
+    }) as ReactElement<{ children?: ReactNode }>
+
+    // All blocks of a text are neighbours: one that moves into a passage of its own stays the same element.
+    const blocks = Children.toArray(document.props.children)
+      .filter((block) => block !== '\n')
+      .map((block, index) =>
+        isValidElement(block) ? cloneElement(block, { key: from.blocks + index }) : block,
+      )
+    return { from, to: { blocks: from.blocks + blocks.length, codeBlocks, headings, footnotes }, blocks }
+  }
+
+  private writeFootnotes(passages: readonly Passage[], place: Place): ReactNode {
+    const definitions = new Map(
+      passages.flatMap(({ defines }) => defines.map((node) => [node.identifier, node] as const)).toReversed(),
+    )
+    const notes: ReactNode[] = []
+    // A note may mention others, which are then added.
+    for (let next = place; notes.length < next.footnotes.length;) {
+      const label = next.footnotes[notes.length]!
+      const definition = definitions.get(label)
+      const children = definition?.type === 'footnoteDefinition' ? definition.children : []
+      const tree: Root = { type: 'root', children: children as RootContent[] }
+      const note = { source: '', tree, next: undefined, defines: [], references: [], targets: [] }
+      const { blocks, to } = this.writePassage(note, { ...next, blocks: 0 })
+      notes.push(createElement('li', { key: label }, blocks))
+      next = to
+    }
+    const title = createElement('h4', { className: 'sr-only' }, this.options.footnoteLabel ?? 'Footnotes')
+    return createElement(
+      'section',
+      { key: 'footnotes', className: 'footnotes' },
+      title,
+      createElement('ol', null, notes),
+    )
+  }
+}
+
+/** The text has been read already. */
+function readAs(this: Processor, tree: Root): void {
+  this.parser = () => tree
+}
+
+/** Numbers footnotes across passages. */
+const mentionFootnote =
+  (footnotes: string[]) =>
+  (_: unknown, { identifier }: FootnoteReference): Element => {
+    if (!footnotes.includes(identifier)) footnotes.push(identifier)
+    const number = { type: 'text' as const, value: String(footnotes.indexOf(identifier) + 1) }
+    const properties = { href: `#fn-${encodeURIComponent(identifier)}`, dataFootnoteRef: true }
+    const link: Element = { type: 'element', tagName: 'a', properties, children: [number] }
+    return { type: 'element', tagName: 'sup', properties: {}, children: [link] }
+  }
+
+/** Marks code blocks with the id by which a new version is written back; answers how many there are now. */
+function nameCodeBlocks(html: HtmlRoot, count: number): number {
+  visit(html, { tagName: 'pre' }, (pre: Element) => {
+    const [code] = pre.children
+    if (code?.type !== 'element' || String(code.properties.className).includes('math-display')) return
+    pre.properties['data-code-block-id'] = getCodeBlockId(count, textOf(code).replace(/\n$/, ''))
+    count += 1
+  })
+  return count
+}
+
+/** Small pictures may stand in the text itself. */
+const urlTransform: UrlTransform = (url, key) =>
+  key === 'src' && /^data:image\/(?:png|jpeg);/i.test(url) ? url : defaultUrlTransform(url)
+
+function isSamePlace(a: Place, b: Place): boolean {
+  if (a === b) return true
+  return (
+    a.blocks === b.blocks &&
+    a.codeBlocks === b.codeBlocks &&
+    a.footnotes.join() === b.footnotes.join() &&
+    JSON.stringify([...a.headings]) === JSON.stringify([...b.headings])
+  )
+}

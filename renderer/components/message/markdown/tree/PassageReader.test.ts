@@ -1,0 +1,113 @@
+import type { Root } from 'mdast'
+import remarkGfm from 'remark-gfm'
+import { expect, it } from 'vitest'
+
+import { withChatPlugins } from '../syntax/plugins'
+import { PassageReader } from './PassageReader'
+
+const PLUGINS = [remarkGfm, ...withChatPlugins({ singleDollarMath: true })]
+
+/** The tree without positions, in one piece. */
+function readWhole(reader: PassageReader, text: string): Root {
+  const children = reader.read(text).flatMap(({ tree }) => tree.children)
+  return JSON.parse(
+    JSON.stringify({ type: 'root', children }, (key, value) => (key === 'position' ? undefined : value)),
+  )
+}
+
+const TEXT = `# Title
+
+One paragraph with **bold** words, \`code\` and [a link][docs], $x^2$ and a note[^n].
+It goes on.
+
+1. First
+2. Second
+
+   with a paragraph
+
+3. Third
+   - nested
+   - more
+
+     \`\`\`js
+     let a = 1
+
+     let b = 2
+     \`\`\`
+10. Tenth
+
+2024 was a year. - and a dash
+
+- one
+- two
+- three
+- four
+
+* another list
+* of stars
+
+    still the list
+
+\`\`\`ts
+const text = "**not bold**"
+
+- no list
+\`\`\`
+
+| a | b |
+| --- | :-: |
+| 1 | 2 |
+| 3 | \`4\` |
+| 5 | 6 |
+| 7 | 8 |
+
+<details>
+<summary>More</summary>
+
+Inside **here**.
+
+- x
+
+</details>
+
+$$
+a + b
+$$
+
+> Quote
+> [!NOTE]
+
+Setext
+===
+
+    indented
+
+    code
+
+Last [words][docs] and [others].
+
+[docs]: https://example.com/docs "Title"
+[others]: https://example.com/others
+
+[^n]: The note
+
+    goes on.
+`
+
+function random(seed: number) {
+  return (limit: number) => (seed = (seed * 48271) % 2147483647) % limit
+}
+
+it('reads a growing text as it reads the whole', () => {
+  for (let seed = 1; seed <= 8; seed += 1) {
+    const upTo = random(seed)
+    const reader = new PassageReader(PLUGINS)
+    for (let end = 0; end < TEXT.length;) {
+      end = Math.min(TEXT.length, end + 1 + upTo(seed * 6))
+      const text = TEXT.slice(0, end)
+      expect(readWhole(reader, text), JSON.stringify(text.slice(-60))).toEqual(
+        readWhole(new PassageReader(PLUGINS), text),
+      )
+    }
+  }
+})

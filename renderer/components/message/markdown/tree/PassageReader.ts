@@ -1,0 +1,195 @@
+import type { Definition, FootnoteDefinition, Root, RootContent } from 'mdast'
+import { fromMarkdown, type Options } from 'mdast-util-from-markdown'
+import { type PluggableList, unified } from 'unified'
+import { visit } from 'unist-util-visit'
+
+import { countOpenElements } from './openElements'
+
+/** A stretch of a text that can be read and shown by itself: a paragraph, a list, a table, a code block. */
+export interface Passage {
+  readonly source: string
+  /** Its offsets count from the beginning of the source. */
+  readonly tree: Root
+  /** The beginning of what follows, by which it has ended; undefined while it may go on. */
+  readonly next: string | undefined
+  /** What it defines for the whole text. */
+  readonly defines: readonly (Definition | FootnoteDefinition)[]
+  /** The labels by which it refers to definitions, and the targets of the links among them. */
+  readonly references: readonly string[]
+  readonly targets: readonly Definition[]
+}
+
+/** By label, which for footnotes begins with "^". */
+type Definitions = ReadonlyMap<string, Definition | FootnoteDefinition>
+
+/** Enough of a line to know that it doesn't go on with the list above it. */
+const BEGUN = /^[ \t]*(?:[^\s\d*+-]|[*+-]\S|\d+(?:[^\d.)]|[.)]\S))/
+const LENGTH_OF_NEXT = 16
+
+/**
+ * Reads a text again and again while it grows, and each time only what is new: a passage that has not changed is the
+ * same object as before. Reading is most of the work of showing an answer.
+ */
+export class PassageReader {
+  private passages: readonly Passage[] = []
+  private definitions: Definitions = new Map()
+  private readonly options: Options
+
+  /** The plug-ins say what a text may hold, such as tables or formulas. */
+  constructor(plugins: PluggableList) {
+    const data = unified().use(plugins).freeze().data() as Record<string, never>
+    this.options = { extensions: data.micromarkExtensions, mdastExtensions: data.fromMarkdownExtensions }
+  }
+
+  read(text: string): readonly Passage[] {
+    const kept = unchangedPassages(this.passages, text)
+    const start = kept.reduce((length, { source }) => length + source.length, 0)
+    if (start === text.length && kept.length === this.passages.length) return this.passages
+
+    const known = definitionsOf(kept)
+    const rest = text.slice(start)
+    const open = this.passages[kept.length]
+    const added = divide((open && this.goOn(open, rest, known)) ?? this.parse(rest, known), rest)
+
+    const all = definitionsOf([...kept, ...added])
+    // Definitions often stand at the end, and make links of what was plain text until then.
+    const news = [...all.keys()].filter((label) => !this.definitions.has(label))
+    const earlier = kept.map((passage) => {
+      const isOutdated =
+        news.some((label) => mentions(passage.source, label)) ||
+        // What is being written may be a definition at one moment and none at the next.
+        passage.references.some((label) => !all.has(label))
+      return isOutdated ? describe(passage.source, this.parse(passage.source, all), passage.next) : passage
+    })
+    this.definitions = all
+    return (this.passages = [...earlier, ...added].map((passage) => withTargets(passage, all)))
+  }
+
+  /** References are recognised only where their definitions are known. */
+  private parse(source: string, definitions: Definitions): Root {
+    const labels = [...definitions.keys()].filter((label) => mentions(source, label))
+    if (labels.length === 0) return fromMarkdown(source, this.options)
+    // The comment keeps an indented beginning of the source from going on with a footnote.
+    const lines = [...labels.map((label) => `[${label.replace(/[\\[\]]/g, '\\$&')}]: x`), '<!---->', '']
+    const preamble = lines.join('\n\n')
+    const tree = fromMarkdown(preamble + source, this.options)
+    moveBy(tree, -preamble.length)
+    tree.children = tree.children.filter(({ position }) => position!.start.offset! >= 0)
+    return tree
+  }
+
+  /** A long list or table is read from its last item on. */
+  private goOn({ source, tree, next }: Passage, rest: string, definitions: Definitions): Root | undefined {
+    const container = tree.children.at(-1)
+    if (next !== undefined || (container?.type !== 'list' && container?.type !== 'table')) return undefined
+    const items: RootContent[] = container.children
+    const lineOf = (item: RootContent | undefined) =>
+      source.lastIndexOf('\n', item!.position!.start.offset! - 1) + 1
+    const index = items.findLastIndex((item) => {
+      const lineEnd = source.indexOf('\n', lineOf(item))
+      return lineEnd >= 0 && rest.startsWith(source.slice(0, lineEnd + 1))
+    })
+    if (index < 2) return undefined
+
+    const from = lineOf(items[index])
+    const header = container.type === 'table' ? source.slice(lineOf(items[0]), lineOf(items[1])) : ''
+    const end = this.parse(header + rest.slice(from), definitions)
+    const [more, ...others] = end.children
+    if (more?.type !== container.type) return undefined
+    moveBy(end, from - header.length)
+    const whole = {
+      ...container,
+      ...('spread' in more && 'spread' in container && { spread: container.spread || more.spread }),
+      position: { start: container.position!.start, end: more.position!.end },
+      children: [...items.slice(0, index), ...more.children.slice(header ? 1 : 0)],
+    } as RootContent
+    return { type: 'root', children: [...tree.children.slice(0, -1), whole, ...others] }
+  }
+}
+
+function unchangedPassages(passages: readonly Passage[], text: string): Passage[] {
+  const kept: Passage[] = []
+  let position = 0
+  for (const passage of passages) {
+    const { source, next } = passage
+    const end = position + source.length
+    const isSame =
+      text.startsWith(source, position) && (next ? text.startsWith(next, end) : end === text.length)
+    if (!isSame) break
+    kept.push(passage)
+    position = end
+  }
+  return kept
+}
+
+/** Cuts where an empty line stands between two blocks, unless a piece of HTML goes on across it. */
+function divide({ children }: Root, source: string): Passage[] {
+  const passages: Passage[] = []
+  let start = 0
+  let nodes: RootContent[] = []
+  const close = (end: number) => {
+    const tree: Root = { type: 'root', children: nodes }
+    if (start > 0) moveBy(tree, -start)
+    passages.push(
+      describe(source.slice(start, end), tree, source.slice(end, end + LENGTH_OF_NEXT) || undefined),
+    )
+    start = end
+    nodes = []
+  }
+  for (const node of children) {
+    const last = nodes.at(-1)
+    const line = source.lastIndexOf('\n', node.position!.start.offset! - 1) + 1
+    const isApart = last && /\n[ \t]*\n/.test(source.slice(last.position!.end.offset!, line))
+    const hasBegun = BEGUN.test(source.slice(line, line + LENGTH_OF_NEXT)) || source.includes('\n', line)
+    if (isApart && hasBegun && countOpenElements(nodes) === 0) close(line)
+    nodes.push(node)
+  }
+  close(source.length)
+  return passages
+}
+
+function describe(source: string, tree: Root, next: string | undefined): Passage {
+  const defines: (Definition | FootnoteDefinition)[] = []
+  const references = new Set<string>()
+  if (source.includes('['))
+    visit(tree, (node) => {
+      if (node.type === 'definition' || node.type === 'footnoteDefinition') defines.push(node)
+      else if (node.type === 'linkReference' || node.type === 'imageReference')
+        references.add(node.identifier)
+      else if (node.type === 'footnoteReference') references.add(`^${node.identifier}`)
+    })
+  return { source, tree, next, defines, references: [...references], targets: [] }
+}
+
+const definitionsOf = (passages: readonly Passage[]): Definitions =>
+  new Map(
+    passages
+      .flatMap(({ defines }) => defines)
+      // The first one counts.
+      .toReversed()
+      .map((node) => [node.type === 'definition' ? node.identifier : `^${node.identifier}`, node]),
+  )
+
+const mentions = (source: string, label: string): boolean =>
+  source.replace(/\s+/g, ' ').toLowerCase().includes(`[${label}`)
+
+function withTargets(passage: Passage, definitions: Definitions): Passage {
+  const targets = passage.references
+    .map((label) => definitions.get(label))
+    .filter((node) => node?.type === 'definition')
+  const isSame =
+    targets.length === passage.targets.length &&
+    targets.every(({ url, title }, index) => {
+      const known = passage.targets[index]!
+      return url === known.url && title === known.title
+    })
+  return isSame ? passage : { ...passage, targets }
+}
+
+function moveBy(tree: Root, distance: number): void {
+  visit(tree, ({ position }) => {
+    if (!position) return
+    position.start.offset! += distance
+    position.end.offset! += distance
+  })
+}
