@@ -73,13 +73,12 @@ export class JobSchedules {
   }
 
   resolveIdByName(type: string, name: string | null = null): string {
-    const schedules = jobScheduleService.listAll({ type })
-    const knownNames = schedules.map((schedule) => schedule.name ?? '')
-    if (name === null && schedules.length > 1) {
+    const knownNames = jobScheduleService.listNamesForType(type)
+    if (name === null && knownNames.length > 1) {
       const message = `Type "${type}" has multiple schedules — name required`
       throw new JobManagerError('SCHEDULE_NAME_REQUIRED', message, { type, knownNames })
     }
-    const found = name === null ? schedules[0] : schedules.find((schedule) => schedule.name === name)
+    const found = jobScheduleService.getByTypeAndName(type, name ?? knownNames[0] ?? null)
     if (found) return found.id
     const message = `Schedule not found for type "${type}"`
     throw new JobManagerError('SCHEDULE_NOT_FOUND_BY_NAME', message, { type, name, knownNames })
