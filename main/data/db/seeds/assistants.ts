@@ -1,12 +1,12 @@
 import { app } from '@runtime'
-import { isNull, sql } from 'drizzle-orm'
-import path from 'node:path'
+import { isNull } from 'drizzle-orm'
+import { v4 } from 'uuid'
 
-import { application } from '../../../services/core/application'
+import { agentService } from '../../services/AgentService'
+import { agentSessionService } from '../../services/AgentSessionService'
 import { assistantDataService } from '../../services/AssistantDataService'
 import { topicService } from '../../services/TopicService'
-import { insertWithOrderKey } from '../orderKeys'
-import { agentSessionTable, agentTable, agentWorkspaceTable, assistantTable, topicTable } from '../schema'
+import { assistantTable, topicTable } from '../schema'
 import { digestOf } from './digest'
 import type { Seeder } from './SeedRunner'
 
@@ -48,34 +48,18 @@ export class ZentriAssistantSeeder implements Seeder {
 
   run: Seeder['run'] = (db) =>
     db.transaction((tx) => {
-      const role = sql`json_extract(${agentTable.configuration}, '$.builtin_role')`
-      if (
-        tx
-          .select()
-          .from(agentTable)
-          .where(sql`${role} = ${BUILTIN_ROLE}`)
-          .get()
-      )
-        return
-      const agent = insertWithOrderKey(tx, agentTable, {
+      if (agentService.findBuiltinAgentByRoleTx(tx, BUILTIN_ROLE, { includeDeleted: true })) return
+      const agent = agentService.createAgentTx(tx, v4(), {
         type: 'claude-code',
         name: assistantName(),
         description: '',
         instructions: '',
         configuration: { builtin_role: BUILTIN_ROLE, avatar: '🌟', permission_mode: 'default' },
       })
-      const id = crypto.randomUUID()
-      const day = new Date().toISOString().slice(0, 10)
-      const workspace = insertWithOrderKey(
-        tx,
-        agentWorkspaceTable,
-        {
-          name: id,
-          path: path.join(application.getPath('feature.agents.system_workspaces'), day, id),
-          type: 'system',
-        },
-        { position: 'first' },
-      )
-      insertWithOrderKey(tx, agentSessionTable, { id, agentId: agent.id, workspaceId: workspace.id })
+      agentSessionService.createTx(tx, v4(), {
+        agentId: agent.id,
+        name: '',
+        workspace: { type: 'system' },
+      })
     })
 }

@@ -1,0 +1,7 @@
+export * from './agent'
+export * from './configuration'
+export * from './session'
+export * from './sessionMessage'
+export * from './topicId'
+export * from './workspace'
+export * from './workspaceSource'
