@@ -1,4 +1,4 @@
-import { and, asc, desc, eq, gt, lt, or, type SQL } from 'drizzle-orm'
+import { and, asc, desc, eq, gt, lt, or, type SQL, type SQLWrapper } from 'drizzle-orm'
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
 
 /**
@@ -36,7 +36,7 @@ export function parseNumberKey(text: string): number | null {
 
 /** Read one row more than the page holds: it tells that another page follows. */
 export function keysetOrdering<Key extends string | number>(
-  keyColumn: SQLiteColumn,
+  keyColumn: SQLWrapper,
   idColumn: SQLiteColumn,
   { major, tie }: { major: Direction; tie: Direction },
 ): { where: (cursor: KeysetCursor<Key>) => SQL; orderBy: [SQL, SQL] } {

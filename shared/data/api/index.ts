@@ -1,9 +1,13 @@
 import type { agentChannelApi } from './agentChannels'
+import type { agentApi } from './agents'
+import type { agentSessionApi } from './agentSessions'
 import type { agentTaskApi } from './agentTasks'
 import type { assistantApi } from './assistants'
 import type { HttpMethod } from './define'
+import type { fileApi } from './files'
 import type { groupApi } from './groups'
 import type { jobApi } from './jobs'
+import type { knowledgeApi } from './knowledge'
 import type { mcpServerApi } from './mcpServers'
 import type { messageApi } from './messages'
 import type { miniAppApi } from './miniApps'
@@ -26,10 +30,14 @@ import type { usageApi } from './usage'
  * stay out of the pages.
  */
 export type DataApi = typeof agentChannelApi &
+  typeof agentApi &
+  typeof agentSessionApi &
   typeof agentTaskApi &
   typeof assistantApi &
+  typeof fileApi &
   typeof groupApi &
   typeof jobApi &
+  typeof knowledgeApi &
   typeof mcpServerApi &
   typeof messageApi &
   typeof miniAppApi &

@@ -1,4 +1,5 @@
 export * from './codeLanguages'
+export * from './fileEntry'
 export * from './fileName'
 export * from './filePath'
 export * from './fileSchemas'

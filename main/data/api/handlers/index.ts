@@ -2,10 +2,14 @@ import type { DataApi } from '@shared/data/api'
 
 import type { ApiHandlers } from '../implementApi'
 import { agentChannelHandlers } from './agentChannels'
+import { agentHandlers } from './agents'
+import { agentSessionHandlers } from './agentSessions'
 import { agentTaskHandlers } from './agentTasks'
 import { assistantHandlers } from './assistants'
+import { fileHandlers } from './files'
 import { groupHandlers } from './groups'
 import { jobHandlers } from './jobs'
+import { knowledgeHandlers } from './knowledge'
 import { mcpServerHandlers } from './mcpServers'
 import { messageHandlers } from './messages'
 import { miniAppHandlers } from './miniApps'
@@ -25,10 +29,14 @@ import { usageHandlers } from './usage'
 /** Every path of the data API. A resource adds its handlers here and its table in shared/data/api/index.ts. */
 export const apiHandlers = {
   ...agentChannelHandlers,
+  ...agentHandlers,
+  ...agentSessionHandlers,
   ...agentTaskHandlers,
   ...assistantHandlers,
+  ...fileHandlers,
   ...groupHandlers,
   ...jobHandlers,
+  ...knowledgeHandlers,
   ...mcpServerHandlers,
   ...messageHandlers,
   ...miniAppHandlers,

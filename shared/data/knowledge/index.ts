@@ -1,0 +1,2 @@
+export * from './knowledgeBase'
+export * from './knowledgeItem'
