@@ -1,0 +1,69 @@
+import type { Topic } from '@shared/data/topic'
+import { useEffect, useMemo, useRef } from 'react'
+
+import { useCommandHandler } from '@renderer/command'
+import { toast } from '@renderer/components/kit'
+import { useAssistants } from '@renderer/hooks/assistants'
+import {
+  mapApiTopicToRendererTopic,
+  useTopicById,
+  useTopicMutations,
+  useTopics,
+} from '@renderer/hooks/topics'
+import { usePersistCache } from '@renderer/hooks/useCache'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { Conversation } from './Conversation'
+import { TopicList } from './TopicList'
+import { useTopicKeys } from './useTopicKeys'
+
+/** The conversations and the one that is open. */
+export function ChatPage() {
+  const { topics, isLoading } = useTopics({ loadAll: true })
+  const { assistants } = useAssistants()
+  const { createTopic } = useTopicMutations()
+  const [lastId, setLastId] = usePersistCache('ui.chat.last_used_topic_id')
+  const { topic: last, isLoading: isLastLoading } = useTopicById(lastId)
+  const isCreating = useRef(false)
+
+  const stored = last ?? (isLastLoading ? undefined : topics[0])
+  const topic = useMemo(() => stored && mapApiTopicToRendererTopic(stored), [stored])
+
+  const create = async () => {
+    if (isCreating.current) return
+    isCreating.current = true
+    try {
+      // One that nobody has written in is as good as a new one.
+      const unused = topics.find(({ activeNodeId, name }) => activeNodeId === null && !name)
+      const assistantId = topic?.assistantId ?? assistants[0]?.id
+      setLastId((unused ?? (await createTopic({ assistantId }))).id)
+    } catch (error) {
+      void toast.error(formatErrorMessage(error))
+    } finally {
+      isCreating.current = false
+    }
+  }
+  useCommandHandler('topic.create', () => void create())
+  const isEmpty = !isLoading && !isLastLoading && topics.length === 0
+  useEffect(() => {
+    if (isEmpty) void create()
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each time that the last one has gone.
+  }, [isEmpty])
+
+  useTopicKeys(topics, topic?.id, setLastId)
+
+  const openNeighbour = (gone: Topic) => {
+    if (gone.id !== topic?.id) return
+    const index = topics.findIndex(({ id }) => id === gone.id)
+    setLastId((topics[index + 1] ?? topics[index - 1])?.id ?? null)
+  }
+
+  return (
+    <div data-ui="chat.page" className="flex h-dvh bg-sidebar">
+      <TopicList topics={topics} activeId={topic?.id} onOpen={setLastId} onDelete={openNeighbour} />
+      <main className="min-w-0 flex-1 border-l bg-background">
+        {topic && <Conversation key={topic.id} topic={topic} />}
+      </main>
+    </div>
+  )
+}

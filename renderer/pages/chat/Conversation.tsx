@@ -1,0 +1,74 @@
+import { useCallback, useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Alert, Button } from '@renderer/components/kit'
+import type { RendererTopic } from '@renderer/hooks/topics'
+import {
+  type SendInput,
+  useChatRuntimeState,
+} from '@renderer/services/conversation/actions/useChatRuntimeState'
+import { useTopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { Composer } from './composer/Composer'
+import { MessageArea } from './messages/MessageArea'
+import { useMessageActions } from './messages/useMessageActions'
+
+/** One topic: what was said, and the place to go on. */
+export function Conversation({ topic }: { topic: RendererTopic }) {
+  const { t } = useTranslation()
+  const history = useTopicMessages(topic.id)
+  const runtime = useChatRuntimeState({ topicId: topic.id, history })
+  const actions = useMessageActions({ topic, history, isTurnActive: runtime.isTurnActive })
+  const scrollToEnd = useRef<() => void>(null)
+  const { isFulfilled, markSeen, send } = runtime
+  useEffect(() => {
+    if (isFulfilled) markSeen()
+  }, [isFulfilled, markSeen])
+
+  const sendNow = useCallback(
+    async (input: SendInput) => {
+      const acknowledgement = await send(input)
+      scrollToEnd.current?.()
+      return acknowledgement !== undefined && acknowledgement.mode !== 'blocked'
+    },
+    [send],
+  )
+
+  const isEmpty = !history.isLoading && history.uiMessages.length === 0
+  return (
+    <div className="flex h-full flex-col">
+      {isEmpty ? (
+        <div className="flex flex-1 items-end justify-center px-6 pb-7">
+          <h1 className="text-2xl font-semibold tracking-tight">{t('chat.empty.title')}</h1>
+        </div>
+      ) : history.error && history.uiMessages.length === 0 ? (
+        <div className="flex-1 p-6">
+          <Alert
+            type="error"
+            showIcon
+            message={formatErrorMessage(history.error)}
+            action={
+              <Button size="sm" variant="outline" onClick={() => void history.refresh()}>
+                {t('common.retry')}
+              </Button>
+            }
+          />
+        </div>
+      ) : history.isLoading ? (
+        // Reading takes a moment, too short for anything to be shown.
+        <div className="flex-1" />
+      ) : (
+        <MessageArea
+          topic={topic}
+          history={history}
+          runtime={runtime}
+          actions={actions}
+          scrollToEnd={scrollToEnd}
+        />
+      )}
+      <Composer topic={topic} isTurnActive={runtime.isTurnActive} onSend={sendNow} onStop={runtime.stop} />
+      {isEmpty && <div className="flex-[1.3]" />}
+    </div>
+  )
+}

@@ -1,0 +1,110 @@
+import type { Topic } from '@shared/data/topic'
+import { SettingsIcon, SquarePenIcon } from 'lucide-react'
+import { type KeyboardEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
+import { Button, DynamicVirtualList } from '@renderer/components/kit'
+
+import { TopicRow } from './TopicRow'
+import { useTopicActions } from './useTopicActions'
+
+const ROW_HEIGHT = 32
+
+interface TopicListProps {
+  topics: readonly Topic[]
+  activeId: string | undefined
+  onOpen: (topicId: string) => void
+  onDelete: (topic: Topic) => void
+}
+
+export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps) {
+  const { t } = useTranslation()
+  const commands = useCommandRuntime()
+  const { isPinned, togglePin, rename, remove } = useTopicActions()
+  const [renamedId, setRenamedId] = useState<string>()
+  useCommandHandler('topic.rename', () => setRenamedId(activeId), { enabled: activeId !== undefined })
+
+  // The pinned ones come first.
+  const pinned = topics.filter(({ id }) => isPinned(id))
+  const others = topics.filter(({ id }) => !isPinned(id))
+  const rows = pinned.length
+    ? [t('common.pinned'), ...pinned, ...(others.length ? [t('chat.topics.others')] : []), ...others]
+    : others
+
+  return (
+    <nav
+      data-ui="chat.topic-list"
+      aria-label={t('chat.topics.title')}
+      className="flex w-(--topic-list-width) shrink-0 flex-col"
+    >
+      <div className="flex h-(--navbar-height) shrink-0 items-center justify-between pr-2 pl-4">
+        <span className="text-sm font-semibold">{t('chat.topics.title')}</span>
+        <CommandTooltip command="topic.create" placement="bottom">
+          <Button
+            variant="ghost"
+            size="icon-navbar"
+            aria-label={t('chat.conversation.new')}
+            onClick={() => void commands.execute('topic.create')}
+          >
+            <SquarePenIcon aria-hidden />
+          </Button>
+        </CommandTooltip>
+      </div>
+      <div className="min-h-0 flex-1" onKeyDown={walkRows}>
+        <DynamicVirtualList
+          list={rows}
+          estimateSize={() => ROW_HEIGHT}
+          getItemKey={(index) => keyOf(rows[index]!)}
+          className="pl-2"
+        >
+          {(row) =>
+            typeof row === 'string' ? (
+              <h2 className="flex h-8 items-end px-2 pb-1 text-xs text-muted-foreground">{row}</h2>
+            ) : (
+              <TopicRow
+                topic={row}
+                isActive={row.id === activeId}
+                isPinned={isPinned(row.id)}
+                isRenaming={row.id === renamedId}
+                onOpen={() => onOpen(row.id)}
+                onStartRenaming={() => setRenamedId(row.id)}
+                onRename={(name) => {
+                  setRenamedId(undefined)
+                  if (name && name !== row.name) rename(row.id, name)
+                }}
+                onTogglePin={() => togglePin(row.id)}
+                onDelete={() => void remove(row).then((isGone) => isGone && onDelete(row))}
+              />
+            )
+          }
+        </DynamicVirtualList>
+      </div>
+      <div className="shrink-0 p-2">
+        <Button
+          variant="ghost"
+          size="sm"
+          className="w-full justify-start px-2 font-normal text-muted-foreground"
+          onClick={() => void commands.execute('app.settings.open')}
+        >
+          <SettingsIcon aria-hidden />
+          {t('setup.open')}
+        </Button>
+      </div>
+    </nav>
+  )
+}
+
+const keyOf = (row: Topic | string) => (typeof row === 'string' ? row : row.id)
+
+/** The arrow keys go from row to row. */
+function walkRows(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  const target = event.target as HTMLElement
+  if (!step || !target.matches('[data-topic]')) return
+  event.preventDefault()
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-topic]')].toSorted(
+    (a, b) => a.getBoundingClientRect().top - b.getBoundingClientRect().top,
+  )
+  rows[rows.indexOf(target) + step]?.focus()
+}

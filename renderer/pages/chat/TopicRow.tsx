@@ -1,0 +1,140 @@
+import type { Topic } from '@shared/data/topic'
+import { EllipsisIcon, PencilIcon, PinIcon, PinOffIcon, Trash2Icon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandContextMenu, type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
+import { Button, cn, DotsLoader } from '@renderer/components/kit'
+import { useTopicStreamStatus } from '@renderer/hooks/topics'
+import { useCache } from '@renderer/hooks/useCache'
+
+interface TopicRowProps {
+  topic: Topic
+  isActive: boolean
+  isPinned: boolean
+  isRenaming: boolean
+  onOpen: () => void
+  onStartRenaming: () => void
+  /** With the old name when nothing was changed. */
+  onRename: (name: string) => void
+  onTogglePin: () => void
+  onDelete: () => void
+}
+
+export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...actions }: TopicRowProps) {
+  const { t } = useTranslation()
+  const items = useMenuItems(actions)
+  const [beingNamed] = useCache('topic.renaming')
+  const name = topic.name || t('chat.conversation.new')
+
+  if (isRenaming) return <NameField name={topic.name} onRename={onRename} />
+  return (
+    <CommandContextMenu location="webcontents.context" extraItems={items}>
+      <div
+        className={cn(
+          'group relative flex h-8 items-center rounded-md text-sm',
+          isActive ? 'bg-sidebar-accent font-medium' : 'text-muted-foreground hover:bg-sidebar-accent/60',
+        )}
+      >
+        <button
+          type="button"
+          data-topic={topic.id}
+          aria-current={isActive ? 'page' : undefined}
+          title={name}
+          className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md pr-1 pl-2 text-left"
+          onClick={onOpen}
+          onDoubleClick={actions.onStartRenaming}
+          onKeyDown={(event) => {
+            if (event.key === 'F2') actions.onStartRenaming()
+            else if (event.key === 'Delete') actions.onDelete()
+          }}
+        >
+          <span className={cn('min-w-0 flex-1 truncate', beingNamed.includes(topic.id) && 'animate-pulse')}>
+            {name}
+          </span>
+          <TopicActivity topicId={topic.id} isActive={isActive} />
+        </button>
+        <CommandPopupMenu
+          location="webcontents.context"
+          extraItems={items}
+          deferActionsUntilClosed
+          align="start"
+        >
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={`${t('common.more')}: ${name}`}
+            className="hidden size-6 group-focus-within:flex group-hover:flex data-[state=open]:flex mr-1"
+          >
+            <EllipsisIcon aria-hidden />
+          </Button>
+        </CommandPopupMenu>
+      </div>
+    </CommandContextMenu>
+  )
+}
+
+/** Whether an answer is coming, or has come and wasn't read. */
+function TopicActivity({ topicId, isActive }: { topicId: string; isActive: boolean }) {
+  const { isPending, isFulfilled } = useTopicStreamStatus(topicId)
+  if (isPending) return <DotsLoader size={3} />
+  return isFulfilled && !isActive ? <span className="size-1.5 shrink-0 rounded-full bg-primary" /> : null
+}
+
+function useMenuItems({
+  isPinned,
+  onStartRenaming,
+  onTogglePin,
+  onDelete,
+}: Pick<TopicRowProps, 'isPinned' | 'onStartRenaming' | 'onTogglePin' | 'onDelete'>): CommandMenuExtraItem[] {
+  const { t } = useTranslation()
+  const Pin = isPinned ? PinOffIcon : PinIcon
+  return [
+    {
+      type: 'item',
+      id: 'rename',
+      label: t('common.rename'),
+      icon: <PencilIcon aria-hidden />,
+      shortcutLabel: 'F2',
+      onSelect: onStartRenaming,
+    },
+    {
+      type: 'item',
+      id: 'pin',
+      label: t(isPinned ? 'chat.topics.unpin' : 'chat.topics.pin'),
+      icon: <Pin aria-hidden />,
+      onSelect: onTogglePin,
+    },
+    { type: 'separator' },
+    {
+      type: 'item',
+      id: 'delete',
+      label: t('common.delete'),
+      icon: <Trash2Icon aria-hidden />,
+      destructive: true,
+      onSelect: onDelete,
+    },
+  ]
+}
+
+/** Enter and leaving it take the name over; Escape doesn't. */
+function NameField({ name, onRename }: { name: string; onRename: (name: string) => void }) {
+  const { t } = useTranslation()
+  return (
+    <input
+      aria-label={t('chat.topics.edit.title')}
+      defaultValue={name}
+      autoFocus
+      className="h-8 w-full rounded-md border border-primary bg-field px-2 text-sm outline-none"
+      onFocus={(event) => event.currentTarget.select()}
+      onBlur={(event) => onRename(event.currentTarget.value.trim())}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return
+        if (event.key === 'Escape') event.currentTarget.value = name
+        if (event.key === 'Escape' || event.key === 'Enter') {
+          event.stopPropagation()
+          event.currentTarget.blur()
+        }
+      }}
+    />
+  )
+}

@@ -1,0 +1,137 @@
+import type { SendShortcut } from '@shared/data/preference'
+import { ArrowUpIcon, SquareIcon } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, toast } from '@renderer/components/kit'
+import { COMPOSER_INPUT_MAX_LENGTH } from '@renderer/components/composer/tokenPolicy'
+import type { RendererTopic } from '@renderer/hooks/topics'
+import { usePreference } from '@renderer/hooks/usePreference'
+import type { SendInput } from '@renderer/services/conversation/actions/useChatRuntimeState'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+
+import { keepDraft, readDraft } from './drafts'
+import { ModelPicker } from './ModelPicker'
+
+interface ComposerProps {
+  topic: RendererTopic
+  isTurnActive: boolean
+  /** Answers whether the message is on its way. */
+  onSend: (input: SendInput) => Promise<boolean>
+  onStop: () => Promise<unknown>
+}
+
+export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps) {
+  const { t } = useTranslation()
+  const [shortcut] = usePreference('chat.input.send_shortcut')
+  const [text, setText] = useState(() => readDraft(topic.id))
+  const [isSending, setIsSending] = useState(false)
+  const field = useRef<HTMLTextAreaElement>(null)
+  useTypingAnywhere(field)
+
+  const write = (next: string) => {
+    setText(next)
+    keepDraft(topic.id, next)
+  }
+  const send = async () => {
+    const message = text.trim()
+    if (!message || isSending) return
+    write('')
+    setIsSending(true)
+    try {
+      if (!(await onSend({ text: message }))) giveBack(message)
+    } catch (error) {
+      giveBack(message)
+      void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
+    }
+    setIsSending(false)
+  }
+  /** Before what was written meanwhile. */
+  const giveBack = (message: string) => write([message, readDraft(topic.id)].filter(Boolean).join('\n'))
+  const stop = () =>
+    void onStop().catch((error: unknown) =>
+      toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
+    )
+
+  const canStop = isTurnActive && !text.trim()
+  return (
+    // As wide as the messages above it, which leave room for their scrollbar.
+    <div className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]">
+      <div className="mx-auto w-full max-w-[800px] px-6 pb-5">
+        <div
+          className="flex cursor-text flex-col rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control"
+          onClick={() => field.current?.focus()}
+        >
+          <textarea
+            ref={field}
+            autoFocus
+            data-ui="chat.composer"
+            aria-label={t('chat.input.placeholder')}
+            placeholder={t('chat.input.placeholder')}
+            rows={1}
+            maxLength={COMPOSER_INPUT_MAX_LENGTH}
+            className="field-sizing-content max-h-[40vh] min-h-11 resize-none bg-transparent px-4 pt-3 pb-1 text-base outline-none"
+            value={text}
+            onChange={(event) => write(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'Escape' && isTurnActive) return stop()
+              if (!isSendKey(event, shortcut)) return
+              event.preventDefault()
+              void send()
+            }}
+          />
+          <div className="flex items-center justify-between gap-2 p-2">
+            <ModelPicker topic={topic} onClose={() => field.current?.focus()} />
+            {canStop ? (
+              <Button
+                size="icon"
+                className="size-8 rounded-full"
+                aria-label={t('chat.input.pause')}
+                onClick={stop}
+              >
+                <SquareIcon size={12} fill="currentColor" aria-hidden />
+              </Button>
+            ) : (
+              <Button
+                size="icon"
+                className="size-8 rounded-full"
+                aria-label={t('chat.input.send')}
+                disabled={!text.trim()}
+                onClick={() => void send()}
+              >
+                <ArrowUpIcon aria-hidden />
+              </Button>
+            )}
+          </div>
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function isSendKey(event: KeyboardEvent, shortcut: SendShortcut): boolean {
+  // While an input method is at work, Enter takes its proposal.
+  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return false
+  const held = { Ctrl: event.ctrlKey, Command: event.metaKey, Alt: event.altKey, Shift: event.shiftKey }
+  const wanted = shortcut.split('+')
+  return Object.entries(held).every(([key, isHeld]) => isHeld === wanted.includes(key))
+}
+
+/** Whoever types without having chosen a field means the message. */
+function useTypingAnywhere(field: React.RefObject<HTMLTextAreaElement | null>): void {
+  useEffect(() => {
+    const focus = (event: globalThis.KeyboardEvent) => {
+      const isLetter =
+        event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
+      const target = event.target as HTMLElement
+      if (
+        !isLetter ||
+        target.closest('input, textarea, select, [contenteditable=true], [role=dialog], [role=menu]')
+      )
+        return
+      field.current?.focus()
+    }
+    window.addEventListener('keydown', focus)
+    return () => window.removeEventListener('keydown', focus)
+  }, [field])
+}

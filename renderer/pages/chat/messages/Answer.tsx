@@ -1,0 +1,74 @@
+import { CopyIcon, RefreshCwIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { ModelAvatar } from '@renderer/components/kit'
+import {
+  type MessageListItem,
+  useMessageListActions,
+  useMessageListState,
+  useMessageParts,
+} from '@renderer/components/message-list'
+import {
+  getMessageListItemModel,
+  getMessageListItemModelName,
+} from '@renderer/services/messages/messageListItem'
+
+import { MessageBody } from './MessageBody'
+import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
+
+interface AnswerProps {
+  message: MessageListItem
+  /** Several models answered; each says which one it is. */
+  hasCompany: boolean
+}
+
+export function Answer({ message, hasCompany }: AnswerProps) {
+  const { t } = useTranslation()
+  const isComing = useMessageListState((state) => state.getMessageActivityState(message).isProcessing)
+  const name = getMessageListItemModelName(message)
+  return (
+    <article
+      data-message-id={message.id}
+      aria-label={name}
+      aria-busy={isComing}
+      className="group/message pt-5"
+    >
+      {hasCompany && (
+        <div className="mb-2 flex items-center gap-2 text-sm font-medium">
+          <ModelAvatar model={getMessageListItemModel(message)} size={20} />
+          {name}
+        </div>
+      )}
+      <div className="text-base">
+        <MessageBody message={message} />
+      </div>
+      {/* Its place is kept, so that nothing moves when the answer is complete. */}
+      {isComing ? (
+        <div className="h-8" />
+      ) : (
+        <AnswerButtons message={message} name={name} label={t('chat.message.actions.regenerate')} />
+      )}
+    </article>
+  )
+}
+
+function AnswerButtons({ message, name, label }: { message: MessageListItem; name: string; label: string }) {
+  const { t } = useTranslation()
+  const { copyText, regenerateMessage } = useMessageListActions()
+  const parts = useMessageParts(message.id)
+  const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+  return (
+    <MessageButtons isKept={message.status === 'error'}>
+      {text && (
+        <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
+      )}
+      <MessageButton
+        label={label}
+        icon={RefreshCwIcon}
+        onClick={() => void regenerateMessage?.(message.id)}
+      />
+      <VersionSwitch message={message} />
+      <span className="px-1.5 text-xs text-muted-foreground">{name}</span>
+    </MessageButtons>
+  )
+}

@@ -1,0 +1,89 @@
+import { ArrowDownIcon } from 'lucide-react'
+import { type Ref, useImperativeHandle, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Scrollbar } from '@renderer/components/kit'
+import {
+  MessageListProvider,
+  useConversationListValue,
+  useMessageListState,
+  useStableGroups,
+} from '@renderer/components/message-list'
+
+import { MessageGroupView } from './MessageGroupView'
+import { useFollowEnd } from './useFollowEnd'
+
+interface MessageAreaProps extends Pick<
+  Parameters<typeof useConversationListValue>[0],
+  'topic' | 'history' | 'runtime' | 'actions'
+> {
+  scrollToEnd: Ref<() => void>
+}
+
+/** Stands apart from the composer, because it changes with every frame while an answer comes. */
+export function MessageArea({ scrollToEnd, ...conversation }: MessageAreaProps) {
+  const value = useConversationListValue(conversation)
+  return (
+    <MessageListProvider value={value}>
+      <MessageList scrollToEnd={scrollToEnd} onReachStart={conversation.history.loadOlder} />
+    </MessageListProvider>
+  )
+}
+
+/** So far from the start the messages before it are read, so that the reader seldom meets it. */
+const READ_AHEAD = 1500
+
+interface MessageListProps {
+  scrollToEnd: Ref<() => void>
+  onReachStart: () => unknown
+}
+
+function MessageList({ scrollToEnd, onReachStart }: MessageListProps) {
+  const { t } = useTranslation()
+  const groups = useStableGroups(useMessageListState((state) => state.messages)!)
+  const hasOlder = useMessageListState((state) => state.hasOlder)
+  const scroller = useRef<HTMLDivElement>(null)
+  const { isAway, goToEnd, onScroll } = useFollowEnd(scroller)
+  useImperativeHandle(scrollToEnd, () => goToEnd, [goToEnd])
+
+  const scroll = () => {
+    onScroll()
+    const element = scroller.current!
+    if (!hasOlder || element.scrollTop > READ_AHEAD) return
+    // At the very top the browser would not hold the place when something comes before it.
+    if (element.scrollTop === 0) element.scrollTop = 1
+    void onReachStart()
+  }
+
+  return (
+    <div className="relative min-h-0 flex-1">
+      <Scrollbar
+        ref={scroller}
+        className="h-full [scrollbar-gutter:stable_both-edges]"
+        onScroll={scroll}
+        tabIndex={-1}
+      >
+        <div
+          role="log"
+          aria-label={t('chat.messages')}
+          className="mx-auto flex w-full max-w-[800px] flex-col px-6 pt-6 pb-4"
+        >
+          {groups.map(([key, items]) => (
+            <MessageGroupView key={key} items={items} />
+          ))}
+        </div>
+      </Scrollbar>
+      {isAway && (
+        <Button
+          variant="outline"
+          size="icon"
+          aria-label={t('chat.scroll_to_end')}
+          className="absolute bottom-3 left-1/2 -translate-x-1/2 rounded-full bg-popover shadow-md hover:bg-popover"
+          onClick={goToEnd}
+        >
+          <ArrowDownIcon aria-hidden />
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,68 @@
+import { ChevronLeftIcon, ChevronRightIcon, type LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, cn, NormalTooltip } from '@renderer/components/kit'
+import {
+  type MessageListItem,
+  useMessageListActions,
+  useMessageListState,
+} from '@renderer/components/message-list'
+
+/** What can be done with a message; seen while the pointer or the keyboard is there. */
+export function MessageButtons({ isKept = false, children }: { isKept?: boolean; children: ReactNode }) {
+  return (
+    <div
+      className={cn(
+        '-mx-1.5 flex h-8 items-center gap-0.5 transition-opacity',
+        !isKept && 'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100',
+      )}
+    >
+      {children}
+    </div>
+  )
+}
+
+interface MessageButtonProps {
+  label: string
+  icon: LucideIcon
+  disabled?: boolean
+  onClick: () => void
+}
+
+export function MessageButton({ label, icon: Glyph, disabled, onClick }: MessageButtonProps) {
+  return (
+    <NormalTooltip content={label} side="bottom" delayDuration={400}>
+      <Button variant="ghost" size="icon-sm" aria-label={label} disabled={disabled} onClick={onClick}>
+        <Glyph size={15} aria-hidden />
+      </Button>
+    </NormalTooltip>
+  )
+}
+
+/** Goes between the versions of a question, or what one model answered again. */
+export function VersionSwitch({ message }: { message: MessageListItem }) {
+  const { t } = useTranslation()
+  const { setActiveBranch } = useMessageListActions()
+  const getSiblings = useMessageListState((state) => state.getMessageSiblings)
+  const { group = [], activeIndex = 0 } = getSiblings?.(message) ?? {}
+  if (group.length < 2) return null
+  const go = (step: number) => void setActiveBranch?.(group[activeIndex + step]!.id)
+  return (
+    <span className="flex items-center text-xs text-muted-foreground tabular-nums">
+      <MessageButton
+        label={t('common.previous')}
+        icon={ChevronLeftIcon}
+        disabled={activeIndex === 0}
+        onClick={() => go(-1)}
+      />
+      {activeIndex + 1}/{group.length}
+      <MessageButton
+        label={t('common.next')}
+        icon={ChevronRightIcon}
+        disabled={activeIndex === group.length - 1}
+        onClick={() => go(1)}
+      />
+    </span>
+  )
+}

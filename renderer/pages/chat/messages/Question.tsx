@@ -1,0 +1,105 @@
+import type { MessagePart } from '@shared/data/message'
+import { CopyIcon, PencilIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button } from '@renderer/components/kit'
+import {
+  type MessageListItem,
+  useMessageListActions,
+  useMessageParts,
+} from '@renderer/components/message-list'
+
+import { MessageBody } from './MessageBody'
+import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
+
+export function Question({ message }: { message: MessageListItem }) {
+  const { t } = useTranslation()
+  const { copyText, editAndResend } = useMessageListActions()
+  const parts = useMessageParts(message.id)
+  const [isEditing, setIsEditing] = useState(false)
+  const text = textOf(parts)
+
+  if (isEditing) {
+    return (
+      <QuestionEditor
+        text={text}
+        onCancel={() => setIsEditing(false)}
+        onSend={(edited) => {
+          setIsEditing(false)
+          void editAndResend?.(message.id, replaceText(parts, edited))
+        }}
+      />
+    )
+  }
+  return (
+    <article
+      data-message-id={message.id}
+      aria-label={t('common.you')}
+      className="group/message flex flex-col items-end pt-4"
+    >
+      <div className="max-w-[85%] rounded-2xl bg-secondary px-4 py-2.5 text-base text-secondary-foreground">
+        <MessageBody message={message} />
+      </div>
+      <MessageButtons>
+        <VersionSwitch message={message} />
+        <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
+        <MessageButton label={t('common.edit')} icon={PencilIcon} onClick={() => setIsEditing(true)} />
+      </MessageButtons>
+    </article>
+  )
+}
+
+const textOf = (parts: readonly MessagePart[]): string =>
+  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+
+/** One text in place of all; files and the like stay. */
+const replaceText = (parts: readonly MessagePart[], text: string): MessagePart[] => [
+  { type: 'text', text },
+  ...parts.filter((part) => part.type !== 'text'),
+]
+
+interface QuestionEditorProps {
+  text: string
+  onCancel: () => void
+  onSend: (text: string) => void
+}
+
+function QuestionEditor({ text, onCancel, onSend }: QuestionEditorProps) {
+  const { t } = useTranslation()
+  const [draft, setDraft] = useState(text)
+  const send = () => (draft.trim() ? onSend(draft.trim()) : undefined)
+  return (
+    <form
+      className="mt-4 flex flex-col gap-2 rounded-2xl bg-secondary p-2"
+      onSubmit={(event) => {
+        event.preventDefault()
+        send()
+      }}
+    >
+      <textarea
+        autoFocus
+        aria-label={t('chat.input.editing')}
+        className="field-sizing-content max-h-[50vh] resize-none bg-transparent px-2 py-1 text-base outline-none"
+        value={draft}
+        onFocus={({ currentTarget }) => currentTarget.setSelectionRange(text.length, text.length)}
+        onChange={(event) => setDraft(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return
+          if (event.key === 'Escape') onCancel()
+          if (event.key !== 'Enter' || event.shiftKey) return
+          event.preventDefault()
+          send()
+        }}
+      />
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="ghost" onClick={onCancel} type="button">
+          {t('common.cancel')}
+        </Button>
+        <Button size="sm" type="submit" disabled={!draft.trim()}>
+          {t('chat.input.send')}
+        </Button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,49 @@
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
+
+/** Closer than this counts as at the end; zoomed pages have fractions of pixels. */
+const NEAR = 24
+
+/**
+ * Keeps the end of a growing list in sight until the reader scrolls up, and again once they are back at the end.
+ * `scroller` holds one element, the content.
+ */
+export function useFollowEnd(scroller: RefObject<HTMLElement | null>) {
+  const isFollowing = useRef(true)
+  const lastTop = useRef(0)
+  const [isAway, setIsAway] = useState(false)
+
+  const follow = useCallback((next: boolean) => {
+    isFollowing.current = next
+    setIsAway(!next)
+  }, [])
+
+  const goToEnd = useCallback(() => {
+    const element = scroller.current
+    if (!element) return
+    follow(true)
+    element.scrollTo({ top: element.scrollHeight })
+  }, [scroller, follow])
+
+  useLayoutEffect(() => {
+    const element = scroller.current!
+    element.scrollTo({ top: element.scrollHeight })
+    const observer = new ResizeObserver(() => {
+      if (isFollowing.current) element.scrollTo({ top: element.scrollHeight })
+    })
+    observer.observe(element)
+    observer.observe(element.firstElementChild!)
+    return () => observer.disconnect()
+  }, [scroller])
+
+  const onScroll = () => {
+    const { scrollTop, scrollHeight, clientHeight } = scroller.current!
+    const isUp = scrollTop < lastTop.current
+    lastTop.current = scrollTop
+    if (scrollHeight - scrollTop - clientHeight < NEAR) {
+      if (!isFollowing.current) follow(true)
+    } else if (isUp && isFollowing.current) {
+      follow(false)
+    }
+  }
+  return { isAway, goToEnd, onScroll }
+}

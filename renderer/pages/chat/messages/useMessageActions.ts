@@ -1,0 +1,50 @@
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import type { MessageListActions } from '@renderer/components/message-list'
+import type { RendererTopic } from '@renderer/hooks/topics'
+import { useChatWriteActions } from '@renderer/services/conversation/actions/useChatWriteActions'
+import { useTopicBranchActions } from '@renderer/services/conversation/actions/useTopicBranchActions'
+import type { TopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+interface ActionsOptions {
+  topic: RendererTopic
+  history: TopicMessages
+  isTurnActive: boolean
+}
+
+/** What the messages of this page can do. A failure is told to the user here, once. */
+export function useMessageActions(options: ActionsOptions): MessageListActions {
+  const { t } = useTranslation()
+  const { editAndResend, regenerate } = useChatWriteActions(options)
+  const { setActiveBranch } = useTopicBranchActions(options.topic.id)
+
+  return useMemo(() => {
+    const telling =
+      <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
+      async (...args: Args): Promise<void> => {
+        try {
+          await action(...args)
+        } catch (error) {
+          void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
+        }
+      }
+    return {
+      editAndResend: telling((messageId, parts) => editAndResend(messageId, parts)),
+      regenerateMessage: telling(regenerate),
+      setActiveBranch: telling(setActiveBranch),
+      copyText: telling(async (text: string, { successMessage }: { successMessage?: string } = {}) => {
+        await navigator.clipboard.writeText(text)
+        void toast.success(successMessage ?? t('message.copy.success'))
+      }),
+      openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
+      notifyInfo: (text) => void toast.info(text),
+      notifySuccess: (text) => void toast.success(text),
+      notifyWarning: (text) => void toast.warning(text),
+      notifyError: (text) => void toast.error(text),
+    } satisfies MessageListActions
+  }, [editAndResend, regenerate, setActiveBranch, t])
+}

@@ -1,0 +1,59 @@
+import type { Topic } from '@shared/data/topic'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { popup, toast } from '@renderer/components/kit'
+import { useMutation, useQuery } from '@renderer/hooks/dataApi'
+import { useTopicMutations } from '@renderer/hooks/topics'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+
+const refresh = ['/topics', '/topics/*', '/pins']
+
+/** What the topic list does with a topic. A failure is told to the user. */
+export function useTopicActions() {
+  const { t } = useTranslation()
+  const { patchTopic, refreshTopics } = useTopicMutations()
+  const { data: pins } = useQuery('/pins', { query: { entityType: 'topic' } })
+  const { trigger: pin } = useMutation('POST', '/pins', { refresh })
+  const { trigger: unpin } = useMutation('DELETE', '/pins/:id', { refresh })
+
+  return useMemo(() => {
+    const pinOf = new Map(pins?.map(({ id, entityId }) => [entityId, id]))
+    const tell = (failure: unknown) =>
+      void toast.error(formatErrorMessageWithPrefix(failure, t('chat.message.actions.failed')))
+    return {
+      isPinned: (topicId: string) => pinOf.has(topicId),
+      togglePin(topicId: string) {
+        const id = pinOf.get(topicId)
+        const change = id
+          ? unpin({ params: { id } })
+          : pin({ body: { entityType: 'topic', entityId: topicId } })
+        change.catch(tell)
+      },
+      rename(topicId: string, name: string) {
+        patchTopic(topicId, { name, isNameManuallyEdited: true }).catch(tell)
+      },
+      /** Answers whether it is gone. */
+      async remove({ id: topicId, activeNodeId }: Topic): Promise<boolean> {
+        const isSure =
+          activeNodeId === null ||
+          (await popup.confirm({
+            title: t('common.delete'),
+            content: t('chat.topics.delete_confirm'),
+            okText: t('common.delete'),
+            okButtonProps: { danger: true },
+          }))
+        if (!isSure) return false
+        try {
+          await dataApiService.delete('/topics/:topicId', { params: { topicId } })
+          await refreshTopics()
+          return true
+        } catch (error) {
+          tell(error)
+          return false
+        }
+      },
+    }
+  }, [pins, pin, unpin, patchTopic, refreshTopics, t])
+}

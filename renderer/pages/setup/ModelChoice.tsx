@@ -1,0 +1,124 @@
+import { PlusIcon } from 'lucide-react'
+import { type FormEvent, type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Alert, Button, Checkbox, ModelAvatar, SearchInput } from '@renderer/components/kit'
+import { useModels } from '@renderer/hooks/models'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { StepHeading } from './SetupPage'
+import { type Connection, useConnection } from './useConnection'
+
+interface ModelChoiceProps {
+  connection: Connection
+  onDone: () => void
+}
+
+export function ModelChoice({ connection, onDone }: ModelChoiceProps) {
+  const { t } = useTranslation()
+  const { adoptModels } = useConnection()
+  const { provider, offered } = connection
+  const { models: stored } = useModels({ providerId: provider.id })
+  const [search, setSearch] = useState('')
+  const [ownChoice, setOwnChoice] = useState<readonly string[]>()
+  const [isSaving, setIsSaving] = useState(false)
+  const [failure, setFailure] = useState<unknown>()
+
+  const storedIds = stored.map(({ apiModelId }) => apiModelId)
+  const chosen = ownChoice ?? (offered.length === 1 ? [offered[0]!.apiModelId] : storedIds)
+  const known = new Map([...stored, ...offered].map((model) => [model.apiModelId, model.name]))
+  const all = [...new Set([...chosen, ...known.keys()])].map((id) => ({ id, name: known.get(id) ?? id }))
+  const words = search.trim().toLowerCase()
+  const shown = all.filter(({ id, name }) => `${name} ${id}`.toLowerCase().includes(words))
+  // A service may answer for models that it doesn't list.
+  const unlisted = words && !all.some(({ id }) => id.toLowerCase() === words) ? search.trim() : undefined
+
+  const toggle = (id: string) =>
+    setOwnChoice(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id])
+  const pickFound = (event: FormEvent) => {
+    event.preventDefault()
+    const found = shown[0]?.id ?? unlisted
+    if (!words || !found) return
+    toggle(found)
+    setSearch('')
+  }
+
+  const finish = async () => {
+    setIsSaving(true)
+    setFailure(undefined)
+    try {
+      await adoptModels(connection, chosen)
+      onDone()
+    } catch (error) {
+      setFailure(error)
+      setIsSaving(false)
+    }
+  }
+
+  return (
+    <>
+      <StepHeading title={t('setup.models.title')}>
+        {t(all.length ? 'setup.models.description' : 'setup.models.none')}
+      </StepHeading>
+      <form onSubmit={pickFound}>
+        <SearchInput
+          autoFocus
+          aria-label={t('models.search_placeholder')}
+          placeholder={t('models.search_placeholder')}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+          onClear={() => setSearch('')}
+          clearLabel={t('common.clear')}
+        />
+      </form>
+      <ul className="mt-2 flex flex-col">
+        {shown.map(({ id, name }) => (
+          <ModelRow
+            key={id}
+            icon={<ModelAvatar model={{ id, name, providerId: provider.id }} size={24} />}
+            isChosen={chosen.includes(id)}
+            onToggle={() => toggle(id)}
+          >
+            {name}
+          </ModelRow>
+        ))}
+        {unlisted && (
+          <ModelRow icon={<PlusIcon aria-hidden />} isChosen={false} onToggle={() => toggle(unlisted)}>
+            {t('setup.models.add', { name: unlisted })}
+          </ModelRow>
+        )}
+      </ul>
+      <footer className="sticky bottom-0 mt-auto flex flex-col gap-3 bg-background py-4">
+        {failure !== undefined && <Alert type="error" showIcon message={formatErrorMessage(failure)} />}
+        <Button
+          size="lg"
+          className="self-start"
+          disabled={chosen.length === 0}
+          loading={isSaving}
+          onClick={() => void finish()}
+        >
+          {t('setup.models.done')}
+        </Button>
+      </footer>
+    </>
+  )
+}
+
+interface ModelRowProps {
+  icon: ReactNode
+  isChosen: boolean
+  onToggle: () => void
+  children: ReactNode
+}
+
+function ModelRow({ icon, isChosen, onToggle, children }: ModelRowProps) {
+  return (
+    <li>
+      <label className="flex h-10 items-center gap-3 rounded-lg px-3 text-base hover:bg-accent">
+        {icon}
+        <span className="min-w-0 flex-1 truncate">{children}</span>
+        <Checkbox checked={isChosen} onCheckedChange={onToggle} />
+      </label>
+    </li>
+  )
+}

@@ -1,0 +1,88 @@
+import type { Provider } from '@shared/data/provider'
+import { CheckIcon, PlusIcon } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { SearchInput } from '@renderer/components/kit'
+import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
+
+import { listServices } from './services'
+import { ServiceLogo } from './ServiceLogo'
+import { StepHeading } from './SetupPage'
+
+export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) => void }) {
+  const { t } = useTranslation()
+  const { providers, isLoading } = useProviders()
+  const [search, setSearch] = useState('')
+  const services = listServices(providers, search)
+
+  return (
+    <>
+      <StepHeading title={t('setup.service.title')}>{t('setup.service.description')}</StepHeading>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (services[0] && search.trim()) onChoose(services[0])
+        }}
+      >
+        <SearchInput
+          autoFocus
+          aria-label={t('settings.provider.search')}
+          placeholder={t('setup.service.search')}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+          onClear={() => setSearch('')}
+          clearLabel={t('common.clear')}
+        />
+      </form>
+      <ul className="mt-4 grid grid-cols-2 gap-2" aria-busy={isLoading}>
+        {services.map((provider) => (
+          <ServiceRow
+            key={provider.id}
+            icon={<ServiceLogo provider={provider} size={28} />}
+            name={getProviderDisplayName(provider)}
+            isConnected={provider.isEnabled}
+            onChoose={() => onChoose(provider)}
+          />
+        ))}
+        {!isLoading && (
+          <ServiceRow
+            icon={
+              <span className="flex size-7 items-center justify-center rounded-full bg-secondary text-icon">
+                <PlusIcon size={16} aria-hidden />
+              </span>
+            }
+            name={t('setup.service.other')}
+            onChoose={() => onChoose()}
+          />
+        )}
+      </ul>
+    </>
+  )
+}
+
+interface ServiceRowProps {
+  icon: ReactNode
+  name: string
+  isConnected?: boolean
+  onChoose: () => void
+}
+
+function ServiceRow({ icon, name, isConnected = false, onChoose }: ServiceRowProps) {
+  const { t } = useTranslation()
+  return (
+    <li>
+      <button
+        type="button"
+        className="flex h-13 w-full items-center gap-3 rounded-lg border bg-raised px-3 text-left text-base font-medium shadow-xs transition-colors hover:bg-raised-hover"
+        onClick={onChoose}
+      >
+        {icon}
+        <span className="min-w-0 flex-1 truncate">{name}</span>
+        {isConnected && (
+          <CheckIcon size={16} aria-label={t('common.enabled')} className="shrink-0 text-success" />
+        )}
+      </button>
+    </li>
+  )
+}

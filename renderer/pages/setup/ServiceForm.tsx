@@ -1,0 +1,185 @@
+import type { Provider } from '@shared/data/provider'
+import { getProviderHostTopology } from '@shared/data/provider'
+import { EyeIcon, EyeOffIcon } from 'lucide-react'
+import { type FormEvent, type ReactNode, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Alert,
+  Button,
+  Field,
+  FieldDescription,
+  FieldLabel,
+  Input,
+  InputGroup,
+  InputGroupAddon,
+  InputGroupButton,
+  InputGroupInput,
+} from '@renderer/components/kit'
+import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { aiErrorDetail, classifyError, formatErrorMessage } from '@renderer/services/errors'
+
+import { hasOwnAddress } from './services'
+import { ServiceLogo } from './ServiceLogo'
+import { StepHeading } from './SetupPage'
+import { type Connection, isKeyRefused, useConnection } from './useConnection'
+
+interface ServiceFormProps {
+  provider: Provider | undefined
+  onConnect: (connection: Connection) => void
+}
+
+export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
+  const { t } = useTranslation()
+  const { connect } = useConnection()
+  const [name, setName] = useState(provider?.name ?? '')
+  const [address, setAddress] = useState(provider ? getProviderHostTopology(provider).primaryBaseUrl : '')
+  const [key, setKey] = useState('')
+  const [isConnecting, setIsConnecting] = useState(false)
+  const [failure, setFailure] = useState<unknown>()
+
+  const hasKey = Boolean(provider?.apiKeys.length)
+  const needsKey = provider !== undefined && !provider.authOptional && !hasKey && !hasOwnAddress(provider)
+  const isComplete = (provider || name.trim()) && isWebAddress(address) && (!needsKey || key.trim())
+  const keyPage = provider?.websites?.apiKey
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!isComplete || isConnecting) return
+    setIsConnecting(true)
+    setFailure(undefined)
+    try {
+      onConnect(await connect({ provider, name, address, key }))
+    } catch (error) {
+      setFailure(error)
+      setIsConnecting(false)
+    }
+  }
+
+  return (
+    <form className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
+      <StepHeading
+        icon={provider && <ServiceLogo provider={provider} size={40} />}
+        title={
+          provider
+            ? t('setup.key.title', { name: getProviderDisplayName(provider) })
+            : t('setup.service.other')
+        }
+      >
+        {provider ? undefined : t('setup.service.other_description')}
+      </StepHeading>
+      {!provider && (
+        <TextField
+          autoFocus
+          label={t('settings.provider.add.name.label')}
+          placeholder={t('settings.provider.add.name.placeholder')}
+          value={name}
+          onChange={setName}
+        />
+      )}
+      {(!provider || hasOwnAddress(provider)) && (
+        <TextField
+          label={t('settings.provider.api_host')}
+          placeholder={t('settings.provider.base_url.placeholder')}
+          value={address}
+          onChange={setAddress}
+        />
+      )}
+      <KeyField
+        value={key}
+        onChange={setKey}
+        isRefused={isKeyRefused(failure)}
+        placeholder={t(hasKey ? 'setup.key.stored' : 'settings.provider.api_key.placeholder')}
+        hasFocus={provider !== undefined}
+      >
+        {keyPage && (
+          <a href={keyPage} target="_blank" rel="noreferrer" className="text-link hover:underline">
+            {t('settings.provider.api_key.get')}
+          </a>
+        )}
+      </KeyField>
+      {failure !== undefined && (
+        <Alert
+          type="error"
+          showIcon
+          message={t(isKeyRefused(failure) ? 'setup.key.refused' : classifyError(detailOf(failure)).i18nKey)}
+          description={formatErrorMessage(detailOf(failure))}
+        />
+      )}
+      <Button type="submit" size="lg" className="self-start" disabled={!isComplete} loading={isConnecting}>
+        {t('setup.key.connect')}
+      </Button>
+    </form>
+  )
+}
+
+const detailOf = (failure: unknown) => aiErrorDetail(failure) ?? (failure as Error)
+
+const isWebAddress = (text: string): boolean => /^https?:\/\/[^\s/]/i.test(text.trim())
+
+interface TextFieldProps {
+  label: string
+  placeholder: string
+  value: string
+  onChange: (value: string) => void
+  autoFocus?: boolean
+}
+
+function TextField({ label, onChange, ...rest }: TextFieldProps) {
+  const id = useId()
+  return (
+    <Field>
+      <FieldLabel htmlFor={id}>{label}</FieldLabel>
+      <Input id={id} spellCheck={false} {...rest} onChange={(event) => onChange(event.target.value)} />
+    </Field>
+  )
+}
+
+interface KeyFieldProps {
+  value: string
+  onChange: (value: string) => void
+  placeholder: string
+  isRefused: boolean
+  hasFocus: boolean
+  children: ReactNode
+}
+
+function KeyField({ value, onChange, placeholder, isRefused, hasFocus, children }: KeyFieldProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  const [isShown, setIsShown] = useState(false)
+  const Glyph = isShown ? EyeOffIcon : EyeIcon
+  return (
+    <Field data-invalid={isRefused}>
+      <div className="flex items-baseline justify-between text-sm">
+        <FieldLabel htmlFor={id}>{t('settings.provider.api_key.label')}</FieldLabel>
+        {children}
+      </div>
+      <InputGroup>
+        <InputGroupInput
+          id={id}
+          type={isShown ? 'text' : 'password'}
+          autoComplete="off"
+          spellCheck={false}
+          autoFocus={hasFocus}
+          aria-invalid={isRefused}
+          placeholder={placeholder}
+          value={value}
+          onChange={(event) => onChange(event.target.value)}
+        />
+        <InputGroupAddon align="inline-end">
+          <InputGroupButton
+            size="icon-xs"
+            aria-label={t(
+              isShown ? 'settings.provider.api_key.hide_key' : 'settings.provider.api_key.show_key',
+            )}
+            onClick={() => setIsShown(!isShown)}
+          >
+            <Glyph aria-hidden />
+          </InputGroupButton>
+        </InputGroupAddon>
+      </InputGroup>
+      <FieldDescription>{t('setup.key.privacy')}</FieldDescription>
+    </Field>
+  )
+}

@@ -1,0 +1,98 @@
+import type { Provider } from '@shared/data/provider'
+import { ArrowLeftIcon, XIcon } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Scrollbar } from '@renderer/components/kit'
+
+import { ModelChoice } from './ModelChoice'
+import { ServiceChoice } from './ServiceChoice'
+import { ServiceForm } from './ServiceForm'
+import type { Connection } from './useConnection'
+
+type Step =
+  | { name: 'service' }
+  /** Without a provider the user names one. */
+  | { name: 'key'; provider?: Provider }
+  | { name: 'models'; connection: Connection }
+
+interface SetupPageProps {
+  /** Models are in use. */
+  onDone: () => void
+  /** Absent while there is nothing to go back to. */
+  onCancel?: () => void
+}
+
+/** Connects one model service, a question at a time: which one, its key, its models. */
+export function SetupPage({ onDone, onCancel }: SetupPageProps) {
+  const { t } = useTranslation()
+  const [step, setStep] = useState<Step>({ name: 'service' })
+  const goBack =
+    step.name === 'service'
+      ? undefined
+      : () =>
+          setStep(
+            step.name === 'models'
+              ? { name: 'key', provider: step.connection.provider }
+              : { name: 'service' },
+          )
+
+  const leave = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    const wayOut = goBack ?? onCancel
+    wayOut?.()
+  }
+
+  return (
+    <div data-ui="setup.page" className="flex h-dvh flex-col bg-background" onKeyDown={leave}>
+      <div className="flex h-12 shrink-0 items-center justify-between px-3">
+        {goBack ? (
+          <Button variant="ghost" size="sm" onClick={goBack}>
+            <ArrowLeftIcon aria-hidden />
+            {t('common.back')}
+          </Button>
+        ) : (
+          <span />
+        )}
+        {onCancel && (
+          <Button variant="ghost" size="icon-navbar" aria-label={t('common.close')} onClick={onCancel}>
+            <XIcon aria-hidden />
+          </Button>
+        )}
+      </div>
+      <Scrollbar className="min-h-0 flex-1 px-6">
+        <div className="mx-auto flex min-h-full w-full max-w-xl flex-col pt-[6vh] pb-8">
+          {step.name === 'service' && (
+            <ServiceChoice onChoose={(provider) => setStep({ name: 'key', provider })} />
+          )}
+          {step.name === 'key' && (
+            <ServiceForm
+              provider={step.provider}
+              onConnect={(connection) => setStep({ name: 'models', connection })}
+            />
+          )}
+          {step.name === 'models' && <ModelChoice connection={step.connection} onDone={onDone} />}
+        </div>
+      </Scrollbar>
+    </div>
+  )
+}
+
+/** What a step asks for. */
+export function StepHeading({
+  icon,
+  title,
+  children,
+}: {
+  icon?: ReactNode
+  title: string
+  children?: ReactNode
+}) {
+  return (
+    <header className="mb-6 flex flex-col gap-1.5">
+      {icon && <div className="mb-2">{icon}</div>}
+      <h1 className="text-2xl font-semibold tracking-tight text-balance">{title}</h1>
+      {children && <p className="text-base text-pretty text-muted-foreground">{children}</p>}
+    </header>
+  )
+}

@@ -1,0 +1,39 @@
+import { getProviderHostTopology, isLoginBasedProvider, type Provider } from '@shared/data/provider'
+
+import { getProviderDisplayName } from '@renderer/hooks/providers'
+
+/** Most newcomers have a key of one of these. */
+const WELL_KNOWN = ['openai', 'anthropic', 'gemini', 'openrouter', 'deepseek', 'mistral', 'grok', 'ollama']
+
+/**
+ * The services that a key and perhaps an address connect: those in use first, then the well-known ones. The others
+ * are there for who looks for them.
+ */
+export function listServices(providers: readonly Provider[], search = ''): Provider[] {
+  const words = search.trim().toLowerCase()
+  const rank = ({ id, isEnabled }: Provider) => {
+    const place = WELL_KNOWN.indexOf(id)
+    return isEnabled ? -1 : place < 0 ? WELL_KNOWN.length : place
+  }
+  return providers
+    .filter(canConnect)
+    .filter((provider) => words || rank(provider) < WELL_KNOWN.length)
+    .filter((provider) => `${getProviderDisplayName(provider)} ${provider.id}`.toLowerCase().includes(words))
+    .toSorted(
+      (a, b) => rank(a) - rank(b) || getProviderDisplayName(a).localeCompare(getProviderDisplayName(b)),
+    )
+}
+
+/** Some are signed in to, and some need more than a key; the provider settings know them all. */
+const canConnect = (provider: Provider): boolean =>
+  !isLoginBasedProvider(provider) &&
+  !provider.authMethods?.includes('iam') &&
+  provider.defaultChatEndpoint !== undefined &&
+  (provider.presetProviderId === undefined || hasAddress(provider))
+
+export const hasAddress = (provider: Provider): boolean =>
+  getProviderHostTopology(provider).primaryBaseUrl !== ''
+
+/** Servers on the user's own machine or of their own choice may stand elsewhere tomorrow. */
+export const hasOwnAddress = ({ presetProviderId, authOptional }: Provider): boolean =>
+  presetProviderId === undefined || authOptional === true

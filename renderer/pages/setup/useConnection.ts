@@ -1,0 +1,145 @@
+import { isNonChatModel, type Model } from '@shared/data/model'
+import { getPrimaryEndpoint, type Provider } from '@shared/data/provider'
+import { useCallback } from 'react'
+
+import { useAssistants } from '@renderer/hooks/assistants'
+import { useInvalidateCache } from '@renderer/hooks/dataApi'
+import { useDefaultModel } from '@renderer/hooks/models'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { aiErrorDetail } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('Setup')
+
+export interface ServiceInput {
+  /** Absent: a service that the user names. */
+  provider?: Provider
+  name: string
+  address: string
+  /** Empty: the stored one stays. */
+  key: string
+}
+
+/** A service that has answered, with the chat models that it offers. */
+export interface Connection {
+  provider: Provider
+  offered: Model[]
+}
+
+/** How a service is connected, and its models taken into use. Both steps reject when they fail. */
+export function useConnection() {
+  const invalidate = useInvalidateCache()
+  const { defaultModel, setDefaultModel } = useDefaultModel()
+  const { assistants, updateAssistant } = useAssistants()
+
+  /** Stores what was entered and asks the service for its models. A new one that doesn't answer is not kept. */
+  const connect = useCallback(
+    async (input: ServiceInput): Promise<Connection> => {
+      const provider = await store(input)
+      try {
+        return { provider, offered: await listChatModels(provider) }
+      } catch (error) {
+        if (!input.provider) await remove(provider)
+        throw error
+      } finally {
+        await invalidate(['/providers', '/providers/*'])
+      }
+    },
+    [invalidate],
+  )
+
+  /** The chosen models, and no others of this service, are offered in chats from now on. */
+  const adoptModels = async ({ provider }: Connection, modelIds: readonly string[]): Promise<void> => {
+    const params = { providerId: provider.id }
+    const stored = await dataApiService.get('/models', { query: params })
+    const chosen = new Set(modelIds)
+    const known = new Set(stored.map(({ apiModelId }) => apiModelId))
+    const models = await dataApiService.post('/providers/:providerId/models:reconcile', {
+      params,
+      body: {
+        toAdd: [...chosen].filter((id) => !known.has(id)).map((modelId) => ({ ...params, modelId })),
+        toRemove: stored
+          .filter((model) => !isNonChatModel(model) && !chosen.has(model.apiModelId))
+          .map(({ id }) => id),
+      },
+    })
+    const first = models.find(({ apiModelId }) => apiModelId === modelIds[0])
+    if (first && !defaultModel) await setDefaultModel(first)
+    // An assistant without a model could not answer.
+    const silent = first ? assistants.filter(({ modelId }) => !modelId) : []
+    await Promise.all(silent.map(({ id }) => updateAssistant(id, { modelId: first!.id })))
+    // Last, since the chats open as soon as there is a model to talk to.
+    await dataApiService.patch('/providers/:providerId', { params, body: { isEnabled: true } })
+    await invalidate(['/models', '/models/*', '/providers', '/providers/*'])
+  }
+
+  return { connect, adoptModels }
+}
+
+async function store({ provider, name, address, key }: ServiceInput): Promise<Provider> {
+  if (!provider) {
+    return dataApiService.post('/providers', {
+      body: {
+        providerId: crypto.randomUUID(),
+        name: name.trim(),
+        defaultChatEndpoint: 'openai-chat-completions',
+        endpointConfigs: { 'openai-chat-completions': { baseUrl: address.trim() } },
+        apiKeys: key.trim() ? [newKey(key)] : [],
+      },
+    })
+  }
+  const params = { providerId: provider.id }
+  const endpoint = getPrimaryEndpoint(provider)
+  const known = provider.endpointConfigs?.[endpoint]
+  let stored = provider
+  if (address.trim() !== known?.baseUrl) {
+    const endpointConfigs = {
+      ...provider.endpointConfigs,
+      [endpoint]: { ...known, baseUrl: address.trim() },
+    }
+    stored = await dataApiService.patch('/providers/:providerId', { params, body: { endpointConfigs } })
+  }
+  if (!key.trim()) return stored
+  return dataApiService.put('/providers/:providerId/api-keys', {
+    params,
+    body: { keys: [newKey(key), ...provider.apiKeys.slice(1)] },
+  })
+}
+
+const newKey = (key: string) => ({ id: crypto.randomUUID(), key: key.trim(), isEnabled: true })
+
+async function remove({ id }: Provider): Promise<void> {
+  try {
+    await dataApiService.delete('/providers/:providerId', { params: { providerId: id } })
+  } catch (error) {
+    // The reason why the service did not answer matters more.
+    logger.warn('Failed to remove a service that did not answer', error)
+  }
+}
+
+async function listChatModels({ id: providerId }: Provider): Promise<Model[]> {
+  const listed = await ipcApi
+    .request('ai.provider.model.list', { providerId, throwOnError: true })
+    .catch((error: unknown) => {
+      // Such a service keeps no list, but may answer all the same; the user types the model's name.
+      if (NO_LIST.includes(statusOf(error) ?? 0)) return []
+      throw error
+    })
+  const resolved = await dataApiService.get('/providers/:providerId/models:resolve', {
+    params: { providerId },
+    query: { ids: listed.map(({ apiModelId }) => apiModelId) },
+  })
+  const known = new Map(resolved.map((model) => [model.apiModelId, model]))
+  return listed.map((model) => known.get(model.apiModelId) ?? model).filter((model) => !isNonChatModel(model))
+}
+
+const NO_LIST = [404, 405, 501]
+
+const statusOf = (error: unknown): number | undefined => {
+  const status = aiErrorDetail(error)?.['statusCode']
+  return typeof status === 'number' ? status : undefined
+}
+
+/** The service has answered, and refused the key. */
+export const isKeyRefused = (error: unknown): boolean => [401, 403].includes(statusOf(error) ?? 0)
