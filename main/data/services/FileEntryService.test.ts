@@ -95,7 +95,7 @@ describe('the list of files', () => {
       name: 'Plan',
       ext: 'txt',
       cleanupPolicy: 'manual',
-      externalPath: '/home/Plan.txt' as never,
+      externalPath: '/home/Plan.txt',
     })
     const list = (query: Record<string, unknown>): Promise<CursorPage<FileEntry>> =>
       api.get('/files/entries', { query })
