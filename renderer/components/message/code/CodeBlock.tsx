@@ -1,10 +1,56 @@
+import { TextWrapIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, CopyButton, NormalTooltip } from '@renderer/components/kit'
+import { useMessageRenderConfig } from '@renderer/components/message-list'
+import { usePreference } from '@renderer/hooks/usePreference'
+
+import { useCodeStyle } from './CodeStyleProvider'
+import { CodeViewer } from './CodeViewer'
+
 export interface CodeBlockProps {
-  /** Names the block when a new version is written back. */
+  /** Names the block when a new version of its code is written back into the message. */
   id?: string
   code: string
   language?: string
 }
 
-export function CodeBlock({ code }: CodeBlockProps) {
-  return <pre>{code}</pre>
+/** Code in a message, with its colours, ready to be copied. */
+export function CodeBlock({ id, code, language = 'text' }: CodeBlockProps) {
+  const { t } = useTranslation()
+  const { frameStyle } = useCodeStyle()
+  const { fontSize } = useMessageRenderConfig()
+  const [hasLineNumbers] = usePreference('chat.code.line_numbers')
+  const [wrapsByDefault] = usePreference('chat.code.wrap')
+  const [wrapChoice, setWrapChoice] = useState<boolean>()
+  const isWrapped = wrapChoice ?? wrapsByDefault
+  const wrapLabel = isWrapped ? t('code_block.wrap.off') : t('code_block.wrap.on')
+  return (
+    <figure className="code-block" data-ui="chat.code-block" data-code-block-id={id} style={frameStyle}>
+      <figcaption className="code-bar">
+        <span className="flex-1 truncate">{language}</span>
+        <NormalTooltip content={wrapLabel}>
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={wrapLabel}
+            aria-pressed={isWrapped}
+            onClick={() => setWrapChoice(!isWrapped)}
+          >
+            <TextWrapIcon aria-hidden />
+          </Button>
+        </NormalTooltip>
+        <CopyButton textToCopy={code} tooltip={t('code_block.copy.source')} successFeedback="icon" />
+      </figcaption>
+      <CodeViewer
+        value={code}
+        language={language}
+        fontSize={fontSize - 1}
+        expanded
+        wrapped={isWrapped}
+        options={{ lineNumbers: hasLineNumbers }}
+      />
+    </figure>
+  )
 }

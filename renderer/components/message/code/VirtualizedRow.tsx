@@ -1,0 +1,69 @@
+import { type CSSProperties, memo, type Ref } from 'react'
+
+import type { TokenLine } from './highlight/types'
+
+export interface VirtualizedRowProps {
+  rawLine: string
+  /** Absent until the line has its colours. */
+  tokenLine?: TokenLine
+  /** Colours are on their way; until then the line is pale. */
+  highlightEnabled: boolean
+  showLineNumbers: boolean
+  /** Counts from 0. */
+  index: number
+  /** Pixels from the top, where the lines out of sight are left out. */
+  top?: number
+  ref?: Ref<HTMLDivElement>
+}
+
+/** One line of code. By its attribute and classes a selection finds its way back to the text. */
+export const VirtualizedRow = memo(function VirtualizedRow({
+  rawLine,
+  tokenLine,
+  highlightEnabled,
+  showLineNumbers,
+  index,
+  top,
+  ref,
+}: VirtualizedRowProps) {
+  const tokens = tokenLine && isBeginningOf(rawLine, tokenLine) ? tokenLine : []
+  const coloured = tokens.reduce((length, { content }) => length + content.length, 0)
+  const rest = rawLine.slice(coloured)
+  return (
+    <div ref={ref} className="line" data-index={index} data-ui="ui.code-viewer" style={{ top }}>
+      {showLineNumbers && <span className="line-number">{index + 1}</span>}
+      <span className="line-content">
+        {tokens.map((token, position) => (
+          <span key={position} style={styleOf(token)}>
+            {token.content}
+          </span>
+        ))}
+        {(rest || !rawLine) && <span className={highlightEnabled ? 'uncoloured' : undefined}>{rest}</span>}
+      </span>
+    </div>
+  )
+})
+
+/** Colours of another text, which are about to be replaced, must not change what is read. */
+function isBeginningOf(rawLine: string, tokens: TokenLine): boolean {
+  let position = 0
+  return tokens.every(({ content }) => {
+    const isSame = rawLine.startsWith(content, position)
+    position += content.length
+    return isSame
+  })
+}
+
+const ITALIC = 1
+const BOLD = 2
+const UNDERLINE = 4
+
+function styleOf({ color, fontStyle }: TokenLine[number]): CSSProperties {
+  const marks = Math.max(0, fontStyle ?? 0)
+  return {
+    color,
+    ...(marks & ITALIC && { fontStyle: 'italic' }),
+    ...(marks & BOLD && { fontWeight: 600 }),
+    ...(marks & UNDERLINE && { textDecoration: 'underline' }),
+  }
+}
