@@ -65,11 +65,11 @@ CREATE TABLE file_entry (
   CONSTRAINT fe_contenthash_external_null CHECK (origin <> 'external' OR content_hash IS NULL),
   CONSTRAINT fe_size_internal_only CHECK ((origin = 'internal' AND size IS NOT NULL AND size >= 0) OR (origin = 'external' AND size IS NULL))
 );
-CREATE UNIQUE INDEX fe_external_path_lower_unique_idx ON file_entry (lower(external_path));
+CREATE UNIQUE INDEX fe_external_path_unique_idx ON file_entry (external_path);
 CREATE INDEX fe_deleted_at_idx ON file_entry (deleted_at);
 CREATE INDEX fe_created_at_idx ON file_entry (created_at);
 CREATE INDEX fe_content_hash_idx ON file_entry (content_hash);
-CREATE INDEX fe_external_path_idx ON file_entry (external_path);
+CREATE INDEX fe_external_path_lower_idx ON file_entry (lower(external_path));
 
 CREATE TABLE job_file_ref (
   id TEXT PRIMARY KEY NOT NULL,

@@ -120,6 +120,21 @@ describe('the list of files', () => {
   })
 })
 
+it('tells files apart whose names differ only in letter case', () => {
+  const add = (externalPath: string) =>
+    fileEntryService.create({
+      origin: 'external',
+      name: 'plan',
+      ext: null,
+      cleanupPolicy: 'manual',
+      externalPath,
+    })
+  const files = [add('/home/Plan'), add('/home/plan')]
+  expect(fileEntryService.findCaseInsensitivePeers('/HOME/plan')).toEqual(files)
+  expect(fileEntryService.findByExternalPath('/home/plan')).toEqual(files[1])
+  expect(() => add('/home/plan')).toThrow('UNIQUE')
+})
+
 describe('the clean-up', () => {
   const offered = () =>
     fileEntryService.findCleanupCandidates({ graceMs: 1000, limit: 10 }).map((entry) => entry.id)

@@ -36,11 +36,12 @@ export const fileEntryTable = sqliteTable(
     ...createUpdateDeleteTimestamps,
   },
   (t) => [
-    uniqueIndex('fe_external_path_lower_unique_idx').on(sql`lower(external_path)`),
+    uniqueIndex('fe_external_path_unique_idx').on(t.externalPath),
+    /** To look for another spelling: only the disk knows whether that is the same file. */
+    index('fe_external_path_lower_idx').on(sql`lower(external_path)`),
     index('fe_deleted_at_idx').on(t.deletedAt),
     index('fe_created_at_idx').on(t.createdAt),
     index('fe_content_hash_idx').on(t.contentHash),
-    index('fe_external_path_idx').on(t.externalPath),
     check('fe_origin_check', sql`origin IN ('internal', 'external')`),
     check('fe_cleanup_policy_check', sql`cleanup_policy IN ('manual', 'delete_when_unreferenced')`),
     check(
