@@ -4,6 +4,7 @@ import { type ReactNode, StrictMode, Suspense } from 'react'
 import { createRoot } from 'react-dom/client'
 
 import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
+import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
 import { IS_DEV } from '@renderer/services/LoggerService'
 
 import { ThemeProvider } from '../theme/ThemeProvider'
@@ -20,7 +21,9 @@ export async function openWindow(content: ReactNode, options: PrepareOptions): P
   const window = (
     <ErrorBoundaryCustomized fallbackComponent={WindowFatalFallback}>
       <ThemeProvider>
-        <Suspense>{content}</Suspense>
+        <CodeStyleProvider>
+          <Suspense>{content}</Suspense>
+        </CodeStyleProvider>
       </ThemeProvider>
     </ErrorBoundaryCustomized>
   )

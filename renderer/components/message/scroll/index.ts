@@ -1,0 +1,3 @@
+export * from './ScrollOwnership'
+export { useDelayedScrollActivation } from './useDelayedScrollActivation'
+export * from './wheel'
