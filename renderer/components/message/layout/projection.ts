@@ -1,0 +1,138 @@
+import { isHiddenPart, isToolUIPart, type PartEntry } from '@shared/data/message'
+
+import { areEntriesEqual } from '../parts/entries'
+import {
+  isAskUserQuestionPart,
+  isAssociatedResultPart,
+  isChannelAuthQrPart,
+  isEllipsisPart,
+  isEmptyPart,
+  isMeaningfulPart,
+  isProcessToolCall,
+  isReasoningMessage,
+  isReportArtifactsPart,
+  isSubstantiveAnswerPart,
+  isVisibleProcessPart,
+} from '../parts/kinds'
+
+/**
+ * An answer is made of the work that led to it (thoughts, tool calls, the words between them) and of its result. While
+ * the turn runs, everything up to the latest step counts as work; at the end the last thing said is the result.
+ */
+
+/** Steps that are shown together, or one part by itself. The key is the place of the first part. */
+export type LiveLayoutItem =
+  | { kind: 'process'; key: number; entries: readonly PartEntry[] }
+  | { kind: 'part'; key: number; entry: PartEntry }
+
+export function projectLiveMessageParts(entries: readonly PartEntry[]): LiveLayoutItem[] {
+  const items: LiveLayoutItem[] = []
+  let region: PartEntry[] = []
+  const flush = () => {
+    const end = region.findLastIndex(({ part }) => isVisibleProcessPart(part)) + 1
+    if (end > 0) items.push({ kind: 'process', key: region[0]!.index, entries: region.slice(0, end) })
+    items.push(...region.slice(end).map(toPartItem))
+    region = []
+  }
+  entries.forEach((entry, position) => {
+    const { part } = entry
+    if (isHiddenPart(part) || isEmptyPart(part) || isProcessFillerText(entries, position, true)) return
+    if (isToolUIPart(part) && !isVisibleProcessPart(part)) {
+      flush()
+      items.push(toPartItem(entry))
+    } else region.push(entry)
+  })
+  flush()
+  return items
+}
+
+const toPartItem = (entry: PartEntry): LiveLayoutItem => ({ kind: 'part', key: entry.index, entry })
+
+export const entriesOfItem = (item: LiveLayoutItem): readonly PartEntry[] =>
+  item.kind === 'process' ? item.entries : [item.entry]
+
+export const areLiveLayoutItemsEqual = (
+  previous: readonly LiveLayoutItem[],
+  next: readonly LiveLayoutItem[],
+): boolean =>
+  previous.length === next.length &&
+  previous.every((item, position) => {
+    const other = next[position]!
+    const isSamePlace = item.kind === other.kind && item.key === other.key
+    return isSamePlace && areEntriesEqual(entriesOfItem(item), entriesOfItem(other))
+  })
+
+/** The text at the end that still grows. */
+export function findOpenTextTailIndex(entries: readonly PartEntry[]): number | undefined {
+  const last = entries.findLast(({ part }) => !isHiddenPart(part))
+  const isOpen =
+    last?.part.type === 'data-code' || (last?.part.type === 'text' && last.part.state === 'streaming')
+  return isOpen ? last.index : undefined
+}
+
+interface CompletedProjection {
+  historyEntries: PartEntry[]
+  resultEntries: PartEntry[]
+  /** Calls that name the files that were made. */
+  reportEntries: PartEntry[]
+}
+
+export function projectCompletedMessageParts(entries: readonly PartEntry[]): CompletedProjection {
+  const reportEntries = entries.filter(({ part }) => isReportArtifactsPart(part))
+  const content = entries.filter(
+    ({ part }, position) =>
+      !isReportArtifactsPart(part) && !isEmptyPart(part) && !isProcessFillerText(entries, position, false),
+  )
+  const [start, end] = findResultRange(content)
+  const isResult = ({ part }: PartEntry, position: number) =>
+    isChannelAuthQrPart(part) || (position >= start && position < end && isResultPart(part))
+  return {
+    historyEntries: content.filter((entry, position) => !isResult(entry, position)),
+    resultEntries: content.filter(isResult),
+    reportEntries,
+  }
+}
+
+const isCompanion = ({ part }: PartEntry) => isAssociatedResultPart(part) || isHiddenPart(part)
+const isResultPart = (part: PartEntry['part']) =>
+  isSubstantiveAnswerPart(part) || isAssociatedResultPart(part) || isHiddenPart(part)
+
+/** From the first position to the one after the last. */
+function findResultRange(content: readonly PartEntry[]): [start: number, end: number] {
+  const answer = content.findLastIndex(({ part }) => isSubstantiveAnswerPart(part))
+  if (answer === -1) {
+    const last = content.findLastIndex(({ part }) => !isHiddenPart(part))
+    if (last === -1 || !isAssociatedResultPart(content[last]!.part)) return [0, 0]
+    return [startOfRun(content, last, isCompanion), content.length]
+  }
+
+  const afterTools =
+    content.findLastIndex(({ part }, position) => position < answer && isProcessToolCall(part)) + 1
+  const hasQuestion = content.slice(afterTools, answer).some(({ part }) => isAskUserQuestionPart(part))
+  const start = hasQuestion ? afterTools : startOfRun(content, answer, ({ part }) => isResultPart(part))
+  const next = content.findIndex((entry, position) => position > answer && !isCompanion(entry))
+  return [start, next === -1 ? content.length : next]
+}
+
+/** Where the entries directly before `position` begin that pass the test. */
+const startOfRun = (
+  content: readonly PartEntry[],
+  position: number,
+  belongs: (entry: PartEntry) => boolean,
+): number => content.findLastIndex((entry, before) => before < position && !belongs(entry)) + 1
+
+/** Three dots that only announce the next step. At the end of a live answer they are held back, for it may go on. */
+export function isProcessFillerText(
+  entries: readonly PartEntry[],
+  position: number,
+  holdTrailingLiveCandidate: boolean,
+): boolean {
+  if (!isEllipsisPart(entries[position]!.part)) return false
+  const next = entries.find(({ part }, other) => other > position && isMeaningfulPart(part))
+  if (next || !holdTrailingLiveCandidate) return next !== undefined && isProcessContent(next)
+  const previous = entries.findLast(({ part }, other) => other < position && isMeaningfulPart(part))
+  return previous !== undefined && isProcessContent(previous)
+}
+
+export const isProcessContent = ({ part }: PartEntry): boolean =>
+  isReasoningMessage(part) || isToolUIPart(part)

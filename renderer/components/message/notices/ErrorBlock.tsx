@@ -1,0 +1,151 @@
+import type { DiagnosisResult } from '@shared/data/message'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Alert, Button } from '@renderer/components/kit'
+import {
+  type MessageListActions,
+  useMessageParts,
+  useOptionalMessageListActions,
+} from '@renderer/components/message-list'
+import { classifyError, type ErrorCategory } from '@renderer/services/errors'
+
+import type { ShownMessage } from '../parts/types'
+import { useRunAction } from '../parts/useRunAction'
+import { ErrorMessage, getErrorTextKey, getProviderSettingsRoute, type MessageError } from './ErrorMessage'
+
+interface ErrorBlockProps {
+  partId: string
+  error: MessageError
+  message: ShownMessage
+  cachedDiagnosis?: DiagnosisResult
+  /** It has just happened, and is read out. */
+  isNew?: boolean
+}
+
+/** Why an answer ended, and what to do about it. */
+export function ErrorBlock({ partId, error, message, cachedDiagnosis, isNew = false }: ErrorBlockProps) {
+  const { t, i18n } = useTranslation()
+  const [isReadOut] = useState(isNew)
+  const { category, remedies, settingsRoute } = getHelp(error, message)
+  const hasOwnText = getErrorTextKey(error, i18n) !== undefined
+  const isExplained = category !== 'unknown' && !hasOwnText
+  return (
+    <Alert
+      type="error"
+      showIcon
+      role={isReadOut ? 'alert' : 'group'}
+      aria-label={t('common.error')}
+      data-ui="chat.error-block"
+      message={
+        isExplained || (!error.message && !hasOwnText) ? (
+          t(`error.diagnosis.${category}`)
+        ) : (
+          <ErrorMessage error={error} />
+        )
+      }
+      description={isExplained && <span className="line-clamp-3 select-text">{error.message}</span>}
+    >
+      <div className="mt-2 flex flex-wrap gap-2">
+        {remedies.map((remedy) => (
+          <RemedyButton key={remedy} remedy={remedy} message={message} settingsRoute={settingsRoute} />
+        ))}
+        <DetailsButton
+          detail={{
+            error,
+            partId,
+            cachedDiagnosis,
+            diagnosisContext: { provider: message.model?.provider, model: message.model?.id },
+          }}
+        />
+      </div>
+    </Alert>
+  )
+}
+
+// ---- what helps -----------------------------------------------------------------------------------------
+
+type Remedy = 'retry' | 'another-model' | 'settings'
+
+/** The most promising first. */
+const REMEDIES: Record<ErrorCategory, Remedy[]> = {
+  auth: ['settings', 'retry'],
+  quota: ['another-model', 'settings'],
+  rate_limit: ['retry', 'another-model'],
+  model_not_found: ['another-model', 'settings'],
+  context_too_long: ['another-model'],
+  mcp: ['settings', 'retry'],
+  network: ['retry'],
+  server: ['retry', 'another-model'],
+  unknown: ['retry'],
+}
+
+function getHelp(error: MessageError, { model }: ShownMessage) {
+  const { i18nKey, providerId, status, statusCode = status } = error
+  // A status says more than many a message.
+  const message = [statusCode, error.message].filter(Boolean).join(' ')
+  const { category } = classifyError({ ...error, message })
+  if (i18nKey?.startsWith('web_search')) {
+    return { category, remedies: REMEDIES.mcp, settingsRoute: '/settings/websearch' }
+  }
+  const provider = typeof providerId === 'string' && providerId ? providerId : (model?.provider ?? '')
+  const settingsRoute = category === 'mcp' ? '/settings/mcp/servers' : getProviderSettingsRoute(provider)
+  return { category, remedies: REMEDIES[category], settingsRoute }
+}
+
+interface RemedyButtonProps {
+  remedy: Remedy
+  message: ShownMessage
+  settingsRoute: string
+}
+
+/** Left out where the page can't do it. */
+function RemedyButton({ remedy, message, settingsRoute }: RemedyButtonProps): ReactNode {
+  const { t } = useTranslation()
+  const messageParts = useMessageParts(message.id)
+  const actions = useOptionalMessageListActions()
+  const run = useRunAction()
+  const { regenerateMessage, renderRegenerateModelPicker, navigateErrorTarget } = actions ?? {}
+  switch (remedy) {
+    case 'retry':
+      return (
+        regenerateMessage && (
+          <Button size="xs" variant="outline" onClick={() => run(() => regenerateMessage(message.id))}>
+            {t('common.retry')}
+          </Button>
+        )
+      )
+    case 'another-model':
+      return renderRegenerateModelPicker?.({
+        message,
+        messageParts,
+        trigger: (
+          <Button size="xs" variant="outline">
+            {t('chat.message.actions.regenerate_with_model')}
+          </Button>
+        ),
+      })
+    case 'settings':
+      return (
+        navigateErrorTarget && (
+          <Button size="xs" variant="outline" onClick={() => navigateErrorTarget(settingsRoute)}>
+            {t('common.go_to_settings')}
+          </Button>
+        )
+      )
+  }
+}
+
+type ErrorDetail = Parameters<NonNullable<MessageListActions['openErrorDetail']>>[0]
+
+function DetailsButton({ detail }: { detail: ErrorDetail }) {
+  const { t } = useTranslation()
+  const openErrorDetail = useOptionalMessageListActions()?.openErrorDetail
+  return (
+    openErrorDetail && (
+      <Button size="xs" variant="ghost" onClick={() => openErrorDetail(detail)}>
+        {t('settings.dependencies.viewErrorDetails')}
+      </Button>
+    )
+  )
+}

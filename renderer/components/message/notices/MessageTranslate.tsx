@@ -1,0 +1,21 @@
+import { LanguagesIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { DotsLoader } from '@renderer/components/kit'
+
+import { ChatMarkdown, type ChatMarkdownBlock } from '../markdown/ChatMarkdown'
+import { LabelledRule } from './LabelledRule'
+
+export function MessageTranslate({ block }: { block: ChatMarkdownBlock }) {
+  const { t } = useTranslation()
+  const isWaiting = !block.content || block.content === t('translate.processing')
+  return (
+    <div data-ui="chat.message-translate" className="flex flex-col gap-3">
+      <LabelledRule>
+        <LanguagesIcon size={14} aria-hidden />
+      </LabelledRule>
+      {isWaiting && <DotsLoader size={8} speed={0.8} color="var(--foreground)" />}
+      <ChatMarkdown block={block} />
+    </div>
+  )
+}

@@ -1,0 +1,50 @@
+import { useMessageParts, useMessageRenderConfig } from '@renderer/components/message-list'
+import { useTopicStreamStatus } from '@renderer/hooks/topics'
+import { classifyTurn } from '@renderer/services/turnState'
+
+import { MessagePartsRendererContent } from '../layout/MessagePartsRendererContent'
+import { useIsActiveTurnTarget } from '../markdown/reveal/useIsActiveTurnTarget'
+import type { ShownMessage } from './types'
+
+/**
+ * What a message says. Everything but the message itself comes from the `MessageListProvider` around it.
+ *
+ *     <MessageErrorBoundary><MessageContent message={message} /></MessageErrorBoundary>
+ */
+export function MessageContent({ message }: { message: ShownMessage }) {
+  const { mentions = [] } = message
+  return (
+    <>
+      {mentions.length > 0 && (
+        <div data-ui="chat.message-mentions" className="mb-1 flex flex-wrap gap-x-2 text-primary">
+          {mentions.map(({ id, provider, name }) => (
+            <span key={`${provider}::${id}`}>@{name}</span>
+          ))}
+        </div>
+      )}
+      <MessagePartsRenderer message={message} />
+    </>
+  )
+}
+
+export function MessagePartsRenderer({ message }: { message: ShownMessage }) {
+  const { collapseCompletedToolHistory } = useMessageRenderConfig()
+  return (
+    <MessagePartsRendererContent
+      message={message}
+      messageParts={useMessageParts(message.id)}
+      collapseCompletedToolHistory={collapseCompletedToolHistory}
+      {...useTurnFlags(message)}
+    />
+  )
+}
+
+/** Whether the topic's turn is at this message, and whether pieces of it are coming. */
+function useTurnFlags(message: ShownMessage) {
+  const { status } = useTopicStreamStatus(message.topicId)
+  const isTarget = useIsActiveTurnTarget(message)
+  const turn = classifyTurn(status)
+  const isActiveTurnProcessing = isTarget && (!status || turn.isTurnActive)
+  const isLive = status ? turn.isStreamLive : message.status === 'pending'
+  return { isActiveTurnProcessing, isStreamLive: isActiveTurnProcessing && isLive }
+}

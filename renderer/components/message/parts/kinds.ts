@@ -1,0 +1,117 @@
+import {
+  getToolNameFromPart,
+  isHiddenPart,
+  isToolUIPart,
+  type MessagePart,
+  readZentriMeta,
+  type ToolPart,
+} from '@shared/data/message'
+
+/** What a part is to the message around it. */
+
+const hasText = (text: unknown): boolean => typeof text === 'string' && text.trim() !== ''
+
+/** An answer by itself, as against the work that led to it. */
+export function isSubstantiveAnswerPart(part: MessagePart): boolean {
+  switch (part.type) {
+    case 'text':
+      return hasText(part.text) || hasVisibleComposerToken(part)
+    case 'data-code':
+    case 'data-compact':
+    case 'data-translation':
+      return hasText(part.data?.content)
+    case 'data-compaction-anchor':
+      return part.data?.phase !== 'in-loop'
+    case 'data-conversation-reset':
+      return true
+    default:
+      return false
+  }
+}
+
+/** A text that somebody wrote may hold a token and nothing else. */
+export function hasVisibleComposerToken(part: MessagePart): boolean {
+  if (part.type !== 'text') return false
+  const tokens = readZentriMeta(part)?.composer?.tokens ?? []
+  return tokens.some(({ label, promptText, textOffset }) => {
+    if (!label) return false
+    const offset = Math.min(Math.max(textOffset, 0), part.text.length)
+    return !promptText || part.text.startsWith(promptText, offset)
+  })
+}
+
+const ASSOCIATED_TYPES: ReadonlySet<string> = new Set<MessagePart['type']>([
+  'file',
+  'source-url',
+  'source-document',
+  'data-error',
+  'data-video',
+  // It waits for its first word.
+  'data-translation',
+  'data-compaction-anchor',
+])
+
+/** Belongs to the answer beside it. */
+export const isAssociatedResultPart = (part: MessagePart): boolean => ASSOCIATED_TYPES.has(part.type)
+
+/** Shows nothing. */
+export function isEmptyPart(part: MessagePart): boolean {
+  switch (part.type) {
+    case 'text':
+    case 'data-code':
+    case 'data-compact':
+      return !isSubstantiveAnswerPart(part)
+    case 'reasoning':
+      return !isReasoningMessage(part)
+    case 'file':
+      return !part.url
+    default:
+      return false
+  }
+}
+
+/** Some models think without saying what. */
+export const isReasoningMessage = (part: MessagePart): boolean =>
+  part.type === 'reasoning' && hasText(part.text)
+
+/** Where models have nothing to say between two steps, some write three dots. */
+export const isEllipsisPart = (part: MessagePart): boolean =>
+  part.type === 'text' && /^\s*(?:\.{3,}|…+)\s*$/.test(part.text)
+
+export const isMeaningfulPart = (part: MessagePart): boolean =>
+  !isHiddenPart(part) && !isEmptyPart(part) && !isEllipsisPart(part)
+
+// ---- tool calls -----------------------------------------------------------------------------------------
+
+const toolNamed =
+  (...names: string[]) =>
+  (part: MessagePart): part is ToolPart =>
+    isToolUIPart(part) && names.includes(getToolNameFromPart(part))
+
+export const isAskUserQuestionPart = toolNamed('AskUserQuestion', 'builtin_AskUserQuestion')
+
+/** Names the files that an agent has made. */
+export const isReportArtifactsPart = toolNamed('report_artifacts', 'mcp__zentri-tools__report_artifacts')
+
+const isChannelConfigPart = toolNamed('config', 'mcp__zentri-tools__config')
+
+/** Its result is a code that the user has to scan. */
+export function isChannelAuthQrPart(part: MessagePart): boolean {
+  if (!isChannelConfigPart(part)) return false
+  const { action, auth_mode: mode } = (part.input ?? {}) as Record<string, unknown>
+  return action === 'reconnect_channel' || (action === 'add_channel' && mode === 'qr')
+}
+
+/** The turn goes on once the user has answered. */
+export const isAwaitingApproval = (part: MessagePart): boolean =>
+  isToolUIPart(part) && part.state === 'approval-requested'
+
+export const isProcessToolCall = (part: MessagePart): boolean =>
+  isToolUIPart(part) &&
+  !isAskUserQuestionPart(part) &&
+  !isReportArtifactsPart(part) &&
+  !isChannelAuthQrPart(part)
+
+/** Belongs to the work on an answer, and may be folded away with it. */
+export const isVisibleProcessPart = (part: MessagePart): boolean =>
+  isReasoningMessage(part) || (isProcessToolCall(part) && !isAwaitingApproval(part))
