@@ -18,7 +18,7 @@ import { TopicList } from './TopicList'
 import { useTopicKeys } from './useTopicKeys'
 
 /** The conversations and the one that is open. */
-export function ChatPage() {
+export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) => void }) {
   const { topics, isLoading } = useTopics({ loadAll: true })
   const { assistants } = useAssistants()
   const { createTopic } = useTopicMutations()
@@ -26,7 +26,9 @@ export function ChatPage() {
   const { topic: last, isLoading: isLastLoading } = useTopicById(lastId)
   const isCreating = useRef(false)
 
-  const stored = last ?? (isLastLoading ? undefined : topics[0])
+  // The list has most topics at hand, so that nothing flickers while one is read.
+  const listed = topics.find(({ id }) => id === lastId)
+  const stored = last ?? listed ?? (isLastLoading ? undefined : topics[0])
   const topic = useMemo(() => stored && mapApiTopicToRendererTopic(stored), [stored])
 
   const create = async () => {
@@ -62,7 +64,7 @@ export function ChatPage() {
     <div data-ui="chat.page" className="flex h-dvh bg-sidebar">
       <TopicList topics={topics} activeId={topic?.id} onOpen={setLastId} onDelete={openNeighbour} />
       <main className="min-w-0 flex-1 border-l bg-background">
-        {topic && <Conversation key={topic.id} topic={topic} />}
+        {topic && <Conversation key={topic.id} topic={topic} onOpenSettings={onOpenSettings} />}
       </main>
     </div>
   )

@@ -14,12 +14,22 @@ import { Composer } from './composer/Composer'
 import { MessageArea } from './messages/MessageArea'
 import { useMessageActions } from './messages/useMessageActions'
 
+interface ConversationProps {
+  topic: RendererTopic
+  onOpenSettings: (route: string) => void
+}
+
 /** One topic: what was said, and the place to go on. */
-export function Conversation({ topic }: { topic: RendererTopic }) {
+export function Conversation({ topic, onOpenSettings }: ConversationProps) {
   const { t } = useTranslation()
   const history = useTopicMessages(topic.id)
   const runtime = useChatRuntimeState({ topicId: topic.id, history })
-  const actions = useMessageActions({ topic, history, isTurnActive: runtime.isTurnActive })
+  const actions = useMessageActions({
+    topic,
+    history,
+    isTurnActive: runtime.isTurnActive,
+    onOpenSettings,
+  })
   const scrollToEnd = useRef<() => void>(null)
   const { isFulfilled, markSeen, send } = runtime
   useEffect(() => {

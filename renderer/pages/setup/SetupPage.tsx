@@ -17,6 +17,8 @@ type Step =
   | { name: 'models'; connection: Connection }
 
 interface SetupPageProps {
+  /** Whose key is asked for at once. */
+  provider?: Provider
   /** Models are in use. */
   onDone: () => void
   /** Absent while there is nothing to go back to. */
@@ -24,9 +26,9 @@ interface SetupPageProps {
 }
 
 /** Connects one model service, a question at a time: which one, its key, its models. */
-export function SetupPage({ onDone, onCancel }: SetupPageProps) {
+export function SetupPage({ provider, onDone, onCancel }: SetupPageProps) {
   const { t } = useTranslation()
-  const [step, setStep] = useState<Step>({ name: 'service' })
+  const [step, setStep] = useState<Step>(provider ? { name: 'key', provider } : { name: 'service' })
   const goBack =
     step.name === 'service'
       ? undefined

@@ -8,15 +8,18 @@ import { SetupPage } from '@renderer/pages/setup/SetupPage'
 
 /** The conversations, once there is a model to talk to. */
 export function MainPage() {
-  const { models, isLoading } = useChatModels()
-  const [isSettingUp, setIsSettingUp] = useState(false)
-  useCommandHandler('app.settings.open', () => setIsSettingUp(true))
-  useIpcOn('navigation.open_route_requested', ({ to }) => {
-    if (to.startsWith('/settings')) setIsSettingUp(true)
-  })
+  const { models, providers, isLoading } = useChatModels()
+  const [setup, setSetup] = useState<{ providerId?: string | null }>()
+  const openSettings = (route: string) => {
+    if (!route.startsWith('/settings')) return
+    setSetup({ providerId: new URL(route, location.href).searchParams.get('id') })
+  }
+  useCommandHandler('app.settings.open', () => setSetup({}))
+  useIpcOn('navigation.open_route_requested', ({ to }) => openSettings(to))
 
   if (isLoading) return null
-  const close = () => setIsSettingUp(false)
+  const close = () => setSetup(undefined)
   if (models.length === 0) return <SetupPage onDone={close} />
-  return isSettingUp ? <SetupPage onDone={close} onCancel={close} /> : <ChatPage />
+  if (!setup) return <ChatPage onOpenSettings={openSettings} />
+  return <SetupPage provider={providers.get(setup.providerId ?? '')} onDone={close} onCancel={close} />
 }

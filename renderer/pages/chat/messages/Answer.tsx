@@ -31,7 +31,7 @@ export function Answer({ message, hasCompany }: AnswerProps) {
       data-message-id={message.id}
       aria-label={name}
       aria-busy={isComing}
-      className="group/message pt-5"
+      className="group/message pt-2"
     >
       {hasCompany && (
         <div className="mb-2 flex items-center gap-2 text-sm font-medium">

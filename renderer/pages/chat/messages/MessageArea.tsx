@@ -1,5 +1,5 @@
 import { ArrowDownIcon } from 'lucide-react'
-import { type Ref, useImperativeHandle, useRef } from 'react'
+import { memo, type Ref, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
@@ -38,7 +38,7 @@ interface MessageListProps {
   onReachStart: () => unknown
 }
 
-function MessageList({ scrollToEnd, onReachStart }: MessageListProps) {
+const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: MessageListProps) {
   const { t } = useTranslation()
   const groups = useStableGroups(useMessageListState((state) => state.messages)!)
   const hasOlder = useMessageListState((state) => state.hasOlder)
@@ -86,4 +86,4 @@ function MessageList({ scrollToEnd, onReachStart }: MessageListProps) {
       )}
     </div>
   )
-}
+})

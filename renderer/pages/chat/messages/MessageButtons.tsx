@@ -15,7 +15,8 @@ export function MessageButtons({ isKept = false, children }: { isKept?: boolean;
     <div
       className={cn(
         '-mx-1.5 flex h-8 items-center gap-0.5 transition-opacity',
-        !isKept && 'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100',
+        !isKept &&
+          '[@media(hover:hover)]:opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100',
       )}
     >
       {children}

@@ -1,12 +1,14 @@
 import type { MessagePart } from '@shared/data/message'
-import { CopyIcon, PencilIcon } from 'lucide-react'
+import { CopyIcon, PencilIcon, RefreshCwIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
+import { useTopicStreamStatus } from '@renderer/hooks/topics'
 import {
   type MessageListItem,
   useMessageListActions,
+  useMessageListState,
   useMessageParts,
 } from '@renderer/components/message-list'
 
@@ -15,8 +17,12 @@ import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
 
 export function Question({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
-  const { copyText, editAndResend } = useMessageListActions()
+  const { copyText, editAndResend, regenerateMessage } = useMessageListActions()
   const parts = useMessageParts(message.id)
+  const isLast = useMessageListState(({ messages }) => messages.at(-1)?.id === message.id)
+  const { isPending } = useTopicStreamStatus(message.topicId)
+  // The turn was stopped before anybody could answer.
+  const isUnanswered = isLast && !isPending
   const [isEditing, setIsEditing] = useState(false)
   const text = textOf(parts)
 
@@ -41,10 +47,17 @@ export function Question({ message }: { message: MessageListItem }) {
       <div className="max-w-[85%] rounded-2xl bg-secondary px-4 py-2.5 text-base text-secondary-foreground">
         <MessageBody message={message} />
       </div>
-      <MessageButtons>
+      <MessageButtons isKept={isUnanswered}>
         <VersionSwitch message={message} />
         <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
         <MessageButton label={t('common.edit')} icon={PencilIcon} onClick={() => setIsEditing(true)} />
+        {isUnanswered && (
+          <MessageButton
+            label={t('chat.message.actions.regenerate')}
+            icon={RefreshCwIcon}
+            onClick={() => void regenerateMessage?.(message.id)}
+          />
+        )}
       </MessageButtons>
     </article>
   )

@@ -1,19 +1,26 @@
-import { useMemo } from 'react'
+import type { SerializedError } from '@shared/ai/serializedError'
+import type { DiagnosisResult } from '@shared/data/message'
+import { type ReactElement, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { showErrorDetailPopup } from '@renderer/components/error'
 import { toast } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
 import type { RendererTopic } from '@renderer/hooks/topics'
+import { useLatest } from '@renderer/hooks/useLatest'
 import { useChatWriteActions } from '@renderer/services/conversation/actions/useChatWriteActions'
 import { useTopicBranchActions } from '@renderer/services/conversation/actions/useTopicBranchActions'
 import type { TopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
+import { AnswerModelMenu } from './AnswerModelMenu'
+
 interface ActionsOptions {
   topic: RendererTopic
   history: TopicMessages
   isTurnActive: boolean
+  onOpenSettings: (route: string) => void
 }
 
 /** What the messages of this page can do. A failure is told to the user here, once. */
@@ -21,6 +28,8 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { t } = useTranslation()
   const { editAndResend, regenerate } = useChatWriteActions(options)
   const { setActiveBranch } = useTopicBranchActions(options.topic.id)
+
+  const openSettings = useLatest(options.onOpenSettings)
 
   return useMemo(() => {
     const telling =
@@ -36,15 +45,26 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       editAndResend: telling((messageId, parts) => editAndResend(messageId, parts)),
       regenerateMessage: telling(regenerate),
       setActiveBranch: telling(setActiveBranch),
+      renderRegenerateModelPicker: ({ message, trigger }) => (
+        <AnswerModelMenu messageId={message.id}>{trigger as ReactElement<object>}</AnswerModelMenu>
+      ),
       copyText: telling(async (text: string, { successMessage }: { successMessage?: string } = {}) => {
         await navigator.clipboard.writeText(text)
         void toast.success(successMessage ?? t('message.copy.success'))
       }),
+      openErrorDetail: ({ error, partId, cachedDiagnosis, diagnosisContext }) =>
+        void showErrorDetailPopup({
+          error: error as SerializedError,
+          blockId: partId,
+          cachedDiagnosis: cachedDiagnosis as DiagnosisResult | undefined,
+          diagnosisContext: diagnosisContext as Record<string, unknown> | undefined,
+        }),
+      navigateErrorTarget: (route) => openSettings.current(route),
       openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
       notifyInfo: (text) => void toast.info(text),
       notifySuccess: (text) => void toast.success(text),
       notifyWarning: (text) => void toast.warning(text),
       notifyError: (text) => void toast.error(text),
     } satisfies MessageListActions
-  }, [editAndResend, regenerate, setActiveBranch, t])
+  }, [editAndResend, regenerate, setActiveBranch, openSettings, t])
 }

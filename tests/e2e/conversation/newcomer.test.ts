@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest'
+
+import { startModelServer } from '@tests/modelServer'
+import { startApp } from '@tests/support/startApp'
+
+import { answers, composer, connectService, pickModel, questions, say, untilAnswered } from './page'
+
+it('leads from the first start to a conversation that is there tomorrow', async () => {
+  await using server = await startModelServer({ keys: ['right'] })
+  const today = await startApp()
+  const { page } = today
+
+  await connectService(page, server, 'wrong')
+  await page.getByText('This API key was refused').waitFor()
+  await page.getByLabel('API key', { exact: true }).fill('right')
+  await page.keyboard.press('Enter')
+  await pickModel(page)
+
+  // Nothing has to be clicked before the first word.
+  await page.keyboard.type('hi')
+  await page.keyboard.press('Enter')
+  await answers(page).getByText('You said: hi').waitFor()
+  await untilAnswered(page)
+
+  await questions(page).getByRole('button', { name: 'Edit' }).click()
+  await page.keyboard.type(' there')
+  await page.keyboard.press('Enter')
+  await answers(page).getByText('You said: hi there').waitFor()
+  await untilAnswered(page)
+  server.next('Another answer')
+  await answers(page).getByRole('button', { name: 'Regenerate' }).click()
+  await answers(page).getByText('Another answer').waitFor()
+  await untilAnswered(page)
+  await answers(page).getByRole('button', { name: 'Previous' }).click()
+  await answers(page).getByText('You said: hi there').waitFor()
+  await questions(page).getByRole('button', { name: 'Previous' }).click()
+  await answers(page).getByText('You said: hi', { exact: true }).waitFor()
+
+  await page.getByRole('navigation').locator('[aria-current=page]').dblclick()
+  await page.keyboard.type('Greetings')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+n')
+  await page.getByRole('heading', { name: 'What would you like to know?' }).waitFor()
+  await say(page, 'long')
+  await answers(page).getByText('Paragraph 1').waitFor()
+  await page.keyboard.press('Escape')
+  await untilAnswered(page)
+  expect(await answers(page).innerText()).not.toContain('Paragraph 40')
+  await page.getByRole('button', { name: 'Greetings', exact: true }).click()
+  await answers(page).getByText('You said: hi', { exact: true }).waitFor()
+  await today.quit()
+
+  await using tomorrow = await startApp({ folder: today.folder })
+  await answers(tomorrow.page).getByText('You said: hi', { exact: true }).waitFor()
+  expect(await tomorrow.page.locator('[aria-current=page]').innerText()).toBe('Greetings')
+  expect(await composer(tomorrow.page).evaluate((field) => field === document.activeElement)).toBe(true)
+})

@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core'
+
+import type { ModelServer } from '@tests/modelServer'
+
+/** What a person does on the page, as the tests of this folder say it. */
+
+export async function connectService(page: Page, { url }: ModelServer, key = 'any key'): Promise<void> {
+  await page.getByRole('button', { name: 'Another service' }).click()
+  await page.getByLabel('Name').fill('Mine')
+  await page.getByLabel('API address').fill(url)
+  await page.getByLabel('API key', { exact: true }).fill(key)
+  await page.keyboard.press('Enter')
+}
+
+export async function pickModel(page: Page, name = 'GPT-4o'): Promise<void> {
+  await page.getByText(name, { exact: true }).click()
+  await page.getByRole('button', { name: 'Start chatting' }).click()
+  await composer(page).waitFor()
+}
+
+export const composer = (page: Page) => page.getByRole('textbox', { name: 'Type a message' })
+
+export async function say(page: Page, text: string): Promise<void> {
+  await composer(page).fill(text)
+  await page.keyboard.press('Enter')
+}
+
+export const answers = (page: Page) => page.getByRole('article', { name: 'GPT-4o' })
+export const questions = (page: Page) => page.getByRole('article', { name: 'You' })
+
+/** Resolves when the last answer is complete and the next question can be asked. */
+export const untilAnswered = (page: Page) =>
+  answers(page).last().getByRole('button', { name: 'Regenerate' }).waitFor({ timeout: 30_000 })
+
+/** Asks the data API as the page does. */
+export async function readStored<Answer>(page: Page, path: string): Promise<Answer> {
+  const request = { id: crypto.randomUUID(), method: 'GET', path }
+  const { data, error } = await page.evaluate((given) => window.api.dataApi.request(given as never), request)
+  if (error) throw new Error(error.message)
+  return data as Answer
+}
