@@ -156,7 +156,8 @@ describe('where the system has a key store', () => {
     const { db, schema } = await start(folder)
     writeSecrets(db, schema)
     expect(clearKey()).toEqual(expect.any(String))
-    await vi.waitFor(() => expect(clearKey()).toBeUndefined())
+    // Two programs run one after the other, which a busy machine may take seconds to start.
+    await vi.waitFor(() => expect(clearKey()).toBeUndefined(), 15_000)
     expect((await start(folder)).read()).toEqual(SECRETS)
   })
 
