@@ -48,7 +48,7 @@ import {
   writeMessageTx,
 } from './messageWrites'
 import { registerDataService } from './registry'
-import { changesOf } from './rows'
+import { changesOf, uniqueTime } from './rows'
 import { topicService } from './TopicService'
 
 const logger = loggerService.withContext('DataApi:MessageService')
@@ -162,7 +162,7 @@ export class MessageService {
           'the virtual root has no siblings',
         )
       }
-      const siblingsGroupId = source.siblingsGroupId || newGroupId()
+      const siblingsGroupId = source.siblingsGroupId || uniqueTime()
       if (!source.siblingsGroupId) writeMessageTx(tx, sourceId, { siblingsGroupId })
       const status = role === 'user' ? 'success' : 'pending'
       const created = insertMessageTx(tx, { topicId, parentId, role, data, status, siblingsGroupId })
@@ -492,17 +492,9 @@ function joinRepliesTx(tx: Tx, questionId: string, newCount: number): number {
   const children = messageQueries(tx).children.all({ parentIds: idList([questionId]) })
   const replies = children.filter((child) => child.role === 'assistant')
   if (replies.length + newCount < 2) return 0
-  const siblingsGroupId = replies.findLast((reply) => reply.siblingsGroupId)?.siblingsGroupId ?? newGroupId()
+  const siblingsGroupId = replies.findLast((reply) => reply.siblingsGroupId)?.siblingsGroupId ?? uniqueTime()
   for (const reply of replies) if (!reply.siblingsGroupId) writeMessageTx(tx, reply.id, { siblingsGroupId })
   return siblingsGroupId
-}
-
-let lastGroupId = 0
-
-/** The time, but never the same twice: two groups below one parent must stay apart. */
-function newGroupId(): number {
-  lastGroupId = Math.max(Date.now(), lastGroupId + 1)
-  return lastGroupId
 }
 
 /** Deletes messages with one common parent; a conversation that stood at one of them steps back. */

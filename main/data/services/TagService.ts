@@ -10,7 +10,7 @@ import type { DbOrTx, Tx } from '../db/DbService'
 import { entityTagTable, tagTable } from '../db/schema'
 import { applicationDatabase, type DataSource, idList, isOneOf, prepareOnce } from './database'
 import { registerDataService } from './registry'
-import { timesOf } from './rows'
+import { timesOf, uniqueTime } from './rows'
 
 const logger = loggerService.withContext('DataApi:TagService')
 
@@ -218,11 +218,10 @@ const isLinkOf = (entityType: EntityType, entityId: string) =>
   and(eq(entityTagTable.entityType, entityType), eq(entityTagTable.entityId, entityId))
 
 function insertLinks(tx: Tx, links: (EntityRef & { tagId: string })[]): void {
-  const now = Date.now()
-  // Increasing times keep the order in which the tags were given.
-  for (const [index, link] of links.entries()) {
+  // Their times keep the order in which the tags were given.
+  for (const link of links) {
     tx.insert(entityTagTable)
-      .values({ ...link, createdAt: now + index })
+      .values({ ...link, createdAt: uniqueTime() })
       .run()
   }
 }

@@ -6,7 +6,7 @@ import type { DbOrTx, Tx } from '../db/DbService'
 import { assistantKnowledgeBaseTable, assistantMcpServerTable, assistantTable } from '../db/schema'
 import { idList, isOneOf, prepareOnce } from './database'
 import { modelService } from './ModelService'
-import { timesOf } from './rows'
+import { timesOf, uniqueTime } from './rows'
 
 /** How assistants are read, with the names of their models and their links to servers and knowledge bases. */
 
@@ -103,10 +103,9 @@ function syncLinks(linked: string[], wanted: string[] | undefined, links: Links)
   if (!wanted) return
   const removed = linked.filter((id) => !wanted.includes(id))
   if (removed.length > 0) links.remove(removed).run()
-  const now = Date.now()
   const added = [...new Set(wanted)].filter((id) => !linked.includes(id))
-  // Increasing times keep the order in which the links were given.
-  for (const [index, id] of added.entries()) links.add(id, now + index).run()
+  // Their times keep the order in which the links were given.
+  for (const id of added) links.add(id, uniqueTime()).run()
 }
 
 const queries = prepareOnce((db) => {

@@ -2,6 +2,11 @@ import { isDeepStrictEqual } from 'node:util'
 
 export const timestampToISO = (milliseconds: number): string => new Date(milliseconds).toISOString()
 
+let lastTime = 0
+
+/** The time, but never the same twice: what is sorted or told apart by it stays in order and apart. */
+export const uniqueTime = (): number => (lastTime = Math.max(Date.now(), lastTime + 1))
+
 type WithoutNulls<Row> = {
   [Field in keyof Row]: null extends Row[Field] ? Exclude<Row[Field], null> | undefined : Row[Field]
 }

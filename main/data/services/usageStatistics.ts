@@ -204,7 +204,7 @@ async function readDays(
   const sums: DaySum[] = []
   let started = performance.now()
   let at = next.get({ from })?.createdAt
-  while (at && at <= to) {
+  while (typeof at === 'number' && at <= to) {
     const { date, end } = localDay(at)
     const found = day.all({ from: at, to: Math.min(end, to) }) as unknown as Omit<DaySum, 'date'>[]
     sums.push(...found.map((sum) => ({ ...sum, date })))
