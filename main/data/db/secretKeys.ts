@@ -39,7 +39,7 @@ export function currentKey(): { id: string; bytes: Buffer } {
 }
 
 class KeyFile {
-  private readonly keys: Key[]
+  private keys: Key[]
 
   constructor(
     private readonly file: string,
@@ -64,11 +64,11 @@ class KeyFile {
   }
 
   add(key: Key): void {
-    const i = this.keys.findIndex(({ id }) => id === key.id)
-    if (i < 0) this.keys.push(key)
-    else this.keys[i] = key
+    const keys = [...this.keys.filter(({ id }) => id !== key.id), key]
+    // Before anybody uses it: what it seals would be lost with a key that a full disk did not take.
+    this.save(keys)
+    this.keys = keys
     known.set(key.id, key)
-    this.save()
     void this.moveToStore(key)
   }
 
@@ -116,8 +116,8 @@ class KeyFile {
     }
   }
 
-  private save(): void {
-    const stored = this.keys.map(({ id, bytes, note }) =>
+  private save(keys = this.keys): void {
+    const stored = keys.map(({ id, bytes, note }) =>
       note === undefined ? { id, key: bytes?.toString('base64') } : { id, note },
     )
     writeFileSync(`${this.file}.tmp`, JSON.stringify(stored), { mode: 0o600, flush: true })
@@ -127,8 +127,10 @@ class KeyFile {
 
 function readKeys(file: string): Key[] {
   if (!existsSync(file)) return []
+  // A file that can't be read today may be whole: the start fails, and the next one tries again.
+  const text = readFileSync(file, 'utf8')
   try {
-    const stored = JSON.parse(readFileSync(file, 'utf8')) as { id: string; key?: string; note?: string }[]
+    const stored = JSON.parse(text) as { id: string; key?: string; note?: string }[]
     return stored.map(({ id, key, note }) => ({
       id,
       note,

@@ -1,4 +1,14 @@
-import { chmodSync, copyFileSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 
@@ -112,6 +122,28 @@ it('reads a secret as empty when its key is lost or it was moved to another plac
   expect(later.read()).toEqual(LOST)
   later.db.update(later.schema.mcpServerTable).set({ env: SECRETS.env }).run()
   expect((await start(folder)).read()).toEqual({ ...LOST, env: SECRETS.env })
+})
+
+it('seals nothing with a key that the disk did not take', async () => {
+  const { db, schema } = await start(folder)
+  const inTheWay = join(folder, 'secret-keys.json.tmp')
+  mkdirSync(inTheWay)
+  expect(() => writeSecrets(db, schema)).toThrow('EISDIR')
+  rmdirSync(inTheWay)
+  writeSecrets(db, schema)
+  expect((await start(folder)).read()).toEqual(SECRETS)
+})
+
+it('does not start without the keys when their file is there and can not be read', async () => {
+  const { db, schema } = await start(folder)
+  writeSecrets(db, schema)
+  const [file, aside] = ['secret-keys.json', 'aside'].map((name) => join(folder, name)) as [string, string]
+  renameSync(file, aside)
+  mkdirSync(file)
+  await expect(start(folder)).rejects.toThrow('EISDIR')
+  rmdirSync(file)
+  renameSync(aside, file)
+  expect((await start(folder)).read()).toEqual(SECRETS)
 })
 
 it('carries the keys in a backup, and no further', async () => {
