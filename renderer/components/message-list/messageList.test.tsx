@@ -12,6 +12,8 @@ import { useTopicMessages } from '@renderer/services/conversation/tree/useTopicM
 
 import {
   type MessageGroup,
+  MessagePartsScopeProvider,
+  PartsProvider,
   MessageListProvider,
   useConversationListValue,
   useMessageListState,
@@ -105,4 +107,23 @@ it('draws nothing but the answer while it comes, and not even that when it is st
   expect(shown.get('m499')).toEqual([part])
   expect(shown.get('m499')![0]).toBe(part)
   expect([...draws.keys()].filter((name) => /^m\d/.test(name))).toEqual(['m499'])
+})
+
+it('tells a view the parts that stand nearest to it', async () => {
+  const parts = (text: string): MessagePart[] => [{ type: 'text', text }]
+  const Parts = ({ id }: { id: string }) => (
+    <p>{useMessageParts(id).map((part) => ('text' in part ? part.text : ''))}</p>
+  )
+  const screen = await render(
+    <PartsProvider value={{ a: parts('group a'), b: parts('group b') }}>
+      <MessagePartsScopeProvider messageId="a" parts={parts('item a')}>
+        <MessagePartsScopeProvider messageId="c" parts={parts('item c')}>
+          <Parts id="a" />
+          <Parts id="b" />
+          <Parts id="c" />
+        </MessagePartsScopeProvider>
+      </MessagePartsScopeProvider>
+    </PartsProvider>,
+  )
+  expect(screen.container.textContent).toBe('item agroup bitem c')
 })

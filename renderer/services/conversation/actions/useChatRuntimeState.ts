@@ -6,12 +6,14 @@ import {
   type TurnControllerOptions,
   useConversationTurnController,
 } from '@renderer/components/composer/useConversationTurnController'
+import { toast } from '@renderer/components/kit'
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { classifyTurn } from '@renderer/services/turnState'
 
 import { handOverStoredAnswers } from '../stream/handOver'
-import type { StreamRequest } from '../stream/StreamDispatchService'
+import { streamDispatchService, type StreamRequest } from '../stream/StreamDispatchService'
 import { keepShownParts } from '../tree/reservedMessages'
 import { useHistoryAdapter } from '../tree/useHistoryAdapter'
 import type { TopicMessages } from '../tree/useTopicMessages'
@@ -68,6 +70,18 @@ export function useChatRuntimeState({
         await refresh()
       }),
     [topicId, mutate, refresh],
+  )
+
+  // Turns that were opened elsewhere, without anybody who waits for them.
+  useEffect(
+    () =>
+      streamDispatchService.subscribe(topicId, (result) => {
+        if (!result.ok) void toast.error(formatErrorMessage(result.error))
+        else if (result.ack.mode !== 'blocked') {
+          void historyAdapter.seedReservedMessages(result.ack.reservedMessages ?? [])
+        }
+      }),
+    [topicId, historyAdapter],
   )
 
   const stop = useCallback(() => ipcApi.request('ai.stream.abort', { topicId }), [topicId])

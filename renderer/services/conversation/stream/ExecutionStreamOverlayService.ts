@@ -124,9 +124,9 @@ export class ExecutionStreamOverlayService {
       const idle = [...this.entries.values()].filter((entry) => entry.refCount === 0)
       const [oldest] = idle.toSorted((a, b) => a.lastActiveAt - b.lastActiveAt)
       if (!oldest) return
-      const { topicId, lastActiveAt } = oldest
-      const details = { topicId, entryCount: this.entries.size, idleMs: Date.now() - lastActiveAt }
-      logger.warn('evicting stale overlay entry', details)
+      const { topicId, lastActiveAt, sub } = oldest
+      const state = { entryCount: this.entries.size, isLive: sub.hasAnyOpenBranch() }
+      logger.error('evicting stale overlay entry', { topicId, ...state, idleMs: Date.now() - lastActiveAt })
       this.discard(oldest)
     }
   }

@@ -22,6 +22,8 @@ export interface Branch {
   /** The last piece that is in it. */
   seq: number
   closed: boolean
+  /** Something is missing, which was said in the log once. */
+  hasGap?: boolean
 }
 
 /** How an answer ended. Whether it is stored by then, only the topic's status tells. */
@@ -184,8 +186,11 @@ export class TopicStreamSubscription {
       return
     }
     this.kept = undefined
-    const turnId = result && 'turnId' in result ? result.turnId : expectedTurnId
-    if (this.turnId !== undefined && this.turnId !== turnId) this.forgetTurn()
+    // The next event of the turn asks again.
+    if (!result) return this.terminateAll({ isAbort: false, isError: true })
+
+    const turnId = 'turnId' in result ? result.turnId : expectedTurnId
+    if (turnId !== this.turnId) this.forgetTurn()
     this.turnId = turnId
     this.join(result)
     // What came meanwhile and belongs to another turn is from an earlier one.
@@ -195,11 +200,11 @@ export class TopicStreamSubscription {
   }
 
   /** Takes over what the main process knows of the turn. */
-  private join(result: AttachResult | undefined): void {
-    if (result?.status !== 'attached') {
-      const isError = !result || result.status === 'error'
-      const error = result?.status === 'error' ? result.error : undefined
-      return this.terminateAll({ isAbort: result?.status === 'paused', isError }, error)
+  private join(result: AttachResult): void {
+    if (result.status !== 'attached') {
+      const isError = result.status === 'error'
+      const error = isError ? result.error : undefined
+      return this.terminateAll({ isAbort: result.status === 'paused', isError }, error)
     }
     for (const { executionId, anchorMessageId, parts, seq, end, error } of result.executions) {
       const branch = createBranch({ executionId, anchorMessageId, message: new LiveMessage(parts) })
@@ -266,7 +271,8 @@ export class TopicStreamSubscription {
 
   private add(branch: Branch, { seq, chunk }: StreamChunkPayload): void {
     branch.seq = seq
-    if (!branch.message.add(chunk)) {
+    if (!branch.message.add(chunk) && !branch.hasGap) {
+      branch.hasGap = true
       const { executionId } = branch
       logger.warn('A piece of an answer fits nothing before it', { executionId, type: chunk.type })
     }

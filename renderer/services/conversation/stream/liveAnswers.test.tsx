@@ -40,6 +40,21 @@ it('shows each piece once, whenever it came', async () => {
   expect(topic.attached).toBe(1)
 })
 
+it('asks again when the main process could not tell what there was', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  topic.attachGate = Promise.reject(new Error('busy'))
+  await renderHook(() => useExecutionOverlay(topic.id))
+  topic.begin('a')
+  topic.say('1')
+  await vi.waitFor(() =>
+    expect(mainProcess.logged).toContainEqual(expect.objectContaining({ message: 'streamAttach failed' })),
+  )
+  topic.attachGate = undefined
+  topic.say('2')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('12'))
+})
+
 it('goes on with the same message after a consent', async () => {
   const topic = new ScriptedTopic([storedMessage('a', { role: 'assistant' })])
   serveTopics(topic)

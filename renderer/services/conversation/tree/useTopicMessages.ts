@@ -1,7 +1,7 @@
-import type { BranchMessage, BranchMessagesPage } from '@shared/data/message'
+import type { BranchMessage } from '@shared/data/message'
 import { useCallback, useMemo, useState } from 'react'
 
-import { type InfiniteResult, useInfiniteFlatItems, useInfiniteQuery } from '@renderer/hooks/dataApi'
+import { useInfiniteFlatItems, useInfiniteQuery } from '@renderer/hooks/dataApi'
 import { usePreference } from '@renderer/hooks/usePreference'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -80,5 +80,3 @@ function useReadiness(topicId: string, mustWait: boolean, isSettled: boolean): b
   if (!isKnown || known.isReady !== isReady) setKnown({ topicId, mustWait, isReady })
   return isReady
 }
-
-export type MutatePages = InfiniteResult<BranchMessagesPage>['mutate']
