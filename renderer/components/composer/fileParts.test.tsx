@@ -1,0 +1,71 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import { beforeEach, expect, it, vi } from 'vitest'
+
+import { type ComposerAttachment, toComposerAttachment } from './attachments'
+import { buildFilePartsForAttachments } from './fileParts'
+
+const attach = (path: string, composerFileKind?: 'pasted-text') =>
+  toComposerAttachment({
+    path,
+    name: 'stored',
+    origin_name: path.split('/').at(-1)!,
+    ext: '',
+    size: 1,
+    type: 'text',
+    composerFileKind,
+  })
+
+let entries = 0
+const createInternalEntry = vi.fn(({ path }: { path: string }) =>
+  Promise.resolve({ id: `${(entries += 1)}:${path}` }),
+)
+const getPhysicalPath = ({ id }: { id: string }) =>
+  Promise.resolve(id.startsWith('1') ? '/store/a b#1' : 'C:\\store\\2')
+Object.assign(window.api, { file: { createInternalEntry, getPhysicalPath } })
+const metadata = vi.fn(({ path }: { path: string }): unknown =>
+  path.startsWith('/') ? { kind: 'file', mime: 'text/plain' } : { kind: 'directory' },
+)
+mainProcess.answer('file.get_metadata' as never, metadata)
+
+beforeEach(() => {
+  entries = 0
+  createInternalEntry.mockClear()
+})
+
+it('copies files into the store and names them in the order in which they were attached', async () => {
+  const [a, b] = [attach('/tmp/a', 'pasted-text'), attach('/tmp/b')]
+  const parts = await buildFilePartsForAttachments([a, b])
+  const meta = (file: ComposerAttachment, id: string) => ({
+    fileEntryId: id,
+    fileTokenSourceId: file.fileTokenSourceId,
+  })
+  expect(parts).toEqual([
+    {
+      type: 'file',
+      mediaType: 'text/plain',
+      url: 'file:///store/a%20b%231',
+      filename: 'a',
+      providerMetadata: { zentri: { ...meta(a, '1:/tmp/a'), composerFileKind: 'pasted-text' } },
+    },
+    {
+      type: 'file',
+      mediaType: 'application/octet-stream',
+      url: 'file:///C:/store/2',
+      filename: 'b',
+      providerMetadata: { zentri: meta(b, '2:/tmp/b') },
+    },
+  ])
+})
+
+it('copies nothing when one of them has no place, and says when a copy is gone', async () => {
+  const pathless = { ...attach('/tmp/b'), path: '' as never }
+  await expect(buildFilePartsForAttachments([attach('/tmp/a'), pathless])).rejects.toThrow(
+    'Cannot send attachment "b": it has no file path',
+  )
+  expect(createInternalEntry).not.toHaveBeenCalled()
+  metadata.mockReturnValueOnce(null)
+  await expect(buildFilePartsForAttachments([attach('/tmp/a')])).rejects.toThrow(
+    'Failed to read metadata for freshly created file entry 1:/tmp/a',
+  )
+})
