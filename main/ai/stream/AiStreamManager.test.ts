@@ -467,12 +467,16 @@ it('marks what a crash left behind as failed, before anybody writes again', asyn
   await untilStatus(topicId, 'done')
 })
 
-it('keeps what was said when the program quits', async () => {
+it.each([
+  ['in the middle of an answer', false],
+  ['right after the user has ended an answer', true],
+])('keeps what was said when the program quits %s', async (_when, isStopped) => {
   const { app, addTopic, server, window, readPath } = await testStreams()
   const topicId = addTopic()
   server.next({ text: 'word '.repeat(100), pace: 20 })
   await window.say(topicId, 'Talk!')
-  await sleep(500)
+  await until(() => expect(window.payloadsOf('ai.stream.chunk').length).toBeGreaterThan(10))
+  if (isStopped) await window.ask('ai.stream.abort', { topicId })
   await app.restart()
   expect(readPath(topicId)[1]).toMatchObject({ status: 'paused' })
   expect(textOf(readPath(topicId)[1]!.data.parts)).toContain('word')

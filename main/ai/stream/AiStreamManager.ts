@@ -90,7 +90,8 @@ export class AiStreamManager extends BaseService {
     const live = [...this.streams.values()].filter((stream) => stream.isLive)
     if (live.length > 0) logger.info('Stopping active streams on shutdown', { count: live.length })
     for (const stream of live) stream.abort('app-shutdown')
-    await Promise.all(live.map((stream) => stream.untilStored()))
+    // All of them: an answer that the user has just ended may not be stored yet.
+    await Promise.all([...this.streams.values()].map((stream) => stream.untilStored()))
     for (const topicId of this.streams.keys()) this.evictStream(topicId)
   }
 
