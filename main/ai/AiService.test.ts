@@ -284,20 +284,21 @@ it.each([
 })
 
 describe('a failure', () => {
-  const KEY = 'a-key-that-nobody-may-see'
+  const KEY = 'a/key+that-nobody=may-see'
 
   it('of the key says so, without the key', async () => {
     const { app, addModel, server } = await testAi()
     loggerService.open({ folder: app.folder, level: 'silly', consoleLevel: 'none' })
     const uniqueModelId = addModel('gpt-4o') as never
-    const message = `Incorrect API key provided: ${KEY}. Find yours at http://localhost/?key=${KEY}`
+    const inAddress = encodeURIComponent(KEY)
+    const message = `Incorrect API key provided: ${KEY}. Find yours at http://localhost/keys/${inAddress}`
     server.reply = { refuse: { status: 401, message, headers: { 'set-cookie': 'session=1' } } }
     const check = aiHandlers['ai.provider.model.check']({ uniqueModelId, apiKey: KEY }, { senderId: null })
     const error = (await Promise.resolve(check).catch((failure: unknown) => failure)) as IpcError
     expect(error.code).toBe('AI_REQUEST_FAILED' satisfies typeof AI_REQUEST_FAILED)
     expect(error.data).toMatchObject({ name: 'AI_APICallError', statusCode: 401, isRetryable: false })
     expect(error.message).toContain('Incorrect API key provided')
-    expect(JSON.stringify([error, error.stack])).not.toContain(KEY)
+    expect(decodeURIComponent(JSON.stringify([error, error.stack]))).not.toContain(KEY)
     expect(JSON.stringify(error)).not.toMatch(/session=1|"hi"/)
     expect(server.requests[0]!.headers['authorization']).toBe(`Bearer ${KEY}`)
     loggerService.finish()
@@ -305,7 +306,7 @@ describe('a failure', () => {
       .map((file) => readFileSync(file, 'utf8'))
       .join('')
     expect(log).toContain('ai.provider.model.check failed')
-    expect(log).not.toContain(KEY)
+    expect(decodeURIComponent(log)).not.toContain(KEY)
   })
 
   it.each(['error', 'close', 'event', 'character'] as const)(

@@ -18,7 +18,9 @@ export function hideKeys<Value>(error: Value, settings: ProviderSettings = {}): 
     ...Object.entries(googleCredentials).flatMap(([name, value]) => (/key/i.test(name) ? value : [])),
     ...secretHeaders.map(([, value]) => value.replace(/^\w+ /, '')),
   ].filter((secret) => secret && secret.length >= MIN_LENGTH) as string[]
-  if (secrets.length) hideIn(error, secrets, new Set())
+  // An address that an error quotes spells some characters in its own way.
+  const spellings = new Set(secrets.flatMap((secret) => [secret, encodeURIComponent(secret)]))
+  if (secrets.length) hideIn(error, [...spellings], new Set())
   return error
 }
 
