@@ -1,3 +1,4 @@
+import type { CursorPage } from '@shared/data/api/define'
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import {
   type ActiveNodeStrategy,
@@ -18,6 +19,7 @@ import {
   type MessageTree,
   type UpdateMessage,
 } from '@shared/data/message'
+import type { TopicMessageHit } from '@shared/data/search'
 
 import { Emitter } from '../../services/core/lifecycle'
 import { loggerService } from '../../services/core/logger'
@@ -49,6 +51,8 @@ import {
 } from './messageWrites'
 import { registerDataService } from './registry'
 import { changesOf, uniqueTime } from './rows'
+import { type MessageSearch, searchWithCursor } from './search/searchWithCursor'
+import { topicMessages } from './search/topicMessages'
 import { topicService } from './TopicService'
 
 const logger = loggerService.withContext('DataApi:MessageService')
@@ -124,6 +128,11 @@ export class MessageService {
     getMessageRowOfTopic(db, nodeId, topicId)
     const leaf = messageQueries(db).newestLeaf.get({ id: nodeId })
     return getPathRowsToNodeTx(db, leaf?.id ?? nodeId, { topicId }).map(rowToMessage)
+  }
+
+  /** By their text, newest first; in one topic or in all. */
+  search({ topicId, ...search }: MessageSearch & { topicId?: string }): Promise<CursorPage<TopicMessageHit>> {
+    return searchWithCursor(this.database.getDb(), topicMessages(topicId), search)
   }
 
   isAwaitingInputLeaf(id: string, topicId: string): boolean {

@@ -57,12 +57,8 @@ const withTextSearch = new WeakSet<object>()
 export function containsText(db: DbOrTx, column: AnyColumn, text: string | Placeholder): SQL {
   const connection = connectionOf(db)
   if (!withTextSearch.has(connection)) {
-    connection.function('contains_text', { deterministic: true }, (value: unknown, part: unknown) =>
-      Number(
-        String(value ?? '')
-          .toLowerCase()
-          .includes(String(part).toLowerCase()),
-      ),
+    connection.function('contains_text', { deterministic: true }, (value: string | null, part: string) =>
+      Number((value ?? '').toLowerCase().includes(part.toLowerCase())),
     )
     withTextSearch.add(connection)
   }

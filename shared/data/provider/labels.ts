@@ -1,3 +1,5 @@
+import { getLabelKey } from '../labelKeys'
+
 /** Ids under which a provider was, is or may be stored; each has a name in every language. */
 const LABELLED_PROVIDER_IDS = [
   '302ai',
@@ -79,6 +81,5 @@ export const providerKeyMap: Readonly<Record<string, string>> = Object.fromEntri
   LABELLED_PROVIDER_IDS.map((id) => [id, id === 'gateway' ? 'provider.ai-gateway' : `provider.${id}`]),
 )
 
-/** The translation key of a provider's name; an id without one stands for itself. */
-export const getProviderLabelKey = (providerId: string): string =>
-  Object.hasOwn(providerKeyMap, providerId) ? providerKeyMap[providerId]! : providerId
+/** The translation key of a provider's name. */
+export const getProviderLabelKey = (providerId: string): string => getLabelKey(providerKeyMap, providerId)

@@ -6,12 +6,10 @@ import {
 } from '@shared/data/search'
 
 import { loggerService } from '../../../services/core/logger'
-import { applicationDatabase, type DataSource } from '../database'
+import { agentSessionMessageService } from '../AgentSessionMessageService'
+import { messageService } from '../MessageService'
 import { registerDataService } from '../registry'
 import { withSourceContext } from './errors'
-import { searchWithCursor } from './searchWithCursor'
-import { sessionMessages } from './sessionMessages'
-import { topicMessages } from './topicMessages'
 
 const logger = loggerService.withContext('DataApi:ContentSearchService')
 
@@ -37,8 +35,6 @@ export interface ContentSearchQuery {
 
 /** Finds messages by their text, in conversations and in the sessions of agents. */
 export class ContentSearchService {
-  constructor(private readonly database: DataSource = applicationDatabase) {}
-
   async search(query: ContentSearchQuery): Promise<ContentSearchResult> {
     const { q, sources = ContentSourceSchema.options } = query
     const groups: ContentSearchGroup[] = []
@@ -52,13 +48,12 @@ export class ContentSearchService {
     sourceType: ContentSource,
     { q, topicId, sessionId, createdAtFrom, limitPerSource = 50, cursors }: ContentSearchQuery,
   ): Promise<ContentSearchGroup> {
-    const db = this.database.getDb()
     const limit = Math.min(limitPerSource, CONTENT_SEARCH_MAX_LIMIT_PER_SOURCE)
     const search = { q, limit, cursor: cursors?.[sourceType], createdAtFrom }
     try {
       return sourceType === 'topic-message'
-        ? { sourceType, ...(await searchWithCursor(db, topicMessages(topicId), search)) }
-        : { sourceType, ...(await searchWithCursor(db, sessionMessages(sessionId), search)) }
+        ? { sourceType, ...(await messageService.search({ ...search, topicId })) }
+        : { sourceType, ...(await agentSessionMessageService.search({ ...search, sessionId })) }
     } catch (error) {
       logger.error('content search source failed', { sourceType, error })
       throw withSourceContext(sourceType, error)

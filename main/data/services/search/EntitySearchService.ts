@@ -2,7 +2,12 @@ import type { EntitySearchHit } from '@shared/data/entity'
 import { type EntitySearchResult, type SearchedEntity, SearchedEntitySchema } from '@shared/data/search'
 
 import { loggerService } from '../../../services/core/logger'
-import { getDataService, registerDataService } from '../registry'
+import { agentService } from '../AgentService'
+import { agentSessionService } from '../AgentSessionService'
+import { assistantDataService } from '../AssistantDataService'
+import { knowledgeBaseService } from '../KnowledgeBaseService'
+import { registerDataService } from '../registry'
+import { topicService } from '../TopicService'
 import { withTypeContext } from './errors'
 
 const logger = loggerService.withContext('DataApi:EntitySearchService')
@@ -47,28 +52,19 @@ interface Owner {
   search(query: { q: string; limit: number; updatedAtFrom?: number }): EntitySearchHit[]
 }
 
-const OWNERS: Record<SearchedEntity, string> = {
-  assistant: 'AssistantDataService',
-  agent: 'AgentService',
-  topic: 'TopicService',
-  session: 'AgentSessionService',
-  'knowledge-base': 'KnowledgeBaseService',
+const OWNERS: Record<SearchedEntity, Owner> = {
+  assistant: assistantDataService,
+  agent: agentService,
+  topic: topicService,
+  session: agentSessionService,
+  'knowledge-base': knowledgeBaseService,
 }
 
 function searchType(type: SearchedEntity, query: Parameters<Owner['search']>[0]): EntitySearchHit[] {
   try {
-    return findOwner(type)?.search(query) ?? []
+    return OWNERS[type].search(query)
   } catch (error) {
     logger.error('entity search type failed', { type, error })
     throw withTypeContext(type, error)
-  }
-}
-
-function findOwner(type: SearchedEntity): Owner | undefined {
-  try {
-    return getDataService(OWNERS[type] as never)
-  } catch {
-    // Nothing of this type can exist where its service isn't there.
-    return undefined
   }
 }

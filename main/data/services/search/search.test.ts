@@ -2,7 +2,7 @@ import type { ContentSearchResult, EntitySearchResult, TopicMessageHit } from '@
 import { splitKeywordsToTerms } from '@shared/data/search'
 import type { Topic } from '@shared/data/topic'
 import { type TestApi, testApi } from '@tests/support/testApi'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 
 import {
   agentSessionMessageTable,
@@ -10,7 +10,7 @@ import {
   agentWorkspaceTable,
   messageTable,
 } from '../../db/schema'
-import { registerDataService } from '../registry'
+import { knowledgeBaseService } from '../KnowledgeBaseService'
 import { searchWithCursor } from './searchWithCursor'
 import { buildLineSnippet, toPattern } from './snippet'
 import { topicMessages } from './topicMessages'
@@ -164,10 +164,9 @@ describe('the search for names', () => {
         { type: 'topic', items: [expect.objectContaining({ title: 'Größe', target: { topicId } })] },
       ],
     })
-    const search = () => {
+    vi.spyOn(knowledgeBaseService, 'search').mockImplementation(() => {
       throw new Error('gone')
-    }
-    registerDataService('KnowledgeBaseService' as never, { search } as never)
+    })
     await expect(ask({ q: '' })).rejects.toThrow('entity search type knowledge-base')
   })
 })
