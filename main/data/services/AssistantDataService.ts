@@ -177,20 +177,25 @@ export class AssistantDataService {
   update(id: string, input: UpdateAssistant): Assistant {
     const { settings, mcpServerIds, knowledgeBaseIds, ...columns } = input
     if (input.name !== undefined) this.validateName(input.name)
-    const assistant = this.database.withWriteTx((tx) => {
+    const { assistant, isChanged } = this.database.withWriteTx((tx) => {
       const current = getAssistantRow(tx, id)
       const changes = changesOf(current, {
         ...columns,
         settings: settings && { ...current.settings, ...settings },
       })
       if (changes?.modelId) assertModelIsRegistered(tx, changes.modelId)
-      if (changes?.groupId) this.validateAssistantGroupTx(tx, changes.groupId)
+      this.validateAssistantGroupTx(tx, changes?.groupId)
       if (changes) tx.update(assistantTable).set(changes).where(eq(assistantTable.id, id)).run()
       this.syncRelationsTx(tx, id, { mcpServerIds, knowledgeBaseIds })
-      return toAssistants(tx, [getAssistantRow(tx, id)])[0]!
+      return {
+        assistant: toAssistants(tx, [getAssistantRow(tx, id)])[0]!,
+        isChanged: Boolean(changes ?? mcpServerIds ?? knowledgeBaseIds),
+      }
     })
-    logger.info('Updated assistant', { id, changes: Object.keys(input) })
-    announce('projection', [id])
+    if (isChanged) {
+      logger.info('Updated assistant', { id, changes: Object.keys(input) })
+      announce('projection', [id])
+    }
     return assistant
   }
 
@@ -251,7 +256,7 @@ export class AssistantDataService {
   }
 
   validateAssistantGroupTx(tx: Tx, groupId: string | null | undefined): void {
-    if (!groupId) return
+    if (groupId === null || groupId === undefined) return
     const group = groupService.findByIdTx(tx, groupId)
     if (!group) throw invalid('groupId', `Assistant group not found: ${groupId}`)
     if (group.entityType !== 'assistant') {

@@ -95,7 +95,10 @@ export const CreateAssistantSchema = z.strictObject({
   description: z.string().optional(),
   settings: AssistantSettingsSchema.optional(),
   /** Absent: the default chat model. Null: none. */
-  modelId: z.string().nullish(),
+  modelId: z
+    .string()
+    .transform((id) => id || null)
+    .nullish(),
   groupId: z.string().nullish(),
   mcpServerIds: z.array(z.string()).optional(),
   knowledgeBaseIds: z.array(z.string()).optional(),
