@@ -3,8 +3,10 @@ import { ArrowUpIcon, SquareIcon } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandRuntime } from '@renderer/command'
 import { Button, toast } from '@renderer/components/kit'
 import { COMPOSER_INPUT_MAX_LENGTH } from '@renderer/components/composer/tokenPolicy'
+import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { usePreference } from '@renderer/hooks/usePreference'
 import type { SendInput } from '@renderer/services/conversation/actions/useChatRuntimeState'
@@ -24,6 +26,8 @@ interface ComposerProps {
 export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
   const [shortcut] = usePreference('chat.input.send_shortcut')
+  const commands = useCommandRuntime()
+  const { isModelMissing } = useAssistant(topic.assistantId)
   const [text, setText] = useState(() => readDraft(topic.id))
   const [isSending, setIsSending] = useState(false)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -36,6 +40,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   const send = async () => {
     const message = text.trim()
     if (!message || isSending) return
+    if (isModelMissing) return void commands.execute('chat.model.select')
     write('')
     setIsSending(true)
     try {

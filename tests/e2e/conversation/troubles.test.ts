@@ -1,0 +1,79 @@
+import type { Message } from '@shared/data/message'
+import type { Topic } from '@shared/data/topic'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+
+import { type Answer, startModelServer } from '@tests/modelServer'
+import { startApp } from '@tests/support/startApp'
+
+import {
+  answers,
+  composer,
+  connectService,
+  pickModel,
+  questions,
+  readStored,
+  say,
+  untilAnswered,
+} from './page'
+
+async function readQuestions(page: Page): Promise<Message[]> {
+  const [topic] = (await readStored<{ items: Topic[] }>(page, '/topics')).items
+  const { items } = await readStored<{ items: { message: Message }[] }>(page, `/topics/${topic!.id}/messages`)
+  return items.map(({ message }) => message).filter(({ role }) => role === 'user')
+}
+
+it('says what went wrong and what to do, and keeps the question', async () => {
+  let answer: Answer = {}
+  await using server = await startModelServer({
+    // Titles are asked for with more than the question.
+    reply: ({ call }) => (call?.prompt === 'Why?' ? answer : 'A title'),
+  })
+  await using app = await startApp()
+  const { page } = app
+  await connectService(page, server)
+  await pickModel(page)
+  const retry = () => answers(page).getByRole('button', { name: 'Retry' }).click()
+
+  answer = { refuse: { status: 401 } }
+  await say(page, 'Why?')
+  await answers(page).getByText('The API key was refused').waitFor()
+  await answers(page).getByRole('button', { name: 'Open settings' }).click()
+  await page.getByLabel('API key', { exact: true }).fill('a better key')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Start chatting' }).click()
+
+  answer = { text: 'It begins well and then it ends', breakOff: { after: 4, by: 'event' } }
+  await retry()
+  await answers(page).getByText('It begins well and').waitFor()
+  await answers(page).getByRole('button', { name: 'Retry' }).waitFor()
+
+  answer = { silent: true }
+  await retry()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await answers(page).getByText('Stopped').waitFor()
+
+  answer = { text: 'Because.' }
+  await answers(page).getByRole('button', { name: 'Regenerate' }).click()
+  await answers(page).getByText('Because.').waitFor()
+  await untilAnswered(page)
+  expect(await questions(page).count()).toBe(1)
+  expect(await readQuestions(page)).toHaveLength(1)
+})
+
+it('gives a message back that could not be sent', async () => {
+  await using server = await startModelServer()
+  await using app = await startApp()
+  const { page } = app
+  await connectService(page, server)
+  await pickModel(page)
+  await page.evaluate(() => {
+    const { ipcApi } = window.api
+    const { request } = ipcApi
+    const refusal = { ok: false, error: { code: 'INTERNAL', message: 'The disk is full' } }
+    ipcApi.request = async (route, input) => (route === 'ai.stream.open' ? refusal : request(route, input))
+  })
+  await say(page, 'Keep me')
+  await page.getByText('The message could not be sent: The disk is full').waitFor()
+  expect(await composer(page).inputValue()).toBe('Keep me')
+})
