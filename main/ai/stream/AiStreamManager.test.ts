@@ -244,6 +244,24 @@ it('says so when an answer cannot be stored', async () => {
   expect(readPath(topicId)[1]!.status).toBe('error')
 })
 
+it('is stored as soon as a full disk has room again', async () => {
+  const { app, addTopic, server, window, readPath } = await testStreams()
+  const topicId = addTopic()
+  const text = 'word '.repeat(3000)
+  server.next({ text, pace: 0.2 })
+  await window.say(topicId, 'Talk!')
+  const client = app.get('DbService').getDb().$client
+  client.pragma('max_page_count = 1')
+  await until(() =>
+    expect(window.payloadsOf('ai.stream.error')).toMatchObject([
+      { error: { message: 'database or disk is full' } },
+    ]),
+  )
+  client.pragma('max_page_count = 1000000')
+  await until(() => expect(readPath(topicId)[1]).toMatchObject({ status: 'success' }))
+  expect(textOf(readPath(topicId)[1]!.data.parts)).toBe(text)
+})
+
 describe('two models', () => {
   it('answer side by side, and one may fail', async () => {
     const { addModel, addTopic, server, window, readPath, untilStatus } = await testStreams()

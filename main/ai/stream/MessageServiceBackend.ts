@@ -1,11 +1,15 @@
 import type { ChatMessage } from '@shared/ai/chat'
+import { serializeError } from '@shared/ai/serializedError'
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { MessagePart, TurnOptions } from '@shared/data/message'
 
 import { messageService } from '../../data/services/MessageService'
+import { loggerService } from '../../services/core/logger'
 import { finalizeInterruptedParts } from '../requests/messages/endings'
 import { reopenApproval } from './approvals'
 import type { FinishedAnswer, PersistenceBackend } from './PersistenceListener'
+
+const logger = loggerService.withContext('PersistenceListener')
 
 interface Options {
   /** The empty message that waits for the answer, or the one that it goes on with. */
@@ -31,16 +35,17 @@ export class MessageServiceBackend implements PersistenceBackend {
     // The user has approved a tool, and it never came to run: the consent is asked for again.
     const isUntouched = status === 'error' && !hasBegun
     const parts = isUntouched ? given.map(reopenApproval) : endTexts(finalizeInterruptedParts(given, status))
-    this.unlessDeleted(() => {
-      try {
-        const data = { parts, ...(turnOptions && { turnOptions }) }
-        messageService.finalizeAssistantMessage(id, { data, status, runtimeStats })
-      } catch (error) {
-        // Whatever can't be stored, the message must not look as if somebody were still writing it.
-        messageService.markMessagesError([id])
-        throw error
-      }
-    })
+    const data = { parts, ...(turnOptions && { turnOptions }) }
+    const store = () =>
+      this.unlessDeleted(() => messageService.finalizeAssistantMessage(id, { data, status, runtimeStats }))
+    try {
+      store()
+    } catch (error) {
+      if (isDiskTrouble(error)) storeLater(store)
+      // Whatever can't be stored, the message must not look as if somebody were still writing it.
+      else messageService.markMessagesError([id])
+      throw error
+    }
   }
 
   persistProgress({ parts }: ChatMessage): void {
@@ -65,3 +70,22 @@ const endTexts = (parts: MessagePart[]): MessagePart[] =>
   parts.map((part) =>
     part.type === 'text' && part.state === 'streaming' ? { ...part, state: 'done' as const } : part,
   )
+
+const TRY_AGAIN_MS = 2_000
+
+/** Nobody else has what was said, so it waits here until there is room again or the program ends. */
+function storeLater(store: () => void): void {
+  const timer = setInterval(() => {
+    try {
+      store()
+    } catch (error) {
+      if (isDiskTrouble(error)) return
+      logger.error('An answer that had to wait for the disk is lost', serializeError(error))
+    }
+    clearInterval(timer)
+  }, TRY_AGAIN_MS).unref()
+}
+
+/** The disk is full or fails, or another program holds the database: the answer itself is in order. */
+const isDiskTrouble = (error: unknown): boolean =>
+  /^SQLITE_(?:FULL|IOERR|BUSY)/.test(String((error as { code?: unknown }).code))
