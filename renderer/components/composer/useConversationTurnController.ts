@@ -5,7 +5,10 @@ import { toast } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { getBlockedTurnMessage } from '@renderer/services/conversation/stream/blockedTurn'
 import type { StreamRequest } from '@renderer/services/conversation/stream/StreamDispatchService'
-import type { HistoryAdapter } from '@renderer/services/conversation/tree/useHistoryAdapter'
+import {
+  type HistoryAdapter,
+  showReservedMessages,
+} from '@renderer/services/conversation/tree/useHistoryAdapter'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -70,7 +73,7 @@ export function useConversationTurnController<Input, Conversation>(
           refresh(conversation, acknowledgement, 'blocked turn')
           return acknowledgement
         }
-        await seed(historyAdapter, acknowledgement.reservedMessages)
+        await showReservedMessages(historyAdapter, acknowledgement)
         setPhase('streaming')
         refresh(conversation, acknowledgement, 'stream open')
         return acknowledgement
@@ -87,17 +90,4 @@ export function useConversationTurnController<Input, Conversation>(
     [latest],
   )
   return { phase, layout: phase === 'draft' ? ('draft' as const) : ('docked' as const), send }
-}
-
-/** The turn runs already: whoever took a failure here for one of the turn would send, and pay for, a second. */
-async function seed(
-  adapter: HistoryAdapter,
-  messages: Parameters<HistoryAdapter['seedReservedMessages']>[0] = [],
-) {
-  if (messages.length === 0) return
-  try {
-    await adapter.seedReservedMessages(messages)
-  } catch (error) {
-    logger.warn('Failed to show the messages of a turn that has begun', error)
-  }
 }

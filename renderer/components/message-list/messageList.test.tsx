@@ -8,6 +8,7 @@ import { render } from 'vitest-browser-react'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useChatRuntimeState } from '@renderer/services/conversation/actions/useChatRuntimeState'
 import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '@renderer/services/conversation/testing'
+import { executionStreamOverlayService } from '@renderer/services/conversation/stream/ExecutionStreamOverlayService'
 import { useTopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
 
 import {
@@ -107,6 +108,19 @@ it('draws nothing but the answer while it comes, and not even that when it is st
   expect(shown.get('m499')).toEqual([part])
   expect(shown.get('m499')![0]).toBe(part)
   expect([...draws.keys()].filter((name) => /^m\d/.test(name))).toEqual(['m499'])
+})
+
+it('shows no answer that comes on another branch', async () => {
+  const topic = new ScriptedTopic([storedMessage('q')])
+  serveTopics(topic)
+  const screen = await render(<Conversation topic={{ id: topic.id } as RendererTopic} />)
+  await expect.element(screen.getByText('q')).toBeInTheDocument()
+  topic.begin('elsewhere')
+  topic.say('Hello')
+  await vi.waitFor(() =>
+    expect(executionStreamOverlayService.getView(topic.id).liveAssistants).toHaveLength(1),
+  )
+  expect(screen.container.textContent).toBe('q')
 })
 
 it('tells a view the parts that stand nearest to it', async () => {

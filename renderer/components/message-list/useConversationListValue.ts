@@ -3,7 +3,6 @@ import { useCallback, useMemo } from 'react'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import type { useChatRuntimeState } from '@renderer/services/conversation/actions/useChatRuntimeState'
 import { useExecutionOverlay } from '@renderer/services/conversation/stream/useExecutionOverlay'
-import { mergeMessagesById } from '@renderer/services/conversation/tree/mergeMessages'
 import { isRenderableConversationMessage } from '@renderer/services/conversation/tree/messageTree'
 import type { TopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
 import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
@@ -18,7 +17,6 @@ import type {
 } from './types'
 import { getCachedMessageUiState, updateCachedMessageUiState } from './uiState'
 import { useMessageStreamingLayers } from './useMessageStreamingLayers'
-import { useShared } from './useShared'
 
 interface ListValueOptions {
   topic: RendererTopic
@@ -44,7 +42,7 @@ export function useConversationListValue({
 }: ListValueOptions): MessageListValue {
   const { uiMessages, siblingsMap, hasOlder } = history
   const { overlay, liveAssistants } = useExecutionOverlay(topic.id)
-  const messages = useListItems(uiMessages, liveAssistants, topic)
+  const messages = useListItems(uiMessages, topic)
   const { partsByMessageId, streamingLayers } = useMessageStreamingLayers({
     messages: uiMessages,
     overlay,
@@ -116,28 +114,23 @@ const DEFAULT_STATE = {
   },
 } satisfies Partial<MessageListState>
 
-/** The stored messages, and those that are coming and aren't read yet. None changes while it is written. */
+/** A message keeps its item until it is stored anew: while it is written, its parts alone change. */
 function useListItems(
-  stored: readonly UiMessage[],
-  liveAssistants: readonly UiMessage[],
+  messages: readonly UiMessage[],
   { id: topicId, assistantId }: RendererTopic,
 ): readonly MessageListItem[] {
   const toItem = useMemo(
     () => rememberItems({ topicId, assistantId: assistantId ?? '' }),
     [topicId, assistantId],
   )
-  const known = useMemo(() => new Set(stored.map(({ id }) => id)), [stored])
-  const unread = liveAssistants.filter(({ id }) => !known.has(id))
-  return useShared(mergeMessagesById(stored, unread).filter(isRenderableConversationMessage).map(toItem))
+  return useMemo(() => messages.filter(isRenderableConversationMessage).map(toItem), [messages, toItem])
 }
 
-/** A live message is a new object with every frame, but its metadata stays the same. */
 function rememberItems(place: Parameters<typeof toMessageListItem>[1]) {
-  const items = new WeakMap<object, MessageListItem>()
+  const items = new WeakMap<UiMessage, MessageListItem>()
   return (message: UiMessage): MessageListItem => {
-    const key = message.metadata ?? message
-    const item = items.get(key) ?? toMessageListItem(message, place)
-    items.set(key, item)
+    const item = items.get(message) ?? toMessageListItem(message, place)
+    items.set(message, item)
     return item
   }
 }

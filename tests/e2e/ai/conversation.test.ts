@@ -223,6 +223,19 @@ describe('a conversation', () => {
     expect(await readStored()).toHaveLength(4)
   })
 
+  it('drops an answer when its question is asked anew', async () => {
+    server.next({ text: 'Too long '.repeat(200), pace: 20 })
+    await send('Hi')
+    await vi.waitFor(async () => expect((await read()).at(-1)?.text).toContain('Too long'))
+    const [question] = await read()
+    await app.page.evaluate(
+      (id) => chat.engine.actions.editAndResend(id, [{ type: 'text', text: 'Hello' }]),
+      question!.id,
+    )
+    await untilTexts('Hello', 'Good morning')
+    expect(server.requests.map(({ isCutOff }) => isCutOff)).toEqual([true, false])
+  })
+
   it('gets a boundary and loses it again', async () => {
     await send('Hi')
     await untilTexts('Hi', 'Good morning')

@@ -15,7 +15,7 @@ import { classifyTurn } from '@renderer/services/turnState'
 import { handOverStoredAnswers } from '../stream/handOver'
 import { streamDispatchService, type StreamRequest } from '../stream/StreamDispatchService'
 import { keepShownParts } from '../tree/reservedMessages'
-import { useHistoryAdapter } from '../tree/useHistoryAdapter'
+import { showReservedMessages, useHistoryAdapter } from '../tree/useHistoryAdapter'
 import type { TopicMessages } from '../tree/useTopicMessages'
 import { toRequestOptions } from './turnOptions'
 
@@ -67,7 +67,7 @@ export function useChatRuntimeState({
     () =>
       handOverStoredAnswers(topicId, async (answers) => {
         await mutate((pages) => pages && keepShownParts(pages, answers), { revalidate: false })
-        await refresh()
+        return refresh()
       }),
     [topicId, mutate, refresh],
   )
@@ -77,9 +77,7 @@ export function useChatRuntimeState({
     () =>
       streamDispatchService.subscribe(topicId, (result) => {
         if (!result.ok) void toast.error(formatErrorMessage(result.error))
-        else if (result.ack.mode !== 'blocked') {
-          void historyAdapter.seedReservedMessages(result.ack.reservedMessages ?? [])
-        }
+        else if (result.ack.mode !== 'blocked') void showReservedMessages(historyAdapter, result.ack)
       }),
     [topicId, historyAdapter],
   )

@@ -16,7 +16,7 @@ import { resolveUniqueModelId, type UiMessage } from '@renderer/services/message
 import { getBlockedTurnMessage } from '../stream/blockedTurn'
 import type { StreamRequest } from '../stream/StreamDispatchService'
 import { sharedMessageToUIMessage } from '../tree/messageTree'
-import { useHistoryAdapter } from '../tree/useHistoryAdapter'
+import { showReservedMessages, useHistoryAdapter } from '../tree/useHistoryAdapter'
 import type { TopicMessages } from '../tree/useTopicMessages'
 import { branchPaths } from './branchPaths'
 import { editMessage, type PartsEdit } from './editMessage'
@@ -53,7 +53,7 @@ export function useChatWriteActions(options: WriteActionsOptions) {
         ...request,
       })
       if (ack.mode === 'blocked') throw new Error(getBlockedTurnMessage(ack))
-      await adapter.seedReservedMessages(ack.reservedMessages ?? [])
+      await showReservedMessages(adapter, ack)
     }
 
     /** Who answered is asked again where the assistant's model would not do. */
@@ -120,7 +120,12 @@ export function useChatWriteActions(options: WriteActionsOptions) {
 
       /** Puts another version of a question beside it, and has it answered. */
       async editAndResend(messageId: string, parts: MessagePart[], turnOptions?: TurnOptions): Promise<void> {
-        const { uiMessages } = latest.current.history
+        const {
+          history: { uiMessages },
+          isTurnActive,
+        } = latest.current
+        // Nobody waits for the answer to the old version any more, and the topic takes one turn at a time.
+        if (isTurnActive) await ipcApi.request('ai.stream.abort', { topicId })
         const source = uiMessages.find(({ id }) => id === messageId)
         const request = {
           ...inheritModels(uiMessages, messageId),

@@ -6,39 +6,46 @@ import { executionStreamOverlayService } from './ExecutionStreamOverlayService'
 
 const logger = loggerService.withContext('handOver')
 
+/** A read that fails is tried again after so many milliseconds; what was said stays on screen meanwhile. */
+const RETRY_MS = 1000
+
 /**
  * Gives the place of each answer that has ended to its stored message. That it is stored, only the status record tells;
  * the stored messages are read first, so that nothing is missing for a moment.
  */
 export function handOverStoredAnswers(
   topicId: string,
-  /** Gets the answers as they are shown. */
-  readMessages: (answers: readonly UiMessage[]) => Promise<unknown>,
+  /** Gets the answers as they are shown, and resolves to the messages as they are stored. */
+  readMessages: (answers: readonly UiMessage[]) => Promise<readonly UiMessage[]>,
 ): () => void {
-  const key = `topic.stream.statuses.${topicId}` as const
   let isReading = false
+  let retryTimer: number | undefined
 
   const look = async () => {
-    const stored = findStoredAnswers(topicId)
-    if (isReading || stored.length === 0) return
+    const ended = findStoredAnswers(topicId)
+    if (isReading || ended.length === 0) return
     isReading = true
+    clearTimeout(retryTimer)
     try {
-      await readMessages(stored)
-      for (const { id } of stored) executionStreamOverlayService.disposeOverlay(topicId, id)
+      const messages = await readMessages(ended)
+      // A list that could not be read again still has the answer as it was reserved.
+      const waiting = new Set(
+        messages.filter(({ metadata }) => metadata?.status === 'pending').map(({ id }) => id),
+      )
+      for (const { id } of ended)
+        if (!waiting.has(id)) executionStreamOverlayService.disposeOverlay(topicId, id)
     } catch (error) {
-      // What was said stays on screen.
-      return logger.warn('Failed to read the messages after an answer', error)
-    } finally {
-      isReading = false
+      logger.warn('Failed to read the messages after an answer', error)
     }
-    // Another answer may have ended meanwhile.
-    if (findStoredAnswers(topicId).some(({ id }) => !stored.some((known) => known.id === id))) void look()
+    isReading = false
+    if (findStoredAnswers(topicId).length > 0) retryTimer = window.setTimeout(onChange, RETRY_MS)
   }
-
   const onChange = () => void look()
+
   const stops = [
     executionStreamOverlayService.subscribe(topicId, onChange),
-    cacheService.subscribe(key, onChange),
+    cacheService.subscribe(`topic.stream.statuses.${topicId}`, onChange),
+    () => clearTimeout(retryTimer),
   ]
   onChange()
   return () => stops.forEach((stop) => stop())

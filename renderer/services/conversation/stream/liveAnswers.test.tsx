@@ -75,7 +75,13 @@ it('gives way to the stored message only when that was read', async () => {
   const topic = new ScriptedTopic()
   serveTopics(topic)
   const { result } = await renderHook(() => useExecutionOverlay(topic.id))
-  let reading = Promise.withResolvers<void>()
+  const answer = (status: 'pending' | 'error') => ({
+    id: 'a',
+    role: 'assistant' as const,
+    parts: [],
+    metadata: { status },
+  })
+  const reading = Promise.withResolvers<ReturnType<typeof answer>[]>()
   const refresh = vi.fn(() => reading.promise)
   const stop = handOverStoredAnswers(topic.id, refresh)
   topic.begin('a')
@@ -89,15 +95,14 @@ it('gives way to the stored message only when that was read', async () => {
   topic.store([], 'error')
   await frame()
   expect(shownIn(topic.id)).toBe('All,data-error')
-  reading.reject(new Error('The database is busy'))
-  await frame()
+  refresh.mockRejectedValueOnce(new Error('The database is busy'))
+  refresh.mockResolvedValueOnce([answer('pending')])
+  reading.resolve([answer('pending')])
+  await vi.waitFor(() => expect(refresh).toHaveBeenCalledTimes(3), 5000)
   expect(shownIn(topic.id)).toBe('All,data-error')
 
-  reading = Promise.withResolvers()
-  topic.store([], 'done')
-  reading.resolve()
-  await vi.waitFor(() => expect(result.current.liveAssistants).toEqual([]))
-  expect(refresh).toHaveBeenCalledTimes(2)
+  refresh.mockResolvedValue([answer('error')])
+  await vi.waitFor(() => expect(result.current.liveAssistants).toEqual([]), 5000)
   stop()
 })
 

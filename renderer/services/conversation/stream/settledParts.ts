@@ -15,8 +15,10 @@ export function canReuseSettledPart(previous: MessagePart, next: MessagePart): b
       return state !== 'streaming' && next.state !== 'streaming' && text === next.text
     }
     case 'file':
+      return next.url === (previous as typeof next).url
     case 'source-url':
     case 'source-document':
+      return next.sourceId === (previous as typeof next).sourceId
     case 'step-start':
       return true
     default:

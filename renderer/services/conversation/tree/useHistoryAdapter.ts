@@ -1,10 +1,13 @@
 import { useMemo } from 'react'
 
 import { useLatest } from '@renderer/hooks/useLatest'
+import { loggerService } from '@renderer/services/LoggerService'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
 import { addToBranch, reservedUIMessageToBranchMessage } from './reservedMessages'
 import type { TopicMessages } from './useTopicMessages'
+
+const logger = loggerService.withContext('useHistoryAdapter')
 
 /** Shows what a turn has reserved before it is read, and takes it back when the turn could not begin. */
 export interface HistoryAdapter {
@@ -31,4 +34,17 @@ export function useHistoryAdapter(
     }),
     [topicId, shownTopicId, mutate, refresh],
   )
+}
+
+/** The turn runs already: whoever took a failure here for one of the turn would ask, and pay, a second time. */
+export async function showReservedMessages(
+  adapter: Pick<HistoryAdapter, 'seedReservedMessages'>,
+  { reservedMessages = [] }: { reservedMessages?: readonly UiMessage[] },
+): Promise<void> {
+  if (reservedMessages.length === 0) return
+  try {
+    await adapter.seedReservedMessages(reservedMessages)
+  } catch (error) {
+    logger.warn('Failed to show the messages of a turn that has begun', error)
+  }
 }
