@@ -521,6 +521,11 @@ function deleteAndStepBackTx(
     activeNodeStrategy === 'clear' ? null : resolveActiveNodeFallbackTx(tx, topicId, parentId!)
   if (newActiveNodeId) topicService.setActiveNodeTx(tx, topicId, newActiveNodeId, { assumeValid: true })
   else topicService.clearActiveNodeTx(tx, topicId)
+  logger.info('Updated topic activeNodeId after message deletion', {
+    topicId,
+    oldActiveNodeId: activeNodeId,
+    newActiveNodeId,
+  })
   return { ...result, newActiveNodeId }
 }
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import { ReasoningEffortSchema } from '../model/reasoning'
+import { ReasoningEffortOptionSchema } from '../model/reasoning'
 
 export const AssistantIdSchema = z.uuidv4()
 
@@ -37,7 +37,7 @@ export const AssistantSettingsSchema = z.object({
   maxTokens: z.int().positive(),
   enableMaxTokens: z.boolean(),
   streamOutput: z.boolean(),
-  reasoning_effort: z.enum(['default', ...ReasoningEffortSchema.options]),
+  reasoning_effort: ReasoningEffortOptionSchema,
   mcpMode: McpModeSchema,
   maxToolCalls: z.int().positive(),
   enableMaxToolCalls: z.boolean(),

@@ -21,7 +21,8 @@ export const ReasoningEffortSchema = z.enum(REASONING_EFFORT)
 export type ReasoningEffort = z.infer<typeof ReasoningEffortSchema>
 
 /** "default" sends nothing: the model decides. */
-export type ThinkingOption = 'default' | ReasoningEffort
+export const ReasoningEffortOptionSchema = z.enum(['default', ...ReasoningEffortSchema.options])
+export type ThinkingOption = z.infer<typeof ReasoningEffortOptionSchema>
 
 const TokenLimitsSchema = z.object({
   min: z.number().int().nonnegative(),
