@@ -40,9 +40,8 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
   isStreamLive,
 }: MessagePartsRendererContentProps) {
   const entries = getTopLevelPartEntries(messageParts)
-  const { process, answer } = isActiveTurnProcessing
-    ? layOutRunning(entries)
-    : layOutFinished(entries, collapseCompletedToolHistory)
+  const layout = isActiveTurnProcessing ? layOutRunning(entries) : layOutFinished(entries)
+  const { process, answer } = collapseCompletedToolHistory ? layout : unfold(layout)
   const hasAnswer = answer.some(isPotentiallyVisibleEntry)
 
   const latest = entries.findLast(({ part }) => !isHiddenPart(part))
@@ -98,6 +97,14 @@ interface Layout {
   answer: readonly PartEntry[]
 }
 
+/** All of it in the order in which it came. */
+const unfold = ({ process, answer }: Layout): Layout => ({
+  process: [],
+  answer: inOrder([...process.flatMap(entriesOfItem), ...answer]),
+})
+
+const inOrder = (entries: readonly PartEntry[]) => entries.toSorted((a, b) => a.index - b.index)
+
 const needsUser = (entry: PartEntry) => isAwaitingApproval(entry.part)
 
 /** Everything up to the latest step is work; questions to the user stay in sight. */
@@ -112,11 +119,12 @@ function layOutRunning(entries: readonly PartEntry[]): Layout {
   }
 }
 
-function layOutFinished(entries: readonly PartEntry[], isFolded: boolean): Layout {
+function layOutFinished(entries: readonly PartEntry[]): Layout {
   const { historyEntries, resultEntries, reportEntries } = projectCompletedMessageParts(entries)
   const work = historyEntries.filter((entry) => !needsUser(entry))
-  const questions = historyEntries.filter(needsUser)
-  const result = [...resultEntries, ...questions, ...reportEntries].toSorted((a, b) => a.index - b.index)
-  if (!isFolded || !work.some(isProcessContent)) return { process: [], answer: [...work, ...result] }
-  return { process: [{ kind: 'process', key: work[0]!.index, entries: work }], answer: result }
+  const layout: Layout = {
+    process: work[0] ? [{ kind: 'process', key: work[0].index, entries: work }] : [],
+    answer: inOrder([...historyEntries.filter(needsUser), ...resultEntries, ...reportEntries]),
+  }
+  return work.some(isProcessContent) ? layout : unfold(layout)
 }

@@ -14,9 +14,7 @@ export type GroupedEntry = PartEntry | readonly PartEntry[]
 /** Names a part in every place that remembers something of it. */
 export const getPartId = (messageId: string, index: number): string => `${messageId}-part-${index}`
 
-export const isGroup = (entry: GroupedEntry): entry is readonly PartEntry[] => Array.isArray(entry)
-
-export const entriesOf = (entry: GroupedEntry): readonly PartEntry[] => (isGroup(entry) ? entry : [entry])
+export const entriesOf = (entry: GroupedEntry): readonly PartEntry[] => ('part' in entry ? [entry] : entry)
 
 /** The same while a group grows. */
 export const getEntryKey = (entry: GroupedEntry): number => entriesOf(entry)[0]!.index
@@ -30,11 +28,10 @@ export const areEntriesEqual = (a: readonly PartEntry[], b: readonly PartEntry[]
   })
 
 export function groupPartEntries(entries: readonly PartEntry[]): GroupedEntry[] {
-  const groups: GroupedEntry[] = []
+  const groups: (PartEntry | PartEntry[])[] = []
   for (const entry of entries) {
     const last = groups.at(-1)
-    const isOfLast = last && isGroup(last) && belongTogether(last[0]!.part, entry.part)
-    if (isOfLast) groups[groups.length - 1] = [...last, entry]
+    if (Array.isArray(last) && belongTogether(last[0]!.part, entry.part)) last.push(entry)
     else groups.push(opensGroup(entry.part) ? [entry] : entry)
   }
   return groups

@@ -23,7 +23,10 @@ export function ToolApproval({ part, messageId }: { part: ToolPart; messageId: s
         <span className="text-muted-foreground">{getToolLabel(part)}</span>
       </h4>
       {part.input !== undefined && (
-        <pre className="max-h-60 overflow-auto text-xs wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">
+        <pre
+          tabIndex={0}
+          className="max-h-60 overflow-auto text-xs wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text"
+        >
           {describeInput(part.input)}
         </pre>
       )}
