@@ -76,6 +76,18 @@ describe('the end', () => {
     expect(app.exit).toHaveBeenCalledWith(0)
   })
 
+  it('lets the services store what they have before it starts the program anew', async () => {
+    const { promise: stored, resolve } = Promise.withResolvers<void>()
+    vi.spyOn(application, 'shutdown').mockReturnValue(stored)
+    const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue()
+    const restarted = application.restart().catch((error: unknown) => error)
+    await setImmediate()
+    expect(relaunch).not.toHaveBeenCalled()
+    resolve()
+    expect(await restarted).toBe(exited)
+    expect(relaunch).toHaveBeenCalledOnce()
+  })
+
   it('asks a developer to start it again', async () => {
     setRunMode('development')
     const relaunch = vi.spyOn(app, 'relaunch').mockReturnValue()

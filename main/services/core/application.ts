@@ -222,7 +222,22 @@ class Application {
     return (this.shutdownInProgress ??= this.endServices())
   }
 
-  /** Starts the program anew and ends this process; it never comes back to the caller. */
+  /** Ends the services in good order, unless that takes too long, and starts the program anew. */
+  async restart(): Promise<never> {
+    const timer = setTimeout(() => {
+      logger.warn('Shutdown timed out before relaunch — relaunching anyway')
+      void this.relaunch()
+    }, SHUTDOWN_TIMEOUT_MS)
+    try {
+      await this.shutdown()
+    } catch (error) {
+      logger.error('Error during shutdown before relaunch:', error)
+    }
+    clearTimeout(timer)
+    return this.relaunch()
+  }
+
+  /** Starts the program anew and ends this process at once, without stopping the services. */
   async relaunch(options: RelaunchOptions = {}): Promise<never> {
     if (isDev) {
       logger.warn('Relaunch is not supported in dev mode. Please restart manually.')
@@ -309,8 +324,8 @@ class Application {
         return handler(value, event.sender)
       })
     }
-    // A page may ask for a restart, not say which program starts.
-    handle(IpcChannel.Application_Relaunch, () => this.relaunch())
+    // A page may ask for a restart, not say which program starts. Answers on their way are stored first.
+    handle(IpcChannel.Application_Relaunch, () => this.restart())
     handle(IpcChannel.Application_PreventQuit, (reason, page) => {
       const hold = this.preventQuit(reason)
       this.ipcQuitHolds.set(hold.id, hold)

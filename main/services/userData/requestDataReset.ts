@@ -1,9 +1,9 @@
 import { type AppWindow, dialogs } from '@runtime'
 
+import { application } from '../core/application'
 import { t } from '../core/i18n'
 import { canonicalUserData } from './installation'
 import { type ResetOperation, writeMarker } from './resetMarker'
-import { shutDownAndRelaunch } from './restart'
 
 /** Asks the user, and comes back only when the answer is no. */
 export async function requestDataReset(parent?: AppWindow): Promise<void> {
@@ -33,5 +33,5 @@ export async function stageDataReset(operation: ResetOperation): Promise<never> 
     canonicalPath: canonicalUserData(),
     operation,
   })
-  return shutDownAndRelaunch()
+  return application.restart()
 }

@@ -2,11 +2,11 @@ import type { HandlersOf } from '@shared/ipc/define'
 import { IpcError } from '@shared/ipc/IpcError'
 import type { userDataRoutes } from '@shared/ipc/userData'
 
+import { application } from '../core/application'
 import { callingWindow } from '../windows/callingWindow'
 import { inspectUserDataRelocationTarget, requestUserDataRelocation } from './relocation/request'
 import { RelocationValidationError } from './relocation/RelocationValidationError'
 import { requestDataReset } from './requestDataReset'
-import { shutDownAndRelaunch } from './restart'
 
 export const userDataHandlers: HandlersOf<typeof userDataRoutes> = {
   'app.data_reset.request': (_, context) => requestDataReset(callingWindow(context).window),
@@ -18,6 +18,6 @@ export const userDataHandlers: HandlersOf<typeof userDataRoutes> = {
       if (!(error instanceof RelocationValidationError)) throw error
       throw new IpcError(error.reason, error.message)
     }
-    await shutDownAndRelaunch()
+    await application.restart()
   },
 }
