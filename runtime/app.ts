@@ -24,6 +24,8 @@ class App implements RuntimeApp {
   private browser: Browser | undefined
   private isQuitting = false
   private isEnding = false
+  /** Also when a listener takes the end over and knows nothing of the reason. */
+  private endCode = 0
   isReady = false
 
   get name(): string {
@@ -121,6 +123,7 @@ class App implements RuntimeApp {
 
   private async end(code: number): Promise<void> {
     this.isEnding = true
+    this.endCode = code
     if (this.isRefused('will-quit')) return
     await this.browser?.close()
     this.exit(code)
@@ -143,7 +146,7 @@ class App implements RuntimeApp {
     this.isEnding = true
     releaseSingleInstanceLock()
     // The browser ends by itself when its pipe closes.
-    process.exit(code)
+    process.exit(code || this.endCode)
   }
 
   relaunch = relaunch

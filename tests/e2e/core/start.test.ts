@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
@@ -82,6 +82,17 @@ it('stops its services in the reverse order when the system ends it, however oft
     process.platform === 'linux',
   )
   expect(readFileSync(path.join(app.userData, 'version.log'), 'utf8')).toMatch(/^\d+\.\d+\.\d+\n$/)
+})
+
+it('ends in good order when its browser dies, and says by its code that something went wrong', async () => {
+  const app = await startApp({ folder })
+  const processes = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
+  const browser = processes.find(
+    (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
+  )
+  process.kill(Number.parseInt(browser!), 'SIGKILL')
+  expect(await app.ended).toBe(1)
+  expect(app.log()).toContain('Shutdown complete')
 })
 
 it('is what "npm start" becomes: arguments, signals and exit code are its own', async () => {
