@@ -85,18 +85,21 @@ describe('reading a topic', () => {
 
   it('shows side branches down to the asked depth and the active path whole', async () => {
     const question = await say('user', 'question')
-    await say('assistant', 'old', { parentId: question.id })
+    const { id: oldId } = await say('assistant', 'old', { parentId: question.id })
     await say('user', 'old 1')
     await say('assistant', 'old 2')
     await say('assistant', 'new', { parentId: question.id })
     await say('user', 'new 1')
-    const previews = async (depth: number) => {
-      const { nodes }: MessageTree = await api.get(`/topics/${topic.id}/tree`, { query: { depth } })
+    const previews = async (query: { depth?: number; rootId?: string }) => {
+      const { nodes }: MessageTree = await api.get(`/topics/${topic.id}/tree`, { query })
       return nodes.map((node) => node.preview)
     }
-    expect(await previews(0)).toEqual(['question', 'old', 'new', 'new 1'])
-    expect(await previews(1)).toEqual(['question', 'old', 'old 1', 'new', 'new 1'])
-    expect(await previews(-1)).toEqual(['question', 'old', 'old 1', 'old 2', 'new', 'new 1'])
+    const all = ['question', 'old', 'old 1', 'old 2', 'new', 'new 1']
+    expect(await previews({ depth: 0 })).toEqual(['question', 'old', 'new', 'new 1'])
+    expect(await previews({ depth: 1 })).toEqual(['question', 'old', 'old 1', 'new', 'new 1'])
+    expect(await previews({ depth: -1 })).toEqual(all)
+    expect(await previews({ rootId: oldId })).toEqual(['old', 'old 1', 'old 2'])
+    expect(await previews({ rootId: question.parentId! })).toEqual(all)
   })
 
   it('shows a changed message in the tree at once', async () => {

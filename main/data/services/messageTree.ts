@@ -55,7 +55,10 @@ export function buildMessageTree(
   }
 
   // A conversation may be thousands of messages deep, too deep for a function that calls itself.
-  const start = startId === undefined ? childrenOf.get(rootId) : messages.filter((m) => m.node.id === startId)
+  const start =
+    startId === undefined || startId === rootId
+      ? childrenOf.get(rootId)
+      : messages.filter((message) => message.node.id === startId)
   const waiting = (start ?? []).map((message) => ({ message, level: 0 })).reverse()
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const { message, level } = next
