@@ -1,3 +1,4 @@
+import type { DataApiPath } from '@shared/data/api'
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Anchor, Move } from '@shared/data/api/order'
 import type { EntityType } from '@shared/data/entity'
@@ -70,10 +71,12 @@ export class GroupService {
   }
 
   delete(id: string): void {
-    const { changes } = queries(this.database.getDb()).remove.run({ id })
-    if (changes === 0) throw DataApiErrorFactory.notFound('Group', id)
+    const group = queries(this.database.getDb()).remove.get({ id })
+    if (!group) throw DataApiErrorFactory.notFound('Group', id)
     logger.info('Deleted group', { id })
     announce('membership', [id])
+    const members = MEMBER_PATHS[group.entityType] ?? []
+    notifyDataApiDataChange(members.map((endpoint) => ({ endpoint, kind: 'projection' })))
   }
 
   reorder(id: string, anchor: Anchor): void {
@@ -98,6 +101,12 @@ export class GroupService {
 export const groupService = new GroupService()
 registerDataService('GroupService', groupService)
 
+/** Where members show their group. */
+const MEMBER_PATHS: Partial<Record<EntityType, DataApiPath[]>> = {
+  assistant: ['/assistants', '/assistants/:id'],
+  knowledge: ['/knowledge-bases'],
+}
+
 const queries = prepareOnce((db) => {
   const groups = () => db.select().from(groupTable).$dynamic()
   const hasId = eq(groupTable.id, sql.placeholder('id'))
@@ -111,7 +120,7 @@ const queries = prepareOnce((db) => {
       .orderBy(groupTable.orderKey, groupTable.id)
       .limit(1)
       .prepare(),
-    remove: db.delete(groupTable).where(hasId).prepare(),
+    remove: db.delete(groupTable).where(hasId).returning().prepare(),
   }
 })
 

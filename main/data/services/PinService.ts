@@ -9,6 +9,7 @@ import { notifyDataApiDataChange } from '../api/dataChange'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { applyScopedMoves, insertWithOrderKey } from '../db/orderKeys'
 import { pinTable } from '../db/schema'
+import { announceTogether } from './changeNotices'
 import { applicationDatabase, type DataSource, isOneOf, prepareOnce } from './database'
 import { registerDataService } from './registry'
 import { timesOf } from './rows'
@@ -81,10 +82,16 @@ export class PinService {
 
   purgeForEntitiesTx(tx: Tx, entityType: EntityType, entityIds: readonly string[]): void {
     if (entityIds.length === 0) return
-    tx.delete(pinTable)
+    const purged = tx
+      .delete(pinTable)
       .where(and(eq(pinTable.entityType, entityType), isOneOf(pinTable.entityId, entityIds)))
-      .run()
+      .returning({ id: pinTable.id })
+      .all()
     logger.debug('Purged pins for entities', { entityType, count: entityIds.length })
+    announceTogether(
+      ['/pins'],
+      purged.map((pin) => pin.id),
+    )
   }
 }
 
