@@ -1,7 +1,7 @@
 import { getTopLevelPartEntries, isHiddenPart, type MessagePart, type PartEntry } from '@shared/data/message'
 import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
 
-import { ChatMarkdown } from '../markdown/ChatMarkdown'
 import { getEntryKey, groupPartEntries } from '../parts/entries'
 import { isAwaitingApproval } from '../parts/kinds'
 import { MessageContentEntryView } from '../parts/MessageContentEntryView'
@@ -39,6 +39,7 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
   isActiveTurnProcessing,
   isStreamLive,
 }: MessagePartsRendererContentProps) {
+  const { t } = useTranslation()
   const entries = getTopLevelPartEntries(messageParts)
   const layout = isActiveTurnProcessing ? layOutRunning(entries) : layOutFinished(entries)
   const { process, answer } = collapseCompletedToolHistory ? layout : unfold(layout)
@@ -75,11 +76,7 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
       {(hasAnswer || process.length === 0) && (
         <PlaceholderBlock isProcessing={shownStatus !== undefined} status={shownStatus} />
       )}
-      {isStopped && (
-        <div className="text-sm text-muted-foreground">
-          <ChatMarkdown block={{ id: message.id, status: 'paused', content: '' }} />
-        </div>
-      )}
+      {isStopped && <p className="text-sm text-muted-foreground">{t('message.chat.completion.paused')}</p>}
     </div>
   )
 })

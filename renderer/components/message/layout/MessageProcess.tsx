@@ -8,6 +8,7 @@ import { Disclosure } from '../parts/disclosure/Disclosure'
 import { formatPlaceholderElapsed, usePlaceholderElapsedMs } from '../parts/elapsed'
 import { useThinkingPreview } from '../parts/thinking/useThinkingPreview'
 import type { PartRenderOptions, ShownMessage } from '../parts/types'
+import { getApprovalWaitDurationMs } from './approvalWait'
 import { NestedHistory } from './NestedHistory'
 import { PlaceholderBlock } from './PlaceholderBlock'
 import type { PlaceholderStatus } from './placeholderStatus'
@@ -128,8 +129,9 @@ function FinishedProcessHeader({
 }
 
 function getRunTime({ stats }: ShownMessage): number {
-  const { startedAt = 0, completedAt = startedAt } = stats?.runtimeTiming ?? {}
-  return completedAt - startedAt
+  const timing = stats?.runtimeTiming
+  if (timing?.completedAt === undefined) return 0
+  return timing.completedAt - timing.startedAt - getApprovalWaitDurationMs(timing)
 }
 
 const getThinkingTime = (entries: readonly PartEntry[]): number =>

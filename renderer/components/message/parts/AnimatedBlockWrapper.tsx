@@ -13,10 +13,10 @@ interface AnimatedBlockWrapperProps {
   children: ReactNode
   enableAnimation: boolean
   /** "fade" for blocks that take the place of others. */
-  animation?: 'slide' | 'fade'
+  animation: 'slide' | 'fade'
   messagePartId?: string
   /** What the block is drawn from. When drawing fails, it is tried again as soon as one of them is complete. */
-  entries?: readonly PartEntry[]
+  entries: readonly PartEntry[]
 }
 
 /** The place of one block in a message. Its container stays the same one from the first letter on. */
@@ -24,9 +24,9 @@ export function AnimatedBlockWrapper({
   className,
   children,
   enableAnimation,
-  animation = 'slide',
+  animation,
   messagePartId,
-  entries = NO_ENTRIES,
+  entries,
 }: AnimatedBlockWrapperProps) {
   // Only what comes in is animated; what stands there already would flicker.
   const [comesIn] = useState(enableAnimation)
@@ -45,8 +45,6 @@ export function AnimatedBlockWrapper({
     </div>
   )
 }
-
-const NO_ENTRIES: readonly PartEntry[] = []
 
 function BlockBoundary({ entries, children }: { entries: readonly PartEntry[]; children: ReactNode }) {
   const complete = entries.filter(({ part }) => !isArriving(part))

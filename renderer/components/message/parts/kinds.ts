@@ -46,7 +46,7 @@ const ASSOCIATED_TYPES: ReadonlySet<string> = new Set<MessagePart['type']>([
   'source-document',
   'data-error',
   'data-video',
-  // It waits for its first word.
+  // Answers by themselves, but for a translation without a word yet and a compaction in the middle of a turn.
   'data-translation',
   'data-compaction-anchor',
 ])

@@ -34,7 +34,9 @@ const PART_VIEWS: PartViews = {
   'data-code': CodePartBlock,
   'data-error': ErrorPartView,
   'data-video': VideoBlock,
-  'data-compact': ({ part: { data }, partId }) => <CompactBlock id={partId} {...data} />,
+  'data-compact': ({ part: { data }, partId }) => (
+    <CompactBlock id={partId} content={data.content} compactedContent={data.compactedContent} />
+  ),
   'data-compaction-anchor': ({ part }) => <CompactionAnchorBlock data={part.data} />,
   'data-conversation-reset': ConversationResetBlock,
   'data-translation': TranslationPartView,
