@@ -5,6 +5,7 @@ import type { AddressInfo, Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
@@ -212,6 +213,23 @@ async function askThroughTunnel(host: string): Promise<string> {
   socket.write(`GET /tunnelled HTTP/1.1\r\nHost: ${host}\r\nConnection: close\r\n\r\n`)
   return text(socket)
 }
+
+it.each([
+  ['names no real address', '//', false],
+  ['is gone before it hears the answer', '/-/guess/messages', true],
+])('outlives a foreign page that %s', async (_what, address, isGone) => {
+  const failures: Error[] = []
+  const note = (error: Error) => failures.push(error)
+  process.on('uncaughtExceptionMonitor', note)
+  const socket = await openTunnel('my-app.localhost:80')
+  const head = [`GET ${address} HTTP/1.1`, 'Host: x', 'Connection: Upgrade', 'Upgrade: websocket']
+  socket.write(`${head.join('\r\n')}\r\n\r\n`)
+  if (isGone) socket.resetAndDestroy()
+  else expect(await text(socket)).toMatch(/^HTTP\/1.1 403 /)
+  await delay(50)
+  process.off('uncaughtExceptionMonitor', note)
+  expect(failures).toEqual([])
+})
 
 it('shows live pages of the development server, which keeps its own line to them', async () => {
   const developing = http.createServer((request, response) =>

@@ -88,12 +88,16 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     })
   }
 
+  /** In a tunnel the browser names the path alone, and a foreign page may have made up any: "//" is one. */
+  const urlInTunnel = ({ url = '' }: IncomingMessage): URL =>
+    new URL(`${addresses.origin}/${url.replace(/^\//, '')}`)
+
   /** What the browser sends to our own host through a tunnel: WebSockets always come that way. */
-  const inner = http.createServer((request, response) =>
-    serve(request, response, new URL(request.url!, addresses.origin)),
-  )
+  const inner = http.createServer((request, response) => serve(request, response, urlInTunnel(request)))
   inner.on('upgrade', (request: IncomingMessage, socket, head) => {
-    const url = new URL(request.url!, addresses.origin)
+    // From here on the server leaves the socket to us, and an error that nobody hears ends the program.
+    socket.on('error', () => socket.destroy())
+    const url = urlInTunnel(request)
     const [token, rest] = splitGuarded(url) ?? ['', '']
     if (live && !token) return live.upgrade(request, socket, url)
     const admission = rest === 'messages' && findAdmission(request, token)
