@@ -51,9 +51,7 @@ export class MessageServiceBackend implements PersistenceBackend {
   persistProgress({ parts }: ChatMessage): void {
     // In the form in which it stays if nobody comes back to it.
     const closed = endTexts(finalizeInterruptedParts(parts, 'error'))
-    this.unlessDeleted(() =>
-      messageService.update(this.options.assistantMessageId, { data: { parts: closed } }),
-    )
+    this.unlessDeleted(() => messageService.saveProgress(this.options.assistantMessageId, closed))
   }
 
   /** The user may delete a message while it is being written. */

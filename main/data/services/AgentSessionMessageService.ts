@@ -139,8 +139,8 @@ export class AgentSessionMessageService {
     })
     if (publishDataChange) {
       const idsOf = (change: Change) => saved.flatMap((item) => (item.change === change ? item.id : []))
-      announce('membership', idsOf('membership'))
-      announce('projection', idsOf('projection'))
+      announce('membership', idsOf('membership'), sessionId)
+      announce('projection', idsOf('projection'), sessionId)
     }
     return entities
   }
@@ -187,7 +187,7 @@ export class AgentSessionMessageService {
       return getRow(tx, sessionId, messageId)
     })
     if (!row) return null
-    announce('projection', [messageId])
+    announce('projection', [messageId], sessionId)
     return rowToEntity(row)
   }
 
@@ -198,7 +198,7 @@ export class AgentSessionMessageService {
       getRow(tx, sessionId, messageId)
       tx.delete(agentSessionMessageTable).where(eq(agentSessionMessageTable.id, messageId)).run()
     })
-    announce('membership', [messageId])
+    announce('membership', [messageId], sessionId)
   }
 
   /** Answers that nobody is writing any more, when the application has just started. */
@@ -375,10 +375,11 @@ function rowToEntity(row: MessageRow): AgentSessionMessage {
   return { ...fields, ...timesOf(row) }
 }
 
-function announce(kind: Change, entityIds: string[]): void {
+function announce(kind: Change, entityIds: string[], sessionId?: string): void {
   if (entityIds.length === 0) return
+  const ofSession = sessionId && { params: { sessionId } }
   notifyDataApiDataChange([
-    { endpoint: '/agent-sessions/:sessionId/messages', kind, entityIds },
-    { endpoint: '/agent-sessions/:sessionId/messages/:messageId', entityIds },
+    { endpoint: '/agent-sessions/:sessionId/messages', ...ofSession, kind, entityIds },
+    { endpoint: '/agent-sessions/:sessionId/messages/:messageId', ...ofSession, entityIds },
   ])
 }

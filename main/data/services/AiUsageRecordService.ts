@@ -1,5 +1,5 @@
 import type { CursorPage, QueryOf } from '@shared/data/api/define'
-import type { DataApiPath, DataChangeEffect } from '@shared/data/api'
+import type { DataChangeEffect } from '@shared/data/api'
 import type { usageApi } from '@shared/data/api/usage'
 import {
   type AiUsageMessageRef,
@@ -84,7 +84,9 @@ export class AiUsageRecordService {
     if (rows.length === 0) return
     try {
       const { count, messages } = this.database.withWriteTx((tx) => insertRowsTx(tx, rows, { warn: true }))
-      if (count > 0) notifyDataApiDataChange([...RECORDS_CHANGED, ...messageReadModelEffects(messages)])
+      if (count === 0) return
+      const shown = messageReadModelEffects(this.database.getDb(), messages)
+      notifyDataApiDataChange([...RECORDS_CHANGED, ...shown])
     } catch (error) {
       logger.error(
         'recordInvocations failed',
@@ -109,7 +111,7 @@ export class AiUsageRecordService {
   refreshMessageProjection(ref: AiUsageMessageRef): void {
     try {
       const isChanged = this.database.withWriteTx((tx) => rebuildMessageUsageProjectionTx(tx, ref))
-      if (isChanged) notifyDataApiDataChange(messageReadModelEffects([ref]))
+      if (isChanged) notifyDataApiDataChange(messageReadModelEffects(this.database.getDb(), [ref]))
     } catch (error) {
       logger.error('refreshMessageProjection failed', ref, serializeError(error))
     }
@@ -311,6 +313,16 @@ const queries = prepareOnce((db) => ({
       and(eq(records.messageKind, sql.placeholder('kind')), eq(records.messageId, sql.placeholder('id'))),
     )
     .prepare(),
+  topicOf: db
+    .select({ topicId: messageTable.topicId })
+    .from(messageTable)
+    .where(eq(messageTable.id, sql.placeholder('id')))
+    .prepare(),
+  sessionOf: db
+    .select({ sessionId: agentSessionMessageTable.sessionId })
+    .from(agentSessionMessageTable)
+    .where(eq(agentSessionMessageTable.id, sql.placeholder('id')))
+    .prepare(),
 }))
 
 /** The first record of a request id stays. Every message that a row names is brought up to date. */
@@ -420,21 +432,23 @@ const RECORDS_CHANGED: DataChangeEffect[] = [
   { endpoint: '/ai-usage-records/timeline' },
 ]
 
-function messageReadModelEffects(refs: readonly AiUsageMessageRef[]): DataChangeEffect[] {
-  const paths = {
-    chat: ['/topics/:topicId/messages', '/messages/:id'],
-    'agent-session': [
-      '/agent-sessions/:sessionId/messages',
-      '/agent-sessions/:sessionId/messages/:messageId',
-    ],
-  }
-  return (['chat', 'agent-session'] as const).flatMap((kind): DataChangeEffect[] => {
-    const entityIds = refs.filter((ref) => ref.kind === kind).map((ref) => ref.id)
-    if (entityIds.length === 0) return []
-    const [list, one] = paths[kind] as DataApiPath[]
+/** Where the messages are shown; one that is gone is shown nowhere. */
+function messageReadModelEffects(db: DbOrTx, refs: readonly AiUsageMessageRef[]): DataChangeEffect[] {
+  return refs.flatMap(({ kind, id }): DataChangeEffect[] => {
+    const entityIds = [id]
+    if (kind === 'chat') {
+      const params = queries(db).topicOf.get({ id })
+      if (!params) return []
+      return [
+        { endpoint: '/topics/:topicId/messages', params, kind: 'projection', entityIds },
+        { endpoint: '/messages/:id', entityIds },
+      ]
+    }
+    const params = queries(db).sessionOf.get({ id })
+    if (!params) return []
     return [
-      { endpoint: list!, kind: 'projection', entityIds },
-      { endpoint: one!, entityIds },
+      { endpoint: '/agent-sessions/:sessionId/messages', params, kind: 'projection', entityIds },
+      { endpoint: '/agent-sessions/:sessionId/messages/:messageId', params, entityIds },
     ]
   })
 }

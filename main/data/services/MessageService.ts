@@ -156,7 +156,7 @@ export class MessageService {
     })
     const { id, role } = row
     logger.info('Created message', { id, topicId, role, setAsActive })
-    announce('membership', [id])
+    announce('membership', [id], topicId)
     return rowToMessage(row)
   }
 
@@ -178,9 +178,9 @@ export class MessageService {
       activate(tx, created)
       return created
     })
-    const { id: newId, parentId, siblingsGroupId } = row
+    const { id: newId, topicId, parentId, siblingsGroupId } = row
     logger.info('Created sibling message', { sourceId, newId, parentId, siblingsGroupId })
-    announce('membership', [newId])
+    announce('membership', [newId], topicId)
     return rowToMessage(row)
   }
 
@@ -206,7 +206,7 @@ export class MessageService {
     })
     const { id: branchId, topicId } = row
     logger.info('Reserved message branch', { anchorId, branchId, topicId, activate: shouldActivate })
-    announce('membership', [branchId])
+    announce('membership', [branchId], topicId)
     return rowToMessage(row)
   }
 
@@ -226,7 +226,7 @@ export class MessageService {
     })
     if (changed.length > 0) {
       logger.info('Updated message', { id, changes: changed })
-      announce('projection', [id])
+      announce('projection', [id], row.topicId)
     }
     return rowToMessage(row)
   }
@@ -253,13 +253,22 @@ export class MessageService {
     announce(
       'membership',
       [question, ...answers].map((row) => row.id),
+      topicId,
     )
     return { userMessage: rowToMessage(question), placeholders: answers.map(rowToMessage) }
   }
 
+  /** What there is of an answer that is still coming. Windows have it from its stream, so nobody is told. */
+  saveProgress(id: string, parts: MessagePart[]): void {
+    this.database.withWriteTx((tx) => {
+      const { data } = getMessageRow(tx, id)
+      writeMessageTx(tx, id, { data: { ...data, parts } })
+    })
+  }
+
   /** The end of an answer, however it ended. */
   finalizeAssistantMessage(id: string, { data, status, runtimeStats }: FinalAnswer): Message {
-    this.database.withWriteTx((tx) => {
+    const { topicId } = this.database.withWriteTx((tx) => {
       const { role, stats } = getMessageRow(tx, id)
       if (role !== 'assistant') {
         throw DataApiErrorFactory.invalidOperation(
@@ -267,10 +276,11 @@ export class MessageService {
           'only assistant messages can be finalized',
         )
       }
-      writeMessageTx(tx, id, { data, status, stats: mergeMessageRuntimeStats(stats, runtimeStats) ?? null })
+      const newStats = mergeMessageRuntimeStats(stats, runtimeStats) ?? null
+      return writeMessageTx(tx, id, { data, status, stats: newStats })
     })
     this.finalized.fire(id)
-    announce('projection', [id])
+    announce('projection', [id], topicId)
     return this.getById(id)
   }
 
@@ -413,7 +423,7 @@ export class MessageService {
     })
     if (deletedIds.length > 0) {
       logger.info('Cleared topic messages', { topicId, count: deletedIds.length })
-      announce('membership', deletedIds)
+      announce('membership', deletedIds, topicId)
     }
     return { deletedIds }
   }
@@ -535,9 +545,10 @@ function resolveActiveNodeFallbackTx(tx: DbOrTx, topicId: string, parentId: stri
   return messageQueries(tx).newestLeafOfTopic.get({ topicId })?.id ?? null
 }
 
-function announce(kind: 'membership' | 'projection', entityIds: string[]): void {
+/** Without the topic the windows read the messages of all that they show again. */
+function announce(kind: 'membership' | 'projection', entityIds: string[], topicId?: string): void {
   notifyDataApiDataChange([
-    { endpoint: '/topics/:topicId/messages', kind, entityIds },
+    { endpoint: '/topics/:topicId/messages', ...(topicId && { params: { topicId } }), kind, entityIds },
     { endpoint: '/messages/:id', entityIds },
   ])
 }

@@ -299,6 +299,22 @@ describe('what another window changes', () => {
     expect(requests('/topics')).toHaveLength(1)
     stop()
   })
+
+  it('concerns only the lists that it names', async () => {
+    const stop = followDataChanges()
+    for (const id of ['a', 'b']) mainProcess.serve('GET', `/topics/${id}/messages`, () => ({ items: [] }))
+    const { result } = await renderHook(() =>
+      ['a', 'b'].map((topicId) => useQuery('/topics/:topicId/messages', { params: { topicId } }).data),
+    )
+    await vi.waitFor(() => expect(result.current).toMatchObject([{}, {}]))
+    mainProcess.requests.length = 0
+    mainProcess.tellDataChange([
+      { endpoint: '/topics/:topicId/messages', params: { topicId: 'b' }, entityIds: ['m'] },
+    ])
+    await settle()
+    expect(mainProcess.requests.map(({ path }) => path)).toEqual(['/topics/b/messages'])
+    stop()
+  })
 })
 
 describe('a hidden tab', () => {

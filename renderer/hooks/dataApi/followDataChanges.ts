@@ -27,14 +27,17 @@ export function followDataChanges(): () => void {
 const patterns = new Map<string, RegExp>()
 
 /** "/topics/:topicId" concerns "/topics/7" when 7 is among the ids, or when there are none. */
-function concerns({ endpoint, entityIds }: DataChangeEffect, path: string): boolean {
+function concerns({ endpoint, params = {}, entityIds }: DataChangeEffect, path: string): boolean {
   let pattern = patterns.get(endpoint)
   if (!pattern) {
-    const source = endpoint.replaceAll(/(?<=\/):\w+(\*?)/g, (_, star: string) => (star ? '(.+)' : '([^/]+)'))
+    const source = endpoint.replaceAll(
+      /(?<=\/):(\w+)(\*?)/g,
+      (_, name: string, star: string) => `(?<${name}>${star ? '.+' : '[^/]+'})`,
+    )
     patterns.set(endpoint, (pattern = new RegExp(`^${source}$`)))
   }
   const match = pattern.exec(path)
-  if (!match) return false
+  if (!match || Object.entries(params).some(([name, value]) => match.groups![name] !== value)) return false
   const isOneEntity = /\/:[^/]+$/.test(endpoint)
   return !entityIds || !isOneEntity || entityIds.includes(match.at(-1)!)
 }
