@@ -2,8 +2,8 @@ import { messages } from '@runtime'
 import { DefaultPreferences } from '@shared/data/preference'
 import { IpcChannel } from '@shared/ipc/channels'
 import { FakeWindow } from '@tests/support/fakeWindow'
+import { readProfile } from '@tests/support/readProfile'
 import { testApp, type TestApp } from '@tests/support/testApp'
-import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -121,15 +121,10 @@ it('lets no file of the profile show a secret', async () => {
   await preferences().set('data.backup.webdav.pass', secret)
   await preferences().set('chat.web_search.provider_overrides', { tavily: { apiKeys: [secret] } })
   await preferences().set('app.user.name', 'visible-name')
-  const profile = () =>
-    readdirSync(app.folder, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile())
-      .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
-      .join()
-  expect(profile()).toContain('visible-name')
-  expect(profile()).not.toContain(secret)
+  expect(readProfile(app.folder)).toContain('visible-name')
+  expect(readProfile(app.folder)).not.toContain(secret)
   await app.restart()
-  expect(profile()).not.toContain(secret)
+  expect(readProfile(app.folder)).not.toContain(secret)
   expect(preferences().get('data.backup.webdav.pass')).toBe(secret)
   expect(preferences().getAll()['chat.web_search.provider_overrides']).toEqual({
     tavily: { apiKeys: [secret] },

@@ -1,9 +1,12 @@
+import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 
 import type { ApiKeyEntry, AuthConfig, Provider } from '@shared/data/provider'
+import { readProfile } from '@tests/support/readProfile'
 import { type TestApi, testApi } from '@tests/support/testApi'
 import { testApp } from '@tests/support/testApp'
 
+import { loggerService } from '../../services/core/logger'
 import { CacheService } from '../CacheService'
 import { DbService } from '../db/DbService'
 import { writePreference } from '../db/preferences'
@@ -203,11 +206,16 @@ describe('secrets', () => {
     expect(providerService.getRotatedApiKey('mine')).toBe('KEY-0123456789-KEY')
   })
 
-  it('are unreadable in the database', async () => {
+  it('stand in no file of the profile, not even in the log of a failure', async () => {
     const api = await testApi()
-    await create(api, 'mine', { apiKeys: keys('KEY-0123456789-KEY'), authConfig: { type: 'api-key' } })
-    const [row] = databaseOf(api).$client.prepare('select * from user_provider').all()
-    expect(JSON.stringify(row)).not.toContain('0123456789')
+    loggerService.open({ folder: join(api.app.folder, 'logs'), level: 'silly', consoleLevel: 'none' })
+    const secrets = { apiKeys: keys('KEY-0123456789-KEY'), providerSettings: { extraHeaders: { header } } }
+    await create(api, 'mine', secrets)
+    await expect(create(api, 'mine', secrets)).rejects.toThrow('already exists')
+    await expect(create(api, 'a/b', secrets)).rejects.toThrow('Validation failed')
+    const profile = readProfile(api.app.folder)
+    expect(profile).toContain('already exists')
+    expect(profile).not.toContain('0123456789')
   })
 })
 
