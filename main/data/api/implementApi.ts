@@ -9,7 +9,6 @@ export type ApiHandler = (request: {
   body?: unknown
 }) => unknown
 
-/** Path to method to handler. */
 export type ApiHandlers = Record<string, { [Method in HttpMethod]?: ApiHandler }>
 
 /**

@@ -16,7 +16,6 @@ export function nullsToUndefined<Row extends object>(row: Row): WithoutNulls<Row
   return Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as WithoutNulls<Row>
 }
 
-/** The two times of a row as records show them. */
 export const timesOf = (row: { createdAt: number; updatedAt: number }) => ({
   createdAt: timestampToISO(row.createdAt),
   updatedAt: timestampToISO(row.updatedAt),

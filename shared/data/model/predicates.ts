@@ -52,7 +52,6 @@ export const isNonChatModel = (model: Served): boolean =>
       ((isGenerateVideoModel(model) || isGenerateAudioModel(model)) &&
         !model.outputModalities?.includes('text'))))
 
-/** The local gateway can serve the model. */
 export const isGatewayRoutableModel = (model: Served & Pick<Model, 'isHidden'>): boolean =>
   !model.isHidden && !isNonChatModel(model) && (!model.endpointTypes?.length || servesChat(model))
 

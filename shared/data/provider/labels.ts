@@ -26,5 +26,4 @@ export const providerKeyMap: Readonly<Record<string, string>> = Object.fromEntri
   ]),
 )
 
-/** The translation key of a provider's name. */
 export const getProviderLabelKey = (providerId: string): string => getLabelKey(providerKeyMap, providerId)

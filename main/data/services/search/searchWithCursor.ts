@@ -140,7 +140,6 @@ async function* readCandidates<Row extends SearchedMessage>(
   yield* readMatches(db, source, matches.sort(newestFirst))
 }
 
-/** Reads message after message. */
 async function* readThrough<Row extends SearchedMessage>(
   db: Db,
   { table, scope, prepare }: MessageSource<Row, unknown>,
