@@ -91,6 +91,7 @@ export interface AiStreamEvents {
   /** Without `executionId` the whole turn failed, for instance because an answer could not be stored. */
   'ai.stream.error': StreamEnd & { executionId?: string; error: SerializedError }
   'ai.topic.auto_renamed': { topicId: string }
+  'ai.agent.session.auto_renamed': { sessionId: string }
   /** To main windows alone. */
   'ai.topic.naming_failed': { message: string }
 }

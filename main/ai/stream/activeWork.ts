@@ -20,7 +20,7 @@ export function findWritingWork({ streams, dispatches, continuations }: ActiveWo
     ),
     ...dispatches.map(([work, id]): NamedWork => [work, `dispatch:${id}`]),
     ...continuations.map(([work, id]): NamedWork => [work, `chat-continuation:${id}`]),
-    ...[...topicNamingService.inFlightWrites()].map(([id, work]): NamedWork => [work, `naming:topic:${id}`]),
+    ...[...topicNamingService.inFlightWrites()].map(([key, work]): NamedWork => [work, `naming:${key}`]),
   ]
 }
 

@@ -2,8 +2,12 @@ import { expect, it, vi } from 'vitest'
 
 import type { ChatChunk } from '@shared/ai/chat'
 import { buildAgentSessionTopicId } from '@shared/data/agent/topicId'
+import type { MessagePart } from '@shared/data/message'
 import { testStreams } from '@tests/support/testStreams'
 
+import { agentService } from '../../data/services/AgentService'
+import { agentSessionMessageService } from '../../data/services/AgentSessionMessageService'
+import { agentSessionService } from '../../data/services/AgentSessionService'
 import type { AgentTopics } from './AiStreamManager'
 import { nullStreamListener, type StreamListener } from './StreamListener'
 
@@ -103,4 +107,23 @@ it('gives way without storing anything', async () => {
   turn.close()
   await suspended
   expect(stored).toEqual([])
+})
+
+it('still has the output of a tool when the turn is long over', async () => {
+  const { window } = await testStreams()
+  const { id: agentId } = agentService.createAgentWithId('ada', { type: 'claude-code', name: 'Ada' })
+  const session = agentSessionService.create({ agentId, name: '', workspace: { type: 'system' } })
+  const call = {
+    type: 'tool-run',
+    toolCallId: 'c1',
+    state: 'output-available',
+    input: {},
+    output: 'All of it',
+  }
+  const { id: messageId } = agentSessionMessageService.saveMessage({
+    sessionId: session.id,
+    message: { role: 'assistant', data: { parts: [call as MessagePart] } },
+  })
+  const address = { topicId: buildAgentSessionTopicId(session.id), messageId, toolCallId: 'c1' }
+  expect(await window.ask('ai.tool.get_result', address)).toEqual({ found: true, output: 'All of it' })
 })

@@ -1,8 +1,10 @@
 import { serializeError } from '@shared/ai/serializedError'
+import { extractAgentSessionId } from '@shared/data/agent/topicId'
 import { isToolUIPart } from '@shared/data/message'
 import type { aiStreamRoutes } from '@shared/ipc/aiStream'
 import type { HandlersOf } from '@shared/ipc/define'
 
+import { agentSessionMessageService } from '../../data/services/AgentSessionMessageService'
 import { messageService } from '../../data/services/MessageService'
 import { application } from '../../services/core/application'
 import { loggerService } from '../../services/core/logger'
@@ -28,7 +30,7 @@ export const aiStreamHandlers: HandlersOf<typeof aiStreamRoutes> = {
   'ai.stream.abort': ({ topicId }) => manager().abort(topicId, 'user-requested'),
   'ai.tool.get_result': ({ topicId, messageId, toolCallId }) => {
     const found =
-      manager().getDeferredToolOutput(topicId, toolCallId) ?? findStoredOutput(messageId, toolCallId)
+      manager().getDeferredToolOutput(topicId, toolCallId) ?? findStoredOutput(topicId, messageId, toolCallId)
     return found ? { found: true, ...found } : { found: false }
   },
   'ai.tool.respond_approval': (response, { senderId }) =>
@@ -37,15 +39,24 @@ export const aiStreamHandlers: HandlersOf<typeof aiStreamRoutes> = {
     ),
 }
 
-function findStoredOutput(messageId: string, toolCallId: string): { output: unknown } | undefined {
+function findStoredOutput(
+  topicId: string,
+  messageId: string,
+  toolCallId: string,
+): { output: unknown } | undefined {
   try {
-    const { parts } = messageService.getById(messageId).data
+    const sessionId = extractAgentSessionId(topicId)
+    const message =
+      sessionId === undefined
+        ? messageService.getById(messageId)
+        : agentSessionMessageService.getSessionMessage(sessionId, messageId)
+    const { parts } = message.data
     const call = parts.find(
       (part) => isToolUIPart(part) && part.toolCallId === toolCallId && part.state === 'output-available',
     )
     return call && 'output' in call ? { output: call.output } : undefined
   } catch (error) {
-    const details = { messageId, toolCallId, error: serializeError(error) }
+    const details = { topicId, messageId, toolCallId, error: serializeError(error) }
     logger.warn('ai.tool.get_result persisted lookup failed', details)
     return undefined
   }

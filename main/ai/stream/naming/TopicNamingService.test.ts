@@ -1,11 +1,15 @@
 import { expect, it, vi } from 'vitest'
 
+import type { ChatMessage } from '@shared/ai/chat'
 import { isAutomaticName, sanitizeConversationTitle } from '@shared/ai/conversationTitle'
 import { WindowType } from '@main/services/windows/windowTypes'
 import type { ServedRequest } from '@tests/modelServer'
 import { testStreams } from '@tests/support/testStreams'
 
+import { agentService } from '../../../data/services/AgentService'
+import { agentSessionService } from '../../../data/services/AgentSessionService'
 import { topicService } from '../../../data/services/TopicService'
+import { topicNamingService } from './TopicNamingService'
 
 vi.mock('@runtime', async (original) => {
   const { fakeWindow } = await import('@tests/support/fakeWindow')
@@ -70,6 +74,25 @@ it('says in the main window when the model for names fails', async () => {
     PATIENCE,
   )
   expect(nameOf(topicId)).toBe('How is it?')
+})
+
+it('names the sessions of agents, too', async () => {
+  const { app, addModel, server, window } = await testNaming()
+  await app.get('PreferenceService').set('topic.naming.model_id', addModel())
+  const { id: agentId } = agentService.createAgentWithId('ada', { type: 'claude-code', name: 'Ada' })
+  const workspace = { type: 'system' } as const
+  const { id: sessionId } = agentSessionService.create({ agentId, name: '', workspace })
+  const nameOf = () => agentSessionService.getById(sessionId).name
+
+  const userText = 'Tidy up'
+  topicNamingService.maybeRenameAgentSessionFromFirstUserMessage(sessionId, userText)
+  expect(nameOf()).toBe('Tidy up')
+  const finalMessage: ChatMessage = { id: '1', role: 'assistant', parts: [{ type: 'text', text: 'Done' }] }
+  server.next('Ordnung')
+  await topicNamingService.maybeRenameAgentSession({ agentId, sessionId, userText, finalMessage })
+  expect(nameOf()).toBe('Ordnung')
+  expect(window.payloadsOf('ai.agent.session.auto_renamed')).toEqual([{ sessionId }, { sessionId }])
+  expect(agentSessionService.getById(sessionId).isNameManuallyEdited).toBe(false)
 })
 
 it.each([

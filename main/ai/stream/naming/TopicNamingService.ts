@@ -2,24 +2,28 @@ import type { ChatMessage } from '@shared/ai/chat'
 import {
   buildFirstUserMessageTitle,
   cleanMarkdownImages,
-  isAutomaticName,
   sanitizeConversationTitle,
   TITLE_PROMPT,
 } from '@shared/ai/conversationTitle'
 import { serializeError } from '@shared/ai/serializedError'
-import type { MessagePart } from '@shared/data/message'
+import type { MessageData, MessagePart } from '@shared/data/message'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import { isExternalCliProvider } from '@shared/data/provider'
-import type { Topic } from '@shared/data/topic'
 
 import { messageService } from '../../../data/services/MessageService'
 import { modelService } from '../../../data/services/ModelService'
 import { providerService } from '../../../data/services/ProviderService'
-import { topicService } from '../../../data/services/TopicService'
 import { application } from '../../../services/core/application'
 import { getAppLanguage } from '../../../services/core/i18n'
 import { loggerService } from '../../../services/core/logger'
 import { WindowType } from '../../../services/windows/windowTypes'
+import {
+  findAutomaticName,
+  type NamedConversation,
+  renameIfStillAutomatic,
+  sessionOf,
+  topicOf,
+} from './namedConversations'
 
 const logger = loggerService.withContext('TopicNamingService')
 
@@ -27,61 +31,85 @@ const logger = loggerService.withContext('TopicNamingService')
 const MAX_QUOTE = 2_000
 
 /**
- * Names topics that nobody has named: at once after the first words of the user, then as a model sums the exchange up. A
- * name that a person chose is never touched. Nothing here fails: a topic without a name is no harm.
+ * Names topics and agents' sessions that nobody has named: at once after the first words of the user, then as a model sums
+ * the exchange up. A name that a person chose is never touched. Nothing here fails: a conversation without a name is no
+ * harm.
  */
 export class TopicNamingService {
   private readonly summaries = new Map<string, Promise<void>>()
 
-  /** Titles that are still being made and written, by topic. */
+  /** Titles that are still being made and written, by "topic:7" or "agent-session:7". */
   inFlightWrites(): ReadonlyMap<string, Promise<void>> {
     return this.summaries
   }
 
   maybeRenameFromFirstUserMessage(topicId: string, userMessageId: string): void {
-    if (!isNamingEnabled()) return
-    try {
-      if (!findAutomaticTopic(topicId)) return
-      const userText = readText(messageService.getById(userMessageId).data.parts)
-      renameTopicIfStillAuto(topicId, buildFirstUserMessageTitle(userText), userText)
-    } catch (error) {
-      const details = { topicId, userMessageId, error: serializeError(error) }
-      logger.warn('Failed to auto-rename topic from first user message', details)
-    }
+    renameFromFirstWords(topicOf(topicId), () => readText(messageService.getById(userMessageId).data.parts))
   }
 
-  /** One at a time for a topic; the next answer may try again. */
-  async maybeRenameFromConversationSummary(turn: NamedTurn): Promise<void> {
-    const { topicId } = turn
-    if (!isNamingEnabled() || this.summaries.has(topicId)) return
-    const summary = summarize(turn)
+  maybeRenameAgentSessionFromFirstUserMessage(sessionId: string, userMessage: string | MessageData): void {
+    renameFromFirstWords(sessionOf(sessionId), () =>
+      typeof userMessage === 'string' ? userMessage : readText(userMessage.parts),
+    )
+  }
+
+  maybeRenameFromConversationSummary({ topicId, userMessageId, ...turn }: TopicTurn): Promise<void> {
+    return this.renameFromSummary(topicOf(topicId), () => {
+      const { parts } = messageService.getById(userMessageId).data
+      const files = parts.flatMap((part) => (part.type === 'file' ? (part.filename ?? []) : []))
+      return { ...turn, userText: readText(parts), files }
+    })
+  }
+
+  maybeRenameAgentSession({ agentId, sessionId, ...turn }: AgentTurn): Promise<void> {
+    return this.renameFromSummary(sessionOf(sessionId), () => ({ ...turn, assistantId: agentId }))
+  }
+
+  /** One at a time for a conversation; the next answer may try again. */
+  private async renameFromSummary(conversation: NamedConversation, readTurn: () => Exchange): Promise<void> {
+    const { kind, key, address } = conversation
+    if (!isNamingEnabled() || this.summaries.has(key)) return
+    const summary = summarize(conversation, readTurn)
       .catch((error: unknown) => {
-        const { assistantId, userMessageId } = turn
-        const details = { topicId, assistantId, userMessageId, error: serializeError(error) }
-        logger.warn('Failed to auto-rename topic from conversation summary', details)
+        const details = { ...address, error: serializeError(error) }
+        logger.warn(`Failed to auto-rename ${kind} from conversation summary`, details)
       })
-      .finally(() => this.summaries.delete(topicId))
-    this.summaries.set(topicId, summary)
+      .finally(() => this.summaries.delete(key))
+    this.summaries.set(key, summary)
     return summary
   }
 }
 
 export const topicNamingService = new TopicNamingService()
 
-interface NamedTurn {
-  topicId: string
-  assistantId?: string
-  userMessageId: string
+interface Exchange {
+  userText: string
+  files?: string[]
   finalMessage: ChatMessage
+  assistantId?: string
   /** The model that answered: it works, whatever else is configured. */
   modelId?: string
 }
 
-async function summarize({ topicId, assistantId, userMessageId, finalMessage, modelId }: NamedTurn) {
-  const { parts } = messageService.getById(userMessageId).data
-  const userText = readText(parts)
-  if (!findAutomaticTopic(topicId, userText)) return
-  const files = parts.flatMap((part) => (part.type === 'file' ? (part.filename ?? []) : []))
+type TopicTurn = Omit<Exchange, 'userText' | 'files'> & { topicId: string; userMessageId: string }
+type AgentTurn = Pick<Exchange, 'userText' | 'finalMessage'> & { agentId: string; sessionId: string }
+
+function renameFromFirstWords(conversation: NamedConversation, readUserText: () => string): void {
+  if (!isNamingEnabled()) return
+  try {
+    if (findAutomaticName(conversation) === undefined) return
+    const userText = readUserText()
+    renameIfStillAutomatic(conversation, buildFirstUserMessageTitle(userText), userText)
+  } catch (error) {
+    const { kind, address } = conversation
+    const details = { ...address, error: serializeError(error) }
+    logger.warn(`Failed to auto-rename ${kind} from first user message`, details)
+  }
+}
+
+async function summarize(conversation: NamedConversation, readTurn: () => Exchange): Promise<void> {
+  const { userText, files = [], finalMessage, assistantId, modelId } = readTurn()
+  if (findAutomaticName(conversation, userText) === undefined) return
   const prompt = JSON.stringify([
     { role: 'user', mainText: quote(userText), ...(files.length > 0 && { files }) },
     { role: 'assistant', mainText: quote(readText(finalMessage.parts)) },
@@ -89,7 +117,7 @@ async function summarize({ topicId, assistantId, userMessageId, finalMessage, mo
   const uniqueModelId = resolveNamingModelId() ?? modelId
   if (!uniqueModelId) return
   const title = await generateSummaryTitle({ assistantId, uniqueModelId, prompt })
-  if (title) renameTopicIfStillAuto(topicId, title, userText)
+  if (title) renameIfStillAutomatic(conversation, title, userText)
 }
 
 async function generateSummaryTitle(request: {
@@ -111,26 +139,6 @@ async function generateSummaryTitle(request: {
       ?.broadcastToType(WindowType.Main, 'ai.topic.naming_failed', { message: message ?? '' })
     return undefined
   }
-}
-
-// ---- the name -----------------------------------------------------------------------------------------
-
-/** The topic as long as nobody has named it; `userText` is what its provisional name was cut from. */
-function findAutomaticTopic(topicId: string, userText?: string): Topic | undefined {
-  try {
-    const topic = topicService.getById(topicId)
-    return !topic.isNameManuallyEdited && isAutomaticName(topic.name, userText) ? topic : undefined
-  } catch (error) {
-    logger.debug('Failed to read topic for auto-rename', { topicId, error: serializeError(error) })
-    return undefined
-  }
-}
-
-function renameTopicIfStillAuto(topicId: string, name: string, userText: string): void {
-  const topic = findAutomaticTopic(topicId, userText)
-  if (!topic || !name || name === topic.name) return
-  topicService.update(topicId, { name, isNameManuallyEdited: false })
-  application.getReady('IpcApiService')?.broadcast('ai.topic.auto_renamed', { topicId })
 }
 
 const readText = (parts: readonly MessagePart[]): string =>
