@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, realpathSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -41,6 +41,22 @@ describe('paths', () => {
     application.getPath('app.database.file')
     expect(existsSync(path.dirname(database))).toBe(false)
   })
+
+  it.runIf(process.platform === 'linux')(
+    'lead to a temporary folder of our own, also when somebody else has taken its name',
+    () => {
+      application.initPathRegistry()
+      const usual = application.getPath('app.temp')
+      expect(statSync(usual).mode & 0o077).toBe(0)
+
+      rmSync(usual, { recursive: true })
+      symlinkSync(folder, usual)
+      application.initPathRegistry()
+      const own = application.getPath('app.temp')
+      expect([path.dirname(own), statSync(own).mode & 0o077]).toEqual([path.join(folder, 'temp'), 0])
+      expect(own).not.toBe(usual)
+    },
+  )
 
   it('are given also when their folder cannot be made, and with any file name', () => {
     application.initPathRegistry()

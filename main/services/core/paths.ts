@@ -1,9 +1,10 @@
+import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
 import { app } from '@runtime'
 
-import { isMac, isWin } from './platform'
+import { isLinux, isMac, isWin } from './platform'
 import { PROGRAM_ROOT } from './program'
 
 export const ZENTRI_HOME_DIRNAME = '.zentristudio'
@@ -24,6 +25,25 @@ export const LOGS_DIR = isMac
 export const defaultUserData = (): string => path.join(app.getPath('appData'), FOLDER_NAME)
 
 /**
+ * On Linux all users share one folder for temporary files. There another one may already have taken a name, by
+ * accident or to read and change what we put below it.
+ */
+function ownTemp(): string {
+  const temp = app.getPath('temp')
+  if (!isLinux) return path.join(temp, FOLDER_NAME)
+  const user = process.getuid!()
+  const usual = path.join(temp, `${FOLDER_NAME}-${user}`)
+  try {
+    mkdirSync(usual, { recursive: true, mode: 0o700 })
+    const found = lstatSync(usual)
+    if (found.isDirectory() && found.uid === user) return usual
+    return mkdtempSync(`${usual}-`)
+  } catch {
+    return usual // No folder can be made now: whoever needs it says so.
+  }
+}
+
+/**
  * Where everything lies. What a backup should hold stands below "Data"; what can be fetched or made again
  * (models, tools, caches, the browser's profile) stands beside it or in the home folder of the program.
  */
@@ -32,7 +52,7 @@ export function buildPathMap() {
   const data = path.join(userData, 'Data')
   const home = path.join(app.getPath('home'), ZENTRI_HOME_DIRNAME)
   const resources = path.join(PROGRAM_ROOT, 'resources')
-  const temp = path.join(app.getPath('temp'), FOLDER_NAME)
+  const temp = ownTemp()
   const appData = app.getPath('appData')
   const agentTemplates = path.join(resources, 'agents')
   const tools = path.join(home, 'tools')
