@@ -43,15 +43,3 @@ export function redactHeaders(headers: Record<string, unknown>): Record<string, 
     ]),
   )
 }
-
-/** Keys inside a text, such as a service's answer that repeats the one it refused. */
-const KEYS_IN_TEXT: [pattern: RegExp, replacement: string][] = [
-  // "Bearer authentication required" holds none.
-  [/\b(bearer|basic)\s+(?=[^\s\d]*\d)[\w.~+/=-]{8,}/gi, `$1 ${HIDDEN}`],
-  [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, `$1${HIDDEN}`],
-  [/\b(?:sk|pk|rk|ghp|gho|xox[abp]|xai|gsk|hf)[-_][\w-]{12,}/g, HIDDEN],
-  [/\bAIza[\w-]{20,}/g, HIDDEN],
-]
-
-export const redactText = (text: string): string =>
-  KEYS_IN_TEXT.reduce((rest, [pattern, replacement]) => rest.replace(pattern, replacement), text)

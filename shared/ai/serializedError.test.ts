@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest'
 
 import { formatGatewayModelId } from './gatewayModelId'
-import { redactText, redactUrl } from './redact'
+import { hideSecrets } from '../utils/hideSecrets'
+import { redactUrl } from './redact'
 import { serializeError, toSerializable } from './serializedError'
 
 describe('a failure as plain data', () => {
@@ -83,7 +84,7 @@ it.each([
   ['Authorization: Bearer abc123def', 'Authorization: Bearer ***'],
   ['Bearer authentication of this task-force', 'Bearer authentication of this task-force'],
 ])('hides keys in a text: %s', (text, shown) => {
-  expect(redactText(text)).toBe(shown)
+  expect(hideSecrets(text)).toBe(shown)
 })
 
 it('names models for the gateway, where it can', () => {

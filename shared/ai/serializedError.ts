@@ -1,4 +1,5 @@
-import { redactHeaders, redactText, redactUrl } from './redact'
+import { hideSecrets } from '../utils/hideSecrets'
+import { redactHeaders, redactUrl } from './redact'
 
 /**
  * A failure as plain data: what windows show of it and what is stored with the message that it ended. Which of
@@ -37,13 +38,13 @@ export interface SerializedError {
 }
 
 export function serializeError(value: unknown): SerializedError {
-  if (!(value instanceof Error)) return { name: null, message: redactText(textOf(value)), stack: null }
+  if (!(value instanceof Error)) return { name: null, message: hideSecrets(textOf(value)), stack: null }
   const { name, message, stack, cause } = value
   const record: SerializedError = {
     name: name ?? null,
-    message: message === undefined ? null : redactText(message),
-    stack: stack === undefined ? null : redactText(stack),
-    cause: cause === undefined || cause === null ? null : redactText(textOf(cause)),
+    message: message === undefined ? null : hideSecrets(message),
+    stack: stack === undefined ? null : hideSecrets(stack),
+    cause: cause === undefined || cause === null ? null : hideSecrets(textOf(cause)),
   }
   for (const [field, convert] of Object.entries(FIELDS)) {
     if (!(field in value)) continue
@@ -67,10 +68,10 @@ const plain: Convert = (value) =>
   copy(value, (name, member) => {
     const clean = CLEANED_INSIDE.get(name)
     if (clean) return clean(member)
-    return typeof member === 'string' ? redactText(member) : member
+    return typeof member === 'string' ? hideSecrets(member) : member
   })
 const list: Convert = (value) => (Array.isArray(value) ? value.map(plain) : plain(value))
-const shortText: Convert = (value) => (value === undefined ? null : cut(redactText(textOf(value))))
+const shortText: Convert = (value) => (value === undefined ? null : cut(hideSecrets(textOf(value))))
 const said: Convert = (value) => outline(toSerializable(value))
 
 const FIELDS: Record<string, Convert> = {

@@ -1,7 +1,9 @@
 import { closeSync, mkdirSync, openSync, readdirSync, rmSync, statSync, writeSync } from 'node:fs'
 import path from 'node:path'
 
-import { hideSecrets, renderValue } from './renderValue'
+import { hideSecrets } from '@shared/utils/hideSecrets'
+
+import { renderValue } from './renderValue'
 
 /** Most severe first; a logger with a level writes what is at least as severe. */
 export const LEVEL_MAP = { error: 10, warn: 8, info: 6, debug: 4, verbose: 2, silly: 0, none: -1 } as const

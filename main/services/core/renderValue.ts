@@ -9,22 +9,9 @@ const MAX_TEXT = 4000
 const SECRET_NAME =
   /api[-_]?key|token|authorization|passw|passphrase|cookie|secret|credential|private[-_]?key/i
 
-/** Secrets inside a text, such as the address in the message of a failed request. */
-const SECRETS_IN_TEXT: [pattern: RegExp, replacement: string][] = [
-  [/\b(bearer|basic)\s+[\w.~+/=-]{8,}/gi, `$1 ${HIDDEN}`],
-  [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, `$1${HIDDEN}`],
-  [/(:\/\/[^\s/:@]*:)[^\s/@]+@/g, `$1${HIDDEN}@`],
-  [/\b(?:sk|pk|rk|ghp|gho|xox[abp])[-_][\w-]{12,}/g, HIDDEN],
-  [/\bAIza[\w-]{20,}/g, HIDDEN],
-]
-
 /** How a value beside a log message is written; fields that hold secrets are left out. */
 export function renderValue(value: unknown): string {
   return typeof value === 'string' ? value : show(clean(value, []))
-}
-
-export function hideSecrets(text: string): string {
-  return SECRETS_IN_TEXT.reduce((rest, [pattern, replacement]) => rest.replace(pattern, replacement), text)
 }
 
 const show = (value: unknown): string =>

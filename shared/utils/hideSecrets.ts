@@ -1,0 +1,13 @@
+/** Keys and passwords inside a text, such as an answer that repeats the key it refuses, with what stays before them. */
+const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
+  // "Bearer authentication required" holds none.
+  [/\b((?:bearer|basic)\s+)(?:(?=[^\s\d]*\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi, '$1'],
+  [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, '$1'],
+  [/(:\/\/[^\s/:@]*:)[^\s/@]+(?=@)/g, '$1'],
+  [/\b(?:sk|pk|rk|ghp|gho|xox[abp]|xai|gsk|hf)[-_][\w-]{12,}/g, ''],
+  [/\bAIza[\w-]{20,}/g, ''],
+]
+
+/** For texts that are logged, stored or shown. */
+export const hideSecrets = (text: string, hidden = '***'): string =>
+  SECRETS.reduce((rest, [pattern, kept]) => rest.replace(pattern, kept + hidden), text)
