@@ -136,3 +136,10 @@ it('leaves a script that never comes back, and the thread is free meanwhile', as
   ])
   script.dispose()
 })
+
+it.each(['null', '1'])('goes directly when a script answers %s', async (value) => {
+  answer = `function FindProxyForURL() { return ${value} }`
+  const script = new ProxyScript(site)
+  expect(await script.find('http://a.example')).toBe('direct')
+  script.dispose()
+})

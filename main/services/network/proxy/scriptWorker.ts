@@ -25,7 +25,8 @@ function loadScript(): Script {
 parentPort!.on('message', async ({ id, url }: { id: number; url: string }) => {
   try {
     const findProxy = await loadScript()
-    parentPort!.postMessage({ id, answer: await findProxy(url) })
+    // Some scripts answer null where they mean that no proxy is needed.
+    parentPort!.postMessage({ id, answer: String(await findProxy(url)) })
   } catch (error) {
     parentPort!.postMessage({ id, error: String(error) })
   }
