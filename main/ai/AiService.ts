@@ -1,6 +1,7 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { isAgentSessionTopic } from '@shared/data/agent/topicId'
 
+import { application } from '../services/core/application'
 import { BaseService, Injectable, Phase, ServicePhase } from '../services/core/lifecycle'
 import { type ApprovalResponse, respondToolApproval, type TopicTurns } from './core/toolApprovals'
 import { installProviderUserAgentInterceptor } from './providers/fetch/customFetch'
@@ -122,4 +123,9 @@ export interface AgentTurns {
 type Calls = typeof import('./core/calls')
 
 /** The model SDK is large; the start of the application doesn't wait for it. */
-const loadCalls = (): Promise<Calls> => import('./core/calls')
+async function loadCalls(): Promise<Calls> {
+  const proxy = application.getReady('ProxyService')
+  // Before it is settled how requests leave, none may take longer than five minutes, and a model may think for longer.
+  if (proxy?.appliedProxyKey === null) await proxy.getRoutingSnapshot()
+  return import('./core/calls')
+}

@@ -59,9 +59,10 @@ export async function streamText(
       ? { kind: 'chat', id: messageId }
       : null
   const call = await prepare(request, signal, { extraFeatures, source: usageContext?.source, messageRef })
-  const { model, nativeFileSupport, hookParts, agentParams } = call
+  const { model, nativeFileSupport, documentUpload, hookParts, agentParams } = call
   const prepared = await prepareChatMessages(messages, {
     nativeSupport: nativeFileSupport,
+    documentUpload,
     // Only turns of a conversation fill a message; what others hand in may come from outside.
     mayReadLocalFiles: messageId !== undefined && request.contextOwner !== 'caller',
     canReadFiles: isFunctionCallingModel(model) && registry.has('read_file'),
@@ -119,7 +120,7 @@ async function prepare(
   const usageContext = captureUsage(records, built, source, messageRef)
   usagePlugins = [createAiUsagePlugin(usageContext)]
 
-  const { sdkConfig, plugins, tools, system, options, hookParts, nativeFileSupport } = built
+  const { sdkConfig, plugins, tools, system, options, hookParts, nativeFileSupport, documentUpload } = built
   const { providerId, providerSettings, modelId } = sdkConfig
   return {
     model: records.model,
@@ -127,6 +128,7 @@ async function prepare(
     sdkConfig,
     hookParts,
     nativeFileSupport,
+    documentUpload,
     agentParams: {
       providerId,
       providerSettings,

@@ -10,7 +10,11 @@ import type { HookSet } from '../core/hooks'
 import { type AiPlugin, definePlugin } from '../core/plugins'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
 import type { SdkConfig } from '../providers/providerSettings'
-import { supportsNativePdf } from '../providers/request/documents'
+import {
+  type QuorDocumentUpload,
+  resolveQuorDocumentUpload,
+  supportsNativePdf,
+} from '../providers/request/documents'
 import { resolveEffectiveThinkingBudget, resolveRequestedMaxOutputTokens } from '../providers/request/limits'
 import { resolveSdkConfig } from '../providers/sdkConfig'
 import type { RequestContext } from '../tools/requestContext'
@@ -50,6 +54,7 @@ export interface AgentParameters {
   options: CallOptions
   hookParts: HookSet[]
   nativeFileSupport: NativeFileSupport
+  documentUpload?: QuorDocumentUpload
 }
 
 export interface BuildInput extends RequestRecords {
@@ -194,6 +199,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
       ...resolveMediaCapabilities(model),
       pdf: supportsNativePdf(provider, model, config.providerId, endpointType),
     },
+    documentUpload: resolveQuorDocumentUpload(provider, endpointType, config),
   }
 }
 

@@ -103,6 +103,24 @@ it('takes the fast lane only where there is one', async () => {
   expect(await tier({ provider: { providerId: 'b' } }, 'lmstudio')).toBeUndefined()
 })
 
+it('hands a PDF file to the gateway that keeps it, and then only names it', async () => {
+  const { addModel, answer, server } = test
+  const provider = { presetProviderId: 'zentriin' }
+  const model = addModel('gpt-5', { endpoint: 'openai-responses', family: 'zentriin', provider })
+  const url = 'data:application/pdf;base64,AAAA'
+  const file = { type: 'file', mediaType: 'application/pdf', filename: 'a.pdf', url } as const
+  const messages = [{ ...userMessage('Read!'), parts: [file] }]
+  server.serve('/api/v1/files/document', { file_id: 'doc-1' })
+  await answer(model, { messages })
+  const [upload, request] = server.requests
+  expect(upload!.headers).toMatchObject({ authorization: 'Bearer key-of-the-test' })
+  expect(upload!.body).toContain('filename="a.pdf"')
+  expect(request!.body).toMatchObject({ input: [{ content: [{ type: 'input_file', file_id: 'doc-1' }] }] })
+
+  server.serve('/api/v1/files/document', {}, 200)
+  await expect(answer(model, { messages })).rejects.toThrow('returned no file ID')
+})
+
 describe('tool calls that DeepSeek writes into its text', () => {
   const call = (bars: string, block: string) => {
     const tag = `${bars}DSML${bars}`

@@ -7,9 +7,12 @@ import { textExts } from '@shared/data/file'
 import { type FilePart, type MessagePart, readZentriMeta } from '@shared/data/message'
 
 import { loggerService } from '../../../services/core/logger'
+import type { QuorDocumentUpload } from '../../providers/request/documents'
 import type { FileAttachmentRef } from '../../tools/requestContext'
 import { escapeAttribute } from '../markup'
 import type { NativeFileSupport } from '../mediaSupport'
+import { parseDataUrl } from './dataUrl'
+import { uploadQuorTempDocument } from './documentUpload'
 
 const logger = loggerService.withContext('Attachments')
 
@@ -39,6 +42,8 @@ export interface PrepareOptions {
   nativeSupport: NativeFileSupport
   /** The messages are the user's own stored ones: addresses of local files in them are meant. */
   mayReadLocalFiles: boolean
+  /** Where PDF files go ahead of the request; absent: they go along with it. */
+  documentUpload?: QuorDocumentUpload
   /** The model can ask for the rest of a file that is cut. */
   canReadFiles?: boolean
   signal?: AbortSignal
@@ -61,13 +66,16 @@ export async function prepareChatMessages(
 }
 
 async function prepareFile(part: FilePart, options: PrepareOptions): Promise<MessagePart> {
-  const { nativeSupport, mayReadLocalFiles, canReadFiles = false, signal } = options
+  const { nativeSupport, mayReadLocalFiles, documentUpload, canReadFiles = false, signal } = options
   const name = part.filename ?? 'file'
   signal?.throwIfAborted()
   const file = await materialize(part, mayReadLocalFiles)
   if (!file) return note(`The attached file "${name}" is not available.`)
 
   const kind = kindOf(part)
+  if (kind === 'pdf' && nativeSupport.pdf && documentUpload && file.url.startsWith('data:')) {
+    return uploadQuorTempDocument(file, documentUpload, signal)
+  }
   // A model without eyes gets a note in place of the picture when its prompt is built.
   if (kind === 'image' || (kind !== 'text' && kind !== 'other' && nativeSupport[kind])) return file
   if (kind === 'audio' || kind === 'video') {
@@ -109,20 +117,6 @@ async function materialize(part: FilePart, mayReadLocalFiles: boolean): Promise<
     logger.warn('Failed to inline file:// URL', { url: part.url }, error)
     return undefined
   }
-}
-
-export interface ParsedDataUrl {
-  mediaType?: string
-  isBase64: boolean
-  data: string
-}
-
-export function parseDataUrl(url: string): ParsedDataUrl | null {
-  const comma = url.indexOf(',')
-  if (!url.startsWith('data:') || comma < 0) return null
-  const header = url.slice('data:'.length, comma)
-  const mediaType = header.split(';')[0]!.trim()
-  return { ...(mediaType && { mediaType }), isBase64: header.includes(';base64'), data: url.slice(comma + 1) }
 }
 
 function textOf(url: string): string | undefined {
