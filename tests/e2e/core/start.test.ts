@@ -69,7 +69,7 @@ it('stops its services in the reverse order when the system ends it, however oft
   expect(await app.quit()).toBe(0)
 
   const log = app.log()
-  const names = (pattern: RegExp) => [...log.matchAll(pattern)].map(([, name]) => name)
+  const names = (pattern: RegExp) => [...log.matchAll(pattern)].map(([, name]) => String(name))
   const stopped = names(/Service '(\w+)' stopped/g)
   expect(stopped.at(-1)).toBe('DbService')
   expect(stopped.indexOf('MainWindowService')).toBeLessThan(stopped.indexOf('WindowManager'))
@@ -90,6 +90,7 @@ it('ends in good order when its browser dies, and says by its code that somethin
   const browser = processes.find(
     (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
   )
+  app.closeConsole()
   process.kill(Number.parseInt(browser!), 'SIGKILL')
   expect(await app.ended).toBe(1)
   expect(app.log()).toContain('Shutdown complete')
