@@ -6,3 +6,9 @@ export function parseJSON(text: string): unknown {
     return undefined // What isn't JSON is an answer here, not a failure.
   }
 }
+
+/** For texts that may be JSON or just a text. */
+export function parseJSONOrText(text: string): unknown {
+  const value = parseJSON(text)
+  return value === undefined ? text : value
+}

@@ -26,7 +26,7 @@ export function resolveGatewayRoute(provider: Routed, model: Named): GatewayRout
   const route = findRoute(provider, model)
   const config = route && endpointConfigs[route.endpointType]
   const usual = defaultChatEndpoint && endpointConfigs[defaultChatEndpoint]
-  return config && hostOf(config.baseUrl) === hostOf(usual?.baseUrl) ? route : undefined
+  return config && hostOf(config.baseUrl ?? usual?.baseUrl) === hostOf(usual?.baseUrl) ? route : undefined
 }
 
 const hostOf = (url = '') => URL.parse(url)?.host
@@ -41,6 +41,11 @@ function findRoute(provider: Routed, model: Named): GatewayRoute | undefined {
     if (modelId.startsWith('claude')) return ANTHROPIC
     if (/^(?:gemini|imagen)(?!.*(?:no-think|-search)$)(?!.*embedding)/.test(modelId)) return GOOGLE
     return isOpenAIModel(model) && !isOpenAIWebSearchChatCompletionOnlyModel(model) ? OPENAI : undefined
+  }
+  // Google and Microsoft pass Claude on over its own API.
+  if (modelId.startsWith('claude')) {
+    if (matchesPreset(provider, 'azure-openai')) return ANTHROPIC
+    if (matchesPreset(provider, 'vertexai')) return { ...ANTHROPIC, providerOptionsKey: 'vertex' }
   }
   const maker = /^(anthropic|google|openai|xai)\//.exec(modelId)?.[1]
   if (!maker) return undefined

@@ -89,6 +89,18 @@ describe('the endpoint of a call', () => {
     expect(resolveEffectiveEndpoint(moved, model('claude-sonnet-4')).baseUrl).toBe('https://proxy')
   })
 
+  it.each([
+    ['azure-openai', 'openai-chat-completions', 'https://h.openai.azure.com', 'azure-anthropic', 'anthropic'],
+    ['vertexai', 'google-generate-content', '', 'google-vertex-anthropic', 'vertex'],
+  ] as const)('is that of Claude for its models at %s', async (preset, usual, host, spokenBy, key) => {
+    const google = { type: 'iam-gcp', project: 'p', location: 'eu' } as const
+    const cloud = world.createProvider(preset, usual, host, { authConfig: google })
+    const claude = world.createModel(cloud, 'claude-typed-by-hand')
+    expect(resolveEffectiveEndpoint(cloud, claude).endpointType).toBe('anthropic-messages')
+    const { config } = await resolveProviderAiSdkConfig(cloud, claude)
+    expect(config).toMatchObject({ providerId: spokenBy, providerOptionsKey: key })
+  })
+
   it.each<[string | undefined, EndpointType | undefined, string]>([
     ['openai', 'openai-chat-completions', 'openai-chat'],
     ['openai', 'openai-responses', 'openai'],

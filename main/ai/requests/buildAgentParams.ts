@@ -1,7 +1,7 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 import type { ToolSet } from 'ai'
 
-import { ENDPOINT_TYPE, type EndpointType, type ThinkingOption } from '@shared/data/model'
+import { ENDPOINT_TYPE, type EndpointType, isAnthropicModel, type ThinkingOption } from '@shared/data/model'
 import { type CredentialReceipt, finalizeWebToolRoutes, type ServerToolKind } from '@shared/data/provider'
 
 import { providerRegistryService } from '../../data/services/ProviderRegistryService'
@@ -33,6 +33,7 @@ import { resolveKnowledgeBaseScope } from './knowledgeScope'
 import { type NativeFileSupport, resolveMediaCapabilities } from './mediaSupport'
 import { withoutAbsent } from './mergeOptions'
 import { collectFileAttachments } from './messages/attachments'
+import { gatewayUsageNormalizeMiddleware } from './middlewares/corrections'
 import { chooseMiddlewares } from './modelMiddlewares'
 import { applyFastModeToProviderOptions, buildCapabilityProviderOptions } from './providerOptions'
 import { resolveReasoningInvocation } from './reasoning'
@@ -81,13 +82,16 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     request.apiKey,
   )
 
+  const isClaudeApi = endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
+  const isBedrockClaude = config.providerId === 'bedrock' && isAnthropicModel(model)
+
   const { standardParams: ownParams, providerParams } = splitCustomParameters(getCustomParameters(assistant))
   const maxOutputTokens = resolveRequestedMaxOutputTokens(
     request.callOverrides?.maxOutputTokens,
     ownParams.maxOutputTokens,
     assistant,
     model,
-    endpointType,
+    isBedrockClaude ? ENDPOINT_TYPE.ANTHROPIC_MESSAGES : endpointType,
   )
   const effort: ThinkingOption = request.reasoningEffort ?? assistant?.settings.reasoning_effort ?? 'default'
   const reasoning = resolveReasoningInvocation({
@@ -170,7 +174,14 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
   ]
   const sdkConfig = withCustomFetch(config, providerParams, endpointType)
   const headers = addAnthropicHeaders(model, provider, searchesItself)
-  const isClaudeApi = endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
+  const thinkingBudget =
+    isClaudeApi || isBedrockClaude
+      ? resolveEffectiveThinkingBudget(
+          providerOptions,
+          config.providerOptionsKey,
+          isBedrockClaude ? reasoning.budgetTokens : undefined,
+        )
+      : undefined
 
   return {
     sdkConfig,
@@ -182,12 +193,13 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
         name: 'model-middlewares',
         configureContext: (context) => void context.middlewares.push(...middlewares),
       }),
+      ...(config.providerId === 'gateway' ? [gatewayUsagePlugin] : []),
       ...modelAdapters,
     ],
     system: assembleSystemPrompt({ assistant, model, tools, deferredEntries, hasCitableTools }),
     options: {
       ...standardParams,
-      ...withoutThinkingBudget(standardParams.maxOutputTokens, isClaudeApi, providerOptions, config),
+      ...withoutThinkingBudget(standardParams.maxOutputTokens, thinkingBudget),
       providerOptions,
       ...(isClaudeApi && headers.length > 0 && { headers: { 'anthropic-beta': headers.join(',') } }),
       stopWhen: stopConditions,
@@ -203,6 +215,13 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
   }
 }
 
+/** Next to the model: whoever counts the tokens wants them in the usual form. */
+const gatewayUsagePlugin = definePlugin({
+  name: 'gateway-usage',
+  enforce: 'post',
+  configureContext: (context) => void context.middlewares.push(gatewayUsageNormalizeMiddleware),
+})
+
 function createRequestContext({ request, assistant }: BuildInput): RequestContext {
   return {
     topicId: request.chatId,
@@ -214,16 +233,8 @@ function createRequestContext({ request, assistant }: BuildInput): RequestContex
 }
 
 /** The SDK adds the budget for thinking to the limit of a Claude answer, which is meant to hold for both. */
-function withoutThinkingBudget(
-  maxOutputTokens: number | undefined,
-  isClaudeApi: boolean,
-  providerOptions: AgentParameters['options']['providerOptions'],
-  { providerOptionsKey }: SdkConfig,
-): { maxOutputTokens?: number } {
-  if (!isClaudeApi || maxOutputTokens === undefined) return {}
-  const budget = resolveEffectiveThinkingBudget(providerOptions, providerOptionsKey, undefined) ?? 0
-  return { maxOutputTokens: Math.max(1, maxOutputTokens - budget) }
-}
+const withoutThinkingBudget = (maxOutputTokens?: number, budget?: number): { maxOutputTokens?: number } =>
+  maxOutputTokens && budget ? { maxOutputTokens: Math.max(1, maxOutputTokens - budget) } : {}
 
 /** Where the SDK hands on what it doesn't know, or Google would refuse the request over it. */
 const TAKES_ANY_PARAMETER = /^(?:.*openai-compatible|openrouter|ollama|google.*|bedrock)$/

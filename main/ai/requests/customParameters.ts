@@ -1,5 +1,5 @@
 import type { Assistant } from '@shared/data/assistant'
-import { parseJSON } from '@shared/utils/parseJson'
+import { parseJSONOrText } from '@shared/utils/parseJson'
 
 import type { ProviderOptions } from './AiRequest'
 import { isPlainObject } from './mergeOptions'
@@ -18,8 +18,7 @@ export function getCustomParameters(assistant: Pick<Assistant, 'settings'> | und
 }
 
 /** "undefined" takes a value back that would be sent otherwise. */
-const readJson = (text: string): unknown =>
-  text === 'undefined' ? undefined : text.trim() === 'null' ? null : (parseJSON(text) ?? text)
+const readJson = (text: string): unknown => (text === 'undefined' ? undefined : parseJSONOrText(text))
 
 /** The names under which the services know what the SDK sets for all of them. */
 const STANDARD_NAMES: Record<string, keyof StandardParams> = {

@@ -16,7 +16,6 @@ import type { RequestCapabilities } from './capabilities'
 import {
   createOpenrouterReasoningMiddleware,
   createSkipGeminiThoughtSignatureMiddleware,
-  gatewayUsageNormalizeMiddleware,
 } from './middlewares/corrections'
 import { createDeepseekDsmlParserMiddleware } from './middlewares/dsmlToolCalls'
 import { createNoThinkMiddleware, createQwenThinkingMiddleware } from './middlewares/thinkingSwitch'
@@ -54,7 +53,6 @@ export function chooseMiddlewares({
     matchesPreset(provider, 'openrouter') && createOpenrouterReasoningMiddleware(),
     isGeminiModel(model) && isCompatible && createSkipGeminiThoughtSignatureMiddleware(),
     name.startsWith('deepseek') && isCompatible && createDeepseekDsmlParserMiddleware(),
-    matchesPreset(provider, 'gateway') && gatewayUsageNormalizeMiddleware,
     endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES && cacheMiddleware(provider, assistant),
     toolSchemaMiddleware,
   ].filter((middleware) => middleware !== false)

@@ -47,7 +47,7 @@ describe('parameters that the user wrote down', () => {
       { name: 'stop', type: 'string' as const, value: 'END' },
       { name: 'max_tokens', type: 'string' as const, value: 'many' },
       { name: 'more', type: 'json' as const, value: '{"a": 1}' },
-      { name: 'off', type: 'json' as const, value: 'null' },
+      { name: 'off', type: 'json' as const, value: ' null' },
       { name: 'odd', type: 'json' as const, value: '{"a":' },
       { name: ' ', type: 'string' as const, value: 'nobody' },
     ]

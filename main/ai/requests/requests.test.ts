@@ -56,6 +56,17 @@ it.each<[modelId: string, preset: string, ModelOptions, ThinkingOption, expected
   expect(body).toMatchObject(expected)
 })
 
+it('leaves Claude at Bedrock room to answer after it has thought', async () => {
+  const options = { family: 'bedrock', provider: { providerId: 'aws' } }
+  const id = 'anthropic.claude-sonnet-4-5-20250929-v1:0'
+  // The model server doesn't speak as Bedrock does.
+  await expect(ask(id, options, 'aws-bedrock', { reasoning_effort: 'high' })).rejects.toThrow()
+  expect(test.server.requests[0]!.body).toMatchObject({
+    inferenceConfig: { maxTokens: 64000 },
+    additionalModelRequestFields: { thinking: { type: 'enabled' } },
+  })
+})
+
 it.each<[modelId: string, preset: string, ModelOptions, expected: object]>([
   ['gpt-5', 'openai', OPENAI, { tools: [{ type: 'web_search', search_context_size: 'medium' }] }],
   ['gemini-2.5-pro', 'gemini', GEMINI, { tools: [{ googleSearch: {} }, { urlContext: {} }] }],

@@ -145,6 +145,7 @@ class StreamClock {
   see({ type }: LanguageModelV4StreamPart): void {
     const isAnswer = ANSWER_PARTS.has(type)
     const isThinking = THINKING_PARTS.has(type)
+    // The service counts thoughts among the tokens of an answer, so its speed is measured from the first of them.
     if (isAnswer || isThinking) this.firstToken ??= performance.now()
     if (isThinking) this.thinkingStart ??= performance.now()
     if (this.thinkingStart !== undefined && (isAnswer || type === 'finish')) {

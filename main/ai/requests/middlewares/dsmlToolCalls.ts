@@ -5,7 +5,7 @@ import type {
   LanguageModelV4ToolCall,
 } from '@ai-sdk/provider'
 
-import { parseJSON } from '@shared/utils/parseJson'
+import { parseJSONOrText } from '@shared/utils/parseJson'
 
 import { loggerService } from '../../../services/core/logger'
 
@@ -37,7 +37,7 @@ export function parseInvokeBlocks(markup: string): { toolName: string; args: Rec
     args: Object.fromEntries(
       [...parameters.matchAll(PARAMETER)].map(([, name, isText, raw = '']) => [
         name,
-        isText === 'false' ? (parseJSON(raw) ?? raw) : raw,
+        isText === 'false' ? parseJSONOrText(raw) : raw,
       ]),
     ),
   }))
