@@ -36,6 +36,8 @@ export interface StartedApp extends AsyncDisposable {
   openedOutside(): string[]
   /** What the program has printed and logged. */
   log(): string
+  /** Nobody reads any more what it prints, as when the terminal is closed from which it was started. */
+  closeConsole(): void
   /** Resolves to the exit code when the program ends; null after a signal. */
   ended: Promise<number | null>
   /** Ends the program as the system does at its own end, and answers its exit code. The profile stays. */
@@ -120,6 +122,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
       waitForPage,
       openedOutside: outside.list,
       log,
+      closeConsole: () => [program.stdout, program.stderr].forEach((stream) => stream?.destroy()),
       ended,
       quit: () => end('SIGTERM'),
       kill: async () => {

@@ -27,6 +27,8 @@ export function configureRuntimeSwitches(): void {
 /** Nothing that goes wrong unheard may also go unseen. */
 export function installProcessErrorHandlers(): void {
   setErrorHook((error, doing) => logger.error(`The runtime failed at ${doing}`, error))
+  // The terminal from which the program was started may close before it ends.
+  for (const console of [process.stdout, process.stderr]) console.on('error', () => {})
   if (isDev) return
   // Only watches: the process ends as it would without us.
   process.on('uncaughtExceptionMonitor', (error) => logger.error('Uncaught Exception:', error))

@@ -90,10 +90,19 @@ it('ends in good order when its browser dies, and says by its code that somethin
   const browser = processes.find(
     (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
   )
-  app.closeConsole()
   process.kill(Number.parseInt(browser!), 'SIGKILL')
   expect(await app.ended).toBe(1)
   expect(app.log()).toContain('Shutdown complete')
+})
+
+it('outlives the terminal from which it was started', async () => {
+  await using app = await startApp({ folder })
+  app.closeConsole()
+  const refused = app.page.evaluate(() =>
+    window.api.dataApi.request({ id: 'console', method: 'GET', path: '/nowhere' }),
+  )
+  expect(await refused).toMatchObject({ status: 404 })
+  expect(await app.quit()).toBe(0)
 })
 
 it('is what "npm start" becomes: arguments, signals and exit code are its own', async () => {
