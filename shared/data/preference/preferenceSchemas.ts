@@ -1,6 +1,6 @@
 /**
  * Auto-generated preferences configuration
- * Generated at: 2026-12-30T04:47:54.552Z
+ * Generated at: 2026-12-30T06:19:41.775Z
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -382,6 +382,8 @@ export interface PreferenceSchemas {
     // target-key-definitions/complex/complex
     'shortcut.chat.message.copy_last': PreferenceTypes.ShortcutPreference
     // target-key-definitions/complex/complex
+    'shortcut.chat.message.search': PreferenceTypes.ShortcutPreference
+    // target-key-definitions/complex/complex
     'shortcut.chat.model.select': PreferenceTypes.ShortcutPreference
     // target-key-definitions/complex/complex
     'shortcut.notes.print': PreferenceTypes.ShortcutPreference
@@ -666,6 +668,7 @@ export const DefaultPreferences: PreferenceSchemas = {
     'shortcut.app.zoom.out': { binding: ['CommandOrControl', '-'], enabled: true },
     'shortcut.app.zoom.reset': { binding: ['CommandOrControl', '0'], enabled: true },
     'shortcut.chat.message.copy_last': { binding: ['CommandOrControl', 'Shift', 'C'], enabled: true },
+    'shortcut.chat.message.search': { binding: ['CommandOrControl', 'F'], enabled: true },
     'shortcut.chat.model.select': { binding: ['CommandOrControl', 'Shift', 'M'], enabled: true },
     'shortcut.notes.print': { binding: ['CommandOrControl', 'P'], enabled: true },
     'shortcut.quick_assistant.toggle': { binding: ['CommandOrControl', 'Shift', 'Space'], enabled: true },
@@ -711,7 +714,7 @@ export const DefaultPreferences: PreferenceSchemas = {
 // === AUTO-GENERATED CONTENT END ===
 
 /**
- * Statistics: 207 keys
+ * Statistics: 208 keys
  * - electronStore: 0
  * - redux: 0
  * - localStorage: 0
