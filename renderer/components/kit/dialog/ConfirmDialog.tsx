@@ -1,8 +1,9 @@
 import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { loggerService } from '@renderer/services/LoggerService'
+
 import { Button } from '../button/Button'
-import { logFor } from '../log'
 import { UiDataSlot } from '../uiProps'
 import {
   Dialog,
@@ -14,7 +15,7 @@ import {
   DialogTitle,
 } from './Dialog'
 
-const log = logFor('ConfirmDialog')
+const logger = loggerService.withContext('ConfirmDialog')
 
 export interface ConfirmDialogProps {
   open: boolean
@@ -58,7 +59,7 @@ export function ConfirmDialog({
       await onConfirm?.()
       onOpenChange(false)
     } catch (error) {
-      log.warn('onConfirm failed, so the dialog stays open', error)
+      logger.warn('onConfirm failed, so the dialog stays open', error)
     } finally {
       isConfirming.current = false
     }

@@ -2,10 +2,11 @@ import type { Extension } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react'
 
-import { logFor } from '../log'
+import { loggerService } from '@renderer/services/LoggerService'
+
 import { loadLanguageExtension, loadLinterExtension } from './languages'
 
-const log = logFor('CodeEditorHooks')
+const logger = loggerService.withContext('CodeEditorHooks')
 
 type Framework = typeof import('./framework')
 let framework: Framework | null = null
@@ -19,7 +20,7 @@ function useFramework(isNeeded: boolean): Framework | null {
   const [loaded, setLoaded] = useState(framework)
   useEffect(() => {
     if (loaded || !isNeeded) return
-    import('./framework').then(setLoaded, (error) => log.error('The code editor did not load', error))
+    import('./framework').then(setLoaded, (error) => logger.error('The code editor did not load', error))
   }, [loaded, isNeeded])
   return isNeeded ? loaded : null
 }

@@ -1,12 +1,11 @@
 import type { Extension } from '@codemirror/state'
 
+import { loggerService } from '@renderer/services/LoggerService'
 import { codeLanguages } from '@shared/data/file/codeLanguages'
-
-import { logFor } from '../log'
 
 export { codeLanguages }
 
-const log = logFor('CodeEditor')
+const logger = loggerService.withContext('CodeEditor')
 
 const withoutDot = (extension: string) => extension.replace(/^\./, '')
 
@@ -84,7 +83,7 @@ export async function loadLanguageExtension(
   try {
     return await (specialLanguages[extension]?.() ?? loadFromPack(extension))
   } catch (error) {
-    log.warn(`Failed to load language ${language} (${extension})`, error)
+    logger.debug(`Failed to load language ${language} (${extension})`, error)
     return undefined
   }
 }
@@ -108,7 +107,7 @@ export async function loadLinterExtension(
   try {
     return await linters[extension]?.()
   } catch (error) {
-    log.warn(`Failed to load linter for ${language} (${extension})`, error)
+    logger.debug(`Failed to load linter for ${language} (${extension})`, error)
     return undefined
   }
 }

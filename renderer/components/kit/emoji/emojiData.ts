@@ -1,6 +1,6 @@
-import { logFor } from '../log'
+import { loggerService } from '@renderer/services/LoggerService'
 
-const log = logFor('EmojiPicker')
+const logger = loggerService.withContext('EmojiPicker')
 
 export const emojiCategories = [
   'smileys_people',
@@ -63,7 +63,7 @@ export function loadEmojis(language: string): Promise<Emoji[]> {
     loads.set(url, load)
     load.catch((error) => {
       loads.delete(url)
-      log.error('Failed to load localized emoji data', error)
+      logger.error('Failed to load localized emoji data', error)
     })
   }
   return load

@@ -1,10 +1,11 @@
 import type { LucideProps } from 'lucide-react'
 import { createElement, type ReactElement, useEffect, useState } from 'react'
 
-import { logFor } from '../log'
+import { loggerService } from '@renderer/services/LoggerService'
+
 import { getLoadedIconSet, iconOf, loadIconSet } from './iconSet'
 
-const log = logFor('DynamicIcon')
+const logger = loggerService.withContext('DynamicIcon')
 
 export interface DynamicIconProps extends LucideProps {
   name: string
@@ -20,7 +21,7 @@ export function DynamicIcon({ name, fallback, ...rest }: DynamicIconProps) {
     let isWanted = true
     loadIconSet().then(
       (icons) => isWanted && setSet(icons),
-      (error) => log.warn('The icon set did not load', error),
+      (error) => logger.warn('The icon set did not load', error),
     )
     return () => {
       isWanted = false

@@ -1,9 +1,10 @@
 import type { ComponentType, CSSProperties, ReactElement, ReactNode } from 'react'
 
-import { layerAboveDialogs } from '../layers'
-import { logFor } from '../log'
+import { loggerService } from '@renderer/services/LoggerService'
 
-const log = logFor('PopupService')
+import { layerAboveDialogs } from '../layers'
+
+const logger = loggerService.withContext('PopupService')
 
 /** How long a settled popup stays for its closing animation. */
 export const POPUP_EXIT_MS = 200
@@ -80,7 +81,7 @@ export class PopupService {
   subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener)
     if (this.listeners.size > 1) {
-      log.error('multiple PopupHost mounted in one window; every popup will render once per host')
+      logger.error('multiple PopupHost mounted in one window; every popup will render once per host')
     }
     return () => void this.listeners.delete(listener)
   }
@@ -103,7 +104,7 @@ export class PopupService {
     dismissResult?: Result,
   ): Promise<Result | undefined> {
     if (this.listeners.size === 0) {
-      log.warn('createPopup show() with no PopupHost mounted; resolving dismissResult', { instanceId })
+      logger.warn('createPopup show() with no PopupHost mounted; resolving dismissResult', { instanceId })
       return Promise.resolve(dismissResult)
     }
     return this.open<Result | undefined>(instanceId, (entry) => ({
@@ -117,7 +118,7 @@ export class PopupService {
 
   showConfirm(confirmType: ConfirmType, props: ConfirmProps): Promise<boolean> {
     if (this.listeners.size === 0) {
-      log.warn('confirm popup with no PopupHost mounted; resolving false', { confirmType })
+      logger.warn('confirm popup with no PopupHost mounted; resolving false', { confirmType })
       return Promise.resolve(false)
     }
     return this.open<boolean>(this.generateInstanceId(), (entry) => ({

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react'
 
-import { logFor } from '../log'
+import { loggerService } from '@renderer/services/LoggerService'
+
 import { reorderVisibleSubset } from './reorderVisibleSubset'
 import { type ItemRenderState, Sortable, type SortableDisplayOptions } from './Sortable'
 
-const log = logFor('ReorderableList')
+const logger = loggerService.withContext('ReorderableList')
 
 export interface ReorderableListProps<T> extends SortableDisplayOptions {
   items: T[]
@@ -26,7 +27,7 @@ export function ReorderableList<T>({
   getId,
   renderItem,
   onReorder,
-  onReorderError = (error) => log.error('ReorderableList onReorder failed', error),
+  onReorderError = (error) => logger.error('ReorderableList onReorder failed', error),
   onDragStateChange,
   direction = 'vertical',
   disabled = false,

@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactElement, ReactNode } from 'react'
 
-import { logFor } from '../log'
+import { loggerService } from '@renderer/services/LoggerService'
 
-const log = logFor('ToastStore')
+const logger = loggerService.withContext('ToastStore')
 
 export type ToastType = 'info' | 'success' | 'warning' | 'error' | 'loading'
 
@@ -69,7 +69,7 @@ export class ToastStore {
   subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener)
     if (this.listeners.size > 1) {
-      log.error('multiple ToastViewport mounted in one window; every toast will render once per host')
+      logger.error('multiple ToastViewport mounted in one window; every toast will render once per host')
     }
     return () => void this.listeners.delete(listener)
   }
