@@ -1,6 +1,7 @@
 import { mainProcess } from '@renderer/services/testing'
 
 import type { Message } from '@shared/data/message'
+import { Activity } from 'react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 
@@ -153,13 +154,24 @@ describe('a temporary topic', () => {
   it('becomes an ordinary one with a name that may still change', async () => {
     mainProcess.serve('POST', '/temporary/topics/t1/persist', () => undefined)
     mainProcess.serve('PATCH', '/topics/t1', () => topic('t1'))
-    const { result, unmount } = await renderHook(() => useTemporaryTopic({ assistantId: null }))
+    let mode: 'visible' | 'hidden' = 'visible'
+    const { result, rerender, unmount } = await renderHook(() => useTemporaryTopic({ assistantId: null }), {
+      wrapper: ({ children }) => <Activity mode={mode}>{children}</Activity>,
+    })
     await vi.waitFor(() => expect(result.current.ready).toBe(true))
     await result.current.persist(`  ${'x'.repeat(29)}😀 and more`)
     expect(mainProcess.requests.at(-1)!.body).toEqual({ name: 'x'.repeat(29), isNameManuallyEdited: false })
+    mode = 'hidden'
+    await rerender()
+    mode = 'visible'
+    await rerender()
     expect(result.current.topicId).toBe('t1')
     await unmount()
-    expect(sent().filter((request) => request.startsWith('DELETE'))).toEqual([])
+    expect(sent()).toEqual([
+      'POST /temporary/topics',
+      'POST /temporary/topics/t1/persist',
+      'PATCH /topics/t1',
+    ])
   })
 })
 

@@ -26,8 +26,14 @@ export function useTemporaryTopic({
   const [topicId, setTopicId] = useState<string | null>(null)
   /** The topic that has to be given back. */
   const lease = useRef<string | null>(null)
+  const cycle = [enabled, assistantId, epoch].join()
+  const persistedCycle = useRef<string | null>(null)
 
   useEffect(() => {
+    // A tab that is shown again goes on with the topic that it kept.
+    if (cycle === persistedCycle.current) return
+    persistedCycle.current = null
+    setTopicId(null)
     if (!enabled) return
     let isCancelled = false
     const lend = async () => {
@@ -45,30 +51,35 @@ export function useTemporaryTopic({
     void lend()
     return () => {
       isCancelled = true
-      setTopicId(null)
-      if (lease.current) void release(lease.current, 'Failed to release temporary topic on unmount')
+      if (!lease.current) return
+      void release(lease.current, 'Failed to release temporary topic on unmount')
       lease.current = null
+      setTopicId(null)
     }
-  }, [enabled, assistantId, epoch])
+  }, [enabled, assistantId, epoch, cycle])
 
   const reset = useCallback(() => setEpoch((current) => current + 1), [])
 
-  const persist = useCallback(async (initialName = '') => {
-    const id = lease.current
-    if (!id) return
-    await dataApiService.post('/temporary/topics/:id/persist', { params: { id } })
-    lease.current = null
-    logger.debug('Persisted temporary topic', { topicId: id })
-    const name = cutText(initialName.trim())
-    if (!name) return
-    try {
-      // Not the user's own choice, so the topic may still be named after what is said in it.
-      const body = { name, isNameManuallyEdited: false }
-      await dataApiService.patch('/topics/:topicId', { params: { topicId: id }, body })
-    } catch (error) {
-      logger.warn('Failed to seed placeholder topic name', error)
-    }
-  }, [])
+  const persist = useCallback(
+    async (initialName = '') => {
+      const id = lease.current
+      if (!id) return
+      await dataApiService.post('/temporary/topics/:id/persist', { params: { id } })
+      if (lease.current === id) lease.current = null
+      persistedCycle.current = cycle
+      logger.debug('Persisted temporary topic', { topicId: id })
+      const name = cutText(initialName.trim())
+      if (!name) return
+      try {
+        // Not the user's own choice, so the topic may still be named after what is said in it.
+        const body = { name, isNameManuallyEdited: false }
+        await dataApiService.patch('/topics/:topicId', { params: { topicId: id }, body })
+      } catch (error) {
+        logger.warn('Failed to seed placeholder topic name', error)
+      }
+    },
+    [cycle],
+  )
 
   return { topicId, ready: topicId !== null, reset, persist }
 }

@@ -39,7 +39,7 @@ it('takes a temporary value back, also when its tab was hidden meanwhile', async
   await expect.element(screen.getByRole('button', { name: 'Copy' })).toBeVisible()
 })
 
-it('holds one timer a name, and none once its owner is hidden', async () => {
+it('holds one timer a name, and lets it rest while its owner is hidden', async () => {
   const calls: string[] = []
   const { result } = await renderHook(useTimer, { wrapper: Tab })
   const timers = result.current
@@ -50,11 +50,16 @@ it('holds one timer a name, and none once its owner is hidden', async () => {
 
   timers.setTimeoutTimer('save', () => calls.push('never'), 20)
   clearOld()
-  await page.getByText('Hide').click()
-  await new Promise((resolve) => setTimeout(resolve, 120))
+  timers.setTimeoutTimer('hide', () => calls.push('late'), 100)
+  const press = (name: string) => (page.getByText(name).element() as HTMLElement).click()
+  press('Hide')
+  await new Promise((resolve) => setTimeout(resolve, 10))
   const count = calls.length
-  await new Promise((resolve) => setTimeout(resolve, 120))
+  await new Promise((resolve) => setTimeout(resolve, 200))
   expect(calls).toHaveLength(count)
+  press('Show')
+  await vi.waitFor(() => expect(calls.slice(count)).toContain('late'))
+  expect(calls.slice(count)).toContain('tick')
   expect(calls).not.toContain('never')
 })
 

@@ -2,9 +2,14 @@ import { useEffect, useState } from 'react'
 
 type Callback<Args extends unknown[]> = (...args: Args) => void
 
+interface Timer {
+  start: () => number
+  id: number
+}
+
 class Timers {
-  private timeouts = new Map<string, number>()
-  private intervals = new Map<string, number>()
+  private timeouts = new Map<string, Timer>()
+  private intervals = new Map<string, Timer>()
 
   /** Replaces the timeout held under the key; the result clears whatever is held there then. */
   setTimeoutTimer = <Args extends unknown[]>(
@@ -13,9 +18,11 @@ class Timers {
     delay: number,
     ...args: Args
   ): (() => void) => {
-    this.clearTimeoutTimer(key)
-    this.timeouts.set(key, window.setTimeout(callback, delay, ...args))
-    return () => this.clearTimeoutTimer(key)
+    const ring = () => {
+      this.timeouts.delete(key)
+      callback(...args)
+    }
+    return hold(this.timeouts, key, () => window.setTimeout(ring, delay))
   }
 
   setIntervalTimer = <Args extends unknown[]>(
@@ -23,21 +30,11 @@ class Timers {
     callback: Callback<Args>,
     period: number,
     ...args: Args
-  ): (() => void) => {
-    this.clearIntervalTimer(key)
-    this.intervals.set(key, window.setInterval(callback, period, ...args))
-    return () => this.clearIntervalTimer(key)
-  }
+  ): (() => void) => hold(this.intervals, key, () => window.setInterval(callback, period, ...args))
 
-  clearTimeoutTimer = (key: string): void => {
-    window.clearTimeout(this.timeouts.get(key))
-    this.timeouts.delete(key)
-  }
+  clearTimeoutTimer = (key: string): void => drop(this.timeouts, key)
 
-  clearIntervalTimer = (key: string): void => {
-    window.clearInterval(this.intervals.get(key))
-    this.intervals.delete(key)
-  }
+  clearIntervalTimer = (key: string): void => drop(this.intervals, key)
 
   clearAllTimeoutTimers = (): void => [...this.timeouts.keys()].forEach(this.clearTimeoutTimer)
 
@@ -47,11 +44,35 @@ class Timers {
     this.clearAllTimeoutTimers()
     this.clearAllIntervalTimers()
   }
+
+  /** Lets all of them begin anew; the result stops them. */
+  run = (): (() => void) => {
+    const timers = () => [...this.timeouts.values(), ...this.intervals.values()]
+    for (const timer of timers()) restart(timer)
+    return () => timers().forEach(({ id }) => window.clearTimeout(id))
+  }
 }
 
-/** Timers by name that end with the component. */
+function hold(timers: Map<string, Timer>, key: string, start: () => number): () => void {
+  drop(timers, key)
+  timers.set(key, { start, id: start() })
+  return () => drop(timers, key)
+}
+
+function drop(timers: Map<string, Timer>, key: string): void {
+  // Ends an interval as well: the browser counts both in one list.
+  window.clearTimeout(timers.get(key)?.id)
+  timers.delete(key)
+}
+
+function restart(timer: Timer): void {
+  window.clearTimeout(timer.id)
+  timer.id = timer.start()
+}
+
+/** Timers by name that end with the component, and rest while its tab is hidden. */
 export function useTimer(): Timers {
   const [timers] = useState(() => new Timers())
-  useEffect(() => timers.clearAllTimers, [timers])
+  useEffect(() => timers.run(), [timers])
   return timers
 }
