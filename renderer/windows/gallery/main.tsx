@@ -1,3 +1,5 @@
+// Stands in for the main process, which the gallery doesn't have.
+import '@renderer/services/testing'
 import '@renderer/styles/index.css'
 
 import i18next from 'i18next'

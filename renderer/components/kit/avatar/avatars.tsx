@@ -31,7 +31,7 @@ export function LogoAvatar({ logo, size = 32, shape = 'rounded', className }: Lo
       className={cn(shape === 'circle' ? 'rounded-full' : 'rounded-[20%]', look)}
       style={{ width: size, height: size }}
     >
-      <AvatarImage src={logo} alt="" />
+      <AvatarImage src={logo} alt="" className="object-contain" />
     </Avatar>
   )
 }
@@ -115,7 +115,7 @@ export function ProviderAvatarPrimitive({
   }
   return (
     <Avatar className={className} style={{ width: size, height: size, ...style }}>
-      {shown && <AvatarImage src={shown} alt="" draggable={false} className="object-cover" />}
+      {shown && <AvatarImage src={shown} alt="" draggable={false} />}
       {letter}
     </Avatar>
   )

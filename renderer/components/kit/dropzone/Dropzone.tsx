@@ -115,7 +115,7 @@ export function DropzoneEmptyState({ children, className }: DropzoneEmptyStatePr
       data-ui="ui.dropzone-empty-state"
       className={cn('flex flex-col items-center justify-center', className)}
     >
-      <span className="flex size-8 items-center justify-center rounded-md bg-muted text-muted-foreground">
+      <span className="flex size-8 items-center justify-center rounded-md bg-accent text-muted-foreground">
         <UploadIcon size={16} aria-hidden />
       </span>
       <span className="my-2 text-sm font-medium">Upload {rules.maxFiles === 1 ? 'a file' : 'files'}</span>

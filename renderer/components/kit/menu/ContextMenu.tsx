@@ -12,7 +12,14 @@ import {
 import { cn } from '../classes'
 import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
 import { mergeUiProps } from '../uiProps'
-import { menuItemVariants, menuMarkLook, menuPanelLook, menuSeparatorLook, openSubTriggerLook } from './looks'
+import {
+  menuItemVariants,
+  menuMarkLook,
+  menuPanelLook,
+  menuSeparatorLook,
+  openSubTriggerLook,
+  submenuPlace,
+} from './looks'
 import { OpeningPointerUpContext, OpeningPointerUpGuard } from './openingPointerUp'
 
 /** The menu of a right click. */
@@ -126,6 +133,7 @@ export function ContextMenuSubContent({
   return (
     <Primitive.SubContent
       data-slot="context-menu-sub-content"
+      {...submenuPlace}
       className={cn(
         menuPanelLook,
         'max-h-(--radix-context-menu-content-available-height) origin-(--radix-context-menu-content-transform-origin)',

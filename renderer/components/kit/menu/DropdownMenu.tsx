@@ -5,7 +5,14 @@ import type { ComponentProps } from 'react'
 import { cn } from '../classes'
 import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
 import { mergeUiProps } from '../uiProps'
-import { menuItemVariants, menuMarkLook, menuPanelLook, menuSeparatorLook, openSubTriggerLook } from './looks'
+import {
+  menuItemVariants,
+  menuMarkLook,
+  menuPanelLook,
+  menuSeparatorLook,
+  openSubTriggerLook,
+  submenuPlace,
+} from './looks'
 
 const panelRoom =
   'max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)'
@@ -170,6 +177,7 @@ export function DropdownMenuSubContent({
   return (
     <Primitive.SubContent
       data-slot="dropdown-menu-sub-content"
+      {...submenuPlace}
       className={cn(menuPanelLook, panelRoom, className)}
       {...mergeUiProps(rest, 'part:dropdown-menu-sub-content')}
       style={{ zIndex: level, ...style }}

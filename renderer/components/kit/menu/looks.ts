@@ -15,6 +15,8 @@ export const menuItemVariants = cva(rowLook, {
 })
 
 export const menuPanelLook = `${panelLook} min-w-32 overflow-x-hidden overflow-y-auto p-1`
+/** The panel's border and padding are 5 px wide: so its first row stands level with the one that opened it. */
+export const submenuPlace = { sideOffset: 7, alignOffset: -5 }
 export const openSubTriggerLook = 'data-[state=open]:bg-accent'
 export const menuSeparatorLook = '-mx-1 my-1 h-px bg-border'
 export const menuMarkLook = 'absolute left-2 flex items-center justify-center'

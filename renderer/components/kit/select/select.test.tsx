@@ -39,6 +39,7 @@ it('is chosen from by keyboard alone', async () => {
   await userEvent.keyboard('{Enter}')
   expect(onValueChange).toHaveBeenCalledExactlyOnceWith('c')
   await expect.element(trigger).toHaveTextContent('Always')
+  await expect.element(trigger).toHaveFocus()
 })
 
 it('finds its way through thousands of records', async () => {

@@ -39,7 +39,7 @@ export function AvatarImage({ className, ...rest }: ComponentProps<typeof Primit
   return (
     <Primitive.Image
       data-slot="avatar-image"
-      className={cn('aspect-square size-full', className)}
+      className={cn('aspect-square size-full object-cover', className)}
       {...mergeUiProps(rest, 'part:avatar-image')}
     />
   )

@@ -39,7 +39,7 @@ function Examples() {
           </Avatar>
         ))}
         <Avatar size="lg">
-          <AvatarImage src={images[0]} alt="" className="object-cover" />
+          <AvatarImage src={images[0]} alt="" />
           <AvatarFallback>A</AvatarFallback>
         </Avatar>
         <ProviderAvatarPrimitive providerId="mine" providerName="My server" />
