@@ -69,6 +69,15 @@ export class RuntimeExecutor {
     return new RuntimeExecutor({ providerId, provider, providerSettings, plugins, modelResolver })
   }
 
+  /** For services that speak as OpenAI does. */
+  static createOpenAICompatible(
+    provider: ProviderV4,
+    providerSettings?: ProviderSettings,
+    plugins: readonly AiPlugin[] = [],
+  ): RuntimeExecutor {
+    return RuntimeExecutor.create('openai-compatible', provider, providerSettings, plugins)
+  }
+
   // ---- calls ------------------------------------------------------------------------------------------
 
   async streamText(params: Call<typeof sdk.streamText, LanguageModelV4>) {

@@ -75,6 +75,14 @@ describe('the endpoint of a call', () => {
     })
   })
 
+  it('moves with the usual one, unless the user has put it elsewhere', () => {
+    const moved = world.createProvider('openai', 'openai-responses', 'https://relay')
+    const baseUrlOf = (type: EndpointType) => resolveEffectiveEndpoint(moved, model('m', [type])).baseUrl
+    expect(baseUrlOf('openai-embeddings')).toBe('https://relay')
+    moved.endpointConfigs!['openai-image-edit'] = { baseUrl: 'https://pictures' }
+    expect(baseUrlOf('openai-image-edit')).toBe('https://pictures')
+  })
+
   it('is the one of the maker at a gateway, unless the user moved the gateway', () => {
     const aihubmix = world.createProvider('aihubmix', 'openai-chat-completions', 'https://aihubmix.com')
     expect(resolveEffectiveEndpoint(aihubmix, model('claude-sonnet-4'))).toEqual({

@@ -47,7 +47,8 @@ export function chooseMiddlewares({
   const isPlain = PLAIN_SERVERS.some((preset) => matchesPreset(provider, preset))
   const isCompatible = endpointType === ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
   return [
-    !capabilities.streamOutput && (simulateStreamingMiddleware() as LanguageModelV4Middleware),
+    !(capabilities.streamOutput && model.supportsStreaming) &&
+      (simulateStreamingMiddleware() as LanguageModelV4Middleware),
     isQwen3 && matchesPreset(provider, 'ovms') && selection === 'none' && createNoThinkMiddleware(),
     isQwen3 && isPlain && selection !== 'default' && createQwenThinkingMiddleware(selection !== 'none'),
     matchesPreset(provider, 'openrouter') && createOpenrouterReasoningMiddleware(),

@@ -105,6 +105,16 @@ it('marks what Claude shall remember, where that pays', async () => {
   expect(JSON.stringify(messages)).toContain(marker)
 })
 
+it.each([
+  [{}, {}, true],
+  [{ streamOutput: false }, {}, undefined],
+  [{}, { supportsStreaming: false }, undefined],
+])('asks for the answer in pieces, unless the assistant (%j) or the model (%j) says no', async (...given) => {
+  const [settings, model, expected] = given
+  const { body } = await ask('gpt-4o', model, 'openai', settings)
+  expect((body as { stream?: boolean }).stream).toBe(expected)
+})
+
 it('takes the fast lane only where there is one', async () => {
   const tier = async (options: ModelOptions, preset: string) => {
     const request = await ask('gpt-5', options, preset, {}, { fastMode: true })
