@@ -17,6 +17,7 @@ import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../serv
 import { loggerService } from '../services/core/logger'
 import { isDev } from '../services/core/platform'
 import { openPreference, readPreferences, writePreference, type StoredPreference } from './db/preferences'
+import { onSecretsReturn } from './db/secretKeys'
 import { isSealed } from './db/secrets'
 import { PreferenceNotifier } from './PreferenceNotifier'
 
@@ -218,6 +219,7 @@ export class PreferenceService extends BaseService {
         if (stored !== null && isSealed(stored)) this.sealed.set(key, stored)
         else this.values.set(key, openPreference(key, stored))
       }
+      this.registerDisposable(onSecretsReturn(() => this.readSecretsAgain()))
       logger.info(`Preference cache initialized with ${rows.size} values`)
     } catch (error) {
       logger.error('Failed to initialize preference cache:', error)
@@ -255,6 +257,18 @@ export class PreferenceService extends BaseService {
       if (value !== undefined) this.values.set(key, value)
     }
     return this.values.get(key)
+  }
+
+  /** Whoever still had the empty default would soon write it back. */
+  private readSecretsAgain(): void {
+    for (const [key, stored] of readPreferences(application.get('DbService').getDb())) {
+      if (!this.values.has(key) || this.sealed.has(key) || stored === null || !isSealed(stored)) continue
+      const oldValue = this.values.get(key)
+      this.sealed.set(key, stored)
+      const newValue = this.current(key)
+      if (isDeepStrictEqual(oldValue, newValue)) continue
+      this.announce({ key: key as PreferenceKey, newValue, oldValue })
+    }
   }
 
   private announce({ key, newValue, oldValue }: Change): void {

@@ -1,11 +1,28 @@
+import type { DataChangeEffect } from '@shared/data/api'
+
 import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../services/core/lifecycle'
 import { loggerService } from '../../services/core/logger'
+import { onSecretsReturn } from '../db/secretKeys'
 import { temporaryTopicService } from '../services/TemporaryTopicService'
 import { ApiServer } from './ApiServer'
+import { notifyDataApiDataChange } from './dataChange'
 import { apiHandlers } from './handlers'
 import { IpcAdapter } from './IpcAdapter'
 
 const logger = loggerService.withContext('DataApiService')
+
+const WITH_SECRETS: DataChangeEffect[] = [
+  { endpoint: '/providers' },
+  { endpoint: '/providers/:providerId' },
+  { endpoint: '/providers/:providerId/api-keys' },
+  { endpoint: '/providers/:providerId/auth-config' },
+  { endpoint: '/mcp-servers' },
+  { endpoint: '/mcp-servers/:id' },
+  { endpoint: '/agents' },
+  { endpoint: '/agents/:agentId' },
+  { endpoint: '/agent-channels' },
+  { endpoint: '/agent-channels/:channelId' },
+]
 
 /** Opens the data API to the windows, before the first of them is made. */
 @Injectable('DataApiService')
@@ -30,6 +47,7 @@ export class DataApiService extends BaseService {
       temporaryTopicService.discardAll()
       this.adapter.setup()
       this.registerDisposable(this.adapter)
+      this.registerDisposable(onSecretsReturn(() => notifyDataApiDataChange(WITH_SECRETS)))
       const { handlers, middlewares } = this.server.getSystemInfo()
       logger.info(`Data API system ready: ${handlers.total} endpoints, ${middlewares.length} middlewares`)
     } catch (error) {

@@ -58,19 +58,16 @@ export const scopedOrderKeyIndex =
 
 export const toSnakeCase = (field: string) => field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
 
+/** By "table.column"; the members when only these are sealed. */
+export const sealedColumns = new Map<string, readonly string[] | undefined>([['preference.value', undefined]])
+
 /**
  * Columns for keys, tokens and passwords: sealed on the way in, opened on the way out. `place` is
  * "table.column"; a sealed value opens nowhere else. A value whose key is lost reads as `lost`.
  */
-export const sealedText = (place: string, lost = '') =>
-  customType<{ data: string; driverData: string }>({
-    dataType: () => 'text',
-    toDriver: (value) => sealSecret(value, place),
-    fromDriver: (stored) => openSecret(stored, place) ?? lost,
-  })()
-
-export const sealedJson = <T>(place: string, lost: T) =>
-  customType<{ data: T; driverData: string }>({
+export const sealedJson = <T>(place: string, lost: T) => {
+  sealedColumns.set(place, undefined)
+  return customType<{ data: T; driverData: string }>({
     dataType: () => 'text',
     toDriver: (value) => sealSecret(JSON.stringify(value), place),
     fromDriver: (stored) => {
@@ -78,13 +75,15 @@ export const sealedJson = <T>(place: string, lost: T) =>
       return opened === undefined ? lost : (JSON.parse(opened) as T)
     },
   })()
+}
 
 /** A JSON record of which only some members are secret; the others stay readable for SQL. */
 export const jsonWithSealed = <T extends object>(
   place: string,
   secretMembers: readonly (keyof T & string)[],
-) =>
-  customType<{ data: T; driverData: string }>({
+) => {
+  sealedColumns.set(place, secretMembers)
+  return customType<{ data: T; driverData: string }>({
     dataType: () => 'text',
     toDriver: (value) => {
       const stored = { ...value } as Record<string, unknown>
@@ -106,3 +105,4 @@ export const jsonWithSealed = <T extends object>(
       return stored as T
     },
   })()
+}

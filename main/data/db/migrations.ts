@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { loggerService } from '../../services/core/logger'
 import type { Db } from './connection'
 import { fullTextStatements } from './fullText'
+import { keepUnreadSecrets } from './unreadSecrets'
 
 const logger = loggerService.withContext('Migrations')
 
@@ -41,6 +42,7 @@ export function applyMigrations(db: Db, folder: string): void {
   // The check reads the whole database, so it waits for a reason.
   if (applied && isEnforced) reportDanglingReferences(client)
   for (const statement of fullTextStatements) client.exec(statement)
+  keepUnreadSecrets(client)
 }
 
 type Migration = { when: number; sql: string }

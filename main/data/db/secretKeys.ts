@@ -2,6 +2,7 @@ import Database from 'better-sqlite3'
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 
+import { Emitter } from '../../services/core/lifecycle'
 import { loggerService } from '../../services/core/logger'
 import { systemKeyStore, type KeyStore } from './keyStore'
 
@@ -14,11 +15,20 @@ const logger = loggerService.withContext('SecretKeys')
 
 interface Key {
   id: string
-  /** Absent until the key store has answered, null when it can't. */
-  bytes?: Buffer | null
+  /** Absent until the key store has given it. */
+  bytes?: Buffer
   /** How the key store finds the key; absent while the file holds it. */
   note?: string
+  /** When the store was last asked in vain while somebody waited. */
+  missedAt?: number
 }
+
+/** A store may be locked, or slow while the system starts. Asking starts a program, so not all the time. */
+const ASK_AGAIN_AFTER_MS = 10_000
+
+const returned = new Emitter()
+/** Secrets that read as empty can be read now. */
+export const onSecretsReturn = returned.event
 
 /** By id. A process may open several databases in turn, and each adds its keys. */
 const known = new Map<string, Key>()
@@ -73,30 +83,32 @@ class KeyFile {
   }
 
   bytesOf(key: Key | undefined): Buffer | undefined {
-    if (key?.bytes === undefined && key?.note !== undefined) {
-      // The answer to `fetch` is still on its way, but somebody needs the secret now.
+    if (!key || key.bytes || key.note === undefined) return key?.bytes
+    if (key.missedAt === undefined) {
+      // The answer to `fetch` is still on its way or was none, but somebody needs the secret now.
       try {
         key.bytes = toBytes(this.store?.fetchNow(key.id, key.note))
       } catch (error) {
-        this.giveUp(key, error)
+        key.missedAt = Date.now()
+        logger.warn(`The key store does not give the key ${key.id}`, (error as Error).message)
       }
+    } else if (Date.now() - key.missedAt >= ASK_AGAIN_AFTER_MS) {
+      key.missedAt = Date.now()
+      void this.fetch(key)
     }
-    return key?.bytes ?? undefined
+    return key.bytes
   }
 
   /** In the background, since starting the store's program takes longer than opening the database. */
   private async fetch(key: Key): Promise<void> {
     try {
       const bytes = toBytes(await this.store?.fetch(key.id, key.note!))
-      key.bytes ??= bytes
+      if (key.bytes) return
+      key.bytes = bytes
+      if (key.missedAt !== undefined) returned.fire()
     } catch (error) {
-      if (key.bytes === undefined) this.giveUp(key, error)
+      logger.debug(`The key store did not give the key ${key.id} yet`, (error as Error).message)
     }
-  }
-
-  private giveUp(key: Key, error: unknown): void {
-    key.bytes = null
-    logger.warn(`The key store does not give the key ${key.id}`, (error as Error).message)
   }
 
   private async moveToStore(key: Key): Promise<void> {
@@ -137,9 +149,9 @@ function readKeys(file: string): Key[] {
       bytes: key === undefined ? undefined : toBytes(key),
     }))
   } catch (error) {
-    // The secrets are lost, but nothing else is.
+    // Its secrets read as empty until somebody mends it, but nothing else is lost.
     logger.error('The file of the secret keys is damaged and was put aside', (error as Error).message)
-    renameSync(file, `${file}.damaged`)
+    renameSync(file, `${file}.damaged-${Date.now()}`)
     return []
   }
 }

@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmdirSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -33,9 +34,10 @@ async function start(folder: string) {
   vi.resetModules()
   const { testDatabase } = await import('./testDatabase')
   const schema = await import('./schema')
-  const { carrySecretKeys } = await import('./secretKeys')
+  const keys = await import('./secretKeys')
   const db: Db = testDatabase(join(folder, 'data.sqlite'))
-  return { db, schema, carrySecretKeys, read: () => readSecrets(db, schema) }
+  const preferences = await import('./preferences')
+  return { db, schema, ...keys, preferences, read: () => readSecrets(db, schema) }
 }
 
 type Schema = typeof import('./schema')
@@ -91,6 +93,22 @@ const LOST = {
   config: {},
 }
 
+const NEW_KEY = { id: '2', key: 'sk-new', isEnabled: true }
+
+/** Adds a key, and writes back all the rest as it was read. */
+function writeAsRead(db: Db, schema: Schema): void {
+  const { userProviderTable, mcpServerTable, agentTable, agentChannelTable } = schema
+  const { apiKeys, authConfig, providerSettings } = db.select().from(userProviderTable).get()!
+  const keys = [...(apiKeys ?? []), NEW_KEY]
+  db.update(userProviderTable).set({ apiKeys: keys, authConfig, providerSettings }).run()
+  const { env, headers } = db.select().from(mcpServerTable).get()!
+  db.update(mcpServerTable).set({ env, headers }).run()
+  const { configuration } = db.select().from(agentTable).get()!
+  db.update(agentTable).set({ configuration }).run()
+  const { config } = db.select().from(agentChannelTable).get()!
+  db.update(agentChannelTable).set({ config }).run()
+}
+
 const bytesIn = (folder: string, name: RegExp) =>
   readdirSync(folder)
     .filter((file) => name.test(file))
@@ -122,6 +140,24 @@ it('reads a secret as empty when its key is lost or it was moved to another plac
   expect(later.read()).toEqual(LOST)
   later.db.update(later.schema.mcpServerTable).set({ env: SECRETS.env }).run()
   expect((await start(folder)).read()).toEqual({ ...LOST, env: SECRETS.env })
+})
+
+it('keeps the secrets that nobody could read, whatever is written in their place', async () => {
+  const { db, schema, preferences } = await start(folder)
+  writeSecrets(db, schema)
+  preferences.writePreference(db, 'feature.code_cli.tools', { first: SECRET })
+  const [file, aside] = ['secret-keys.json', 'aside'].map((name) => join(folder, name)) as [string, string]
+  renameSync(file, aside)
+  const later = await start(folder)
+  expect(later.read()).toEqual(LOST)
+  writeAsRead(later.db, later.schema)
+  later.preferences.writePreference(later.db, 'feature.code_cli.tools', { second: SECRET })
+  expect(later.read()).toEqual({ ...LOST, apiKeys: [NEW_KEY] })
+
+  renameSync(aside, file)
+  const last = await start(folder)
+  expect(last.read()).toEqual(SECRETS)
+  expect(last.preferences.readPreference(last.db, 'feature.code_cli.tools')).toEqual({ first: SECRET })
 })
 
 it('seals nothing with a key that the disk did not take', async () => {
@@ -178,6 +214,7 @@ describe('where the system has a key store', () => {
   beforeEach(() => () => {
     platform.isMac = false
     vi.unstubAllEnvs()
+    vi.useRealTimers()
   })
 
   it('moves the key there, and waits for it only when a secret is asked for', async () => {
@@ -191,6 +228,31 @@ describe('where the system has a key store', () => {
     // Two programs run one after the other, which a busy machine may take seconds to start.
     await vi.waitFor(() => expect(clearKey()).toBeUndefined(), 15_000)
     expect((await start(folder)).read()).toEqual(SECRETS)
+  })
+
+  it('asks a store again that was silent, and loses nothing that was written meanwhile', async () => {
+    installKeychain(`test -e "$store.locked" && exit 1
+    case "$1" in
+      -i) read -r line; set -- $line; eval key=\\$$#; echo "$key" > "$store.$6" ;;
+      find-generic-password) cat "$store.$5" ;;
+    esac`)
+    const { db, schema } = await start(folder)
+    writeSecrets(db, schema)
+    await vi.waitFor(() => expect(clearKey()).toBeUndefined(), 15_000)
+
+    const lock = join(folder, 'keychain.locked')
+    writeFileSync(lock, '')
+    const later = await start(folder)
+    const heard = vi.fn()
+    later.onSecretsReturn(heard)
+    expect(later.read()).toEqual(LOST)
+    writeAsRead(later.db, later.schema)
+    rmSync(lock)
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+    const all = { ...SECRETS, apiKeys: [NEW_KEY, ...SECRETS.apiKeys] }
+    await vi.waitFor(() => expect(later.read()).toEqual(all), 15_000)
+    expect(heard).toHaveBeenCalledOnce()
+    expect((await start(folder)).read()).toEqual(all)
   })
 
   it('leaves the key in its file when the store does not give it back', async () => {

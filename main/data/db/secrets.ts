@@ -17,7 +17,7 @@ const EMPTY = new Set(['', '""', '[]', '{}', 'null'])
 
 const lostPlaces = new Set<string>()
 
-/** `place` ("table.column") is part of the seal: the text opens nowhere else. */
+/** JSON in, JSON out. `place` ("table.column") is part of the seal: the text opens nowhere else. */
 export function sealSecret(text: string, place: string): string {
   // Nothing to hide, and most rows hold nothing.
   if (EMPTY.has(text)) return text
@@ -30,12 +30,29 @@ export function sealSecret(text: string, place: string): string {
 
 /**
  * Undefined when the key is not on this device or the text was tampered with. A reader takes that for an
- * empty value: lists still open, and the user enters the secret again.
+ * empty value: lists still open, and the user enters the secret again. What was sealed before is kept behind
+ * the new text (see unreadSecrets.ts); once its key is back, both are read as one value.
  */
 export function openSecret(stored: string, place: string): string | undefined {
   if (!isSealed(stored)) return stored
-  const [id = '', body = ''] = stored.slice(MARK.length).split(':')
-  const sealed = Buffer.from(body, 'base64')
+  const opened = stored.split(' ').flatMap((part) => openPart(part, place) ?? [])
+  if (opened.length < 2) return opened[0]
+  return JSON.stringify(opened.map((text) => JSON.parse(text) as unknown).reduce(combine))
+}
+
+export const isSealed = (stored: string) => stored.startsWith(MARK)
+
+/** What `openSecret` can't read for want of a key; empty when it reads everything. */
+export const unreadableParts = (stored: string | null | undefined): string =>
+  stored && isSealed(stored)
+    ? stored
+        .split(' ')
+        .filter((part) => !findKey(parse(part).id))
+        .join(' ')
+    : ''
+
+function openPart(part: string, place: string): string | undefined {
+  const { id, sealed } = parse(part)
   try {
     const key = findKey(id)
     if (!key) throw new Error('Its key is not on this device')
@@ -49,4 +66,13 @@ export function openSecret(stored: string, place: string): string | undefined {
   }
 }
 
-export const isSealed = (stored: string) => stored.startsWith(MARK)
+function parse(part: string): { id: string; sealed: Buffer } {
+  const [id = '', body = ''] = part.slice(MARK.length).split(':')
+  return { id, sealed: Buffer.from(body, 'base64') }
+}
+
+function combine(newer: unknown, older: unknown): unknown {
+  if (Array.isArray(newer) && Array.isArray(older)) return [...newer, ...older]
+  const areRecords = [newer, older].every((value) => value !== null && typeof value === 'object')
+  return areRecords ? { ...(older as object), ...(newer as object) } : newer
+}

@@ -1,0 +1,39 @@
+import type Database from 'better-sqlite3'
+
+import { sealedColumns } from './columns'
+import { isSealed, unreadableParts } from './secrets'
+
+/**
+ * A secret whose key can't be had reads as empty, and whoever changes the record then writes that emptiness
+ * back. So the database keeps the sealed text beside the new one, and it opens again when the key is back.
+ */
+export function keepUnreadSecrets(client: Database.Database): void {
+  client.function('keep_unread_secrets', (place, stored, written) =>
+    keepUnread(sealedColumns.get(place as string), stored as string, written as string | null),
+  )
+  for (const place of sealedColumns.keys()) {
+    const [table, column] = place.split('.')
+    client.exec(`
+      CREATE TEMP TRIGGER IF NOT EXISTS keep_unread_${table}_${column} AFTER UPDATE OF ${column} ON ${table}
+      WHEN instr(OLD.${column}, 'sealed:') BEGIN
+        UPDATE ${table} SET ${column} = keep_unread_secrets('${place}', OLD.${column}, NEW.${column})
+        WHERE rowid = NEW.rowid;
+      END`)
+  }
+}
+
+/** `members`: those that are sealed, when the column as a whole is not. */
+function keepUnread(members: readonly string[] | undefined, stored: string, written: string | null) {
+  if (!members) return append(written, unreadableParts(stored))
+  const record = JSON.parse(written ?? '{}') as Record<string, string | undefined>
+  const before = JSON.parse(stored) as Record<string, string | undefined>
+  const unread = members.filter((member) => unreadableParts(before[member]))
+  if (!unread.length) return written
+  for (const member of unread) record[member] = append(record[member], unreadableParts(before[member]))!
+  return JSON.stringify(record)
+}
+
+const append = (written: string | null | undefined, unread: string) => {
+  if (!unread) return written ?? null
+  return written && isSealed(written) ? `${written} ${unread}` : unread
+}
