@@ -110,6 +110,19 @@ describe('a history', () => {
   })
 })
 
+it('leaves out what is blank, unless thoughts come with it', async () => {
+  const thoughts = { google: { thoughtSignature: 'abc' } }
+  const parts = [text('Well.'), text('\n\n'), { ...text(''), providerMetadata: thoughts } as MessagePart]
+  const answer = (...given: MessagePart[]): ChatMessage => ({ id: '2', role: 'assistant', parts: given })
+  const stopped = answer({ type: 'reasoning', text: 'Let me' })
+  const prompt = await toModelPrompt([user(text('Hi'), text(' ')), answer(...parts), stopped, user(text(''))])
+  expect(prompt).toMatchObject([
+    { role: 'user', content: [{ text: 'Hi' }] },
+    { role: 'assistant', content: [{ text: 'Well.' }, { text: '', providerOptions: thoughts }] },
+  ])
+  expect(prompt.map(({ content }) => content.length)).toEqual([1, 2])
+})
+
 it('tells a model without eyes that there was a picture', async () => {
   const picture = file('image/png', 'data:image/png;base64,AAAA')
   const messages = [user(text('Look!'), picture)]

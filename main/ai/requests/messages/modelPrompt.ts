@@ -14,11 +14,28 @@ export async function toModelPrompt(
   const shown = mediaCapabilities ? stripUnsupportedMedia(messages, mediaCapabilities) : messages
   const known = shown.map((message) => ({ ...message, parts: message.parts.map(endCancelledCall) }))
   const converted = await convertToModelMessages(known as UIMessage[], { tools })
-  // An empty message is refused by most services.
-  const said = converted.filter(({ content }) => content.length > 0)
+  const said = converted.map(withoutBlankTexts).filter(saysSomething)
   // The SDK refuses a call without a result before any middleware could add one.
   return coalesceConsecutiveSameRole(toModelMessages(fromModelMessages(said)))
 }
+
+/** Some services refuse a whole conversation over a blank text, which others like to put before a tool call. */
+function withoutBlankTexts(message: ModelMessage): ModelMessage {
+  const { content } = message
+  if (typeof content === 'string') return message
+  const said = (content as readonly { type: string; text?: string; providerOptions?: object }[]).filter(
+    ({ type, text, providerOptions = {} }) =>
+      type !== 'text' ||
+      text?.trim() ||
+      // Gemini hands its thoughts on in such a text.
+      Object.values(providerOptions).some((options: object) => 'thoughtSignature' in options),
+  )
+  return said.length === content.length ? message : ({ ...message, content: said } as ModelMessage)
+}
+
+/** Thoughts alone are left of an answer that was stopped early; services refuse them without an answer. */
+const saysSomething = ({ content }: ModelMessage): boolean =>
+  typeof content === 'string' ? content !== '' : content.some(({ type }) => type !== 'reasoning')
 
 /** The SDK has no such state. */
 const endCancelledCall = (part: MessagePart): MessagePart =>
