@@ -21,6 +21,8 @@ await buildAll()
 await build({
   configFile: 'vite.main.config.ts',
   logLevel: 'warn',
+  // It finds its own files beside it.
+  ssr: { external: ['playwright-core'] },
   build: {
     outDir,
     rolldownOptions: {

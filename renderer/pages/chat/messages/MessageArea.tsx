@@ -1,5 +1,5 @@
 import { ArrowDownIcon } from 'lucide-react'
-import { memo, type Ref, useImperativeHandle, useRef } from 'react'
+import { memo, type Ref, startTransition, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
@@ -32,6 +32,8 @@ export function MessageArea({ scrollToEnd, ...conversation }: MessageAreaProps) 
 
 /** So far from the start the messages before it are read, so that the reader seldom meets it. */
 const READ_AHEAD = 1500
+/** More than fit into a window. */
+const FIRST_GROUPS = 12
 
 interface MessageListProps {
   scrollToEnd: Ref<() => void>
@@ -41,6 +43,9 @@ interface MessageListProps {
 const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: MessageListProps) {
   const { t } = useTranslation()
   const groups = useStableGroups(useMessageListState((state) => state.messages)!)
+  // The end is there at once; what lies above it is drawn while the reader reads.
+  const [isWhole, setIsWhole] = useState(false)
+  useEffect(() => startTransition(() => setIsWhole(true)), [])
   const hasOlder = useMessageListState((state) => state.hasOlder)
   const scroller = useRef<HTMLDivElement>(null)
   const { isAway, goToEnd, onScroll } = useFollowEnd(scroller)
@@ -49,7 +54,7 @@ const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: Mes
   const scroll = () => {
     onScroll()
     const element = scroller.current!
-    if (!hasOlder || element.scrollTop > READ_AHEAD) return
+    if (!isWhole || !hasOlder || element.scrollTop > READ_AHEAD) return
     // At the very top the browser would not hold the place when something comes before it.
     if (element.scrollTop === 0) element.scrollTop = 1
     void onReachStart()
@@ -68,11 +73,13 @@ const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: Mes
           aria-label={t('chat.messages')}
           className="mx-auto flex w-full max-w-[800px] flex-col px-6 pt-6 pb-4"
         >
-          {groups.map(([key, items]) => (
+          {(isWhole ? groups : groups.slice(-FIRST_GROUPS)).map(([key, items]) => (
             <MessageGroupView key={key} items={items} />
           ))}
         </div>
       </Scrollbar>
+      {/* What goes below the composer fades instead of being cut. */}
+      <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
       {isAway && (
         <Button
           variant="outline"

@@ -2,7 +2,7 @@ import { ChevronLeftIcon, ChevronRightIcon, type LucideIcon } from 'lucide-react
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, NormalTooltip } from '@renderer/components/kit'
+import { Button, cn } from '@renderer/components/kit'
 import {
   type MessageListItem,
   useMessageListActions,
@@ -33,11 +33,17 @@ interface MessageButtonProps {
 
 export function MessageButton({ label, icon: Glyph, disabled, onClick }: MessageButtonProps) {
   return (
-    <NormalTooltip content={label} side="bottom" delayDuration={400}>
-      <Button variant="ghost" size="icon-sm" aria-label={label} disabled={disabled} onClick={onClick}>
-        <Glyph size={15} aria-hidden />
-      </Button>
-    </NormalTooltip>
+    // The browser's own tooltip: a long conversation has hundreds of these buttons.
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      aria-label={label}
+      title={label}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      <Glyph size={15} aria-hidden />
+    </Button>
   )
 }
 

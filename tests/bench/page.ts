@@ -1,0 +1,176 @@
+import type { Message } from '@shared/data/message'
+import type { Model } from '@shared/data/model'
+import type { Topic } from '@shared/data/topic'
+import type { Page } from 'playwright-core'
+
+import { startModelServer } from '../modelServer'
+import { startApp } from '../support/startApp'
+import type { Benchmark } from './types'
+
+const LONG_TOPIC = 1000
+const MESSAGES_ABOVE = 500
+const LETTERS = 40
+const OPENINGS = 7
+
+const TEXT = `Some **bold** words and a list:
+
+- one thing that needs a few more words
+- another one, with \`code\` in it
+
+And a paragraph that goes on for a while, as answers do, until the line is full and the next one begins.`
+const ANSWER = `${TEXT}\n\n\`\`\`ts\nexport const answer = compute(42)\n\`\`\`\n\n`
+
+const server = await startModelServer({
+  reply: ({ call }) =>
+    call?.prompt === 'Go on'
+      ? { text: ANSWER.repeat(Math.ceil(50_000 / ANSWER.length)), pace: 1 }
+      : 'A title',
+})
+const app = await startApp()
+process.once('exit', () => process.kill(app.pid))
+const { page } = app
+
+async function ask<Answer>(method: string, path: string, body?: unknown): Promise<Answer> {
+  const request = { id: crypto.randomUUID(), method, path, body }
+  const { data, error } = await page.evaluate((given) => window.api.dataApi.request(given as never), request)
+  if (error) throw new Error(error.message)
+  return data as Answer
+}
+
+await ask('POST', '/providers', {
+  providerId: 'mine',
+  name: 'Mine',
+  defaultChatEndpoint: 'openai-chat-completions',
+  endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
+})
+const [model] = await ask<Model[]>('POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+const { items: assistants } = await ask<{ items: { id: string }[] }>('GET', '/assistants')
+await ask('PATCH', `/assistants/${assistants[0]!.id}`, { modelId: model!.id })
+await ask('PATCH', '/providers/mine', { isEnabled: true })
+
+const long = await ask<Topic>('POST', '/topics', { name: 'Long', assistantId: assistants[0]!.id })
+let parentId: string | null = null
+for (let index = 0; index < LONG_TOPIC; index++) {
+  const message: Message = await ask('POST', `/topics/${long.id}/messages`, {
+    parentId,
+    role: index % 2 ? 'assistant' : 'user',
+    status: 'success',
+    data: { parts: [{ type: 'text', text: index % 2 ? ANSWER : `Question ${index}` }] },
+    ...(index % 2 && { modelId: model!.id }),
+  })
+  parentId = message.id
+}
+const short = await ask<Topic>('POST', '/topics', { name: 'Short', assistantId: assistants[0]!.id })
+await page.reload()
+await open(page, short.id)
+
+/** Opens a topic and answers how long it took until its last message, or its composer, stood there. */
+function open(where: Page, topicId: string, lastMessageId?: string | null): Promise<number> {
+  return where.evaluate(
+    async ([topic, message]) => {
+      const find = (selector: string) => document.querySelector<HTMLElement>(selector)
+      const frame = () => new Promise(requestAnimationFrame)
+      while (!find(`[data-topic="${topic}"]`)) await frame()
+      const start = performance.now()
+      find(`[data-topic="${topic}"]`)!.click()
+      const isThere = () => {
+        if (!message) return find('h1') !== null
+        const box = find(`[data-message-id="${message}"]`)?.getBoundingClientRect()
+        return box !== undefined && box.height > 0 && box.bottom > 0 && box.bottom <= innerHeight
+      }
+      while (!isThere()) await frame()
+      // The frame is drawn when the next one begins.
+      await frame()
+      return performance.now() - start
+    },
+    [topicId, lastMessageId] as const,
+  )
+}
+
+async function measureOpening(): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < OPENINGS; round++) {
+    await open(page, short.id)
+    times.push(await open(page, long.id, parentId))
+  }
+  return times.toSorted((a, b) => a - b)[Math.floor(OPENINGS / 2)]!
+}
+
+async function measureTyping(): Promise<number> {
+  await open(page, long.id, parentId)
+  const list = page.getByRole('log')
+  while ((await list.getByRole('article').count()) < MESSAGES_ABOVE) {
+    await list.evaluate((element) => element.parentElement!.scrollTo({ top: 0 }))
+    await page.waitForTimeout(50)
+  }
+  await page.getByRole('button', { name: 'Go to the latest message' }).click()
+  await page.getByRole('textbox', { name: 'Type a message' }).focus()
+  await page.evaluate(() => {
+    const times: number[] = []
+    Object.assign(window, { times })
+    // From the key's own time to the frame that shows what it did.
+    new PerformanceObserver((entries) => {
+      for (const { name, duration } of entries.getEntries()) if (name === 'keydown') times.push(duration)
+    }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit)
+  })
+  await page.keyboard.type('x'.repeat(LETTERS), { delay: 50 })
+  await page.waitForTimeout(500)
+  const slow = await page.evaluate(() => (window as unknown as { times: number[] }).times)
+  // Quicker ones than the observer reports are below its threshold.
+  const times = [...slow, ...Array<number>(Math.max(0, LETTERS - slow.length)).fill(16)]
+  return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.9)]!
+}
+
+/** By the thread's own time: other programs on a busy machine must not count. */
+async function measureStreaming(): Promise<number> {
+  await open(page, short.id)
+  const browser = page.context().browser()!
+  await browser.startTracing(page, { categories: ['toplevel'] })
+  // Tracing itself begins with a long task.
+  await page.waitForTimeout(1000)
+  await page.getByRole('textbox', { name: 'Type a message' }).fill('Go on')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Regenerate' }).waitFor({ timeout: 120_000 })
+  await page.waitForTimeout(3000)
+  return findLongestTask((await browser.stopTracing()).toString())
+}
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  ts: number
+  tdur?: number
+  args: { name?: string }
+}
+
+function findLongestTask(trace: string): number {
+  const { traceEvents: events } = JSON.parse(trace) as { traceEvents: TraceEvent[] }
+  const threadOf = ({ pid, tid }: TraceEvent) => `${pid}:${tid}`
+  const pages = events.filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
+  const threads = new Set(pages.map(threadOf))
+  const tasks = events.filter((event) => event.tdur !== undefined && threads.has(threadOf(event)))
+  const start = Math.min(...tasks.map(({ ts }) => ts)) + 1_000_000
+  return Math.max(...tasks.filter(({ ts }) => ts > start).map(({ tdur }) => tdur!)) / 1000
+}
+
+export const benchmarks: Benchmark[] = [
+  {
+    name: `opening a topic of ${LONG_TOPIC} messages until its end is seen (median)`,
+    unit: 'ms',
+    target: 300,
+    run: measureOpening,
+  },
+  {
+    name: `from a key to its letter in the composer below ${MESSAGES_ABOVE} messages (nine of ten)`,
+    unit: 'ms',
+    target: 50,
+    run: measureTyping,
+  },
+  {
+    name: "longest task of the page's thread while an answer of 50 KB comes",
+    unit: 'ms',
+    target: 50,
+    run: measureStreaming,
+  },
+]
