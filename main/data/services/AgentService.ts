@@ -281,6 +281,7 @@ export class AgentService {
     if (!agent) return null
     logger.info('Updated agent', { id, changes: Object.keys(patch) })
     this.emitAgentUpdated(agent, patch)
+    if (skillUpdates.length > 0) notifyDataApiDataChange([{ endpoint: '/skills' }])
     return agent
   }
 

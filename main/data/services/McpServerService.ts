@@ -8,6 +8,7 @@ import { notifyDataApiDataChange } from '../api/dataChange'
 import type { DbOrTx } from '../db/DbService'
 import { assertAnchorNotSelf } from '../db/orderKeys'
 import { mcpServerTable } from '../db/schema'
+import { agentService } from './AgentService'
 import { applicationDatabase, type DataSource } from './database'
 import { registerDataService } from './registry'
 import { nullsToUndefined, timesOf } from './rows'
@@ -102,10 +103,16 @@ export class McpServerService {
   }
 
   delete(id: string): void {
-    const { changes } = this.database.getDb().delete(mcpServerTable).where(eq(mcpServerTable.id, id)).run()
-    if (changes === 0) throw DataApiErrorFactory.notFound('McpServer', id)
+    const agentIds = this.database.withWriteTx((tx) => {
+      const users = agentService.removeMcpFromAllAgentsTx(tx, id)
+      const { changes } = tx.delete(mcpServerTable).where(eq(mcpServerTable.id, id)).run()
+      if (changes === 0) throw DataApiErrorFactory.notFound('McpServer', id)
+      return users
+    })
     logger.info('Deleted MCP server', { id })
     announce('membership', [id])
+    notifyDataApiDataChange([{ endpoint: '/assistants' }, { endpoint: '/assistants/:id' }])
+    agentService.emitAgentUpdatedForIds(agentIds, 'mcps')
   }
 
   reorder(id: string, anchor: Anchor): void {

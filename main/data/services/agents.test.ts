@@ -73,7 +73,11 @@ it('an agent keeps its servers, knowledge bases and skills', async () => {
 
   dbOf().transaction((tx) => agentService.removeKnowledgeBaseFromAllAgentsTx(tx, bases[0]!))
   agentService.emitAgentUpdatedForIds([id, 'gone'], 'knowledgeBaseIds')
-  expect(heard.slice(1)).toMatchObject([{ agentId: id, updates: { knowledgeBaseIds: [bases[1]] } }])
+  await api.delete(`/mcp-servers/${servers[2]}`)
+  expect(heard.slice(1)).toMatchObject([
+    { agentId: id, updates: { knowledgeBaseIds: [bases[1]] } },
+    { agentId: id, updates: { mcps: [servers[0]] } },
+  ])
   dispose()
 
   await api.delete(`/agents/${id}`)

@@ -2,6 +2,9 @@ import type { DataApiPath } from '@shared/data/api'
 
 import { notifyDataApiDataChange } from '../api/dataChange'
 
+/** More than a window shows: it rather asks again for all than look for each. */
+const MANY = 200
+
 const waiting = new Map<DataApiPath, Set<string>>()
 
 /**
@@ -20,7 +23,9 @@ export function announceTogether(endpoints: readonly DataApiPath[], entityIds: I
 }
 
 function send(): void {
-  const effects = [...waiting].map(([endpoint, ids]) => ({ endpoint, entityIds: [...ids] }))
+  const effects = [...waiting].map(([endpoint, ids]) =>
+    ids.size > MANY ? { endpoint } : { endpoint, entityIds: [...ids] },
+  )
   waiting.clear()
   notifyDataApiDataChange(effects)
 }

@@ -10,12 +10,12 @@ import { isOneOf, prepareOnce } from './database'
 export type KnowledgeItemRow = typeof items.$inferSelect
 
 /**
- * The ids of the given items and of all that lies below them. A cross join is one that SQLite leaves in its order:
- * else it goes through the whole base for every single item.
+ * The ids of the given items and of all that lies below them. SQLite would go through the whole base to find the
+ * first ones, and again for every single item: the plus keeps it from the index, the cross join in its order.
  */
 export const subtreeIds = (baseId: string, rootIds: readonly string[]): SQL => sql`(
   with recursive subtree(id) as (
-    select ${items.id} from ${items} where ${isOneOf(items.id, rootIds)} and ${items.baseId} = ${baseId}
+    select ${items.id} from ${items} where ${isOneOf(items.id, rootIds)} and +${items.baseId} = ${baseId}
     union
     select ${items.id} from subtree cross join ${items}
     on ${items.groupId} = subtree.id and ${items.baseId} = ${baseId}
