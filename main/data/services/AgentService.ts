@@ -361,7 +361,12 @@ export class AgentService {
     this.deleted.fire({ agentId: id })
     announce('membership', [id])
     // Whatever it leaves behind has no agent now.
-    notifyDataApiDataChange([{ endpoint: '/agent-sessions' }, { endpoint: '/agent-channels' }])
+    notifyDataApiDataChange([
+      { endpoint: '/agent-sessions' },
+      { endpoint: '/agent-sessions/:sessionId' },
+      { endpoint: '/agent-channels' },
+      { endpoint: '/agent-channels/:channelId' },
+    ])
     return { deleted: true, deletedSessionIds: deletion.deletedIds }
   }
 

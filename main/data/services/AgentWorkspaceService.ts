@@ -100,6 +100,7 @@ export class AgentWorkspaceService {
         .get()
     })
     announce('projection', [id])
+    notifyDataApiDataChange([{ endpoint: '/agent-sessions' }, { endpoint: '/agent-sessions/:sessionId' }])
     return rowToAgentWorkspace(row)
   }
 
