@@ -43,8 +43,8 @@ export function openSecret(stored: string, place: string): string | undefined {
 export const isSealed = (stored: string) => stored.startsWith(MARK)
 
 /** What `openSecret` can't read for want of a key; empty when it reads everything. */
-export const unreadableParts = (stored: string | null | undefined): string =>
-  stored && isSealed(stored)
+export const unreadableParts = (stored: unknown): string =>
+  typeof stored === 'string' && isSealed(stored)
     ? stored
         .split(' ')
         .filter((part) => !findKey(parse(part).id))

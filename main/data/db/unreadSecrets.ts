@@ -25,15 +25,18 @@ export function keepUnreadSecrets(client: Database.Database): void {
 /** `members`: those that are sealed, when the column as a whole is not. */
 function keepUnread(members: readonly string[] | undefined, stored: string, written: string | null) {
   if (!members) return append(written, unreadableParts(stored))
-  const record = JSON.parse(written ?? '{}') as Record<string, string | undefined>
-  const before = JSON.parse(stored) as Record<string, string | undefined>
-  const unread = members.filter((member) => unreadableParts(before[member]))
+  const before = JSON.parse(stored) as Record<string, unknown>
+  const unread = members.flatMap((member) => {
+    const parts = unreadableParts(before[member])
+    return parts ? [[member, parts] as const] : []
+  })
   if (!unread.length) return written
-  for (const member of unread) record[member] = append(record[member], unreadableParts(before[member]))!
+  const record = JSON.parse(written ?? '{}') as Record<string, string | undefined>
+  for (const [member, parts] of unread) record[member] = append(record[member] ?? null, parts)!
   return JSON.stringify(record)
 }
 
-const append = (written: string | null | undefined, unread: string) => {
-  if (!unread) return written ?? null
+function append(written: string | null, unread: string): string | null {
+  if (!unread) return written
   return written && isSealed(written) ? `${written} ${unread}` : unread
 }
