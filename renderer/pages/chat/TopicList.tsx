@@ -29,7 +29,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
   const pinned = topics.filter(({ id }) => isPinned(id))
   const others = topics.filter(({ id }) => !isPinned(id))
   const rows = pinned.length
-    ? [t('common.pinned'), ...pinned, ...(others.length ? [t('chat.topics.others')] : []), ...others]
+    ? [t('common.pinned'), ...pinned, ...(others.length ? [t('common.earlier')] : []), ...others]
     : others
 
   return (
@@ -45,7 +45,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
             variant="ghost"
             size="icon-navbar"
             aria-label={t('chat.conversation.new')}
-            onClick={() => void commands.execute('topic.create')}
+            onClick={() => commands.execute('topic.create')}
           >
             <SquarePenIcon aria-hidden />
           </Button>
@@ -74,7 +74,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
                   if (name && name !== row.name) rename(row.id, name)
                 }}
                 onTogglePin={() => togglePin(row.id)}
-                onDelete={() => void remove(row).then((isGone) => isGone && onDelete(row))}
+                onDelete={() => void remove(row, () => onDelete(row))}
               />
             )
           }
@@ -85,7 +85,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
           variant="ghost"
           size="sm"
           className="w-full justify-start px-2 font-normal text-muted-foreground"
-          onClick={() => void commands.execute('app.settings.open')}
+          onClick={() => commands.execute('app.settings.open')}
         >
           <SettingsIcon aria-hidden />
           {t('setup.open')}

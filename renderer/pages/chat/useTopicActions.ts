@@ -34,8 +34,7 @@ export function useTopicActions() {
       rename(topicId: string, name: string) {
         patchTopic(topicId, { name, isNameManuallyEdited: true }).catch(tell)
       },
-      /** Answers whether it is gone. */
-      async remove({ id: topicId, activeNodeId }: Topic): Promise<boolean> {
+      async remove({ id: topicId, activeNodeId }: Topic, onGone: () => void): Promise<void> {
         const isSure =
           activeNodeId === null ||
           (await popup.confirm({
@@ -44,14 +43,13 @@ export function useTopicActions() {
             okText: t('common.delete'),
             okButtonProps: { danger: true },
           }))
-        if (!isSure) return false
+        if (!isSure) return
         try {
           await dataApiService.delete('/topics/:topicId', { params: { topicId } })
+          onGone()
           await refreshTopics()
-          return true
         } catch (error) {
           tell(error)
-          return false
         }
       },
     }

@@ -46,7 +46,13 @@ export function SetupPage({ provider, onDone, onCancel }: SetupPageProps) {
   }
 
   return (
-    <div data-ui="setup.page" className="flex h-dvh flex-col bg-background" onKeyDown={leave}>
+    // It takes the focus from a press beside its fields, so that Escape is heard then, too.
+    <div
+      data-ui="setup.page"
+      tabIndex={-1}
+      className="flex h-dvh flex-col bg-background outline-none"
+      onKeyDown={leave}
+    >
       <div className="flex h-12 shrink-0 items-center justify-between px-3">
         {goBack ? (
           <Button variant="ghost" size="sm" onClick={goBack}>

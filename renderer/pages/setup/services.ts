@@ -11,9 +11,10 @@ const WELL_KNOWN = ['openai', 'anthropic', 'gemini', 'openrouter', 'deepseek', '
  */
 export function listServices(providers: readonly Provider[], search = ''): Provider[] {
   const words = search.trim().toLowerCase()
-  const rank = ({ id, isEnabled }: Provider) => {
+  const rank = ({ id, isEnabled, presetProviderId }: Provider) => {
+    if (isEnabled || presetProviderId === undefined) return -1
     const place = WELL_KNOWN.indexOf(id)
-    return isEnabled ? -1 : place < 0 ? WELL_KNOWN.length : place
+    return place < 0 ? WELL_KNOWN.length : place
   }
   return providers
     .filter(canConnect)

@@ -1,6 +1,5 @@
 import { isNonChatModel, type Model } from '@shared/data/model'
-import { getPrimaryEndpoint, type Provider } from '@shared/data/provider'
-import { useCallback } from 'react'
+import { type ApiKeyInput, getPrimaryEndpoint, type Provider } from '@shared/data/provider'
 
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
@@ -33,21 +32,30 @@ export function useConnection() {
   const { defaultModel, setDefaultModel } = useDefaultModel()
   const { assistants, updateAssistant } = useAssistants()
 
-  /** Stores what was entered and asks the service for its models. A new one that doesn't answer is not kept. */
-  const connect = useCallback(
-    async (input: ServiceInput): Promise<Connection> => {
-      const provider = await store(input)
-      try {
-        return { provider, offered: await listChatModels(provider) }
-      } catch (error) {
-        if (!input.provider) await remove(provider)
-        throw error
-      } finally {
-        await invalidate(['/providers', '/providers/*'])
-      }
-    },
-    [invalidate],
-  )
+  /**
+   * Stores what was entered and asks the service for its models. Of one that doesn't answer nothing is kept, and an old
+   * key stays.
+   */
+  const connect = async (input: ServiceInput): Promise<Connection> => {
+    const stored = await store(input)
+    const { apiKeys } = stored
+    const added = input.provider && input.key.trim() ? newKey(input.key) : undefined
+    try {
+      // The old keys must not answer for the new one.
+      if (added) await setKeys(stored, [added, ...apiKeys.map((key) => ({ ...key, isEnabled: false }))])
+      const offered = await listChatModels(stored)
+      const provider = added
+        ? await setKeys(stored, [{ id: added.id, isEnabled: true }, ...apiKeys.slice(1)])
+        : stored
+      return { provider, offered }
+    } catch (error) {
+      if (added) await undo(() => setKeys(stored, apiKeys))
+      else if (!input.provider) await undo(() => remove(stored))
+      throw error
+    } finally {
+      await invalidate(['/providers', '/providers/*'])
+    }
+  }
 
   /** The chosen models, and no others of this service, are offered in chats from now on. */
   const adoptModels = async ({ provider }: Connection, modelIds: readonly string[]): Promise<void> => {
@@ -92,29 +100,25 @@ async function store({ provider, name, address, key }: ServiceInput): Promise<Pr
   const params = { providerId: provider.id }
   const endpoint = getPrimaryEndpoint(provider)
   const known = provider.endpointConfigs?.[endpoint]
-  let stored = provider
-  if (address.trim() !== known?.baseUrl) {
-    const endpointConfigs = {
-      ...provider.endpointConfigs,
-      [endpoint]: { ...known, baseUrl: address.trim() },
-    }
-    stored = await dataApiService.patch('/providers/:providerId', { params, body: { endpointConfigs } })
-  }
-  if (!key.trim()) return stored
-  return dataApiService.put('/providers/:providerId/api-keys', {
-    params,
-    body: { keys: [newKey(key), ...provider.apiKeys.slice(1)] },
-  })
+  if (address.trim() === known?.baseUrl) return provider
+  const endpointConfigs = { ...provider.endpointConfigs, [endpoint]: { ...known, baseUrl: address.trim() } }
+  return dataApiService.patch('/providers/:providerId', { params, body: { endpointConfigs } })
 }
 
 const newKey = (key: string) => ({ id: crypto.randomUUID(), key: key.trim(), isEnabled: true })
 
-async function remove({ id }: Provider): Promise<void> {
+const setKeys = ({ id: providerId }: Provider, keys: ApiKeyInput[]): Promise<Provider> =>
+  dataApiService.put('/providers/:providerId/api-keys', { params: { providerId }, body: { keys } })
+
+const remove = ({ id: providerId }: Provider) =>
+  dataApiService.delete('/providers/:providerId', { params: { providerId } })
+
+async function undo(step: () => Promise<unknown>): Promise<void> {
   try {
-    await dataApiService.delete('/providers/:providerId', { params: { providerId: id } })
+    await step()
   } catch (error) {
     // The reason why the service did not answer matters more.
-    logger.warn('Failed to remove a service that did not answer', error)
+    logger.warn('Failed to take back what was entered for a service that did not answer', error)
   }
 }
 

@@ -1,6 +1,6 @@
 import type { SendShortcut } from '@shared/data/preference'
 import { ArrowUpIcon, SquareIcon } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -40,7 +40,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   const send = async () => {
     const message = text.trim()
     if (!message || isSending) return
-    if (isModelMissing) return void commands.execute('chat.model.select')
+    if (isModelMissing) return commands.execute('chat.model.select')
     write('')
     setIsSending(true)
     try {
@@ -65,7 +65,11 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
       <div className="mx-auto w-full max-w-[800px] px-6 pb-5">
         <div
           className="flex cursor-text flex-col rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control"
-          onClick={() => field.current?.focus()}
+          onClick={({ target, currentTarget }) => {
+            // The list of models lies elsewhere in the page, and buttons keep their focus.
+            const isOwn = currentTarget.contains(target as Node)
+            if (isOwn && !(target as Element).closest('button')) field.current?.focus()
+          }}
         >
           <textarea
             ref={field}
@@ -123,7 +127,7 @@ function isSendKey(event: KeyboardEvent, shortcut: SendShortcut): boolean {
 }
 
 /** Whoever types without having chosen a field means the message. */
-function useTypingAnywhere(field: React.RefObject<HTMLTextAreaElement | null>): void {
+function useTypingAnywhere(field: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
     const focus = (event: globalThis.KeyboardEvent) => {
       const isLetter =
@@ -131,7 +135,9 @@ function useTypingAnywhere(field: React.RefObject<HTMLTextAreaElement | null>): 
       const target = event.target as HTMLElement
       if (
         !isLetter ||
-        target.closest('input, textarea, select, [contenteditable=true], [role=dialog], [role=menu]')
+        target.closest(
+          'input, textarea, select, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu]',
+        )
       )
         return
       field.current?.focus()

@@ -55,7 +55,7 @@ export function ModelPicker({ topic, onClose }: { topic: RendererTopic; onClose:
         { value: MORE, label: t('setup.more'), icon: <PlusIcon size={20} aria-hidden /> },
       ]}
       value={model?.id}
-      onChange={(id) => void choose(id)?.catch?.((error: unknown) => toast.error(formatErrorMessage(error)))}
+      onChange={(id) => void choose(id).catch((error: unknown) => toast.error(formatErrorMessage(error)))}
     />
   )
 }

@@ -3,6 +3,7 @@ import { memo, type Ref, startTransition, useEffect, useImperativeHandle, useRef
 import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
+import { type ScrollOwnership, ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import {
   MessageListProvider,
   useConversationListValue,
@@ -35,6 +36,9 @@ const READ_AHEAD = 1500
 /** More than fit into a window. */
 const FIRST_GROUPS = 12
 
+const scrollToElement: ScrollOwnership['scrollToElement'] = (element, block) =>
+  element.scrollIntoView({ block })
+
 interface MessageListProps {
   scrollToEnd: Ref<() => void>
   onReachStart: () => unknown
@@ -48,7 +52,7 @@ const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: Mes
   useEffect(() => startTransition(() => setIsWhole(true)), [])
   const hasOlder = useMessageListState((state) => state.hasOlder)
   const scroller = useRef<HTMLDivElement>(null)
-  const { isAway, goToEnd, onScroll } = useFollowEnd(scroller)
+  const { isAway, goToEnd, stopFollowing, onScroll } = useFollowEnd(scroller)
   useImperativeHandle(scrollToEnd, () => goToEnd, [goToEnd])
 
   const scroll = () => {
@@ -73,9 +77,15 @@ const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: Mes
           aria-label={t('chat.messages')}
           className="mx-auto flex w-full max-w-[800px] flex-col px-6 pt-6 pb-4"
         >
-          {(isWhole ? groups : groups.slice(-FIRST_GROUPS)).map(([key, items]) => (
-            <MessageGroupView key={key} items={items} />
-          ))}
+          <ScrollOwnershipProvider
+            scrollContainerRef={scroller}
+            requestReadingControl={stopFollowing}
+            scrollToElement={scrollToElement}
+          >
+            {(isWhole ? groups : groups.slice(-FIRST_GROUPS)).map(([key, items]) => (
+              <MessageGroupView key={key} items={items} />
+            ))}
+          </ScrollOwnershipProvider>
         </div>
       </Scrollbar>
       {/* What goes below the composer fades instead of being cut. */}

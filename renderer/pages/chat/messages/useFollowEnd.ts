@@ -45,5 +45,7 @@ export function useFollowEnd(scroller: RefObject<HTMLElement | null>) {
       follow(false)
     }
   }
-  return { isAway, goToEnd, onScroll }
+  /** A view changes its height under the reader's eyes. */
+  const stopFollowing = useCallback(() => follow(false), [follow])
+  return { isAway, goToEnd, stopFollowing, onScroll }
 }
