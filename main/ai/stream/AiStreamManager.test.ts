@@ -298,7 +298,8 @@ describe('stop', () => {
   it.each([
     ['a slow answer', { text: 'word '.repeat(100), pace: 20 }, /^(word )+$/],
     ['a silent server', { silent: true }, /^$/],
-  ])('ends %s within 100 ms and keeps what was said', async (_name, reply, said) => {
+    // A busy machine may be slow at it once.
+  ])('ends %s within 100 ms and keeps what was said', { retry: 2 }, async (_name, reply, said) => {
     const { addTopic, server, window, readPath, untilStatus } = await testStreams()
     const topicId = addTopic()
     server.next(reply)

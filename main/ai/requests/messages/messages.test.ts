@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 
 import type { ChatMessage } from '@shared/ai/chat'
 import type { FilePart, MessagePart } from '@shared/data/message'
@@ -211,7 +211,7 @@ describe('an answer that did not come to its end', () => {
       type: 'reasoning',
       text: 'Hm',
       state: 'streaming',
-      providerMetadata: { zentri: { startedAt: Date.now() - 5000 } },
+      providerMetadata: { zentri: { startedAt: 1000 } },
     },
     open('input-available'),
     open('approval-requested'),
@@ -223,11 +223,10 @@ describe('an answer that did not come to its end', () => {
     ['paused', 'Interrupted by user'],
     ['error', 'Stream errored before tool completed'],
   ] as const)('leaves nothing open: %s', (status, errorText) => {
+    vi.useFakeTimers({ now: 6000 })
+    onTestFinished(() => void vi.useRealTimers())
     expect(finalizeInterruptedParts(parts, status)).toMatchObject([
-      {
-        state: 'done',
-        providerMetadata: { zentri: { thinkingMs: expect.closeTo(5000, -3) as number } },
-      },
+      { state: 'done', providerMetadata: { zentri: { thinkingMs: 5000 } } },
       { state: 'output-error', errorText },
       { state: 'output-error', errorText },
       { state: 'output-available' },
