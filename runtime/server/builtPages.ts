@@ -10,8 +10,9 @@ import { refuse, sendFile } from './sendFile'
 const POLICY: Record<string, string[]> = {
   'default-src': ["'self'"],
   'script-src': ["'self'", "'wasm-unsafe-eval'"],
-  'style-src': ["'self'", "'unsafe-inline'"],
-  'font-src': ["'self'", 'data:'],
+  // People may write style sheets of their own, which bring in others and fonts.
+  'style-src': ["'self'", "'unsafe-inline'", 'http:', 'https:'],
+  'font-src': ["'self'", 'data:', 'http:', 'https:'],
   'img-src': ["'self'", 'data:', 'blob:', 'http:', 'https:'],
   'media-src': ["'self'", 'data:', 'blob:', 'http:', 'https:'],
   'connect-src': ["'self'", 'data:', 'blob:'],

@@ -28,6 +28,7 @@ export default function TypesetFormula({ tex, isDisplay = false }: FormulaProps)
     <span
       className="formula"
       data-display={isDisplay || undefined}
+      tabIndex={isDisplay ? 0 : undefined} // A long one scrolls, by keyboard too.
       dangerouslySetInnerHTML={{ __html: shown }}
     />
   )
