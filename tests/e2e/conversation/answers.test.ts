@@ -11,9 +11,9 @@ import { answers, connectService, pickModel, questions, readStored, say, untilAn
 const wordsOf = (text: string) => text.split(/\s+/).filter(Boolean).join(' ')
 
 it('shows all of a long answer, however often the reader looks elsewhere', async () => {
-  const pieces = Array.from({ length: 2000 }, (_, index) => `${index}${index % 50 ? ' ' : '.\n\n'}`)
+  const pieces = Array.from({ length: 2000 }, (_, index) => `w${index}${index % 50 ? ' ' : '.\n\n'}`)
   await using server = await startModelServer({
-    reply: ({ call }) => (call?.prompt === 'Count!' ? { text: pieces, pace: 5 } : 'A title'),
+    reply: ({ call }) => (call?.prompt === 'Count!' ? { text: pieces, pace: 3 } : 'A title'),
   })
   await using app = await startApp()
   const { page } = app
@@ -24,7 +24,7 @@ it('shows all of a long answer, however often the reader looks elsewhere', async
   await page.keyboard.press('Control+n')
   await page.getByRole('heading', { name: 'What would you like to know?' }).waitFor()
   await say(page, 'Count!')
-  await answers(page).getByText('1 2 3').waitFor()
+  await answers(page).getByText('w1 w2 w3').waitFor()
 
   for (let round = 0; round < 10; round++) {
     await page.keyboard.press('Control+PageDown')

@@ -17,23 +17,31 @@ export function useFollowEnd(scroller: RefObject<HTMLElement | null>) {
     setIsAway(!next)
   }, [])
 
-  const goToEnd = useCallback(() => {
+  const scroll = useCallback(() => {
     const element = scroller.current
     if (!element) return
-    follow(true)
     element.scrollTo({ top: element.scrollHeight })
-  }, [scroller, follow])
+    // The reader may scroll before the event of this comes.
+    lastTop.current = element.scrollTop
+  }, [scroller])
 
   useLayoutEffect(() => {
     const element = scroller.current!
-    element.scrollTo({ top: element.scrollHeight })
+    scroll()
     const observer = new ResizeObserver(() => {
-      if (isFollowing.current) element.scrollTo({ top: element.scrollHeight })
+      if (isFollowing.current) scroll()
     })
     observer.observe(element)
     observer.observe(element.firstElementChild!)
     return () => observer.disconnect()
-  }, [scroller])
+  }, [scroller, scroll])
+
+  const goToEnd = useCallback(() => {
+    follow(true)
+    scroll()
+  }, [follow, scroll])
+  /** A view changes its height under the reader's eyes. */
+  const stopFollowing = useCallback(() => follow(false), [follow])
 
   const onScroll = () => {
     const { scrollTop, scrollHeight, clientHeight } = scroller.current!
@@ -45,7 +53,5 @@ export function useFollowEnd(scroller: RefObject<HTMLElement | null>) {
       follow(false)
     }
   }
-  /** A view changes its height under the reader's eyes. */
-  const stopFollowing = useCallback(() => follow(false), [follow])
   return { isAway, goToEnd, stopFollowing, onScroll }
 }
