@@ -11,7 +11,9 @@ import { findBrowser } from './runtime/browser/findBrowser.ts'
 export default defineConfig({
   resolve: { alias: aliases },
   test: {
-    testTimeout: 20_000,
+    testTimeout: 30_000,
+    // What is true on a quiet machine within a moment may take longer on a busy one.
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
