@@ -19,6 +19,11 @@ const values: Record<string, unknown> = {
   ]),
   bytes: { one: new Uint8Array([1, 2]), none: new Uint8Array(), floats: new Float64Array([0.5]) },
   'long texts': { good: '\ufeffä€😀'.repeat(9_000), bad: '\ud83d'.repeat(9_000) },
+  'long lists': Array.from({ length: 120 }, (_, id) => ({
+    id,
+    tags: [[], undefined],
+    text: 'ä'.repeat(id * 20),
+  })),
   'a buffer': new Uint8Array([9, 8, 7]).buffer,
   'a key that looks like a mark': { '\u0001': ['Date', 0], at: new Date(2) },
   'a key that could change the prototype': JSON.parse('{"__proto__": {"admin": true}, "at": null}'),
