@@ -16,6 +16,7 @@ const UPKEEP_INTERVAL_MS = 5000
 @ServicePhase(Phase.BeforeReady)
 export class DbService extends BaseService {
   private db: Db | undefined
+  private upkeep: Upkeep | undefined
 
   /** Fetch it at the time of use, never when a module loads. */
   getDb(): Db {
@@ -28,7 +29,9 @@ export class DbService extends BaseService {
    * that very error. The driver is synchronous, so `work` is too.
    */
   withWriteTx<T>(work: (tx: Tx) => T): T {
-    return this.getDb().transaction(work, { behavior: 'immediate' })
+    const result = this.getDb().transaction(work, { behavior: 'immediate' })
+    this.upkeep?.noteWrite()
+    return result
   }
 
   protected override onInit(): void {
@@ -42,11 +45,13 @@ export class DbService extends BaseService {
       throw error
     }
     this.db = db
-    this.registerInterval(new Upkeep(db).run, UPKEEP_INTERVAL_MS)
+    this.upkeep = new Upkeep(db)
+    this.registerInterval(this.upkeep.run, UPKEEP_INTERVAL_MS)
   }
 
   /** Not on stop: services that depend on this one may still write while they stop. */
-  protected override onDestroy(): void {
+  protected override async onDestroy(): Promise<void> {
+    await this.upkeep?.end()
     this.db?.$client.close()
     this.db = undefined
   }

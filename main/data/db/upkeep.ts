@@ -1,13 +1,19 @@
 import type { Statement } from 'better-sqlite3'
-import { statSync } from 'node:fs'
-import { createRequire } from 'node:module'
+import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 
 import { loggerService } from '../../services/core/logger'
+import { PROGRAM_ROOT } from '../../services/core/program'
 import type { Db } from './connection'
 
 const logger = loggerService.withContext('DbUpkeep')
+
+/** In pages: what was written to the log since it began, and how much of it the database has already. */
+export interface LogState {
+  log: number
+  checkpointed: number
+}
 
 /**
  * SQLite tidies up in the middle of whatever write comes along, which then takes 50 ms and more instead of
@@ -18,22 +24,39 @@ const logger = loggerService.withContext('DbUpkeep')
 export class Upkeep {
   private readonly mergeSteps: Statement[]
   private readonly totalChanges: Statement<[], number>
-  private readonly logFile: string
-  private checkpoint: Worker | undefined
+  private readonly readLog: Statement<[], LogState>
+  private logWorker: Worker | undefined
+  private nextLook: NodeJS.Timeout | undefined
 
   constructor(private readonly db: Db) {
-    this.logFile = `${db.$client.name}-wal`
     this.totalChanges = db.$client.prepare<[], number>('SELECT total_changes()').pluck()
+    this.readLog = db.$client.prepare('PRAGMA wal_checkpoint(NOOP)')
     this.mergeSteps = ['message_fts', 'agent_session_message_fts'].map((index) =>
       db.$client.prepare(`INSERT INTO ${index}(${index}, rank) VALUES ('merge', ${PAGES_A_STEP})`),
     )
   }
 
+  /** Now and then. */
   run = async (): Promise<void> => {
-    this.foldLog()
+    this.noteWrite()
     for (const step of this.mergeSteps) {
       while (this.db.$client.open && this.changesAnything(step)) await setImmediate()
     }
+  }
+
+  /** A long log would hold up the write that finds it too long, so it is looked at soon. */
+  noteWrite(): void {
+    this.nextLook ??= setTimeout(() => {
+      this.nextLook = undefined
+      if (!this.db.$client.open) return
+      const { log, checkpointed } = this.readLog.get()!
+      if (log - checkpointed >= FOLD_AT_PAGES) this.foldLog()
+    }, LOOK_MS).unref()
+  }
+
+  async end(): Promise<void> {
+    clearTimeout(this.nextLook)
+    await this.logWorker?.terminate()
   }
 
   /** The order itself counts as one change. */
@@ -44,26 +67,18 @@ export class Upkeep {
   }
 
   private foldLog(): void {
-    const size = statSync(this.logFile, { throwIfNoEntry: false })?.size ?? 0
-    if (this.checkpoint || size < FOLD_AT_BYTES) return
-    const driver = createRequire(import.meta.url).resolve('better-sqlite3')
-    this.checkpoint = new Worker(CHECKPOINT, {
-      eval: true,
-      workerData: { driver, file: this.db.$client.name },
-    })
+    if (this.logWorker) return
+    const workerData = { file: this.db.$client.name, foldAt: FOLD_AT_PAGES }
+    this.logWorker = new Worker(LOG_WORKER, { workerData })
       .on('error', (error) => logger.warn('The log of the database was not folded in', error))
-      .on('exit', () => (this.checkpoint = undefined))
+      .on('exit', () => (this.logWorker = undefined))
+    this.logWorker.unref()
   }
 }
 
 /** Keeps a step well below a frame. */
 const PAGES_A_STEP = 16
-const FOLD_AT_BYTES = 4 * 1024 * 1024
-
-// As text, so that it needs no file of its own in the built program.
-const CHECKPOINT = `
-  const { workerData } = require('node:worker_threads')
-  const database = new (require(workerData.driver))(workerData.file, { fileMustExist: true })
-  database.pragma('wal_checkpoint(PASSIVE)')
-  database.close()
-`
+/** 4 MB. */
+const FOLD_AT_PAGES = 1000
+const LOOK_MS = 100
+const LOG_WORKER = path.join(PROGRAM_ROOT, 'main/data/db/logWorker.ts')
