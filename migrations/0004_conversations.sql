@@ -50,27 +50,29 @@ CREATE INDEX topic_order_key_idx ON topic (order_key);
 CREATE INDEX topic_assistant_id_idx ON topic (assistant_id);
 CREATE INDEX topic_updated_at_idx ON topic (updated_at);
 
+-- Long columns stand last: what comes behind them costs a walk over all their pages.
 CREATE TABLE message (
   id TEXT PRIMARY KEY NOT NULL,
   topic_id TEXT NOT NULL REFERENCES topic (id) ON DELETE CASCADE,
   parent_id TEXT REFERENCES message (id) ON DELETE CASCADE,
   role TEXT NOT NULL,
-  data TEXT NOT NULL,
   status TEXT NOT NULL,
   siblings_group_id INTEGER NOT NULL DEFAULT 0,
   model_id TEXT,
-  message_snapshot TEXT,
-  stats TEXT,
-  compaction_summary TEXT,
-  searchable_text TEXT NOT NULL DEFAULT '',
   fts_rowid INTEGER,
   created_at INTEGER NOT NULL,
   updated_at INTEGER NOT NULL,
-  deleted_at INTEGER
+  deleted_at INTEGER,
+  outline TEXT,
+  searchable_text TEXT NOT NULL DEFAULT '',
+  message_snapshot TEXT,
+  stats TEXT,
+  compaction_summary TEXT,
+  data TEXT NOT NULL
 );
 CREATE UNIQUE INDEX message_fts_rowid_unique ON message (fts_rowid);
 CREATE UNIQUE INDEX message_topic_root_unique ON message (topic_id) WHERE role = 'root';
-CREATE INDEX message_topic_id_created_at_idx ON message (topic_id, created_at);
+CREATE INDEX message_tree_idx ON message (topic_id, created_at, id, parent_id, siblings_group_id, role, status, model_id, deleted_at, outline);
 CREATE INDEX message_parent_id_idx ON message (parent_id);
 CREATE INDEX message_created_at_idx ON message (created_at, id);
 CREATE INDEX message_pending_idx ON message (id) WHERE status = 'pending';

@@ -100,16 +100,16 @@ CREATE TABLE agent_session_message (
   id TEXT PRIMARY KEY NOT NULL,
   session_id TEXT NOT NULL REFERENCES agent_session (id) ON DELETE CASCADE,
   role TEXT NOT NULL,
-  data TEXT NOT NULL,
   status TEXT NOT NULL,
   model_id TEXT,
-  message_snapshot TEXT,
-  stats TEXT,
   runtime_resume_token TEXT,
-  searchable_text TEXT NOT NULL DEFAULT '',
   fts_rowid INTEGER,
   created_at INTEGER NOT NULL,
-  updated_at INTEGER NOT NULL
+  updated_at INTEGER NOT NULL,
+  searchable_text TEXT NOT NULL DEFAULT '',
+  message_snapshot TEXT,
+  stats TEXT,
+  data TEXT NOT NULL
 );
 CREATE UNIQUE INDEX agent_session_message_fts_rowid_unique ON agent_session_message (fts_rowid);
 CREATE INDEX agent_session_message_session_id_created_at_idx ON agent_session_message (session_id, created_at, id);

@@ -87,8 +87,8 @@ class MadeUpProfile {
     this.options = options
     this.state = options.seed
     this.insertMessage = database.prepare(
-      `INSERT INTO message (id, topic_id, parent_id, role, data, searchable_text, status, siblings_group_id,
-        fts_rowid, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?, 'success', ?, ?, ?, ?)`,
+      `INSERT INTO message (id, topic_id, parent_id, role, data, outline, searchable_text, status, siblings_group_id,
+        fts_rowid, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, 'success', ?, ?, ?, ?)`,
     )
   }
 
@@ -158,6 +158,7 @@ class MadeUpProfile {
   ): string {
     const id = this.uuid(createdAt)
     const data = JSON.stringify({ parts: text ? [{ type: 'text', text }] : [] })
+    const preview = text.length > 50 ? `${text.slice(0, 50)}…` : text
     const row = (this.messageCount += 1)
     this.insertMessage.run(
       id,
@@ -165,6 +166,7 @@ class MadeUpProfile {
       parentId,
       role,
       data,
+      JSON.stringify({ preview }),
       text,
       siblingsGroupId,
       row,

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 
 import { DataApiService } from '@main/data/api/DataApiService'
 import { DbService } from '@main/data/db/DbService'
+import { createCodec } from '@runtime/server/codec'
 import type { HttpMethod } from '@shared/data/api/define'
 
 import { seedProfile } from '../../tools/seedProfile'
@@ -13,6 +14,7 @@ const FRAME_MS = 16
 const WORST_MS = 50
 const ROUNDS = 60
 
+const codec = createCodec()
 const app = await testApp({ services: { DbService, DataApiService } })
 process.once('exit', () => rmSync(app.folder, { recursive: true, force: true }))
 const longTopicId = seedProfile(app.get('DbService').getDb().$client, {
@@ -26,8 +28,7 @@ async function ask(method: HttpMethod, path: string, input: { params?: object; b
   const start = performance.now()
   const server = app.get('DataApiService').getApiServer()
   const response = await server.handleRequest({ id: '', method, path, ...input } as never)
-  // The answer leaves for the window as text.
-  JSON.stringify(response)
+  codec.encode(['reply', 1, response]) // As it leaves for the window.
   if (response.error) throw new Error(response.error.message)
   return performance.now() - start
 }

@@ -168,30 +168,21 @@ export const messageQueries = prepareOnce((db) => {
       .orderBy(...newestFirst)
       .limit(1)
       .prepare(),
+    /** No other columns: the index has these. */
     treeOfTopic: db
       .select({
         id: messageTable.id,
         parentId: messageTable.parentId,
         siblingsGroupId: messageTable.siblingsGroupId,
-        updatedAt: messageTable.updatedAt,
+        role: messageTable.role,
+        status: messageTable.status,
+        modelId: messageTable.modelId,
+        createdAt: messageTable.createdAt,
+        outline: messageTable.outline,
       })
       .from(messageTable)
       .where(live(isOfTopic, ne(messageTable.role, 'root')))
       .orderBy(...oldestFirst)
-      .prepare(),
-    /** Without the searchable text, which would double what is read. */
-    treeContents: db
-      .select({
-        id: messageTable.id,
-        role: messageTable.role,
-        data: messageTable.data,
-        status: messageTable.status,
-        modelId: messageTable.modelId,
-        createdAt: messageTable.createdAt,
-        updatedAt: messageTable.updatedAt,
-      })
-      .from(messageTable)
-      .where(isOneOf(messageTable.id, placeholder('ids')))
       .prepare(),
     ofTopic: ids(isOfTopic, ne(messageTable.role, 'root')).prepare(),
     pendingAnswers: ids(eq(messageTable.status, 'pending'), eq(messageTable.role, 'assistant')).prepare(),

@@ -1,6 +1,7 @@
 import {
   hasClearContextPart,
   isBlankUserTurn,
+  type MessageData,
   type MessageTree,
   type MessageTreeNode,
   extractPreview,
@@ -8,8 +9,8 @@ import {
 } from '@shared/data/message'
 
 import type { DbOrTx } from '../db/DbService'
-import { idList } from './database'
-import { messageQueries, type MessageRow } from './messageRows'
+import type { MessageOutline } from '../db/schema'
+import { messageQueries } from './messageRows'
 import { timestampToISO } from './rows'
 
 /** A message of a topic, as far as its place in the tree is concerned. */
@@ -82,52 +83,39 @@ function pathUp(messages: readonly TreeMessage[], activeNodeId: string | null): 
   return path
 }
 
-/**
- * The tree of a topic is read again after every turn, and parsing the content of a long topic takes longer
- * than a frame. So its nodes are kept, and only those of changed messages are made anew.
- */
-const keptNodes = new Map<string, { updatedAt: number; node: TreeMessage['node'] }>()
-const MAX_KEPT_NODES = 20_000
-
 /** All messages of a topic but the root, oldest first. */
 export function readTreeMessages(db: DbOrTx, topicId: string): TreeMessage[] {
-  const now = Date.now()
-  const rows = messageQueries(db).treeOfTopic.all({ topicId })
+  const { treeOfTopic, byId } = messageQueries(db)
+  const rows = treeOfTopic.all({ topicId })
   const parentIds = new Set(rows.map((row) => row.parentId))
-  const nodes = new Map<string, TreeMessage['node']>()
-  for (const { id, updatedAt } of rows) {
-    const kept = keptNodes.get(id)
-    if (kept?.updatedAt === updatedAt && kept.node.hasChildren === parentIds.has(id)) nodes.set(id, kept.node)
-  }
-  const changedIds = rows.map((row) => row.id).filter((id) => !nodes.has(id))
-  if (keptNodes.size + changedIds.length > MAX_KEPT_NODES) keptNodes.clear()
-  for (const row of messageQueries(db).treeContents.all({ ids: idList(changedIds) })) {
-    const node = messageToTreeNode(row, parentIds.has(row.id))
-    nodes.set(row.id, node)
-    // A message may change twice in one millisecond; its time tells only from the next one on.
-    if (row.updatedAt < now) keptNodes.set(row.id, { updatedAt: row.updatedAt, node })
-  }
-  return rows.map(({ id, parentId, siblingsGroupId }) => ({
-    parentId: parentId!,
-    siblingsGroupId,
-    node: nodes.get(id)!,
-  }))
+  return rows.map((row) => {
+    const { id, parentId, siblingsGroupId, role, status, modelId, createdAt } = row
+    const { preview, isContextBoundary, isBlank } = row.outline ?? outlineOf(byId.get({ id })!.data)
+    const hasChildren = parentIds.has(id)
+    return {
+      parentId: parentId!,
+      siblingsGroupId,
+      node: {
+        id,
+        role: role === 'system' ? 'assistant' : toContentRole(role),
+        ...(isContextBoundary && { isContextBoundary }),
+        ...(!hasChildren &&
+          isBlank &&
+          isBlankUserTurn({ role, status, parts: [] }) && { isAwaitingInput: true }),
+        preview,
+        modelId,
+        status,
+        createdAt: timestampToISO(createdAt),
+        hasChildren,
+      },
+    }
+  })
 }
 
-type ContentRow = Pick<MessageRow, 'id' | 'role' | 'data' | 'status' | 'modelId' | 'createdAt'>
-
-function messageToTreeNode(row: ContentRow, hasChildren: boolean): TreeMessage['node'] {
-  const { id, role, data, status, modelId, createdAt } = row
-  const { parts } = data
+export function outlineOf({ parts }: MessageData): MessageOutline {
   return {
-    id,
-    role: role === 'system' ? 'assistant' : toContentRole(role),
-    ...(hasClearContextPart(parts) && { isContextBoundary: true }),
-    ...(!hasChildren && isBlankUserTurn({ role, status, parts }) && { isAwaitingInput: true }),
     preview: extractPreview(parts),
-    modelId,
-    status,
-    createdAt: timestampToISO(createdAt),
-    hasChildren,
+    ...(hasClearContextPart(parts) && { isContextBoundary: true }),
+    ...(isBlankUserTurn({ role: 'user', parts }) && { isBlank: true }),
   }
 }

@@ -14,6 +14,7 @@ import { messageTable } from '../db/schema'
 import { idList, isOneOf, prepareOnce } from './database'
 import { replaceChatMessageFileRefsTx } from './messageFileRefs'
 import { getMessageRow, getRootMessageIdTx, messageQueries, type MessageRow } from './messageRows'
+import { outlineOf } from './messageTree'
 
 /** How messages are written and deleted, inside the transaction of whoever needs it. */
 
@@ -42,6 +43,7 @@ function insertRow(tx: Tx, values: NewMessageRow): string {
     modelId: values.modelId ?? null,
     messageSnapshot: json(values.messageSnapshot),
     stats: json(values.stats),
+    outline: json(outlineOf(values.data)),
     now,
   })
   return id
@@ -63,6 +65,7 @@ const queries = prepareOnce((db) => {
         modelId: given('modelId'),
         messageSnapshot: given('messageSnapshot'),
         stats: given('stats'),
+        outline: given('outline'),
         createdAt: given('now'),
         updatedAt: given('now'),
       })
@@ -71,7 +74,11 @@ const queries = prepareOnce((db) => {
 })
 
 export function writeMessageTx(tx: Tx, id: string, changes: Partial<NewMessageRow>): MessageRow {
-  tx.update(messageTable).set(changes).where(eq(messageTable.id, id)).run()
+  const outline = changes.data && { outline: outlineOf(changes.data) }
+  tx.update(messageTable)
+    .set({ ...changes, ...outline })
+    .where(eq(messageTable.id, id))
+    .run()
   if (changes.data) replaceChatMessageFileRefsTx(tx, id, changes.data)
   return getMessageRow(tx, id)
 }

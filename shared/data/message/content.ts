@@ -9,6 +9,8 @@ import {
 /** What the parts of a message say as a whole. */
 
 const PREVIEW_LENGTH = 50
+/** By characters, so that no emoji is cut in half. */
+const PREVIEW = new RegExp(`^.{${PREVIEW_LENGTH}}`, 'su')
 
 /** The first text of a message, shortened; "" when it has none. */
 export function extractPreview(parts: readonly MessagePart[]): string {
@@ -21,10 +23,8 @@ export function extractPreview(parts: readonly MessagePart[]): string {
 }
 
 export function truncatePreview(text: string): string {
-  if (text.length <= PREVIEW_LENGTH) return text
-  // By characters, so that no emoji is cut in half.
-  const characters = Array.from(text.slice(0, (PREVIEW_LENGTH + 1) * 2))
-  return characters.length <= PREVIEW_LENGTH ? text : `${characters.slice(0, PREVIEW_LENGTH).join('')}…`
+  const [preview] = PREVIEW.exec(text) ?? [text]
+  return preview.length === text.length ? text : `${preview}…`
 }
 
 function previewTextOf(part: MessagePart): unknown {

@@ -13,6 +13,13 @@ export const searchColumns = {
   ftsRowid: integer(),
 }
 
+/** What the tree of a topic tells of the parts of a message. */
+export interface MessageOutline {
+  preview: string
+  isContextBoundary?: true
+  isBlank?: true
+}
+
 /**
  * The messages of a topic form a tree below its root. SQLite stops a cascade at 1,000 levels, and a
  * conversation is one long chain: set `parentId` of the rows to be deleted to null first.
@@ -35,6 +42,8 @@ export const messageTable = sqliteTable(
     messageSnapshot: json<MessageSnapshot>(),
     stats: json<MessageStats>(),
     compactionSummary: text(),
+    /** Null where `data` was written by somebody who didn't know of it. */
+    outline: json<MessageOutline>(),
     ...searchColumns,
     ...createUpdateDeleteTimestamps,
   },
@@ -43,7 +52,19 @@ export const messageTable = sqliteTable(
     uniqueIndex('message_topic_root_unique')
       .on(t.topicId)
       .where(sql`role = 'root'`),
-    index('message_topic_id_created_at_idx').on(t.topicId, t.createdAt),
+    // All that the tree of a topic shows: a long one is read from a few pages instead of thousands.
+    index('message_tree_idx').on(
+      t.topicId,
+      t.createdAt,
+      t.id,
+      t.parentId,
+      t.siblingsGroupId,
+      t.role,
+      t.status,
+      t.modelId,
+      t.deletedAt,
+      t.outline,
+    ),
     index('message_parent_id_idx').on(t.parentId),
     index('message_created_at_idx').on(t.createdAt, t.id),
     index('message_pending_idx')
