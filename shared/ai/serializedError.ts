@@ -1,4 +1,5 @@
 import { hideSecrets } from '../utils/hideSecrets'
+import { isRecord } from '../utils/isRecord'
 import { redactHeaders, redactUrl } from './redact'
 
 /**
@@ -173,6 +174,3 @@ function textOf(value: unknown): string {
     return Object.prototype.toString.call(value)
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -6,10 +6,10 @@ import {
   type FetchFunction,
   postJsonToApi,
 } from '@ai-sdk/provider-utils'
+import { isRecord } from '@shared/utils/isRecord'
 import { z } from 'zod'
 
 import { withoutTrailingSlashes } from './endpoints'
-import { isObject } from './fetch/jsonBody'
 
 /** Sorts documents by how well they answer a query, at the "/rerank" endpoint that most services offer alike. */
 export function createOpenAICompatibleRerankingModel(
@@ -101,10 +101,10 @@ export function parseRerankResponse(
   body: unknown,
   documentCount: number,
 ): { index: number; relevanceScore: number }[] {
-  const results = isObject(body) ? body['results'] : undefined
+  const results = isRecord(body) ? body['results'] : undefined
   if (!Array.isArray(results)) throw new Error('Rerank response must contain a results array')
   return results.map((result: unknown) => {
-    if (!isObject(result)) throw new Error('Rerank response results must be objects')
+    if (!isRecord(result)) throw new Error('Rerank response results must be objects')
     const { index, relevance_score: relevanceScore } = result
     if (typeof index !== 'number' || typeof relevanceScore !== 'number')
       throw new Error('Rerank response results must contain numeric index and relevance_score')

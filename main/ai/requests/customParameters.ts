@@ -1,8 +1,8 @@
 import type { Assistant } from '@shared/data/assistant'
+import { isRecord } from '@shared/utils/isRecord'
 import { parseJSONOrText } from '@shared/utils/parseJson'
 
 import type { ProviderOptions } from './AiRequest'
-import { isPlainObject } from './mergeOptions'
 import type { StandardParams } from './samplingParams'
 
 /** Parameters that the user wrote down for an assistant, under whatever name the service knows them. */
@@ -96,7 +96,7 @@ export function mergeCustomProviderParameters(
   }
   const parameters = isCompatible ? normalizeOpenAICompatibleParams(providerParams) : providerParams
   for (const [name, given] of Object.entries(parameters)) {
-    const isOptions = isPlainObject(given)
+    const isOptions = isRecord(given)
     const value =
       isOptions && isCompatible && isNamespace(name) ? normalizeOpenAICompatibleParams(given) : given
     if (isOptions && name in providerOptions) put(name, value as CustomParameters)

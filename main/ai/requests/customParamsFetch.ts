@@ -1,8 +1,7 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { parseJSON } from '@shared/utils/parseJson'
-
-import { isPlainObject } from './mergeOptions'
 
 const CUSTOM_PARAMS_FETCH_CACHE_SIZE = 32
 
@@ -31,6 +30,6 @@ const addParams =
     if (init?.method?.toUpperCase() !== 'POST' || typeof init.body !== 'string')
       return innerFetch(input, init)
     const body = parseJSON(init.body)
-    if (!isPlainObject(body)) return innerFetch(input, init)
+    if (!isRecord(body)) return innerFetch(input, init)
     return innerFetch(input, { ...init, body: JSON.stringify({ ...params, ...body }) })
   }

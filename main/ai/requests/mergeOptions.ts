@@ -1,3 +1,5 @@
+import { isRecord } from '@shared/utils/isRecord'
+
 import type { ProviderOptions } from './AiRequest'
 
 type Options = Record<string, unknown>
@@ -7,7 +9,7 @@ export function deepMerge(earlier: Options, later: Options): Options {
   const merged = { ...earlier }
   for (const [name, value] of Object.entries(later)) {
     const before = merged[name]
-    merged[name] = isPlainObject(before) && isPlainObject(value) ? deepMerge(before, value) : value
+    merged[name] = isRecord(before) && isRecord(value) ? deepMerge(before, value) : value
   }
   return merged
 }
@@ -24,9 +26,6 @@ export function mergeProviderOptions(...maps: (ProviderOptions | undefined)[]): 
   }
   return merged
 }
-
-export const isPlainObject = (value: unknown): value is Options =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** What has no value isn't sent. */
 export const withoutAbsent = <Value extends object>(record: Value): Value =>

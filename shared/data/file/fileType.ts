@@ -53,3 +53,22 @@ export const codeLangExts = [
   ...new Set(Object.values(codeLanguages).flatMap((language) => language.extensions)),
 ]
 export const textExts = [...new Set([...[...customTextExts.values()].flat(), ...codeLangExts])]
+
+const EXTENSIONS_BY_TYPE: readonly [FileType, readonly string[]][] = [
+  [FILE_TYPE.IMAGE, imageExts],
+  [FILE_TYPE.VIDEO, videoExts],
+  [FILE_TYPE.AUDIO, audioExts],
+  [FILE_TYPE.TEXT, textExts],
+  [FILE_TYPE.DOCUMENT, documentExts],
+]
+const typeByExtension = new Map(
+  EXTENSIONS_BY_TYPE.flatMap(([type, extensions]) => extensions.map((ext) => [bareExtension(ext), type])),
+)
+
+/** With or without the dot, in any letter case; "other" when the extension says nothing. */
+export const getFileTypeByExt = (ext: string): FileType =>
+  typeByExtension.get(bareExtension(ext)) ?? FILE_TYPE.OTHER
+
+function bareExtension(ext: string): string {
+  return ext.replace(/^\./, '').toLowerCase()
+}

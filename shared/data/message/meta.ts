@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+import { isRecord } from '../../utils/isRecord'
 import { isToolPartType, type MessagePart } from './parts'
 
 /**
@@ -150,8 +151,4 @@ function keepValidFields(schema: z.ZodObject, meta: Metadata): Metadata {
   if (checked.success) return checked.data
   const invalid = new Set(checked.error.issues.map((issue) => issue.path[0]))
   return schema.parse(Object.fromEntries(Object.entries(meta).filter(([field]) => !invalid.has(field))))
-}
-
-function isRecord(value: unknown): value is Metadata {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,12 +1,4 @@
-import {
-  audioExts,
-  documentExts,
-  FILE_TYPE,
-  type FileType,
-  imageExts,
-  textExts,
-  videoExts,
-} from '../file/fileType'
+import { type FileType, getFileTypeByExt } from '../file/fileType'
 import { readZentriMeta } from './meta'
 import { type DataPart, type FilePart, isToolPartType, type MessagePart, type ToolPart } from './parts'
 
@@ -100,17 +92,9 @@ function pathOfFileUrl({ host, pathname }: URL): string {
   return host ? `//${host}${path}` : path
 }
 
-const EXTENSIONS_BY_TYPE = [
-  [FILE_TYPE.IMAGE, new Set(imageExts)],
-  [FILE_TYPE.VIDEO, new Set(videoExts)],
-  [FILE_TYPE.AUDIO, new Set(audioExts)],
-  [FILE_TYPE.DOCUMENT, new Set(documentExts)],
-  [FILE_TYPE.TEXT, new Set(textExts)],
-] as const
-
 /** By the media type where that says enough, else by the extension. */
 export function fileTypeOf(mediaType: string, ext: string): FileType {
   const [kind] = mediaType.split('/')
   if (kind === 'image' || kind === 'video' || kind === 'audio') return kind
-  return EXTENSIONS_BY_TYPE.find(([, extensions]) => extensions.has(ext))?.[0] ?? FILE_TYPE.OTHER
+  return getFileTypeByExt(ext)
 }

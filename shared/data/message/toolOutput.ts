@@ -1,3 +1,4 @@
+import { isRecord } from '../../utils/isRecord'
 import { isToolUIPart, type MessagePart } from './parts'
 
 /**
@@ -183,8 +184,4 @@ function toJson(value: unknown): string | undefined {
     // A value with a cycle or a big integer can't be measured; it travels as it is.
     return undefined
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
 }

@@ -1,5 +1,7 @@
+import { isRecord } from '@shared/utils/isRecord'
+
 import { customFetch } from './customFetch'
-import { changeJsonBody, isObject, withBody } from './jsonBody'
+import { changeJsonBody, withBody } from './jsonBody'
 
 /** What single services want otherwise than the SDK writes it. */
 
@@ -8,7 +10,7 @@ export const appendDashScopeWebExtractor = (body: RequestInit['body']): RequestI
   changeJsonBody(body, (request) => {
     const { tools } = request
     if (!Array.isArray(tools)) return undefined
-    const has = (type: string) => tools.some((tool: unknown) => isObject(tool) && tool['type'] === type)
+    const has = (type: string) => tools.some((tool: unknown) => isRecord(tool) && tool['type'] === type)
     if (!has('web_search') || has('web_extractor')) return undefined
     return { ...request, tools: [...tools, { type: 'web_extractor' }], enable_thinking: true }
   })

@@ -1,9 +1,10 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 import { GROK_CLI_PROVIDER_ID } from '@shared/data/provider'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { findServiceSetting } from '../serviceSettings'
 import { customFetch } from './customFetch'
-import { isObject, parseJsonBody } from './jsonBody'
+import { parseJsonBody } from './jsonBody'
 import { authenticatedFetch } from './signIn'
 
 type JsonObject = Record<string, unknown>
@@ -71,7 +72,7 @@ export function rewriteGrokCliResponsesBody(body: JsonObject): JsonObject {
 function moveInstructions(items: unknown[], existing: unknown): { input: unknown[]; instructions?: string } {
   const texts: string[] = []
   const input = items.filter((item) => {
-    if (!isObject(item)) return true
+    if (!isRecord(item)) return true
     if (item['type'] === 'reasoning' || item['content'] === '') return false
     if (item['role'] !== 'developer' && item['role'] !== 'system') return true
     const text = textOf(item['content']).trim()
@@ -87,6 +88,6 @@ const textOf = (content: unknown): string => {
   if (typeof content === 'string') return content
   if (!Array.isArray(content)) return ''
   return content
-    .map((part) => (isObject(part) && typeof part['text'] === 'string' ? part['text'] : ''))
+    .map((part) => (isRecord(part) && typeof part['text'] === 'string' ? part['text'] : ''))
     .join('')
 }

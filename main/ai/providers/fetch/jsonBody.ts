@@ -1,4 +1,5 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
+import { isRecord } from '@shared/utils/isRecord'
 
 type Body = RequestInit['body']
 type JsonObject = Record<string, unknown>
@@ -14,15 +15,12 @@ export function parseJsonBody(body: Body): JsonObject | undefined {
   if (typeof body !== 'string') return undefined
   try {
     const value: unknown = JSON.parse(body)
-    return isObject(value) ? value : undefined
+    return isRecord(value) ? value : undefined
   } catch {
     // Not ours to judge: the service will say what is wrong with it.
     return undefined
   }
 }
-
-export const isObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const withBody =
   (send: FetchFunction, change: (body: Body) => Body): FetchFunction =>

@@ -1,9 +1,9 @@
 import { ENDPOINT_TYPE, MODEL_CAPABILITY, type Model, type ModelCapability } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
 import { loggerService } from '../../../services/core/logger'
-import { messageOf } from '../errorMessage'
 import { createVertexModelListRequest } from '../vertex/listRequest'
 import {
   getVertexModelId,
@@ -32,7 +32,7 @@ type OpenAIList = z.infer<typeof OpenAIModelsResponseSchema>
 const recoverOptionalModelListFailure =
   (context: { providerId: string; endpoint: string }) =>
   (error: unknown): OpenAIList => {
-    logger.warn('Skipping optional model list', { ...context, error: messageOf(error) })
+    logger.warn('Skipping optional model list', { ...context, error: getErrorMessage(error) })
     return { data: [] }
   }
 
@@ -171,7 +171,7 @@ export const vertexFetcher: ModelListFetcher = {
       logger.warn('Skipping Vertex publisher model listing after request failure', {
         providerId: provider.id,
         publisher: DEFAULT_VERTEX_MODEL_PUBLISHERS[index],
-        error: messageOf(result.reason),
+        error: getErrorMessage(result.reason),
       })
     }
     const failure = results.find((result) => result.status === 'rejected')

@@ -1,10 +1,10 @@
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { providerService } from '../../../data/services/ProviderService'
 import { loggerService } from '../../../services/core/logger'
 import { hideKeys } from '../../core/hideKeys'
-import { messageOf } from '../errorMessage'
 
 const logger = loggerService.withContext('ModelList')
 
@@ -27,7 +27,7 @@ export async function listModels(
   } catch (error) {
     // Services like to repeat the key that they refuse.
     for (const apiKey of apiKeys) hideKeys(error, { apiKey, headers: provider.settings.extraHeaders })
-    logger.error('Error listing models', { providerId: provider.id, error: messageOf(error) })
+    logger.error('Error listing models', { providerId: provider.id, error: getErrorMessage(error) })
     if (options.throwOnError) throw error
     return []
   }

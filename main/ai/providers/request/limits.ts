@@ -1,7 +1,6 @@
 import type { AssistantSettings } from '@shared/data/assistant'
 import { ENDPOINT_TYPE, type EndpointType, type Model } from '@shared/data/model'
-
-import { isObject } from '../fetch/jsonBody'
+import { isRecord } from '@shared/utils/isRecord'
 
 /** How much one request may think, say and do. */
 
@@ -43,6 +42,6 @@ export function resolveEffectiveThinkingBudget(
 ): number | undefined {
   const thinking = providerOptions?.[namespace]?.['thinking']
   if (thinking === undefined) return fallback
-  if (!isObject(thinking) || thinking['type'] !== 'enabled') return undefined
+  if (!isRecord(thinking) || thinking['type'] !== 'enabled') return undefined
   return typeof thinking['budgetTokens'] === 'number' ? thinking['budgetTokens'] : undefined
 }

@@ -1,6 +1,5 @@
 import type { LanguageModelV4CallOptions } from '@ai-sdk/provider'
-
-import { isObject } from '../fetch/jsonBody'
+import { isRecord } from '@shared/utils/isRecord'
 
 type Schema = Record<string, unknown>
 
@@ -53,11 +52,11 @@ const SCHEMA_VALUES = new Set([
 
 /** The schema without these keywords at any depth; the same object when it has none. */
 export function stripKeywords<T>(schema: T, keywords: ReadonlySet<string>): T {
-  if (!isObject(schema)) return schema
+  if (!isRecord(schema)) return schema
   const clean = (value: unknown): unknown => stripKeywords(value, keywords)
   return mapEntries(schema, (key, value) => {
     if (keywords.has(key)) return DROPPED
-    if (SCHEMA_MAPS.has(key) && isObject(value)) return mapEntries(value, (_name, entry) => clean(entry))
+    if (SCHEMA_MAPS.has(key) && isRecord(value)) return mapEntries(value, (_name, entry) => clean(entry))
     if ((SCHEMA_LISTS.has(key) || SCHEMA_VALUES.has(key)) && Array.isArray(value))
       return mapList(value, clean)
     return SCHEMA_VALUES.has(key) ? clean(value) : value

@@ -1,6 +1,6 @@
+import { getErrorMessage } from '@shared/utils/errorMessage'
 import type { JWT } from 'google-auth-library'
 
-import { messageOf } from '../errorMessage'
 import { customFetch } from '../fetch/customFetch'
 import { hasBoundaries, requireKey, stripBoundaries, wrapKey } from '../privateKeys'
 
@@ -43,14 +43,16 @@ export class VertexAiService {
     try {
       client = await this.getClient(access.projectId, clientEmail, () => this.formatPrivateKey(privateKey))
     } catch (error) {
-      throw new Error(`Invalid private key format: ${messageOf(error)}`, { cause: error })
+      throw new Error(`Invalid private key format: ${getErrorMessage(error)}`, { cause: error })
     }
     try {
       return Object.fromEntries(await client.getRequestHeaders())
     } catch (error) {
       // A corrected key must take effect with the next call.
       this.authClients.delete(cacheKey)
-      throw new Error(`Failed to authenticate with service account: ${messageOf(error)}`, { cause: error })
+      throw new Error(`Failed to authenticate with service account: ${getErrorMessage(error)}`, {
+        cause: error,
+      })
     }
   }
 

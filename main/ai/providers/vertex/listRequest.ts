@@ -1,9 +1,9 @@
 import type { Provider } from '@shared/data/provider'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { providerService } from '../../../data/services/ProviderService'
 import { loggerService } from '../../../services/core/logger'
 import { getBaseUrl } from '../endpoints'
-import { messageOf } from '../errorMessage'
 import { normalizeVertexCredentials } from '../privateKeys'
 import { defaultAppHeaders, getRequestHeaders, mergeHeaders } from '../requestHeaders'
 import { vertexAiService } from './VertexAiService'
@@ -61,7 +61,7 @@ export async function createVertexModelListRequest(
     if (throwOnError) throw error
     logger.warn('Vertex AI model listing skipped — authentication failed', {
       providerId,
-      error: messageOf(error),
+      error: getErrorMessage(error),
     })
     return undefined
   }
