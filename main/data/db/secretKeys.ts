@@ -1,9 +1,10 @@
 import Database from 'better-sqlite3'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync } from 'node:fs'
 
 import { Emitter } from '../../services/core/lifecycle'
 import { loggerService } from '../../services/core/logger'
+import { atomicWriteFileSync } from '../../services/files/atomicWrite'
 import { systemKeyStore, type KeyStore } from './keyStore'
 
 /**
@@ -132,8 +133,7 @@ class KeyFile {
     const stored = keys.map(({ id, bytes, note }) =>
       note === undefined ? { id, key: bytes?.toString('base64') } : { id, note },
     )
-    writeFileSync(`${this.file}.tmp`, JSON.stringify(stored), { mode: 0o600, flush: true })
-    renameSync(`${this.file}.tmp`, this.file)
+    atomicWriteFileSync(this.file, JSON.stringify(stored), { mode: 0o600 })
   }
 }
 

@@ -162,7 +162,7 @@ it('keeps the secrets that nobody could read, whatever is written in their place
 
 it('seals nothing with a key that the disk did not take', async () => {
   const { db, schema } = await start(folder)
-  const inTheWay = join(folder, 'secret-keys.json.tmp')
+  const inTheWay = join(folder, 'secret-keys.json')
   mkdirSync(inTheWay)
   expect(() => writeSecrets(db, schema)).toThrow('EISDIR')
   rmdirSync(inTheWay)

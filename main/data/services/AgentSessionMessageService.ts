@@ -29,7 +29,7 @@ import { agentSessionMessageFileRefTable, agentSessionMessageTable } from '../db
 import { agentSessionService } from './AgentSessionService'
 import { aiUsageRecordService } from './AiUsageRecordService'
 import { applicationDatabase, type DataSource, isOneOf, prepareOnce } from './database'
-import { encodeCursor, parseCursor, parseNumberKey } from './keysetCursor'
+import { cutPage, encodeCursor, parseCursor, parseNumberKey } from './keysetCursor'
 import { extractChatMessageFileRefs, selectExistingFileEntryIdsTx } from './messageFileRefs'
 import { registerDataService } from './registry'
 import { timesOf } from './rows'
@@ -80,11 +80,11 @@ export class AgentSessionMessageService {
     agentSessionService.getById(sessionId)
     const limit = Math.min(query.limit ?? DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE)
     const rows = readFrom(db, sessionId, query, limit + 1)
-    const last = rows[limit - 1]
-    const items = rows.slice(0, limit).map(rowToEntity)
+    const { page, last } = cutPage(rows, limit)
+    const items = page.map(rowToEntity)
     return {
       items: query.deferToolOutputs ? items.map((item) => projectMessageForRenderer(item, sessionId)) : items,
-      ...(rows.length > limit && { nextCursor: encodeCursor(last!.createdAt, last!.id) }),
+      ...(last && { nextCursor: encodeCursor(last.createdAt, last.id) }),
     }
   }
 

@@ -26,7 +26,7 @@ import { notifyDataApiDataChange } from '../api/dataChange'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { agentSessionMessageTable, aiUsageRecordTable as records, messageTable } from '../db/schema'
 import { applicationDatabase, type DataSource, prepareOnce } from './database'
-import { encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from './keysetCursor'
+import { cutPage, encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from './keysetCursor'
 import { messageService } from './MessageService'
 import { registerDataService } from './registry'
 import { timestampToISO } from './rows'
@@ -139,11 +139,10 @@ export class AiUsageRecordService {
       .orderBy(...sort.orderBy)
       .limit(limit + 1)
       .all()
-    const page = rows.slice(0, limit)
-    const last = page.at(-1)
+    const { page, last } = cutPage(rows, limit)
     return {
       items: page.map(({ record }) => rowToRecord(record)),
-      ...(rows.length > limit && { nextCursor: sort.cursorOf(last!.key, last!.record) }),
+      ...(last && { nextCursor: sort.cursorOf(last.key, last.record) }),
     }
   }
 

@@ -20,7 +20,7 @@ import { fileEntryTable } from '../db/schema'
 import { announceTogether } from './changeNotices'
 import { applicationDatabase, type DataSource, prepareOnce } from './database'
 import { persistentRefAbsenceConditions } from './FileRefService'
-import { encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from './keysetCursor'
+import { cutPage, encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from './keysetCursor'
 import { registerDataService } from './registry'
 
 const logger = loggerService.withContext('DataApi:FileEntryService')
@@ -97,8 +97,7 @@ export class FileEntryService {
       .orderBy(...ordering.orderBy)
       .limit(limit + 1)
       .all()
-    const page = rows.slice(0, limit)
-    const last = rows.length > limit ? page.at(-1) : undefined
+    const { page, last } = cutPage(rows, limit)
     return {
       items: rowsToEntries(page.map(({ row }) => row)),
       total: db.select({ total: count() }).from(fileEntryTable).where(isWanted(query)).get()!.total,

@@ -17,6 +17,7 @@ import type { DbOrTx, Tx } from '../db/DbService'
 import { knowledgeItemTable as items } from '../db/schema'
 import { announceTogether } from './changeNotices'
 import { applicationDatabase, type DataSource, isOneOf } from './database'
+import { cutPage } from './keysetCursor'
 import { knowledgeBaseService } from './KnowledgeBaseService'
 import { decodeKnowledgeItemListCursor, encodeKnowledgeItemListCursor } from './knowledgeItemCursor'
 import { findItemRow, type KnowledgeItemRow, reconcileContainersTx, subtreeIds } from './knowledgeItemTree'
@@ -58,8 +59,7 @@ export class KnowledgeItemService {
       .orderBy(directoryRank, desc(items.createdAt), items.id)
       .limit(limit + 1)
       .all()
-    const page = rows.slice(0, limit)
-    const last = rows.length > limit ? page.at(-1) : undefined
+    const { page, last } = cutPage(rows, limit)
     return {
       items: page.map(({ item }) => rowToItem(item)),
       total: db.select({ total: count() }).from(items).where(isWanted).get()!.total,

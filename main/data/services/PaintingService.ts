@@ -11,7 +11,7 @@ import type { DbOrTx } from '../db/DbService'
 import { insertWithOrderKey } from '../db/orderKeys'
 import { paintingTable } from '../db/schema'
 import { applicationDatabase, type DataSource } from './database'
-import { encodeCursor, keysetOrdering, parseCursor } from './keysetCursor'
+import { cutPage, encodeCursor, keysetOrdering, parseCursor } from './keysetCursor'
 import { moveRows } from './moveRows'
 import { loadFilesForPaintings, replacePaintingFilesTx } from './paintingFileRefs'
 import { registerDataService } from './registry'
@@ -54,8 +54,7 @@ export class PaintingService {
       .orderBy(...ordering.orderBy)
       .limit(limit === undefined ? -1 : limit + 1)
       .all()
-    const page = rows.slice(0, limit)
-    const last = rows.length > page.length ? page.at(-1) : undefined
+    const { page, last } = cutPage(rows, limit)
     return {
       items: toPaintings(db, page),
       total: db.select({ total: count() }).from(paintingTable).where(isWanted).get()!.total,

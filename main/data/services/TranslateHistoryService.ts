@@ -8,7 +8,7 @@ import { loggerService } from '../../services/core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { translateHistoryTable } from '../db/schema'
 import { applicationDatabase, containsText, type DataSource } from './database'
-import { encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from './keysetCursor'
+import { cutPage, encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from './keysetCursor'
 import { registerDataService } from './registry'
 import { timesOf } from './rows'
 
@@ -50,8 +50,7 @@ export class TranslateHistoryService {
       .orderBy(...ordering.orderBy)
       .limit(limit + 1)
       .all()
-    const page = rows.slice(0, limit)
-    const last = rows.length > limit ? page.at(-1) : undefined
+    const { page, last } = cutPage(rows, limit)
     return {
       items: page.map(rowToTranslateHistory),
       total: db.select({ total: count() }).from(translateHistoryTable).where(isWanted).get()!.total,

@@ -49,6 +49,12 @@ export function keysetOrdering<Key extends string | number>(
   }
 }
 
+/** Of rows that were read with one too many: those of the page, and the last of them when another page follows. */
+export function cutPage<Row>(rows: readonly Row[], limit = Infinity): { page: Row[]; last?: Row } {
+  const page = rows.slice(0, limit)
+  return { page, last: rows.length > limit ? page.at(-1) : undefined }
+}
+
 function decode(text: string): string | null {
   try {
     return decodeURIComponent(text)
