@@ -7,13 +7,15 @@ import {
   type SharedCacheSchema,
 } from '@shared/data/cache'
 import { IpcChannel } from '@shared/ipc/channels'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 
 import { application } from '../services/core/application'
+import { isNodeError } from '../services/core/fs'
 import { validateSender } from '../services/core/ipc/sender'
 import { BaseService, Injectable, Phase, ServicePhase } from '../services/core/lifecycle'
 import { loggerService } from '../services/core/logger'
+import { atomicWriteFileSync } from '../services/files/atomicWrite'
 import type { SavedBounds } from '../services/windows/windowBounds'
 import { CacheNotifier } from './CacheNotifier'
 
@@ -211,20 +213,17 @@ export class CacheService extends BaseService {
       const known = Object.entries(stored).filter(([key]) => Object.hasOwn(DefaultMainPersistCache, key))
       Object.assign(this.persistCache, Object.fromEntries(known))
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return
+      if (isNodeError(error, 'ENOENT')) return
       logger.warn(`Failed to load persist cache from ${this.persistFile}, using defaults`, error)
     }
   }
 
   private savePersistSync({ throwOnError = false } = {}): void {
-    const file = this.persistFile
-    const temporary = `${file}.tmp`
     try {
-      writeFileSync(temporary, JSON.stringify(this.persistCache, null, 2))
-      renameSync(temporary, file)
+      // The thread need not wait for the disk: these values may be lost.
+      atomicWriteFileSync(this.persistFile, JSON.stringify(this.persistCache, null, 2), { flush: false })
     } catch (error) {
-      rmSync(temporary, { force: true })
-      logger.error(`Failed to save persist cache to ${file}`, error)
+      logger.error(`Failed to save persist cache to ${this.persistFile}`, error)
       if (throwOnError) throw error
     }
   }

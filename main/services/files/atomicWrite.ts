@@ -75,21 +75,24 @@ export async function atomicWriteIfUnchanged(
   }
 }
 
-/** For the few small files that must be written without waiting, for instance while the program ends. */
+/**
+ * For the few small files that must be written at once, for instance while the program ends. `flush: false` doesn't
+ * wait for the disk: for content that a power cut may damage.
+ */
 export function atomicWriteFileSync(
   target: string,
   data: string | Uint8Array,
-  { mode }: WriteOptions = {},
+  { mode, flush = true }: WriteOptions & { flush?: boolean } = {},
 ): void {
   const temporary = temporaryPathFor(target)
   try {
-    writeFileSync(temporary, data, { mode, flush: true })
+    writeFileSync(temporary, data, { mode, flush })
     renameSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
   }
-  fsyncDirectoryOfSync(target)
+  if (flush) fsyncDirectoryOfSync(target)
 }
 
 export async function commitOrAbort(prepared: PreparedAtomicWrite): Promise<FileVersion> {

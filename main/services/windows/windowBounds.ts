@@ -1,4 +1,5 @@
 import { displays, type AppWindow, type Rectangle, type WindowOptions } from '@runtime'
+import { clamp } from '@shared/utils/clamp'
 
 import { application } from '../core/application'
 import type { WindowType } from './windowTypes'
@@ -63,10 +64,6 @@ function centre({ width = 0, height = 0 }: WindowOptions, area: Rectangle): Rect
   const x = Math.round(area.x + (area.width - width) / 2)
   const y = Math.round(area.y + (area.height - height) / 2)
   return { x, y, width, height }
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(Math.max(value, least), most)
 }
 
 function isRectangle(value: Partial<Rectangle> | undefined): value is Rectangle {

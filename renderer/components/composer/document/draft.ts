@@ -4,6 +4,7 @@ import {
   type ComposerMessageTokenKind,
 } from '@shared/data/message'
 import { FileTypeSchema } from '@shared/data/file'
+import { clamp } from '@shared/utils/clamp'
 
 import { isRecord } from '@renderer/services/shareStructure'
 
@@ -23,8 +24,6 @@ export interface ComposerDraftToken extends ComposerToken {
   textOffset: number
 }
 
-const clamp = (value: number, highest: number) => Math.max(0, Math.min(value, highest))
-
 /** The draft without some tokens and what they say. */
 export function excludeComposerDraftTokens(
   draft: ComposerDraft,
@@ -36,7 +35,7 @@ export function excludeComposerDraftTokens(
 
   const cuts: { start: number; end: number }[] = []
   const ranges = excluded.map(({ textOffset, promptText }) => {
-    const start = clamp(textOffset, text.length)
+    const start = clamp(textOffset, 0, text.length)
     if (!promptText || !text.startsWith(promptText, start)) return { start, end: start }
     const end = start + promptText.length
     return { start, end: text[end] === ' ' ? end + 1 : end }
@@ -75,8 +74,8 @@ export function getComposerLineRanges(text: string): { start: number; contentEnd
 export function trimComposerDraftBoundaryBlankLines(draft: ComposerDraft): ComposerDraft {
   const { text, tokens } = draft
   const spans = tokens.map(({ textOffset, promptText = '' }) => {
-    const start = clamp(textOffset, text.length)
-    return { start, end: clamp(start + promptText.length, text.length) }
+    const start = clamp(textOffset, 0, text.length)
+    return { start, end: clamp(start + promptText.length, 0, text.length) }
   })
   const lines = getComposerLineRanges(text).filter(
     ({ start, contentEnd }) =>
@@ -91,7 +90,7 @@ export function trimComposerDraftBoundaryBlankLines(draft: ComposerDraft): Compo
     text: trimmed,
     tokens: tokens.map((token) => ({
       ...token,
-      textOffset: clamp(token.textOffset - start, trimmed.length),
+      textOffset: clamp(token.textOffset - start, 0, trimmed.length),
     })),
   }
 }

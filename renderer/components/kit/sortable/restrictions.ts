@@ -1,4 +1,5 @@
 import type { ClientRect, Modifier } from '@dnd-kit/core'
+import { clamp } from '@shared/utils/clamp'
 
 export interface SortableRestrictions {
   /** Keeps a dragged item on the line of its list. */
@@ -11,7 +12,6 @@ export interface SortableRestrictions {
 type Transform = Parameters<Modifier>[0]['transform']
 
 function keepWithin(transform: Transform, item: ClientRect, box: ClientRect): Transform {
-  const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max))
   return {
     ...transform,
     x: clamp(transform.x, box.left - item.left, box.right - item.right),

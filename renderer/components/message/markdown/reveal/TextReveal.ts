@@ -1,3 +1,5 @@
+import { clamp } from '@shared/utils/clamp'
+
 export const SUSTAINED_MIN_MS = 1000
 export const TARGET_DELAY_FLOOR_SEC = 0.08
 export const TARGET_DELAY_CAP_SEC = 0.8
@@ -14,8 +16,6 @@ export const GAP_SAMPLES = 32
 
 const LOCALES = 'en-US de-DE es-ES zh-CN zh-TW ja-JP ru-RU el-GR fr-FR pt-PT ro-RO'.split(' ')
 const segmenter = new Intl.Segmenter(LOCALES)
-
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 /**
  * Lets text that arrives in jolts appear at an even pace: it holds back a little, more after pauses, and lets go of the
