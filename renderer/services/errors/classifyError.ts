@@ -88,15 +88,24 @@ const categories: [ErrorCategory, (text: string) => boolean][] = [
     'network',
     (text) => /fetch failed|network|time.?out|timed out|econn|enotfound|etimedout|socket|dns/i.test(text),
   ],
-  ['server', (text) => /internal server error|overloaded|unavailable|bad gateway|\b5\d\d\b/i.test(text)],
+  [
+    'server',
+    (text) => /server.?error|server had an error|overloaded|unavailable|bad gateway|\b5\d\d\b/i.test(text),
+  ],
 ]
 
 /** What kind of trouble it is, and the key of the text that says what to do. */
-export function classifyError(error: { name?: string | null; message?: string | null }): {
-  category: ErrorCategory
-  i18nKey: string
-} {
-  const text = [collectErrorText(error), error.name].filter(Boolean).join(' ')
+export function classifyError(error: Failure): { category: ErrorCategory; i18nKey: string } {
+  // A status says more than many a message; after several attempts the last one has it.
+  const status = [error.statusCode, fieldsOf(error.lastError)['statusCode']]
+  const text = [...status, collectErrorText(error), error.name].filter(Boolean).join(' ')
   const category = categories.find(([, fits]) => fits(text))?.[0] ?? 'unknown'
   return { category, i18nKey: `error.diagnosis.${category}` }
+}
+
+interface Failure {
+  name?: string | null
+  message?: string | null
+  statusCode?: unknown
+  lastError?: unknown
 }

@@ -121,6 +121,17 @@ describe('what kind of failure it is', () => {
     expect(classifyError({ name: 'Error', message })).toMatchObject({ category })
   })
 
+  it('tells what the last of several attempts met', () => {
+    const message = 'Failed after 3 attempts. Last error: AI_APICallError: No luck today'
+    const failure = {
+      name: 'AI_RetryError',
+      message,
+      lastError: { name: 'AI_APICallError', statusCode: 500 },
+    }
+    expect(classifyError(failure)).toMatchObject({ category: 'server' })
+    expect(formatErrorMessage(failure)).toBe('No luck today')
+  })
+
   it('looks at the causes, but not for ever', () => {
     const chain = [5, 4, 3, 2, 1].reduce<object | undefined>(
       (cause, level) => ({ message: `level ${level}`, cause }),

@@ -83,7 +83,7 @@ const LEFT_OUT: ReadonlySet<string> = new Set(['headers', 'stack', 'request_id']
 export function formatErrorDetails(failure: unknown): string {
   const { message } = fieldsOf(failure)
   // Without a copy of the rest: what hangs on an error may be half the page.
-  if (isText(message)) return message
+  if (isText(message)) return withoutAttempts(message)
   const details = getErrorDetails(failure)
   if (!details) return ''
   const shown =
@@ -92,6 +92,13 @@ export function formatErrorDetails(failure: unknown): string {
       : details
   return `Error Details:\n${tryLenientSerialize(shown, 2).replaceAll(/^/gm, '  ')}`
 }
+
+/** What the service said, without the count of the attempts and the name of a class. */
+export const withoutAttempts = (message: string): string =>
+  message.replace(
+    /^Failed after \d+ attempts(?:\. Last| with non-retryable) error: '?(?:\w*Error: )?(.*?)'?$/s,
+    '$1',
+  )
 
 /** A plain copy of a failure, with the properties that errors hide. */
 export function getErrorDetails(value: unknown, visited = new Set<unknown>()): unknown {

@@ -8,7 +8,7 @@ import {
   useMessageParts,
   useOptionalMessageListActions,
 } from '@renderer/components/message-list'
-import { classifyError, type ErrorCategory } from '@renderer/services/errors'
+import { classifyError, type ErrorCategory, withoutAttempts } from '@renderer/services/errors'
 
 import type { ShownMessage } from '../parts/types'
 import { useRunAction } from '../parts/useRunAction'
@@ -44,7 +44,11 @@ export function ErrorBlock({ partId, error, message, cachedDiagnosis, isNew = fa
           <ErrorMessage error={error} />
         )
       }
-      description={isExplained && <span className="line-clamp-3 select-text">{error.message}</span>}
+      description={
+        isExplained && (
+          <span className="line-clamp-3 select-text">{withoutAttempts(error.message ?? '')}</span>
+        )
+      }
     >
       <div className="mt-2 flex flex-wrap gap-2">
         {remedies.map((remedy) => (
@@ -82,9 +86,7 @@ const REMEDIES: Record<ErrorCategory, Remedy[]> = {
 
 function getHelp(error: MessageError, { model }: ShownMessage) {
   const { i18nKey, providerId, status, statusCode = status } = error
-  // A status says more than many a message.
-  const message = [statusCode, error.message].filter(Boolean).join(' ')
-  const { category } = classifyError({ ...error, message })
+  const { category } = classifyError({ ...error, statusCode })
   if (i18nKey?.startsWith('web_search')) {
     return { category, remedies: REMEDIES.mcp, settingsRoute: '/settings/websearch' }
   }

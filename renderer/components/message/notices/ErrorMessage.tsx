@@ -5,6 +5,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
+import { withoutAttempts } from '@renderer/services/errors'
 
 export interface MessageError {
   name?: string | null
@@ -21,7 +22,7 @@ export interface MessageError {
 /** What a failure says, in the best words that there are for it. */
 export function ErrorMessage({ error }: { error: MessageError }): ReactNode {
   const { t, i18n } = useTranslation()
-  const message = error.message ?? ''
+  const message = withoutAttempts(error.message ?? '')
   const key = getErrorTextKey(error, i18n)
   if (key) {
     const { providerId } = error
