@@ -4,14 +4,8 @@ import type { ChatChunk, ChatMessage } from '../ai/chat'
 import type { SerializedError } from '../ai/serializedError'
 import { ApprovalDecisionSchema } from '../data/message/approvals'
 import type { MessagePart } from '../data/message/parts'
-import {
-  MessagePartSchema,
-  type ContentMessageRole,
-  type MessageSnapshot,
-  type MessageStatus,
-  type TurnOptions,
-} from '../data/message/schemas'
-import type { MessageStats } from '../data/message/stats'
+import { MessagePartSchema } from '../data/message/schemas'
+import type { StoredUIMessage } from '../data/message/uiMessage'
 import { ReasoningEffortSchema } from '../data/model/reasoning'
 import { UniqueModelIdSchema } from '../data/model/uniqueModelId'
 import { defineRoute, nothing } from './define'
@@ -104,7 +98,7 @@ export type StreamAcknowledgement =
       executionIds?: string[]
       userMessageId?: string
       /** What was stored for the turn, to be shown at once: the user's message and the empty answers. */
-      reservedMessages?: ReservedMessage[]
+      reservedMessages?: StoredUIMessage[]
       /** The messages that the answers fill. */
       placeholderIds?: string[]
     }
@@ -114,24 +108,6 @@ export type StreamAcknowledgement =
       reason: string
       message?: string
     }
-
-export interface ReservedMessage {
-  id: string
-  role: ContentMessageRole
-  parts: MessagePart[]
-  metadata: {
-    parentId: string | null
-    siblingsGroupId?: number
-    modelId?: string
-    messageSnapshot?: MessageSnapshot
-    status: MessageStatus
-    turnOptions?: TurnOptions
-    createdAt: string
-    stats?: MessageStats
-    isActiveBranch: true
-    totalTokens?: number
-  }
-}
 
 export interface StreamChunkPayload {
   topicId: string

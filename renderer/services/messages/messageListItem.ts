@@ -1,10 +1,9 @@
-import type { MessagePart } from '@shared/data/message'
+import type { MessagePart, StoredUIMessage } from '@shared/data/message'
 import { hasClearContextPart } from '@shared/data/message/parts'
 import type { UniqueModelId } from '@shared/data/model'
 import { createUniqueModelId, isUniqueModelId, parseUniqueModelId } from '@shared/data/model/uniqueModelId'
-import type { ReservedMessage } from '@shared/ipc/aiStream'
 
-type Metadata = Partial<ReservedMessage['metadata']>
+type Metadata = Partial<StoredUIMessage['metadata']>
 type ModelSnapshot = Pick<
   NonNullable<NonNullable<Metadata['messageSnapshot']>['model']>,
   'id' | 'name' | 'provider' | 'group'
@@ -13,7 +12,7 @@ type ModelSnapshot = Pick<
 /** A message of a view, stored or live. */
 export interface UiMessage {
   id: string
-  role: ReservedMessage['role']
+  role: StoredUIMessage['role']
   parts: MessagePart[]
   metadata?: Metadata
 }

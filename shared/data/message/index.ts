@@ -21,6 +21,7 @@ export * from './parts'
 export * from './schemas'
 export * from './stats'
 export * from './toolOutput'
+export * from './uiMessage'
 
 /**
  * A message of a topic. The messages of a topic form a tree below one root; answers to the same question are

@@ -1,6 +1,6 @@
-import type { ApprovalDecision, MessagePart } from '@shared/data/message'
+import type { ApprovalDecision, MessagePart, StoredUIMessage } from '@shared/data/message'
 import type { ThinkingOption } from '@shared/data/model'
-import type { ReservedMessage, StreamAcknowledgement } from '@shared/ipc/aiStream'
+import type { StreamAcknowledgement } from '@shared/ipc/aiStream'
 
 import type { PendingSteer } from '../PendingSteers'
 import type { PreparedModel } from '../StreamExecution'
@@ -43,7 +43,7 @@ export interface PreparedDispatch {
   models: PreparedModel[]
   /** In the order in which they hear of an end. */
   listeners: StreamListener[]
-  reservedMessages?: ReservedMessage[]
+  reservedMessages?: StoredUIMessage[]
   userMessageId?: string
   lifecycle?: StreamLifecycle
   pendingSteer?: PendingSteer

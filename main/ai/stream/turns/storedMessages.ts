@@ -1,6 +1,11 @@
 import type { ChatMessage } from '@shared/ai/chat'
-import { hasClearContextPart, type Message, toContentRole } from '@shared/data/message'
-import type { ReservedMessage } from '@shared/ipc/aiStream'
+import {
+  hasClearContextPart,
+  type Message,
+  sharedMessageToUIMessage,
+  type StoredUIMessage,
+  toContentRole,
+} from '@shared/data/message'
 
 import { messageService } from '../../../data/services/MessageService'
 
@@ -17,26 +22,7 @@ export function readHistory(anchorMessageId: string): ChatMessage[] {
 }
 
 /** The form in which a window shows a message before it has read it. */
-export function toReservedUIMessage(message: Message): ReservedMessage {
-  const { id, role, data, parentId, siblingsGroupId, modelId, messageSnapshot, status, stats, createdAt } =
-    message
-  const { parts, turnOptions } = data
-  const totalTokens = stats?.totalTokens
-  return {
-    id,
-    role: toContentRole(role),
-    parts,
-    metadata: {
-      parentId,
-      ...(siblingsGroupId && { siblingsGroupId }),
-      ...(modelId && { modelId }),
-      ...(messageSnapshot && { messageSnapshot }),
-      status,
-      ...(turnOptions && { turnOptions }),
-      createdAt,
-      ...(stats && { stats }),
-      isActiveBranch: true,
-      ...(totalTokens && { totalTokens }),
-    },
-  }
+export function toReservedUIMessage(message: Message): StoredUIMessage {
+  const { metadata, ...shown } = sharedMessageToUIMessage(message)
+  return { ...shown, metadata: { ...metadata, isActiveBranch: true } }
 }

@@ -2,6 +2,7 @@ import {
   createClearContextPart,
   hasClearContextPart,
   type MessagePart,
+  sharedMessageToUIMessage,
   type TurnOptions,
 } from '@shared/data/message'
 import { useMemo, useRef, useState } from 'react'
@@ -15,7 +16,6 @@ import { resolveUniqueModelId, type UiMessage } from '@renderer/services/message
 
 import { getBlockedTurnMessage } from '../stream/blockedTurn'
 import type { StreamRequest } from '../stream/StreamDispatchService'
-import { sharedMessageToUIMessage } from '../tree/messageTree'
 import { showReservedMessages, useHistoryAdapter } from '../tree/useHistoryAdapter'
 import type { TopicMessages } from '../tree/useTopicMessages'
 import { branchPaths } from './branchPaths'

@@ -1,4 +1,9 @@
-import { type BranchMessage, isBlankUserTurn, type Message, toContentRole } from '@shared/data/message'
+import {
+  type BranchMessage,
+  isBlankUserTurn,
+  type Message,
+  sharedMessageToUIMessage,
+} from '@shared/data/message'
 
 import { resolveUniqueModelId, type UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -19,32 +24,10 @@ export function projectBranchMessagesToUI(
     const known = cache.get(message)
     if (known?.metadata?.isActiveBranch === isActiveBranch) return known
     const plain = sharedMessageToUIMessage(message)
-    const projected = { ...plain, metadata: { ...plain.metadata, isActiveBranch } } as UiMessage
+    const projected = { ...plain, metadata: { ...plain.metadata, isActiveBranch } }
     cache.set(message, projected)
     return projected
   })
-}
-
-export function sharedMessageToUIMessage(message: Message): UiMessage {
-  const { id, role, data, parentId, siblingsGroupId, modelId, messageSnapshot, status, stats, createdAt } =
-    message
-  const { parts = [], turnOptions } = data
-  return {
-    id,
-    role: toContentRole(role),
-    parts,
-    metadata: {
-      parentId,
-      ...(siblingsGroupId && { siblingsGroupId }),
-      ...(modelId && { modelId }),
-      ...(messageSnapshot && { messageSnapshot }),
-      status,
-      ...(turnOptions && { turnOptions }),
-      createdAt,
-      ...(stats && { stats }),
-      ...(stats?.totalTokens && { totalTokens: stats.totalTokens }),
-    },
-  }
 }
 
 /** False for a question that nobody has written yet. */
