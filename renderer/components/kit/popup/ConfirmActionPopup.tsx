@@ -3,20 +3,12 @@ import { type ReactElement, type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '../button/Button'
-import { cn } from '../classes'
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '../dialog/Dialog'
+import { Dialog, DialogContent, DialogFooter } from '../dialog/Dialog'
 import { errorText } from '../errorText'
 import { layers } from '../layers'
 import { toast } from '../toast/toast'
-import { UiDataSlot } from '../uiProps'
 import { createPopup } from './popup'
+import { PopupMessage } from './PopupMessage'
 import type { PopupComponentProps } from './PopupService'
 
 interface ConfirmActionProps extends PopupComponentProps<boolean> {
@@ -70,21 +62,7 @@ function ConfirmActionDialog({
         showCloseButton={false}
         closeOnOverlayClick={!isRunning}
       >
-        <DialogHeader className="flex-row gap-3 text-left">
-          {icon && <span className="flex h-6 shrink-0 items-center">{icon}</span>}
-          <div className="flex min-w-0 flex-1 flex-col">
-            <DialogTitle className={cn('text-base leading-6', !title && 'sr-only')}>
-              {title || t('common.confirm')}
-            </DialogTitle>
-            {content && (
-              <DialogDescription asChild>
-                <UiDataSlot>
-                  <div className={cn('wrap-anywhere whitespace-pre-line', title && 'mt-1')}>{content}</div>
-                </UiDataSlot>
-              </DialogDescription>
-            )}
-          </div>
-        </DialogHeader>
+        <PopupMessage icon={icon} title={title} content={content} />
         <DialogFooter>
           <Button type="button" variant="outline" disabled={isRunning} onClick={() => resolve(false)}>
             {cancelText ?? t('common.cancel')}

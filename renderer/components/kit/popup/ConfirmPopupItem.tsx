@@ -4,16 +4,9 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '../button/Button'
 import { cn } from '../classes'
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '../dialog/Dialog'
+import { Dialog, DialogContent, DialogFooter } from '../dialog/Dialog'
 import { layers } from '../layers'
-import { UiDataSlot } from '../uiProps'
+import { PopupMessage } from './PopupMessage'
 import { type ConfirmEntry, type ConfirmType, popupService } from './PopupService'
 
 const glyphs: Record<ConfirmType, { Glyph: LucideIcon; className: string }> = {
@@ -61,28 +54,12 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
           props.focusOnClose()
         }}
       >
-        <DialogHeader className="flex-row gap-3 text-left">
-          {icon && <span className="flex h-6 shrink-0 items-center">{icon}</span>}
-          <div className="flex min-w-0 flex-1 flex-col">
-            <DialogTitle className={cn('text-base leading-6', !props.title && 'sr-only')}>
-              {props.title || t('common.confirm')}
-            </DialogTitle>
-            {props.content && (
-              <DialogDescription asChild>
-                <UiDataSlot>
-                  <div
-                    className={cn(
-                      'max-h-[60dvh] overflow-y-auto wrap-anywhere whitespace-pre-line',
-                      props.title && 'mt-1',
-                    )}
-                  >
-                    {props.content}
-                  </div>
-                </UiDataSlot>
-              </DialogDescription>
-            )}
-          </div>
-        </DialogHeader>
+        <PopupMessage
+          icon={icon}
+          title={props.title}
+          content={props.content}
+          contentClassName="max-h-[60dvh] overflow-y-auto"
+        />
         {(showOk || showCancel) && (
           <DialogFooter>
             {showCancel && (
