@@ -9,12 +9,19 @@ const MAX_TITLE = 80
 
 /** The beginning of a message as a first, provisional title. */
 export const buildFirstUserMessageTitle = (text: string): string =>
-  sanitizeConversationTitle(cut(oneLine(cleanMarkdownImages(text)), MAX_FIRST_WORDS))
+  cleanTitle(cut(oneLine(cleanMarkdownImages(text)), MAX_FIRST_WORDS))
 
 /** What models like to add to a title: their thoughts, quotes, Markdown, a full stop. Empty when nothing is left. */
 export function sanitizeConversationTitle(answer: string): string {
-  const lines = answer
-    .replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, '')
+  const said = answer.replace(/<think>[\s\S]*?(?:<\/think>|$)/gi, '')
+  const [, named] = /"title"\s*:\s*"([^"\\]+)"/i.exec(said) ?? []
+  // Small models repeat the conversation that they were given.
+  const isEcho = !named && /[[{]\s*"\w+"\s*:/.test(said)
+  return isEcho ? '' : cleanTitle(named ?? said)
+}
+
+function cleanTitle(text: string): string {
+  const lines = text
     .split('\n')
     .map((line) =>
       line.replace(/\*+|`/g, '').replace(/^[\s#>_"'“”‘’«»「『《]+|[\s_"'“”‘’«»」』》.。]+$/g, ''),

@@ -96,10 +96,12 @@ it('names the sessions of agents, too', async () => {
 })
 
 it.each([
-  ['<think>Hm.\nWell.</think>\n\n# "A title"', 'A title'],
+  ['<think>{"role": 1}\nWell.</think>\n\n# "A title"', 'A title'],
   ['« Un titre »', 'Un titre'],
   ['标题。', '标题'],
   ['<think>I never stop', ''],
+  ['```json\n{"title": "Un titre"}\n```', 'Un titre'],
+  ['Sure: [{"role":"user","mainText":"hi"}]', ''],
   ['👍'.repeat(100), '👍'.repeat(80)],
 ])('cleans the title %j', (answer, title) => {
   expect(sanitizeConversationTitle(answer)).toBe(title)
