@@ -5,6 +5,7 @@ import {
   type CacheSyncMessage,
   type SharedCacheKey,
   type SharedCacheSchema,
+  toCacheEntry,
 } from '@shared/data/cache'
 import { IpcChannel } from '@shared/ipc/channels'
 import { readFileSync } from 'node:fs'
@@ -55,7 +56,7 @@ export class CacheService extends BaseService {
 
   /** `ttl` in milliseconds; without one the value stays until the program ends. */
   set(key: string, value: unknown, ttl?: number): void {
-    this.cache.set(key, entryOf(value, ttl))
+    this.cache.set(key, toCacheEntry(value, ttl))
   }
 
   has(key: string): boolean {
@@ -77,7 +78,7 @@ export class CacheService extends BaseService {
   setShared<Key extends SharedCacheKey>(key: Key, value: SharedCacheSchema[Key], ttl?: number): void {
     const oldEntry = this.sharedCache.get(key)
     const oldValue = live(oldEntry)
-    const entry = entryOf(value, ttl)
+    const entry = toCacheEntry(value, ttl)
     this.sharedCache.set(key, entry)
     const isEqual = isDeepStrictEqual(oldValue, value)
     if (isEqual && (oldValue === undefined || oldEntry?.expireAt === entry.expireAt)) return
@@ -246,6 +247,3 @@ export class CacheService extends BaseService {
 
 const live = (entry: CacheEntry | undefined): unknown =>
   entry && !isExpired(entry) ? entry.value : undefined
-
-const entryOf = (value: unknown, ttl?: number): CacheEntry =>
-  ttl ? { value, expireAt: Date.now() + ttl } : { value }

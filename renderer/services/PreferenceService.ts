@@ -8,6 +8,7 @@ import {
 } from '@shared/data/preference'
 import type { Unsubscribe } from '@shared/ipc/bridge'
 
+import { KeyedListeners } from './KeyedListeners'
 import { loggerService } from './LoggerService'
 import { isDeepEqual } from './shareStructure'
 
@@ -35,7 +36,7 @@ export class PreferenceService {
   /** By key, oldest first. The latest one is what the window shows. */
   private readonly writes = new Map<PreferenceKey, Write[]>()
   private readonly subscribedKeys = new Set<PreferenceKey>()
-  private readonly listeners = new Map<PreferenceKey, Set<() => void>>()
+  private readonly listeners = new KeyedListeners<PreferenceKey>()
   private readonly secretReads = new Map<PreferenceKey, Promise<unknown>>()
 
   constructor() {
@@ -112,11 +113,7 @@ export class PreferenceService {
 
   /** Calls back whenever the window's value of the key changes. */
   subscribeChange(key: PreferenceKey) {
-    return (listener: () => void): Unsubscribe => {
-      const listeners = this.listeners.get(key) ?? new Set()
-      this.listeners.set(key, listeners.add(listener))
-      return () => void listeners.delete(listener)
-    }
+    return (listener: () => void): Unsubscribe => this.listeners.add(key, listener)
   }
 
   // ---- writing ------------------------------------------------------------------------------------------
@@ -198,8 +195,7 @@ export class PreferenceService {
   private change(key: PreferenceKey, apply: () => void): void {
     const before = this.getCachedValue(key)
     apply()
-    if (Object.is(before, this.getCachedValue(key))) return
-    for (const listener of this.listeners.get(key) ?? []) listener()
+    if (!Object.is(before, this.getCachedValue(key))) this.listeners.tell(key)
   }
 
   private async follow(keys: readonly PreferenceKey[]): Promise<void> {

@@ -15,7 +15,6 @@ const isOneOf =
 
 export const isComposerDraftTokenKind = isOneOf(...DRAFT_TOKEN_KINDS)
 export const isComposerInputTokenKind = isComposerDraftTokenKind
-export const isComposerClipboardTokenKind = isComposerDraftTokenKind
 /** Kept with the sent message; a variable has become text by then. */
 export const isComposerMessageTokenKind = isOneOf<ComposerMessageTokenKind>(...MESSAGE_TOKEN_KINDS)
 /** A chip takes the place of its text in a sent message; a file has none. */

@@ -1,3 +1,5 @@
+import { KeyedListeners } from '@renderer/services/KeyedListeners'
+
 import type { MessageUiState, MessageUiStateUpdate } from './types'
 
 /**
@@ -9,7 +11,7 @@ const MAX_RECORDS = 2000
 
 /** The least recently used first. */
 const records = new Map<string, MessageUiState>()
-const listeners = new Map<string, Set<() => void>>()
+const listeners = new KeyedListeners()
 const EMPTY: MessageUiState = Object.freeze({})
 
 /** The same record until it is updated. */
@@ -28,16 +30,12 @@ export function updateCachedMessageUiState(messageId: string, update: MessageUiS
   if (Object.entries(updates).every(([field, value]) => Object.is(current[field], value))) return
   records.delete(messageId)
   records.set(messageId, { ...current, ...updates })
-  for (const listener of listeners.get(messageId) ?? []) listener()
+  listeners.tell(messageId)
   dropUnused()
 }
 
 export function subscribeMessageUiState(messageId: string, listener: () => void): () => void {
-  const own = listeners.get(messageId) ?? new Set()
-  listeners.set(messageId, own.add(listener))
-  return () => {
-    if (own.delete(listener) && own.size === 0) listeners.delete(messageId)
-  }
+  return listeners.add(messageId, listener)
 }
 
 /** Messages on screen keep theirs. */

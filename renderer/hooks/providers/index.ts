@@ -1,5 +1,5 @@
 export { useProviderActions, useProviderMutations } from './providerMutations'
-export { PROVIDER_TYPES, type ProviderType } from './providerTypes'
+export { PROVIDER_TYPES } from './providerTypes'
 export {
   getProviderDisplayName,
   useProviderApiKeys,

@@ -13,4 +13,3 @@ export const PROVIDER_TYPES = [
   'gateway',
   'ollama',
 ] as const
-export type ProviderType = (typeof PROVIDER_TYPES)[number]

@@ -6,9 +6,11 @@ import {
   type RendererPersistCacheSchema,
   type SharedCacheKey,
   type SharedCacheSchema,
+  toCacheEntry,
 } from '@shared/data/cache'
 import type { Unsubscribe } from '@shared/ipc/bridge'
 
+import { KeyedListeners } from '../KeyedListeners'
 import { loggerService } from '../LoggerService'
 import { isDeepEqual, shareStructure } from '../shareStructure'
 import { type CacheStats, statsOf } from './cacheStats'
@@ -32,7 +34,7 @@ export class CacheService {
   private readonly memory = new CacheTier('memory')
   private readonly shared = new CacheTier('shared')
   private persist = loadPersistCache()
-  private readonly subscribers = new Map<string, Set<() => void>>()
+  private readonly subscribers = new KeyedListeners()
   private readonly activeHookCounts = new Map<string, number>()
   private readonly unsavedKeys = new Set<PersistCacheKey>()
   private persistSaveTimer: number | undefined
@@ -72,12 +74,12 @@ export class CacheService {
   }
 
   setCasual(key: string, value: unknown, ttl?: number): void {
-    if (this.memory.set(key, entryOf(value, ttl)) === 'value') this.notify(key)
+    if (this.memory.set(key, toCacheEntry(value, ttl)) === 'value') this.subscribers.tell(key)
   }
 
   deleteCasual(key: string): boolean {
     if (this.isInUse(key, 'useCache')) return false
-    if (this.memory.delete(key)) this.notify(key)
+    if (this.memory.delete(key)) this.subscribers.tell(key)
     return true
   }
 
@@ -91,10 +93,10 @@ export class CacheService {
   getSharedSnapshot = <Key extends SharedCacheKey>(key: Key) => this.getShared(key)
 
   setShared<Key extends SharedCacheKey>(key: Key, value: SharedCacheSchema[Key], ttl?: number): void {
-    const entry = entryOf(value, ttl)
+    const entry = toCacheEntry(value, ttl)
     const change = this.shared.set(key, entry)
     if (!change) return
-    if (change === 'value') this.notify(key)
+    if (change === 'value') this.subscribers.tell(key)
     this.tellOthers({ type: 'shared', key, ...entry })
   }
 
@@ -105,7 +107,7 @@ export class CacheService {
   deleteShared(key: SharedCacheKey): boolean {
     if (this.isInUse(key, 'useSharedCache')) return false
     if (this.shared.delete(key)) {
-      this.notify(key)
+      this.subscribers.tell(key)
       this.tellOthers({ type: 'shared', key })
     }
     return true
@@ -130,7 +132,7 @@ export class CacheService {
     const value = typeof update === 'function' ? update(this.persist[key]) : update
     if (isDeepEqual(this.persist[key], value)) return
     this.persist = { ...this.persist, [key]: value }
-    this.notify(key)
+    this.subscribers.tell(key)
     this.tellOthers({ type: 'persist', key, value })
     this.unsavedKeys.add(key)
     this.persistSaveTimer ??= window.setTimeout(this.flushPersist, SAVE_DELAY_MS)
@@ -139,11 +141,7 @@ export class CacheService {
   // ---- every tier ---------------------------------------------------------------------------------------
 
   subscribe(key: string, callback: () => void): Unsubscribe {
-    const callbacks = this.subscribers.get(key) ?? new Set()
-    this.subscribers.set(key, callbacks.add(callback))
-    return () => {
-      if (callbacks.delete(callback) && !callbacks.size) this.subscribers.delete(key)
-    }
+    return this.subscribers.add(key, callback)
   }
 
   /** Keeps the key from being deleted until `unregisterHook`. */
@@ -175,10 +173,6 @@ export class CacheService {
 
   // ---- the working parts --------------------------------------------------------------------------------
 
-  private notify(key: string): void {
-    for (const callback of this.subscribers.get(key) ?? []) callback()
-  }
-
   private isInUse(key: string, hook: string): boolean {
     if (!this.activeHookCounts.has(key)) return false
     logger.error(`Cannot delete key "${key}" as it's being used by ${hook} hook`)
@@ -203,7 +197,7 @@ export class CacheService {
     if (!this.isReady) this.changedWhilePulling.add(key)
     if (message.type === 'persist') {
       this.persist = { ...this.persist, [key]: message.value }
-      this.notify(key)
+      this.subscribers.tell(key)
     } else if (message.type === 'shared') {
       this.applyShared(key, message.value === undefined ? undefined : message)
     }
@@ -217,7 +211,7 @@ export class CacheService {
           expireAt: entry.expireAt,
         }) === 'value'
       : this.shared.delete(key)
-    if (isChanged) this.notify(key)
+    if (isChanged) this.subscribers.tell(key)
     return isChanged
   }
 
@@ -238,8 +232,5 @@ export class CacheService {
     }
   }
 }
-
-const entryOf = (value: unknown, ttl?: number): CacheEntry =>
-  ttl ? { value, expireAt: Date.now() + ttl } : { value }
 
 export const cacheService = new CacheService()

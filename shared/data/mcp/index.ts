@@ -5,7 +5,6 @@ export type McpServerType = z.infer<typeof McpServerTypeSchema>
 
 /** How a server came into the list. */
 export const McpInstallSourceSchema = z.enum(['builtin', 'manual', 'protocol', 'unknown'])
-export type McpInstallSource = z.infer<typeof McpInstallSourceSchema>
 
 const texts = z.array(z.string())
 const textMap = z.record(z.string(), z.string())

@@ -7,7 +7,6 @@ export const PricingTierSchema = z.object({
   perMillionTokens: z.number().nonnegative().nullable(),
   currency: z.string().min(1).default(CURRENCY.USD),
 })
-export type PricingTier = z.infer<typeof PricingTierSchema>
 
 export const ModelPricingSchema = z.object({
   input: PricingTierSchema,

@@ -153,7 +153,6 @@ export type BinaryInstallSettings = {
 // ---- web search ---------------------------------------------------------------------------------------
 
 export const WEB_SEARCH_PROVIDER_TYPES = ['api', 'mcp'] as const
-export type WebSearchProviderType = (typeof WEB_SEARCH_PROVIDER_TYPES)[number]
 
 export const WEB_SEARCH_PROVIDER_IDS = [
   'zhipu',
@@ -184,7 +183,6 @@ export type WebSearchProviderOverride = {
 // ---- file processing ----------------------------------------------------------------------------------
 
 export const FILE_PROCESSOR_TYPES = ['api', 'builtin'] as const
-export type FileProcessorType = (typeof FILE_PROCESSOR_TYPES)[number]
 
 export const FILE_PROCESSOR_FEATURES = ['image_to_text', 'document_to_markdown'] as const
 export type FileProcessorFeature = (typeof FILE_PROCESSOR_FEATURES)[number]

@@ -51,7 +51,6 @@ export const AuthConfigSchema = z.discriminatedUnion('type', [
   }),
 ])
 export type AuthConfig = z.infer<typeof AuthConfigSchema>
-export type AuthType = AuthConfig['type']
 
 export const ApiFeaturesSchema = z.object({
   arrayContent: z.boolean(),
