@@ -76,7 +76,6 @@ class App implements RuntimeApp {
     const desk = setUpDesk({ browser, gate, headless, environment, traceHangs, keepsStrangers })
     this.desk = desk
     desk.events.on('page-created', (page) => this.events.emit('page-created', page))
-    desk.events.on('all-closed', () => this.events.emit('window-all-closed', undefined))
     this.browser = browser
     browser.ready.then(
       () => browser.ended.then(() => this.endWithoutBrowser()),

@@ -55,11 +55,8 @@ export interface AppEvents {
   'before-quit': QuitRequest
   /** The quit was allowed and all windows are closed; `prevent` leaves the exit to the listener. */
   'will-quit': QuitRequest
-  'window-all-closed': undefined
   /** Another start of the program on the same user data; it has ended itself and left its arguments. */
   'second-instance': { argv: string[]; workingDirectory: string }
-  /** macOS: the dock icon was clicked. */
-  activate: undefined
   'page-created': Page
 }
 
@@ -149,7 +146,7 @@ export interface WindowOptions extends Partial<Rectangle> {
 }
 
 export interface CloseRequest {
-  /** Keeps the window. */
+  /** Keeps the window, unless the browser has closed it already: it doesn't ask while a page is only starting. */
   prevent(): void
 }
 

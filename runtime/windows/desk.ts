@@ -34,7 +34,7 @@ const REMIND_MS = 1_000
 
 /** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */
 export class Desk implements PageHost {
-  readonly events = new Emitter<{ 'page-created': Page; 'all-closed': undefined }>()
+  readonly events = new Emitter<{ 'page-created': Page }>()
   readonly devtools: DevTools
   readonly gate: Gate
   readonly environment: Record<string, string | undefined>
@@ -69,7 +69,7 @@ export class Desk implements PageHost {
   private async start(): Promise<void> {
     const { devtools } = this
     devtools.on('Target.attachedToTarget', (event) => this.receive(event))
-    devtools.on('Target.detachedFromTarget', ({ targetId = '' }) => this.windowOf.get(targetId)?.vanish())
+    devtools.on('Target.detachedFromTarget', ({ targetId = '' }) => this.windowOf.get(targetId)?.leave())
     devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.windowOf.get(targetId)?.page.fail(status, errorCode),
     )
@@ -148,7 +148,6 @@ export class Desk implements PageHost {
   forget(window: BrowserWindow, target: Target | null): void {
     this.windows.delete(window)
     if (target) this.windowOf.delete(target.targetId)
-    if (this.windows.size === 0) this.events.emit('all-closed', undefined)
   }
 
   /** Closes a window of the browser without asking. */

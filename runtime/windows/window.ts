@@ -61,6 +61,7 @@ export class BrowserWindow implements AppWindow {
   private bounds: Rectangle
   private normalBounds: Rectangle
   private isEnding = false
+  private isReleased = false
   private destroyed = false
   private settling: NodeJS.Timeout | undefined
   private watching: NodeJS.Timeout | undefined
@@ -254,7 +255,13 @@ export class BrowserWindow implements AppWindow {
     return true
   }
 
-  /** The window has left the browser. */
+  /** The browser has closed the window, or has never opened it: whoever was not asked hears of it now. */
+  leave(): void {
+    if (!this.destroyed && !this.isEnding && !this.isReleased) this.mayClose()
+    this.vanish()
+  }
+
+  /** Nothing is left of the window. */
   vanish(): void {
     if (this.destroyed) return
     this.destroyed = true
@@ -270,7 +277,8 @@ export class BrowserWindow implements AppWindow {
   private mayClose(): boolean {
     let refused = false
     this.events.emit('close', { prevent: () => (refused = true) })
-    return !refused
+    this.isReleased = !refused
+    return this.isReleased
   }
 
   private async end(): Promise<void> {
@@ -304,7 +312,7 @@ export class BrowserWindow implements AppWindow {
     try {
       return await this.desk.open(this.page.firstAddress(), place, (target) => this.take(target))
     } catch (error) {
-      this.vanish() // Whoever waits for the window must not wait for ever.
+      this.leave() // Whoever waits for the window must not wait for ever.
       throw error
     }
   }

@@ -8,7 +8,7 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 
 import { failures, fixture, next, openWindow, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
 import { app, type AppWindow, createWindow, messages, type MessageEvent } from '../index'
-import type { BrowserPage } from './page'
+import type { BrowserPage, PageHost, Target } from './page'
 
 const HOME = pathToFileURL(PAGE).href
 const site = http.createServer((request, response) => {
@@ -124,6 +124,15 @@ it('asks before a close by the window itself, and keeps the window when refused'
   await byUser()
   await closed
   expect(window.isDestroyed()).toBe(true)
+})
+
+it('tells of a close also when the browser has not asked', async () => {
+  const window = await freshWindow()
+  const told: string[] = []
+  for (const event of ['close', 'closed'] as const) window.on(event, () => told.push(event))
+  const { host, opened } = window.page as unknown as { host: PageHost; opened: { promise: Promise<Target> } }
+  await host.devtools.send('Target.closeTarget', await opened.promise)
+  await soon(() => expect(told).toEqual(['close', 'closed']))
 })
 
 it('hears the last words of a page that closes', async () => {

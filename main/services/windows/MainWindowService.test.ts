@@ -56,7 +56,7 @@ it('opens where and as it was closed', async () => {
   expect(mainWindow().isMaximized()).toBe(true)
 })
 
-describe.skipIf(process.platform === 'darwin')('closing it', () => {
+describe('closing it', () => {
   it('quits the program', () => {
     const quit = vi.spyOn(application, 'quit').mockImplementation(() => {
       vi.spyOn(application, 'isQuitting', 'get').mockReturnValue(true)
@@ -69,8 +69,11 @@ describe.skipIf(process.platform === 'darwin')('closing it', () => {
 
   it('is refused while unfinished work refuses to quit', () => {
     vi.spyOn(application, 'quit').mockImplementation(() => {})
-    mainWindow().close()
-    expect(mainWindow().isDestroyed()).toBe(false)
+    const window = mainWindow()
+    window.close()
+    expect(window.isDestroyed()).toBe(false)
+    window.destroy() // The browser had closed it already.
+    expect(mainWindow()).not.toBe(window)
   })
 })
 

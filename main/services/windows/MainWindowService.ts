@@ -17,7 +17,7 @@ import {
   ServicePhase,
 } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import { isLinux, isMac } from '../core/platform'
+import { isLinux } from '../core/platform'
 import { isWebAddress, openLocalPath, openWebsite } from '../desktop/openOutside'
 import { windowColors } from './windowOptions'
 import { type WindowOptionSet, WindowType } from './windowTypes'
@@ -37,6 +37,7 @@ export class MainWindowService extends BaseService {
   private readonly preferences = application.get('PreferenceService')
   private readonly created = new Emitter<AppWindow>()
   private mainWindow: AppWindow | undefined
+  private mustStay = false
   private lastCrash = -Infinity
 
   protected override onInit(): void {
@@ -44,9 +45,8 @@ export class MainWindowService extends BaseService {
       this.windowManager.onWindowCreatedByType(WindowType.Main, ({ window }) => this.setUp(window)),
     )
     this.registerDisposable(
-      this.windowManager.onWindowDestroyedByType(WindowType.Main, () => (this.mainWindow = undefined)),
+      this.windowManager.onWindowDestroyedByType(WindowType.Main, () => this.forgetWindow()),
     )
-    this.registerDisposable(app.on('activate', () => this.showMainWindow()))
     this.registerDisposable(app.on('second-instance', () => this.showMainWindow()))
     this.ipcOn(IpcChannel.App_QuoteToMain, (_event, text: string) => this.quoteToMainWindow(text))
   }
@@ -117,25 +117,27 @@ export class MainWindowService extends BaseService {
 
   private setUp(window: AppWindow): void {
     this.mainWindow = window
+    this.mustStay = false
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
-    window.on('close', (request) => this.handleClose(window, request))
+    window.on('close', (request) => this.handleClose(request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
     guardLinks(window.page)
     this.created.fire(window)
   }
 
-  private handleClose(window: AppWindow, request: CloseRequest): void {
+  /** On macOS too: the browser's icon in the dock would neither bring the window back nor end the program. */
+  private handleClose(request: CloseRequest): void {
+    if (!application.isQuitting) application.quit()
     if (application.isQuitting) return
-    if (isMac) {
-      // A full-screen window can't hide: it goes, and the next `showMainWindow` makes a new one.
-      if (window.isFullScreen()) return
-      request.prevent()
-      window.hide()
-      return
-    }
-    application.quit()
-    // Unfinished work may have refused the quit; without its window the program would be out of reach.
-    if (!application.isQuitting) request.prevent()
+    // Unfinished work has refused the quit; without its window the program would be out of reach.
+    this.mustStay = true
+    request.prevent()
+  }
+
+  private forgetWindow(): void {
+    this.mainWindow = undefined
+    // The browser doesn't always ask before it closes a window.
+    if (this.mustStay && !application.isQuitting) this.openMainWindow()
   }
 
   private handleCrash(page: Page, details: { reason: string; exitCode?: number }): void {
