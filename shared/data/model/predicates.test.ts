@@ -1,3 +1,4 @@
+import { testModel } from '@tests/support/testModel'
 import { describe, expect, it } from 'vitest'
 
 import type { Model } from './model'
@@ -21,19 +22,6 @@ import {
   isTemperatureTopPMutuallyExclusiveModel,
   supportsServerToolFunctionMixing,
 } from './predicates'
-import { createUniqueModelId } from './uniqueModelId'
-
-const model = (apiModelId: string, fields: Partial<Model> = {}): Model => ({
-  id: createUniqueModelId('test', apiModelId),
-  providerId: 'test',
-  apiModelId,
-  name: apiModelId,
-  capabilities: [],
-  supportsStreaming: true,
-  isEnabled: true,
-  isHidden: false,
-  ...fields,
-})
 
 describe('families, by real model names', () => {
   it.each([
@@ -102,8 +90,8 @@ describe('families, by real model names', () => {
     ],
     ['isFreeModel', isFreeModel, ['deepseek/deepseek-r1:free', 'Model (Free)'], ['freepik', 'gpt-4o']],
   ])('%s', (_, matches, members, others) => {
-    for (const id of members) expect(matches(model(id)), id).toBe(true)
-    for (const id of others) expect(matches(model(id)), id).toBe(false)
+    for (const id of members) expect(matches(testModel(id)), id).toBe(true)
+    for (const id of others) expect(matches(testModel(id)), id).toBe(false)
   })
 
   it.each([
@@ -139,7 +127,7 @@ it.each<[string, Partial<Model>, boolean]>([
     false,
   ],
 ])('%s is not for chat: %3$s', (_, fields, expected) => {
-  const subject = model('m', fields)
+  const subject = testModel('m', fields)
   expect(isNonChatModel(subject)).toBe(expected)
   expect(isGatewayRoutableModel(subject)).toBe(!expected)
 })
@@ -151,5 +139,5 @@ it.each([
   ['gpt-5.3-codex', [undefined, null, 'low', 'medium', 'high']],
   ['gpt-5', [undefined, null, 'low', 'medium', 'high']],
 ])('%s accepts the verbosities %j', (id, expected) => {
-  expect(getModelSupportedVerbosity(model(id))).toEqual(expected)
+  expect(getModelSupportedVerbosity(testModel(id))).toEqual(expected)
 })

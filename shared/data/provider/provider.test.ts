@@ -1,3 +1,4 @@
+import { testModel } from '@tests/support/testModel'
 import { describe, expect, it } from 'vitest'
 
 import type { Model } from '../model/model'
@@ -29,17 +30,8 @@ const provider = (fields: Partial<Provider> = {}): Provider => ({
   ...fields,
 })
 
-const model = (apiModelId: string, fields: Partial<Model> = {}): Model => ({
-  id: `mine::${apiModelId}`,
-  providerId: 'mine',
-  apiModelId,
-  name: apiModelId,
-  capabilities: ['function-call'],
-  supportsStreaming: true,
-  isEnabled: true,
-  isHidden: false,
-  ...fields,
-})
+const model = (apiModelId: string, fields: Partial<Model> = {}) =>
+  testModel(apiModelId, { capabilities: ['function-call'], ...fields })
 
 it.each([
   ['https://api.openai.com/', 'https://api.openai.com/v1'],

@@ -1,6 +1,6 @@
 import type { LanguageModelV4FunctionTool } from '@ai-sdk/provider'
-import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
+import { testModel } from '@tests/support/testModel'
 import { describe, expect, it } from 'vitest'
 
 import { resolveQuorDocumentUpload, supportsNativePdf } from './documents'
@@ -10,18 +10,6 @@ import {
   resolveToolCallLimit,
 } from './limits'
 import { normalizeToolSchemas } from './toolSchemas'
-
-const model = (apiModelId: string, more: Partial<Model> = {}): Model => ({
-  id: `p::${apiModelId}`,
-  providerId: 'p',
-  apiModelId,
-  name: apiModelId,
-  capabilities: [],
-  supportsStreaming: true,
-  isEnabled: true,
-  isHidden: false,
-  ...more,
-})
 
 describe('schemas of tools', () => {
   const functionTool = (inputSchema: object, strict?: boolean): LanguageModelV4FunctionTool => ({
@@ -83,7 +71,7 @@ describe('limits', () => {
   })
 
   it('of an answer come from the request, the custom parameters, the assistant, then the model', () => {
-    const claude = model('claude', { maxOutputTokens: 64_000 })
+    const claude = testModel('claude', { maxOutputTokens: 64_000 })
     const assistant = { settings: { enableMaxTokens: true, maxTokens: 3 } }
     expect(resolveRequestedMaxOutputTokens(1, 2, assistant, claude)).toBe(1)
     expect(resolveRequestedMaxOutputTokens(undefined, 2, assistant, claude)).toBe(2)
@@ -116,7 +104,7 @@ describe('documents', () => {
     ['gemini', 'gemma-3', 'google', false],
     ['someone', 'm', 'openai-compatible', false],
   ])('%s reads PDF files with %s over %s: %s', (id, modelId, sdkProviderId, expected) => {
-    expect(supportsNativePdf(provider(id), model(modelId), sdkProviderId)).toBe(expected)
+    expect(supportsNativePdf(provider(id), testModel(modelId), sdkProviderId)).toBe(expected)
   })
 
   it('go ahead of the request to the gateway that takes them', () => {
