@@ -9,6 +9,9 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import { StepHeading } from './SetupPage'
 import { type Connection, useConnection } from './useConnection'
 
+/** So few models are all taken at first; from a longer list the user picks. */
+const FEW = 8
+
 interface ModelChoiceProps {
   connection: Connection
   onDone: () => void
@@ -18,16 +21,19 @@ export function ModelChoice({ connection, onDone }: ModelChoiceProps) {
   const { t } = useTranslation()
   const { adoptModels } = useConnection()
   const { provider, offered } = connection
-  const { models: stored } = useModels({ providerId: provider.id })
+  const { models: stored, isLoading } = useModels({ providerId: provider.id })
   const [search, setSearch] = useState('')
   const [ownChoice, setOwnChoice] = useState<readonly string[]>()
   const [isSaving, setIsSaving] = useState(false)
   const [failure, setFailure] = useState<unknown>()
 
   const storedIds = stored.map(({ apiModelId }) => apiModelId)
-  const chosen = ownChoice ?? (offered.length === 1 ? [offered[0]!.apiModelId] : storedIds)
+  const isNew = !isLoading && stored.length === 0 && offered.length <= FEW
+  const chosen = ownChoice ?? (isNew ? offered.map(({ apiModelId }) => apiModelId) : storedIds)
   const known = new Map([...stored, ...offered].map((model) => [model.apiModelId, model.name]))
-  const all = [...new Set([...chosen, ...known.keys()])].map((id) => ({ id, name: known.get(id) ?? id }))
+  // No row moves when it is chosen.
+  const typed = chosen.filter((id) => !known.has(id))
+  const all = [...typed, ...known.keys()].map((id) => ({ id, name: known.get(id) ?? id }))
   const words = search.trim().toLowerCase()
   const shown = all.filter(({ id, name }) => `${name} ${id}`.toLowerCase().includes(words))
   // A service may answer for models that it doesn't list.

@@ -23,6 +23,7 @@ import { hasOwnAddress } from './services'
 import { ServiceLogo } from './ServiceLogo'
 import { StepHeading } from './SetupPage'
 import { type Connection, isKeyRefused, useConnection } from './useConnection'
+import { toWebAddress } from './webAddress'
 
 interface ServiceFormProps {
   provider: Provider | undefined
@@ -40,7 +41,8 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
 
   const hasKey = Boolean(provider?.apiKeys.length)
   const needsKey = provider !== undefined && !provider.authOptional && !hasKey && !hasOwnAddress(provider)
-  const isComplete = (provider || name.trim()) && isWebAddress(address) && (!needsKey || key.trim())
+  const webAddress = toWebAddress(address)
+  const isComplete = (provider || name.trim()) && webAddress && (!needsKey || key.trim())
   const keyPage = provider?.websites?.apiKey
 
   const submit = async (event: FormEvent) => {
@@ -49,7 +51,7 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
     setIsConnecting(true)
     setFailure(undefined)
     try {
-      onConnect(await connect({ provider, name, address, key }))
+      onConnect(await connect({ provider, name, address: webAddress, key }))
     } catch (error) {
       setFailure(error)
       setIsConnecting(false)
@@ -72,7 +74,7 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
         <TextField
           autoFocus
           label={t('settings.provider.add.name.label')}
-          placeholder={t('settings.provider.add.name.placeholder')}
+          placeholder={t('setup.service.name_placeholder')}
           value={name}
           onChange={setName}
         />
@@ -102,7 +104,7 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
         <Alert
           type="error"
           showIcon
-          message={t(isKeyRefused(failure) ? 'setup.key.refused' : classifyError(detailOf(failure)).i18nKey)}
+          message={t(getFailureKey(failure, !provider || hasOwnAddress(provider)))}
           description={formatErrorMessage(detailOf(failure))}
         />
       )}
@@ -115,7 +117,11 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
 
 const detailOf = (failure: unknown) => aiErrorDetail(failure) ?? (failure as Error)
 
-const isWebAddress = (text: string): boolean => /^https?:\/\/[^\s/]/i.test(text.trim())
+function getFailureKey(failure: unknown, hasTypedAddress: boolean): string {
+  if (isKeyRefused(failure)) return 'setup.key.refused'
+  const { category, i18nKey } = classifyError(detailOf(failure))
+  return hasTypedAddress && category === 'network' ? 'setup.service.unreachable' : i18nKey
+}
 
 interface TextFieldProps {
   label: string

@@ -6,7 +6,7 @@ import { expect, it, vi } from 'vitest'
 import { startModelServer } from '@tests/modelServer'
 import { startApp } from '@tests/support/startApp'
 
-import { answers, connectService, pickModel, questions, readStored, say, untilAnswered } from './page'
+import { answers, connectService, takeModels, questions, readStored, say, untilAnswered } from './page'
 
 const wordsOf = (text: string) => text.split(/\s+/).filter(Boolean).join(' ')
 
@@ -18,7 +18,7 @@ it('shows all of a long answer, however often the reader looks elsewhere', async
   await using app = await startApp()
   const { page } = app
   await connectService(page, server)
-  await pickModel(page)
+  await takeModels(page)
   await say(page, 'Hello')
   await untilAnswered(page)
   await page.keyboard.press('Control+n')
@@ -68,7 +68,7 @@ it('draws whatever a model writes and runs none of it, today and tomorrow', asyn
   })
   const today = await startApp()
   await connectService(today.page, server)
-  await pickModel(today.page)
+  await takeModels(today.page)
   await say(today.page, 'Show!')
   await untilAnswered(today.page)
   const answer = answers(today.page)

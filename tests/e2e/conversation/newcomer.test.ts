@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { startModelServer } from '@tests/modelServer'
 import { startApp } from '@tests/support/startApp'
 
-import { answers, composer, connectService, pickModel, questions, say, untilAnswered } from './page'
+import { answers, composer, connectService, takeModels, questions, say, untilAnswered } from './page'
 
 it('leads from the first start to a conversation that is there tomorrow', async () => {
   await using server = await startModelServer({ keys: ['right'] })
@@ -14,7 +14,7 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   await page.getByText('This API key was refused').waitFor()
   await page.getByLabel('API key', { exact: true }).fill('right')
   await page.keyboard.press('Enter')
-  await pickModel(page)
+  await takeModels(page)
 
   // Nothing has to be clicked before the first word.
   await page.keyboard.type('hi')

@@ -12,8 +12,8 @@ export async function connectService(page: Page, { url }: ModelServer, key = 'an
   await page.keyboard.press('Enter')
 }
 
-export async function pickModel(page: Page, name = 'GPT-4o'): Promise<void> {
-  await page.getByText(name, { exact: true }).click()
+/** The server offers few models, so all are taken; the first one answers. */
+export async function takeModels(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Start chatting' }).click()
   await composer(page).waitFor()
 }

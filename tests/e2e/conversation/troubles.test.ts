@@ -10,7 +10,7 @@ import {
   answers,
   composer,
   connectService,
-  pickModel,
+  takeModels,
   questions,
   readStored,
   say,
@@ -32,7 +32,7 @@ it('says what went wrong and what to do, and keeps the question', async () => {
   await using app = await startApp()
   const { page } = app
   await connectService(page, server)
-  await pickModel(page)
+  await takeModels(page)
   const retry = () => answers(page).getByRole('button', { name: 'Retry' }).click()
 
   answer = { refuse: { status: 401 } }
@@ -66,7 +66,7 @@ it('gives a message back that could not be sent', async () => {
   await using app = await startApp()
   const { page } = app
   await connectService(page, server)
-  await pickModel(page)
+  await takeModels(page)
   await page.evaluate(() => {
     const { ipcApi } = window.api
     const { request } = ipcApi
