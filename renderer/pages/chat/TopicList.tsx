@@ -36,7 +36,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
     <nav
       data-ui="chat.topic-list"
       aria-label={t('chat.topics.title')}
-      className="flex w-(--topic-list-width) shrink-0 flex-col"
+      className="flex w-[min(var(--topic-list-width),30vw)] shrink-0 flex-col"
     >
       <div className="flex h-(--navbar-height) shrink-0 items-center justify-between pr-2 pl-4">
         <span className="text-sm font-semibold">{t('chat.topics.title')}</span>

@@ -1,5 +1,6 @@
 import type { Topic } from '@shared/data/topic'
 import { EllipsisIcon, PencilIcon, PinIcon, PinOffIcon, Trash2Icon } from 'lucide-react'
+import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
@@ -26,7 +27,15 @@ export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...act
   const [beingNamed] = useCache('topic.renaming')
   const name = topic.name || t('chat.conversation.new')
 
-  if (isRenaming) return <NameField name={topic.name} onRename={onRename} />
+  const takesFocus = useRef(false)
+
+  if (isRenaming) {
+    const rename = (newName: string, isByKey: boolean) => {
+      takesFocus.current = isByKey
+      onRename(newName)
+    }
+    return <NameField name={topic.name} onRename={rename} />
+  }
   return (
     <CommandContextMenu location="webcontents.context" extraItems={items}>
       <div
@@ -36,6 +45,10 @@ export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...act
         )}
       >
         <button
+          ref={(button) => {
+            if (button && takesFocus.current) button.focus()
+            takesFocus.current = false
+          }}
           type="button"
           data-topic={topic.id}
           aria-current={isActive ? 'page' : undefined}
@@ -48,7 +61,10 @@ export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...act
             else if (event.key === 'Delete') actions.onDelete()
           }}
         >
-          <span className={cn('min-w-0 flex-1 truncate', beingNamed.includes(topic.id) && 'animate-pulse')}>
+          <span
+            dir="auto"
+            className={cn('min-w-0 flex-1 truncate', beingNamed.includes(topic.id) && 'animate-pulse')}
+          >
             {name}
           </span>
           <TopicActivity topicId={topic.id} isActive={isActive} />
@@ -117,21 +133,24 @@ function useMenuItems({
 }
 
 /** Enter and leaving it take the name over; Escape doesn't. */
-function NameField({ name, onRename }: { name: string; onRename: (name: string) => void }) {
+function NameField({ name, onRename }: { name: string; onRename: (name: string, isByKey: boolean) => void }) {
   const { t } = useTranslation()
+  const isByKey = useRef(false)
   return (
     <input
       aria-label={t('chat.topics.edit.title')}
+      dir="auto"
       defaultValue={name}
       autoFocus
       className="h-8 w-full rounded-md border border-primary bg-field px-2 text-sm outline-none"
       onFocus={(event) => event.currentTarget.select()}
-      onBlur={(event) => onRename(event.currentTarget.value.trim())}
+      onBlur={(event) => onRename(event.currentTarget.value.trim(), isByKey.current)}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return
         if (event.key === 'Escape') event.currentTarget.value = name
         if (event.key === 'Escape' || event.key === 'Enter') {
           event.stopPropagation()
+          isByKey.current = true
           event.currentTarget.blur()
         }
       }}

@@ -10,7 +10,10 @@ export function MainTextBlock({ part: { text }, partId, message, isStreaming }: 
   // People mean what they type: a "*" is a "*", and a line ends where they ended it.
   if (message.role === 'user' && !renderInputMessageAsMarkdown) {
     return (
-      <p data-ui="chat.main-text-block" className="wrap-anywhere whitespace-pre-wrap">
+      <p
+        data-ui="chat.main-text-block"
+        className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]"
+      >
         {text}
       </p>
     )

@@ -62,7 +62,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   return (
     // As wide as the messages above it, which leave room for their scrollbar.
     <div className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]">
-      <div className="mx-auto w-full max-w-[800px] px-6 pb-5">
+      <div className="mx-auto w-full max-w-[800px] px-6 pb-5 max-sm:px-3">
         <div
           className="flex cursor-text flex-col rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control"
           onClick={({ target, currentTarget }) => {
@@ -74,6 +74,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
           <textarea
             ref={field}
             autoFocus
+            dir="auto"
             data-ui="chat.composer"
             aria-label={t('chat.input.placeholder')}
             placeholder={t('chat.input.placeholder')}
@@ -82,6 +83,11 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
             className="field-sizing-content max-h-[40vh] min-h-11 resize-none bg-transparent px-4 pt-3 pb-1 text-base outline-none"
             value={text}
             onChange={(event) => write(event.target.value)}
+            onPaste={({ clipboardData, currentTarget: { value, selectionStart, selectionEnd } }) => {
+              const room = COMPOSER_INPUT_MAX_LENGTH - value.length + selectionEnd - selectionStart
+              if (clipboardData.getData('text').length <= room) return
+              void toast.warning(t('chat.input.paste_cut', { max: COMPOSER_INPUT_MAX_LENGTH }))
+            }}
             onKeyDown={(event) => {
               if (event.key === 'Escape' && isTurnActive) return stop()
               if (!isSendKey(event, shortcut)) return

@@ -75,7 +75,7 @@ const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: Mes
         <div
           role="log"
           aria-label={t('chat.messages')}
-          className="mx-auto flex w-full max-w-[800px] flex-col px-6 pt-6 pb-4"
+          className="mx-auto flex w-full max-w-[800px] flex-col px-6 pt-6 pb-4 max-sm:px-3"
         >
           <ScrollOwnershipProvider
             scrollContainerRef={scroller}

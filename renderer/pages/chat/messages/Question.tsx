@@ -92,6 +92,7 @@ function QuestionEditor({ text, onCancel, onSend }: QuestionEditorProps) {
     >
       <textarea
         autoFocus
+        dir="auto"
         aria-label={t('chat.input.editing')}
         className="field-sizing-content max-h-[50vh] resize-none bg-transparent px-2 py-1 text-base outline-none"
         value={draft}

@@ -3,9 +3,11 @@ import type { DiagnosisResult } from '@shared/data/message'
 import { type ReactElement, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandRuntime } from '@renderer/command'
 import { showErrorDetailPopup } from '@renderer/components/error'
 import { toast } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
+import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { useChatWriteActions } from '@renderer/services/conversation/actions/useChatWriteActions'
@@ -29,7 +31,9 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { editAndResend, regenerate } = useChatWriteActions(options)
   const { setActiveBranch } = useTopicBranchActions(options.topic.id)
 
-  const openSettings = useLatest(options.onOpenSettings)
+  const commands = useCommandRuntime()
+  const { isModelMissing } = useAssistant(options.topic.assistantId)
+  const latest = useLatest({ ...options, commands, isModelMissing })
 
   return useMemo(() => {
     const telling =
@@ -41,9 +45,19 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
         }
       }
+    /** Where nobody can answer, the reader is asked who should. */
+    const asking = <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
+      telling(async (...args: Args) => {
+        try {
+          await action(...args)
+        } catch (error) {
+          if (!latest.current.isModelMissing) throw error
+          latest.current.commands.execute('chat.model.select')
+        }
+      })
     return {
-      editAndResend: telling((messageId, parts) => editAndResend(messageId, parts)),
-      regenerateMessage: telling(regenerate),
+      editAndResend: asking((messageId, parts) => editAndResend(messageId, parts)),
+      regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),
       renderRegenerateModelPicker: ({ message, trigger }) => (
         <AnswerModelMenu messageId={message.id}>{trigger as ReactElement<object>}</AnswerModelMenu>
@@ -59,12 +73,12 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           cachedDiagnosis: cachedDiagnosis as DiagnosisResult | undefined,
           diagnosisContext: diagnosisContext as Record<string, unknown> | undefined,
         }),
-      navigateErrorTarget: (route) => openSettings.current(route),
+      navigateErrorTarget: (route) => latest.current.onOpenSettings(route),
       openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
       notifyInfo: (text) => void toast.info(text),
       notifySuccess: (text) => void toast.success(text),
       notifyWarning: (text) => void toast.warning(text),
       notifyError: (text) => void toast.error(text),
     } satisfies MessageListActions
-  }, [editAndResend, regenerate, setActiveBranch, openSettings, t])
+  }, [editAndResend, regenerate, setActiveBranch, latest, t])
 }

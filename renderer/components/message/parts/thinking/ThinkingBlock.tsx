@@ -73,5 +73,8 @@ function useThinkingTimeText(part: ReasoningPart, isThinking: boolean): string {
   const elapsed = usePlaceholderElapsedMs(isCounting, new Date(startedAt ?? 0).toISOString(), 1000)
   const duration = isCounting ? elapsed : thinkingMs
   const label = t(isThinking ? 'message.tools.thinkingHeader' : 'common.reasoning_content')
-  return duration === undefined ? label : `${label} · ${formatPlaceholderElapsed(duration, t)}`
+  // "0s" tells nothing.
+  return duration === undefined || duration < 500
+    ? label
+    : `${label} · ${formatPlaceholderElapsed(duration, t)}`
 }
