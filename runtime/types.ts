@@ -336,6 +336,8 @@ export interface Displays {
   getPrimary(): Display
   /** The display that overlaps the rectangle most, else the nearest. */
   getMatching(rectangle: Rectangle): Display
+  /** Resolves once the system has told its displays. Until then there is one made up, on some desktops for ever. */
+  whenKnown(): Promise<void>
 }
 
 export type ThemeSource = 'system' | 'light' | 'dark'

@@ -18,6 +18,7 @@ const FRESH_MS = 10_000
 let known: Display[] = [MADE_UP]
 let ask: (() => Promise<Display[]>) | null = null
 let askedAt = Infinity
+const firstAnswer = Promise.withResolvers<void>()
 
 /** Asks the system; `prepareDesktop` calls it once. Afterwards `displays` answers at once and stays up to date. */
 export async function refreshDisplays(): Promise<void> {
@@ -27,6 +28,7 @@ export async function refreshDisplays(): Promise<void> {
     const found = await ask()
     if (found.length)
       known = found.map((display, index) => ({ ...display, isPrimary: index === primaryOf(found) }))
+    if (known[0]!.id !== MADE_UP.id) firstAnswer.resolve()
   } catch (error) {
     reportError(error, 'asking the system for its displays')
   }
@@ -36,6 +38,7 @@ export const displays: Displays = {
   getAll: () => current(),
   getPrimary: () => current().find((display) => display.isPrimary)!,
   getMatching: (rectangle) => matching(current(), rectangle),
+  whenKnown: () => firstAnswer.promise,
 }
 
 function current(): Display[] {

@@ -10,6 +10,7 @@ export { nativeTheme } from './nativeTheme'
 
 /** A desktop that answers late doesn't hold up the start; its answer counts when it comes. */
 const PATIENCE_MS = 500
+const LOOK_MS = 5
 
 /**
  * Learns the displays and the colours of the system, so that `displays` and `nativeTheme` answer at once;
@@ -17,5 +18,8 @@ const PATIENCE_MS = 500
  */
 export async function prepareDesktop({ headless }: { headless: boolean }): Promise<void> {
   if (headless) return
-  await Promise.race([Promise.all([refreshDisplays(), followSystemTheme()]), delay(PATIENCE_MS)])
+  let hasAnswered = false
+  void Promise.all([refreshDisplays(), followSystemTheme()]).then(() => (hasAnswered = true))
+  // Counted in small steps: while the program loads it keeps the thread, and answers can't be heard.
+  for (let waited = 0; !hasAnswered && waited < PATIENCE_MS; waited += LOOK_MS) await delay(LOOK_MS)
 }

@@ -19,7 +19,7 @@ import { loggerService } from '../core/logger'
 import { isWebAddress, openWebsite } from '../desktop/openOutside'
 import { bridgePath, loadPage } from './pages'
 import { applyWindowBehavior, BehaviorController } from './windowBehavior'
-import { peekBounds, persistNow, placeWindow, type SavedBounds } from './windowBounds'
+import { keepInSight, peekBounds, persistNow, placeWindow, type SavedBounds } from './windowBounds'
 import { mergeWindowOptions } from './windowOptions'
 import {
   getWindowTypeMetadata,
@@ -112,6 +112,7 @@ export class WindowManager extends BaseService {
     const managed = { id, type, window, metadata, createdAt: Date.now() }
     keepPageInside(window.page)
     this.listen(managed)
+    if (metadata.rememberBounds) void keepInSight(window)
     if (DIAGNOSTICS_ENABLED) reportBuildTime(managed, started)
 
     this.windows.set(id, managed)

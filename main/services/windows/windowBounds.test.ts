@@ -6,7 +6,7 @@ import { CacheService } from '@main/data/CacheService'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { clearBounds, peekBounds, persistNow, placeWindow } from './windowBounds'
+import { clearBounds, keepInSight, peekBounds, persistNow, placeWindow } from './windowBounds'
 
 const at = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height })
 
@@ -51,10 +51,16 @@ describe('a window opens', () => {
   })
 })
 
-it('trusts the saved place while the displays are not known yet', () => {
+it('trusts the saved place until the displays are known, and then comes into sight', async () => {
   vi.restoreAllMocks()
   save({ ...at(2500, 50, 800, 600), isMaximized: false, displayBounds: second.bounds })
-  expect(restore()).toEqual(at(2500, 50, 800, 600))
+  const window = new FakeWindow(restore())
+  expect(window.getBounds()).toEqual(at(2500, 50, 800, 600))
+  vi.spyOn(displays, 'whenKnown').mockImplementation(async () => {
+    vi.spyOn(displays, 'getMatching').mockReturnValue(laptop)
+  })
+  await keepInSight(window)
+  expect(window.getBounds()).toEqual(at(640, 50, 800, 600))
 })
 
 it('saves a window beside the others, and forgets it alone', () => {

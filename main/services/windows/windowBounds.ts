@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+
 import { displays, type AppWindow, type Rectangle, type WindowOptions } from '@runtime'
 import { clamp } from '@shared/utils/clamp'
 
@@ -30,6 +32,16 @@ export function placeWindow(type: WindowType, options: WindowOptions): void {
   const { x, y, width, height } = saved ?? centre(options, workArea)
   const place = { x, y, width, height }
   Object.assign(options, isKnown ? clampInto(place, workArea) : place)
+}
+
+/** For a window that was placed before its display was known: that may be gone. */
+export async function keepInSight(window: AppWindow): Promise<void> {
+  if (displays.getPrimary().id !== UNKNOWN_DISPLAY) return
+  await displays.whenKnown()
+  if (window.isDestroyed() || window.isMaximized()) return
+  const bounds = window.getNormalBounds()
+  const place = clampInto(bounds, displays.getMatching(bounds).workArea)
+  if (!isDeepStrictEqual(place, bounds)) window.setBounds(place)
 }
 
 /** Saves where a window stands now. */
