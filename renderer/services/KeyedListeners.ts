@@ -1,8 +1,8 @@
-/** Who wants to know when what stands under a key has changed. */
-export class KeyedListeners<Key = string> {
-  private readonly byKey = new Map<Key, Set<() => void>>()
+/** Who wants to hear of what stands under a key. */
+export class KeyedListeners<Key = string, Args extends unknown[] = []> {
+  private readonly byKey = new Map<Key, Set<(...args: Args) => void>>()
 
-  add(key: Key, listener: () => void): () => void {
+  add(key: Key, listener: (...args: Args) => void): () => void {
     const listeners = this.byKey.get(key) ?? new Set()
     this.byKey.set(key, listeners.add(listener))
     return () => {
@@ -12,11 +12,16 @@ export class KeyedListeners<Key = string> {
 
   has = (key: Key): boolean => this.byKey.has(key)
 
-  tell(key: Key): void {
-    for (const listener of this.byKey.get(key) ?? []) listener()
+  /** Listeners may leave while they are called. */
+  tell(key: Key, ...args: Args): void {
+    for (const listener of this.byKey.get(key) ?? []) this.call(listener, args)
   }
 
   clear(): void {
     this.byKey.clear()
+  }
+
+  protected call(listener: (...args: Args) => void, args: Args): void {
+    listener(...args)
   }
 }

@@ -1,3 +1,4 @@
+import { toError } from '@shared/utils/errorMessage'
 import { Component, type ComponentType, type ErrorInfo, type ReactNode } from 'react'
 
 import { loggerService } from '@renderer/services/LoggerService'
@@ -21,7 +22,7 @@ export class ErrorBoundaryCustomized extends Component<ErrorBoundaryProps, { err
   override state: { error: Error | null } = { error: null }
 
   static getDerivedStateFromError(error: unknown) {
-    return { error: error instanceof Error ? error : new Error(String(error)) }
+    return { error: toError(error) }
   }
 
   override componentDidCatch(error: Error, info: ErrorInfo): void {

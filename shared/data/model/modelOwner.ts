@@ -1,4 +1,4 @@
-import { getLowerBaseModelName, stripVendorPrefixes } from './normalizeModelId'
+import { getFamilyName } from './normalizeModelId'
 
 const OWNERS: readonly [RegExp, string][] = [
   [
@@ -39,6 +39,6 @@ const OWNERS: readonly [RegExp, string][] = [
 
 /** The maker of a model, as far as its id tells. */
 export function inferReasoningOwnedBy(modelId: string): string | undefined {
-  const name = stripVendorPrefixes(getLowerBaseModelName(modelId))
+  const name = getFamilyName(modelId)
   return OWNERS.find(([pattern]) => pattern.test(name))?.[1]
 }

@@ -166,7 +166,7 @@ export function normalizeModelId(modelId: string, { keepParameterSize = false } 
 }
 
 /** "azure-gpt-4o" → "gpt-4o", "us.anthropic.claude-sonnet-4" → "claude-sonnet-4"; expects lower case. */
-export const stripVendorPrefixes = (baseName: string): string =>
+const stripVendorPrefixes = (baseName: string): string =>
   untilStable(baseName, (name) => {
     const aggregator = COMMON_AGGREGATOR_PREFIXES.find((prefix) => name.startsWith(prefix))
     const bare = aggregator ? keepSomething(name, name.slice(aggregator.length)) : name
@@ -194,6 +194,9 @@ export function getLowerBaseModelName(id: string, delimiter = '/'): string {
     .replace(/\(free\)$/, '')
     .replace(/:cloud$/, '')
 }
+
+/** The name by which a model's family is known, without the wrapping of aggregators and clouds. */
+export const getFamilyName = (modelId: string): string => stripVendorPrefixes(getLowerBaseModelName(modelId))
 
 /** These aggregators name models "vendor-model-…", so the first word alone is the group. */
 const SINGLE_WORD_GROUP_PROVIDERS = ['aihubmix', 'silicon', 'ocoolai', 'o3', 'dmxapi']

@@ -1,6 +1,6 @@
 import { isModelChatEndpointType } from './endpointType'
 import type { Model } from './model'
-import { getLowerBaseModelName, stripVendorPrefixes } from './normalizeModelId'
+import { getFamilyName, getLowerBaseModelName } from './normalizeModelId'
 import type { ThinkingOption } from './reasoning'
 import { isUniqueModelId, parseUniqueModelId } from './uniqueModelId'
 
@@ -62,10 +62,7 @@ export const getRawModelId = (model: Named): string =>
 export const isFreeModel = (model: Named & Pick<Model, 'name'>): boolean =>
   [getRawModelId(model), model.name].some((text) => /(?::free|\(free\)|-free)$/i.test(text))
 
-// Families, by the name without the wrapping of aggregators and clouds.
-
-const familyName = (rawModelId: string) => stripVendorPrefixes(getLowerBaseModelName(rawModelId))
-const isNamed = (pattern: RegExp) => (model: Named) => pattern.test(familyName(getRawModelId(model)))
+const isNamed = (pattern: RegExp) => (model: Named) => pattern.test(getFamilyName(getRawModelId(model)))
 
 export const isOpenAIModel = isNamed(/^(?:gpt|chatgpt|o[134](?:-|$))/)
 export const isGeminiModel = isNamed(/^gemini/)
@@ -82,7 +79,7 @@ export const isOpenAIWebSearchChatCompletionOnlyModel = isNamed(/^gpt-.*search-p
 
 /** 3.7 for "claude-3-7-sonnet-20250219", 4 for "claude-opus-4-20250514"; 0 for other makers' models. */
 function claudeVersion(model: Named): number {
-  const match = /^claude-(?:[a-z]+-)?(\d)(?:[.-](\d)(?!\d))?/.exec(familyName(getRawModelId(model)))
+  const match = /^claude-(?:[a-z]+-)?(\d)(?:[.-](\d)(?!\d))?/.exec(getFamilyName(getRawModelId(model)))
   return match ? Number(`${match[1]}.${match[2] ?? 0}`) : 0
 }
 
@@ -132,7 +129,7 @@ export function getModelSupportedVerbosity(model?: Named): (Verbosity | null | u
 
 /** Gemini before its third generation takes either the provider's tools or functions, not both. */
 export const supportsServerToolFunctionMixing = (rawModelId: string): boolean =>
-  !/^gemini-[12](?:\D|$)/.test(familyName(rawModelId))
+  !/^gemini-[12](?:\D|$)/.test(getFamilyName(rawModelId))
 
 export const isWebSearchEffortUnsupported = (rawModelId: string, effort: ThinkingOption): boolean =>
-  effort === 'minimal' && familyName(rawModelId).startsWith('gpt-5')
+  effort === 'minimal' && getFamilyName(rawModelId).startsWith('gpt-5')

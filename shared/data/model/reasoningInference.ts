@@ -1,4 +1,4 @@
-import { getLowerBaseModelName, stripVendorPrefixes } from './normalizeModelId'
+import { getFamilyName } from './normalizeModelId'
 import {
   type ReasoningControl,
   type ReasoningEffort,
@@ -84,13 +84,11 @@ const REASONING_RULES: readonly ReasoningRule[] = [
 const NON_REASONING_GUARD = /embed|rerank|tts|whisper|image|ocr|moderation|non-reasoning|no-?think/
 const GENERIC_REASONING_SHAPES = [/(?:^|-)(?:think|thinking|reasoner|reasoning|r1|o[1-9])(?:-|$)/]
 
-const baseName = (rawModelId: string) => stripVendorPrefixes(getLowerBaseModelName(rawModelId))
-
 export function matchReasoningControls(
   rawModelId: string,
   rules: readonly ReasoningRule[],
 ): ReasoningControl[] | undefined {
-  const matching = rules.filter((rule) => rule.pattern.test(baseName(rawModelId)))
+  const matching = rules.filter((rule) => rule.pattern.test(getFamilyName(rawModelId)))
   const vocabulary = matching.find((rule) => rule.efforts || rule.toggle)
   const budget = matching.find((rule) => rule.budget)?.budget
   const controls: ReasoningControl[] = []
@@ -101,7 +99,7 @@ export function matchReasoningControls(
 }
 
 export function matchReasoningMembership(rawModelId: string, rules: readonly ReasoningRule[]): boolean {
-  const name = baseName(rawModelId)
+  const name = getFamilyName(rawModelId)
   if (NON_REASONING_GUARD.test(name)) return false
   return [...rules.map((rule) => rule.pattern), ...GENERIC_REASONING_SHAPES].some((pattern) =>
     pattern.test(name),

@@ -1,7 +1,7 @@
 import type { EndpointType } from '../model/endpointType'
 import type { Model } from '../model/model'
 import { inferReasoningOwnedBy } from '../model/modelOwner'
-import { getLowerBaseModelName, stripVendorPrefixes } from '../model/normalizeModelId'
+import { getFamilyName, getLowerBaseModelName } from '../model/normalizeModelId'
 import { getRawModelId } from '../model/predicates'
 import { getPrimaryEndpoint } from './predicates'
 import type { Provider, ServerTool, ServerToolKind } from './provider'
@@ -51,7 +51,7 @@ export const isServerToolModelEligible = (
   _provider: unknown,
   kind: ServerToolKind,
 ): boolean => {
-  const name = stripVendorPrefixes(getLowerBaseModelName(getRawModelId(model)))
+  const name = getFamilyName(getRawModelId(model))
   return ELIGIBLE[kind].some((pattern) => pattern.test(name))
 }
 

@@ -1,5 +1,6 @@
 import type { ProviderV4 } from '@ai-sdk/provider'
 import type { ServerToolKind } from '@shared/data/provider'
+import { toError } from '@shared/utils/errorMessage'
 
 import type { ProviderSettings } from '../providerSettings'
 import type { ProviderExtension, ProviderVariant, ToolFactory } from './ProviderExtension'
@@ -121,7 +122,7 @@ export class ExtensionRegistry {
     try {
       return await extension.createProvider(settings, parsed.mode)
     } catch (error) {
-      throw new ProviderCreationError(id, error instanceof Error ? error : new Error(String(error)))
+      throw new ProviderCreationError(id, toError(error))
     }
   }
 

@@ -1,3 +1,4 @@
+import { toError } from '@shared/utils/errorMessage'
 import { useCallback } from 'react'
 
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -19,7 +20,7 @@ export function useToolApprovalBridge(topicId: string): (answer: ToolApprovalAns
         })
         if (!ok) throw new Error('Main rejected the tool-approval decision')
       } catch (failure) {
-        const error = failure instanceof Error ? failure : new Error(String(failure))
+        const error = toError(failure)
         const details = { approvalId, approved, error: error.message }
         logger.error('Failed to deliver tool-approval decision to main', details)
         throw error

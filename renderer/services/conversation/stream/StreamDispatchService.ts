@@ -1,5 +1,6 @@
 import type { IpcInput } from '@shared/ipc'
 import type { StreamAcknowledgement } from '@shared/ipc/aiStream'
+import { toError } from '@shared/utils/errorMessage'
 
 import { toast } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -26,7 +27,7 @@ export class StreamDispatchService {
         this.notify({ ok: true, topicId, ack })
       },
       (reason: unknown) => {
-        const error = reason instanceof Error ? reason : new Error(String(reason))
+        const error = toError(reason)
         logger.error('streamOpen IPC failed', error)
         this.notify({ ok: false, topicId, error })
       },
