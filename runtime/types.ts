@@ -376,5 +376,6 @@ export interface PageServer {
   handleBytes(route: string, handler: (request: ByteRequest) => Promise<ByteResponse>): Unsubscribe
   /** Decides whether pages may read a file of the user through their `file:` address; default: none. */
   setFileGuard(guard: (path: string) => boolean): void
+  /** Counts at once, also for connections that are open. */
   setProxyRoute(route: ProxyRoute): void
 }

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import http, { type IncomingMessage } from 'node:http'
-import type { AddressInfo, Socket } from 'node:net'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -182,7 +182,7 @@ it('reaches the network straight and through each kind of proxy, as the applicat
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   const host = `127.0.0.1:${(site.address() as AddressInfo).port}`
   const [plain, socks] = [await startHttpProxy(), await startSocksProxy()]
-  for (const route of ['direct', plain.url, socks.url]) {
+  for (const route of ['direct', plain.url, socks.url, socks.url.replace('socks5', 'socks4')]) {
     pageServer.setProxyRoute(() => route)
     const { text: answer } = await ask(`http://${host}/a?b`, {
       method: 'POST',
@@ -193,10 +193,30 @@ it('reaches the network straight and through each kind of proxy, as the applicat
     expect(await askThroughTunnel(host)).toContain('/tunnelled')
   }
   expect(plain.visited).toEqual([`http://${host}/a?b`, host])
-  expect(socks.visited).toEqual([host, host])
+  expect(socks.visited).toEqual([host, host, host, host])
   pageServer.setProxyRoute(() => 'socks5://127.0.0.1:9')
   await expect(ask(`http://${host}/`)).rejects.toThrow('socket hang up')
   for (const server of [site, plain, socks]) server.close()
+})
+
+it('ends what leads another way than the application has decided since', async () => {
+  const site = createServer((socket) => socket.pipe(socket))
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const host = `127.0.0.1:${(site.address() as AddressInfo).port}`
+  const proxy = await startHttpProxy()
+  pageServer.setProxyRoute(() => proxy.url)
+  const tunnel = await openTunnel(host)
+  const say = async (words: string) => {
+    tunnel.write(words)
+    return String(await once(tunnel, 'data'))
+  }
+  expect(await say('one')).toBe('one')
+  gate.reroute()
+  expect(await say('two')).toBe('two')
+  pageServer.setProxyRoute(() => 'direct')
+  gate.reroute()
+  await once(tunnel, 'close')
+  for (const server of [site, proxy]) server.close()
 })
 
 /** As the browser speaks to hosts whose traffic is encrypted, and over all WebSockets. */

@@ -26,6 +26,8 @@ export interface Gate {
   onRefused: () => void
   /** The application's own documents wait for this, so that what must run first in a page is there in time. */
   beforeDocument: () => Promise<unknown>
+  /** The way to the network has changed. */
+  reroute(): void
   /** Lets a page in. Its scripts reach everything guarded below the given address. */
   admit(visitor: Visitor): { guarded: string; conversation: Conversation; dismiss(): void }
   close(): void
@@ -144,6 +146,9 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     addresses,
     port: (server.address() as AddressInfo).port,
     credential,
+    reroute() {
+      network.reroute().catch((error) => reportError(error, 'leading connections another way'))
+    },
     admit(visitor) {
       const token = randomBytes(24).toString('base64url')
       const conversation = new Conversation(visitor)

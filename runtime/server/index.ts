@@ -18,7 +18,10 @@ export const pageServer: PageServer = {
     }
   },
   setFileGuard: (guard) => (decisions.mayRead = guard),
-  setProxyRoute: (route) => (decisions.proxyRoute = route),
+  setProxyRoute(route) {
+    decisions.proxyRoute = route
+    gate?.reroute()
+  },
 }
 
 export async function startServer(places: PagePlaces): Promise<Gate> {

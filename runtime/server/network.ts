@@ -12,6 +12,8 @@ const agent = new http.Agent({ keepAlive: true })
 
 /** What the pages load from elsewhere: the browser's forward proxy. Each request asks anew for its way on. */
 export function createNetwork(route: ProxyRoute) {
+  const tunnels = new Set<{ address: string; way: string; client: Duplex }>()
+
   async function forward(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     try {
       const upstream = await send(request, url, await route(url.href))
@@ -29,8 +31,13 @@ export function createNetwork(route: ProxyRoute) {
     try {
       const url = new URL(`https://${target}`)
       const port = Number(url.port) || 443
-      const secure = port === 80 ? `http://${url.hostname}` : url.href
-      const upstream = await connectThrough(await route(secure), bare(url.hostname), port)
+      const address = port === 80 ? `http://${url.hostname}` : url.href
+      const way = await route(address)
+      const own = { address, way, client }
+      tunnels.add(own)
+      client.on('close', () => tunnels.delete(own))
+      const upstream = await connectThrough(way, bare(url.hostname), port)
+      if (client.destroyed) return void upstream.destroy()
       upstream.on('error', () => client.destroy())
       upstream.on('close', () => client.destroy())
       client.on('close', () => upstream.destroy())
@@ -42,7 +49,14 @@ export function createNetwork(route: ProxyRoute) {
     }
   }
 
-  return { forward, tunnel }
+  /** Tunnels last: those that lead another way than a new one would end here, and the browser opens new ones. */
+  async function reroute(): Promise<void> {
+    for (const { address, way, client } of tunnels) {
+      if ((await route(address)) !== way) client.destroy()
+    }
+  }
+
+  return { forward, tunnel, reroute }
 }
 
 async function send(request: IncomingMessage, url: URL, route: string): Promise<IncomingMessage> {

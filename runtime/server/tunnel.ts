@@ -3,11 +3,17 @@ import net from 'node:net'
 import tls from 'node:tls'
 
 const CONNECT_TIMEOUT_MS = 30_000
-const DEFAULT_PORTS: Record<string, number> = { 'http:': 80, 'https:': 443, 'socks5:': 1080, 'socks:': 1080 }
+const DEFAULT_PORTS: Record<string, number> = {
+  'http:': 80,
+  'https:': 443,
+  'socks:': 1080,
+  'socks4:': 1080,
+  'socks5:': 1080,
+}
 
 /**
- * A connection to a host, straight or through the next proxy: "direct", "http://…", "https://…" or
- * "socks5://…", with name and password in the address where the proxy wants them.
+ * A connection to a host, straight or through the next proxy: "direct", "http://…", "https://…",
+ * "socks4://…" or "socks5://…", with name and password in the address where the proxy wants them.
  */
 export async function connectThrough(route: string, host: string, port: number): Promise<net.Socket> {
   if (route === 'direct') return connect(host, port)
@@ -15,6 +21,7 @@ export async function connectThrough(route: string, host: string, port: number):
   const socket = await connectToProxy(proxy)
   try {
     if (/^socks5?:$/.test(proxy.protocol)) await askSocks(socket, proxy, host, port)
+    else if (proxy.protocol === 'socks4:') await askSocks4(socket, proxy, host, port)
     else await askHttp(socket, proxy, host, port)
     return socket
   } catch (error) {
@@ -104,6 +111,17 @@ async function askSocks(socket: net.Socket, proxy: URL, host: string, port: numb
   const [IPV4, NAME] = [1, 3]
   const length = kind === IPV4 ? 4 : kind === NAME ? (await readExactly(socket, 1))[0]! : 16
   await readExactly(socket, length + 2)
+}
+
+/** With the later addition that lets the proxy look up names: an address of 0.0.0.x announces one. */
+async function askSocks4(socket: net.Socket, proxy: URL, host: string, port: number): Promise<void> {
+  const GRANTED = 90
+  const address = net.isIPv4(host) ? host.split('.').map(Number) : [0, 0, 0, 1]
+  const name = net.isIPv4(host) ? '' : `${host}\0`
+  const start = Buffer.from([4, 1, port >> 8, port & 0xff, ...address])
+  socket.write(Buffer.concat([start, Buffer.from(`${decodeURIComponent(proxy.username)}\0${name}`)]))
+  const [, answer] = await readExactly(socket, 8)
+  if (answer !== GRANTED) throw new Error(`The proxy ${proxy.host} refused ${host} (${answer})`)
 }
 
 async function read(socket: net.Socket): Promise<Buffer> {
