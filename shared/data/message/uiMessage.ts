@@ -26,7 +26,7 @@ export interface StoredUIMessage {
 export function sharedMessageToUIMessage(message: Message): StoredUIMessage {
   const { id, role, data, parentId, siblingsGroupId, modelId, messageSnapshot, status, stats, createdAt } =
     message
-  const { parts = [], turnOptions } = data
+  const { parts, turnOptions } = data
   return {
     id,
     role: toContentRole(role),

@@ -25,8 +25,9 @@ import {
 import { tags } from '@lezer/highlight'
 import { useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
 
+import { useLatest } from '@renderer/hooks/useLatest'
+
 import { cn } from '../classes'
-import { useLatest } from '../hooks/useLatest'
 import { prepareCodeChanges, toLineFeeds } from './changes'
 import { type CodeEditorProps, DEFAULT_FONT_SIZE } from './CodeEditor'
 import * as framework from './framework'

@@ -1,6 +1,6 @@
 import { type MouseEvent as ReactMouseEvent, useCallback, useEffect, useRef, useState } from 'react'
 
-import { useLatest } from './useLatest'
+import { useLatest } from '@renderer/hooks/useLatest'
 
 interface ResizeDragOptions {
   /** `stop` ends the drag, for a pane that folds when it becomes too narrow. */
