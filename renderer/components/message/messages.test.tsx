@@ -151,6 +151,7 @@ describe('shows every kind of part', () => {
       '',
     ],
     ['a stop before the first word', { status: 'paused', parts: [] }, 'Stopped'],
+    ['an end without a reason', { status: 'error', parts: [] }, 'The answer was interrupted'],
     [
       'a summary',
       { parts: [{ type: 'data-compact', data: { content: 'Long ago', compactedContent: '4 messages' } }] },

@@ -29,7 +29,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
   const pinned = topics.filter(({ id }) => isPinned(id))
   const others = topics.filter(({ id }) => !isPinned(id))
   const rows = pinned.length
-    ? [t('common.pinned'), ...pinned, ...(others.length ? [t('common.earlier')] : []), ...others]
+    ? [t('common.pinned'), ...pinned, ...(others.length ? [t('chat.topics.recent')] : []), ...others]
     : others
 
   return (
@@ -88,7 +88,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
           onClick={() => commands.execute('app.settings.open')}
         >
           <SettingsIcon aria-hidden />
-          {t('setup.open')}
+          <span className="truncate">{t('setup.open')}</span>
         </Button>
       </div>
     </nav>

@@ -91,7 +91,13 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
         value={key}
         onChange={setKey}
         isRefused={isKeyRefused(failure)}
-        placeholder={t(hasKey ? 'setup.key.stored' : 'settings.provider.api_key.placeholder')}
+        placeholder={t(
+          hasKey
+            ? 'setup.key.stored'
+            : needsKey
+              ? 'settings.provider.api_key.placeholder'
+              : 'setup.key.optional',
+        )}
         hasFocus={provider !== undefined}
       >
         {keyPage && (

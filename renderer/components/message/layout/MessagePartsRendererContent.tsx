@@ -51,7 +51,7 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
   const shownStatus = isStreamLive && !isAnswering ? status : undefined
 
   const openTail = isStreamLive ? findOpenTextTailIndex(entries) : undefined
-  const isStopped = !isActiveTurnProcessing && message.status === 'paused' && !hasAnswer
+  const endText = !isActiveTurnProcessing && !hasAnswer && END_TEXTS[message.status ?? '']
   return (
     <div data-ui="chat.message-content" className="flex min-w-0 flex-col gap-3">
       {process.length > 0 && (
@@ -76,10 +76,17 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
       {(hasAnswer || process.length === 0) && (
         <PlaceholderBlock isProcessing={shownStatus !== undefined} status={shownStatus} />
       )}
-      {isStopped && <p className="text-sm text-muted-foreground">{t('message.chat.completion.paused')}</p>}
+      {endText && <p className="text-sm text-muted-foreground">{t(endText)}</p>}
     </div>
   )
 })
+
+/** Of an answer that has nothing to show. */
+const END_TEXTS: Record<string, string> = {
+  paused: 'message.chat.completion.paused',
+  // A failure has a part that tells the reason; the end of the program leaves none.
+  error: 'message.chat.completion.interrupted',
+}
 
 const STATUS_DISPLAY = {
   enabled: true,
