@@ -1,3 +1,4 @@
+import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import type { ModelMessage, PrepareStepFunction, PrepareStepResult, StepResult, ToolSet } from 'ai'
 
 import { serializeError } from '@shared/ai/serializedError'
@@ -122,6 +123,3 @@ function chainPrepareStep(hooks: HookOf<'prepareStep'>[]): HookOf<'prepareStep'>
     return settings
   }
 }
-
-const withoutAbsent = <Value extends object>(record: Value): Value =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value

@@ -1,3 +1,4 @@
+import { presentOrNone, withoutAbsent } from '@shared/utils/withoutAbsent'
 import type { LanguageModelUsage } from 'ai'
 
 import type { MessageStats } from '@shared/data/message'
@@ -29,13 +30,13 @@ export function mergeUsage(a: UsageTotal, b: UsageTotal): UsageTotal {
 /** `contextTokens`: how much of the model's window the conversation fills. */
 export function usageToStats(total: UsageTotal, contextTokens?: number): MessageStats {
   const { inputTokens, outputTokens, totalTokens } = total
-  return known({
+  return withoutAbsent({
     inputTokens,
     outputTokens,
     totalTokens,
     contextTokens,
-    inputTokenDetails: knownOrNone(total.inputTokenDetails),
-    outputTokenDetails: knownOrNone(total.outputTokenDetails),
+    inputTokenDetails: presentOrNone(total.inputTokenDetails),
+    outputTokenDetails: presentOrNone(total.outputTokenDetails),
   })
 }
 
@@ -64,12 +65,4 @@ function addDetails<Details extends Record<string, number | undefined>>(
     if (b[name] !== undefined) sum[name] = ((a[name] ?? 0) + b[name]) as Details[keyof Details]
   }
   return sum
-}
-
-const known = <Value extends object>(record: Value): Value =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value
-
-function knownOrNone<Value extends object>(record: Value | undefined): Value | undefined {
-  const rest = known(record ?? {})
-  return Object.keys(rest).length ? (rest as Value) : undefined
 }

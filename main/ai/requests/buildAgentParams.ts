@@ -1,4 +1,5 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
+import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import type { ToolSet } from 'ai'
 
 import { ENDPOINT_TYPE, type EndpointType, isAnthropicModel, type ThinkingOption } from '@shared/data/model'
@@ -31,7 +32,6 @@ import { createCustomParamsFetch } from './customParamsFetch'
 import { collectFromFeatures, type RequestFeature, steerYieldFeature, toolCallLimitFeature } from './features'
 import { resolveKnowledgeBaseScope } from './knowledgeScope'
 import { type NativeFileSupport, resolveMediaCapabilities } from './mediaSupport'
-import { withoutAbsent } from './mergeOptions'
 import { collectFileAttachments } from './messages/attachments'
 import { gatewayUsageNormalizeMiddleware } from './middlewares/corrections'
 import { chooseMiddlewares } from './modelMiddlewares'

@@ -1,7 +1,7 @@
 import type { Model } from '@shared/data/model'
+import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
 import type { CallOverrides, ProviderOptions } from './AiRequest'
-import { withoutAbsent } from './mergeOptions'
 import { filterStandardParams, type StandardParams } from './samplingParams'
 
 interface CallParams {

@@ -26,7 +26,3 @@ export function mergeProviderOptions(...maps: (ProviderOptions | undefined)[]): 
   }
   return merged
 }
-
-/** What has no value isn't sent. */
-export const withoutAbsent = <Value extends object>(record: Value): Value =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value

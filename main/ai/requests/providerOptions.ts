@@ -15,12 +15,13 @@ import {
   isSupportVerbosityProvider,
   type Provider,
 } from '@shared/data/provider'
+import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
 import { loggerService } from '../../services/core/logger'
 import type { ProviderOptions } from './AiRequest'
 import type { RequestCapabilities } from './capabilities'
 import { normalizeOpenAICompatibleParams } from './customParameters'
-import { deepMerge, withoutAbsent } from './mergeOptions'
+import { deepMerge } from './mergeOptions'
 import { encodeEmissions, type ReasoningInvocation } from './reasoning'
 import { getWebSearchParams } from './webSearch'
 

@@ -3,6 +3,7 @@ import type {
   LanguageModelV4StreamPart,
   LanguageModelV4Usage,
 } from '@ai-sdk/provider'
+import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import { z } from 'zod'
 
 import type { Model } from '@shared/data/model'
@@ -20,7 +21,6 @@ import {
 import { aiUsageRecordService } from '../../data/services/AiUsageRecordService'
 import { type AiPlugin, definePlugin } from '../core/plugins'
 import type { ProviderCall } from '../core/RuntimeExecutor'
-import { withoutAbsent } from './mergeOptions'
 
 /** Every call of a model leaves a record of what it took; see AiUsageRecordService. */
 

@@ -1,3 +1,4 @@
+import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import type { ToolSet } from 'ai'
 
 import {
@@ -18,7 +19,7 @@ import {
 import { type AiPlugin, definePlugin } from '../core/plugins'
 import { extensionRegistry } from '../providers/extensions/core'
 import type { ProviderOptions } from './AiRequest'
-import { mergeProviderOptions, withoutAbsent } from './mergeOptions'
+import { mergeProviderOptions } from './mergeOptions'
 
 /** How a request asks a provider to search the web itself: by a tool of the provider, or by fields of the request. */
 

@@ -15,6 +15,7 @@ import {
   type UsageStatistics,
   type UsageTimelinePoint,
 } from '@shared/data/usage'
+import { presentOrNone, withoutAbsent } from '@shared/utils/withoutAbsent'
 import { and, asc, desc, eq, gt, isNull, lt, or, type SQL, sql } from 'drizzle-orm'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
@@ -372,19 +373,19 @@ function readProjection(db: DbOrTx, { kind, id }: AiUsageMessageRef): MessageUsa
     (row) => row.modality === 'language' && row.outputTokens && getGenerationMs(row),
   )
 
-  return known({
+  return withoutAbsent({
     inputTokens: sum((row) => row.inputTokens),
     outputTokens: sum((row) => row.outputTokens),
     totalTokens: sum(({ totalTokens, inputTokens, outputTokens }) => {
       if (totalTokens !== null || (inputTokens === null && outputTokens === null)) return totalTokens
       return (inputTokens ?? 0) + (outputTokens ?? 0)
     }),
-    inputTokenDetails: knownOrNone({
+    inputTokenDetails: presentOrNone({
       noCacheTokens: sum((row) => row.noCacheTokens),
       cacheReadTokens: sum((row) => row.cacheReadTokens),
       cacheWriteTokens: sum((row) => row.cacheWriteTokens),
     }),
-    outputTokenDetails: knownOrNone({ reasoningTokens: sum((row) => row.reasoningTokens) }),
+    outputTokenDetails: presentOrNone({ reasoningTokens: sum((row) => row.reasoningTokens) }),
     requestCount: requests(() => true),
     estimatedRequestCount: requests((row) => row.recordKind === 'legacy-aggregate'),
     unpricedRequestCount: requests((row) => row.cost === null),
@@ -415,14 +416,6 @@ function sumCosts(rows: readonly Row[]): MessageUsageProjection['costs'] {
     costs.set(currency, entry)
   }
   return costs.size > 0 ? [...costs.values()] : undefined
-}
-
-const known = <Value extends object>(record: Value): Value =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value
-
-function knownOrNone<Value extends object>(record: Value): Value | undefined {
-  const rest = known(record)
-  return Object.keys(rest).length > 0 ? rest : undefined
 }
 
 const RECORDS_CHANGED: DataChangeEffect[] = [

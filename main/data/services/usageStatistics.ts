@@ -11,6 +11,7 @@ import { and, between, gte, lte, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
 import { setImmediate as otherWork } from 'node:timers/promises'
 
+import { localDay } from '../../services/core/localDay'
 import type { Db } from '../db/DbService'
 import { aiUsageRecordTable as records } from '../db/schema'
 import { prepareOnce } from './database'
@@ -205,7 +206,7 @@ async function readDays(
   let started = performance.now()
   let at = next.get({ from })?.createdAt
   while (typeof at === 'number' && at <= to) {
-    const { date, end } = localDay(at)
+    const { date, end } = dayOf(at)
     const found = day.all({ from: at, to: Math.min(end, to) }) as unknown as Omit<DaySum, 'date'>[]
     sums.push(...found.map((sum) => ({ ...sum, date })))
     at = next.get({ from: end + 1 })?.createdAt
@@ -217,9 +218,8 @@ async function readDays(
   return sums
 }
 
-function localDay(time: number): { date: string; end: number } {
+function dayOf(time: number): { date: string; end: number } {
   const day = new Date(time)
-  const two = (value: number) => String(value).padStart(2, '0')
-  const date = `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`
-  return { date, end: new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime() - 1 }
+  const end = new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime() - 1
+  return { date: localDay(day), end }
 }

@@ -3,6 +3,7 @@ import path from 'node:path'
 
 import { hideSecrets } from '@shared/utils/hideSecrets'
 
+import { localDay } from './localDay'
 import { renderValue } from './renderValue'
 
 /** Most severe first; a logger with a level writes what is at least as severe. */
@@ -174,11 +175,6 @@ export const loggerService = new LoggerService()
 
 const passes = (level: LogLevel, limit: LogLevel): boolean =>
   limit !== 'none' && LEVEL_MAP[level] >= LEVEL_MAP[limit]
-
-function localDay(time: Date): string {
-  const two = (value: number): string => String(value).padStart(2, '0')
-  return `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`
-}
 
 function removeOldLogs(folder: string): void {
   const oldest = localDay(new Date(Date.now() - KEEP_DAYS * 24 * 60 * 60 * 1000))

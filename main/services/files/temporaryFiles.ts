@@ -3,6 +3,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { isNodeError } from '../core/fs'
+import { isProcessRunning } from '../core/isProcessRunning'
 import { loggerService } from '../core/logger'
 
 const logger = loggerService.withContext('AtomicFile')
@@ -33,7 +34,7 @@ export async function removeStrayTemporaries(folder: string): Promise<string[]> 
   const names = await fs.readdir(folder)
   const strays = names.filter((name) => {
     const writer = Number(NAME.exec(name)?.[1])
-    return writer && !isRunning(writer)
+    return writer && !isProcessRunning(writer)
   })
   await Promise.all(strays.map((name) => bestEffortUnlinkTmp(path.join(folder, name), folder)))
   return strays
@@ -52,14 +53,5 @@ export async function bestEffortUnlinkTmp(tmp: string, target: string): Promise<
       code,
       err,
     })
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return isNodeError(error, 'EPERM') // It runs, as somebody else.
   }
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+import { withoutAbsent } from '../../utils/withoutAbsent'
 import type { ModelPricing } from '../model/pricing'
 import type { CredentialReceipt } from '../provider/provider'
 
@@ -51,7 +52,7 @@ export function createAiUsagePricingSnapshot(
 
 /** An invalid snapshot is none. */
 function sealSnapshot(snapshot: unknown): AiUsagePricingSnapshot | null {
-  const checked = AiUsagePricingSnapshotSchema.safeParse(withoutAbsent(snapshot))
+  const checked = AiUsagePricingSnapshotSchema.safeParse(withoutAbsent(snapshot ?? {}))
   return checked.success ? deepFreeze(checked.data) : null
 }
 
@@ -190,9 +191,6 @@ const isAmount = (value: number) => Number.isFinite(value) && value >= 0
 
 const sum = (breakdown: Record<string, number>) =>
   Object.values(breakdown).reduce((total, part) => total + part, 0)
-
-const withoutAbsent = (record: unknown) =>
-  Object.fromEntries(Object.entries(record ?? {}).filter(([, value]) => value !== undefined))
 
 function deepFreeze<Value>(value: Value): Value {
   if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {

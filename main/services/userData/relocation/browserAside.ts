@@ -9,6 +9,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
 import { isNodeError } from '../../core/fs'
+import { isProcessRunning } from '../../core/isProcessRunning'
 import { loggerService } from '../../core/logger'
 import { removeTree } from '../stubbornFiles'
 import { failUserDataRelocation, readUserDataRelocationState } from './storedRequest'
@@ -44,7 +45,7 @@ export async function letLastBrowserEnd(userData: string): Promise<void> {
   for (const giveUpAt = Date.now() + BROWSER_PATIENCE_MS; Date.now() < giveUpAt; await delay(50)) {
     // "host-process"; Windows has no such link, and the browser there no such time.
     const owner = Number(/-(\d+)$/.exec(await readlink(lock).catch(() => ''))?.[1])
-    if (!owner || !isRunning(owner)) return
+    if (!owner || !isProcessRunning(owner)) return
   }
 }
 
@@ -53,19 +54,11 @@ export async function removeOldSessions(): Promise<void> {
   try {
     for (const name of await readdir(sessionRoot())) {
       const owner = Number(/-(\d+)-\w+$/.exec(name)?.[1])
-      if (owner && !isRunning(owner)) await removeTree(path.join(sessionRoot(), name))
+      if (owner && !isProcessRunning(owner)) await removeTree(path.join(sessionRoot(), name))
     }
     await rmdir(sessionRoot())
   } catch (error) {
     const isUsual = isNodeError(error, 'ENOENT') || isNodeError(error, 'ENOTEMPTY')
     if (!isUsual) logger.warn('Old relocation sessions stay', error)
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return isNodeError(error, 'EPERM')
   }
 }

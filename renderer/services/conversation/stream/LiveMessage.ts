@@ -1,5 +1,6 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { type DataPart, isToolUIPart, type MessagePart, type ToolPart } from '@shared/data/message'
+import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import { parse } from 'partial-json'
 
 type ChunkOf<Type extends ChatChunk['type']> = Extract<ChatChunk, { type: Type }>
@@ -78,13 +79,13 @@ export class LiveMessage {
   }
 
   private push(part: Fields): boolean {
-    this.parts.push(withoutAbsent(part) as MessagePart)
+    this.parts.push(asStored(part) as MessagePart)
     return true
   }
 
   private change(index: number, fields: Fields): boolean {
     if (index < 0) return false
-    this.parts[index] = withoutAbsent({ ...this.parts[index], ...fields }) as MessagePart
+    this.parts[index] = asStored({ ...this.parts[index], ...fields }) as MessagePart
     return true
   }
 
@@ -183,7 +184,7 @@ function describeCall(
       const rest = pick(chunk, 'isAutomatic', 'signature', 'inputSchemaInput')
       return {
         state: 'approval-requested',
-        approval: withoutAbsent({ id, descriptor, requestReason, ...rest }),
+        approval: asStored({ id, descriptor, requestReason, ...rest }),
       }
     }
     case 'tool-approval-response':
@@ -221,13 +222,11 @@ const isToolChunk = (chunk: ChatChunk): chunk is ToolChunk => chunk.type.startsW
 
 /** Of these fields those that the piece has. */
 const pick = (chunk: object, ...fields: string[]): Fields =>
-  withoutAbsent(Object.fromEntries(fields.map((field) => [field, (chunk as Fields)[field]])))
+  asStored(Object.fromEntries(fields.map((field) => [field, (chunk as Fields)[field]])))
 
 /** Stored parts don't have such fields either, so that a part is the same before and after. */
-const withoutAbsent = (fields: Fields): Fields =>
-  Object.values(fields).includes(undefined)
-    ? Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
-    : fields
+const asStored = (fields: Fields): Fields =>
+  Object.values(fields).includes(undefined) ? withoutAbsent(fields) : fields
 
 function parseBegun(text: string): unknown {
   try {
