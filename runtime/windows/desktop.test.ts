@@ -8,13 +8,17 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
   let window: AppWindow
 
   beforeAll(async () => {
-    afterAll(await startDisplay())
-    await startRuntime({ headless: false })
+    const endDisplay = await startDisplay()
+    const endRuntime = await startRuntime({ headless: false })
     const webPreferences = { bridge: fixture('bridge.js') }
     window = createWindow({ x: 100, y: 120, width: 700, height: 500, show: false, webPreferences })
     const ready = next(window, 'ready-to-show')
     await window.page.loadFile(PAGE)
     await ready
+    return async () => {
+      await endRuntime()
+      endDisplay()
+    }
   }, 30_000)
 
   afterAll(() => expect(failures).toEqual([]))

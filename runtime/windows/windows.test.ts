@@ -20,8 +20,11 @@ let foreign: string
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   foreign = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
-  await startRuntime()
-  return () => site.close()
+  const endRuntime = await startRuntime()
+  return async () => {
+    await endRuntime()
+    site.close()
+  }
 }, 30_000)
 
 const bridged = { webPreferences: { bridge: fixture('bridge.js') } }

@@ -12,10 +12,13 @@ let folder: string
 let browser: Browser
 
 beforeAll(async () => {
-  await startRuntime({ debugPort: 0 })
+  const endRuntime = await startRuntime({ debugPort: 0 })
   const [port] = readFileSync(path.join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  return () => browser.close()
+  return async () => {
+    await browser.close()
+    await endRuntime()
+  }
 })
 
 beforeEach(() => {
