@@ -217,22 +217,17 @@ describe('says what a running turn is doing', () => {
       'while it thinks',
       'streaming',
       [{ ...thought, state: 'streaming', text: 'First. Then' }],
-      'Processing · 0s Thinking First.',
+      'Processing Thinking First.',
     ],
-    ['while a tool works', 'streaming', [thought, call('input-available')], 'Processing · 0s Using tools'],
-    [
-      'while it writes',
-      'streaming',
-      [thought, text('It is', { state: 'streaming' })],
-      'Processing · 0s It is',
-    ],
+    ['while a tool works', 'streaming', [thought, call('input-available')], 'Processing Using tools'],
+    ['while it writes', 'streaming', [thought, text('It is', { state: 'streaming' })], 'Processing It is'],
     [
       'when it thinks in silence after its first words',
       'streaming',
       [text('Hm'), { type: 'reasoning', text: '', state: 'streaming' }],
       'Hm Thinking',
     ],
-    ['while it waits for the user', 'awaiting-approval', [thought], 'Processing · 0s'],
+    ['while it waits for the user', 'awaiting-approval', [thought], 'Processing'],
     ['after the end', 'done', [thought], 'Reasoning · 7s'],
   ])('%s', async (_name, status, parts, expected) => {
     const id = `m${(messages += 1)}`

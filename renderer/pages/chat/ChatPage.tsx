@@ -35,9 +35,11 @@ export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) =
     if (isCreating.current) return
     isCreating.current = true
     try {
-      // One that nobody has written in is as good as a new one.
-      const unused = topics.find(({ activeNodeId, name }) => activeNodeId === null && !name)
       const assistantId = topic?.assistantId ?? assistants[0]?.id
+      // One that nobody has written in is as good as a new one.
+      const unused = topics.find(
+        (other) => other.activeNodeId === null && !other.name && other.assistantId === assistantId,
+      )
       setLastId((unused ?? (await createTopic({ assistantId }))).id)
     } catch (error) {
       void toast.error(formatErrorMessage(error))

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { useMessageRenderConfig } from '@renderer/components/message-list'
 
 import { Disclosure } from '../parts/disclosure/Disclosure'
-import { formatPlaceholderElapsed, usePlaceholderElapsedMs } from '../parts/elapsed'
+import { usePlaceholderElapsedMs, withElapsed } from '../parts/elapsed'
 import { useThinkingPreview } from '../parts/thinking/useThinkingPreview'
 import type { PartRenderOptions, ShownMessage } from '../parts/types'
 import { getApprovalWaitDurationMs } from './approvalWait'
@@ -143,11 +143,7 @@ const getThinkingTime = (entries: readonly PartEntry[]): number =>
 /** Without the time when nobody took it. */
 function ProcessSummary({ summary, elapsedMs }: { summary: string; elapsedMs: number }) {
   const { t } = useTranslation()
-  return (
-    <span className="truncate tabular-nums">
-      {elapsedMs > 0 ? `${summary} · ${formatPlaceholderElapsed(elapsedMs, t)}` : summary}
-    </span>
-  )
+  return <span className="truncate tabular-nums">{withElapsed(summary, elapsedMs, t)}</span>
 }
 
 /** What is being done, and while the model thinks its latest sentence. */

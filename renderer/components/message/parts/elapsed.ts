@@ -20,8 +20,12 @@ export function usePlaceholderElapsedMs(
 
 const millisecondsSince = (moment: string): number => Date.now() - Date.parse(moment) || 0
 
+/** "Reasoning · 12s"; the label alone while "0s" would stand behind it. */
+export const withElapsed = (label: string, elapsedMs: number, t: TFunction): string =>
+  elapsedMs < 500 ? label : `${label} · ${formatPlaceholderElapsed(elapsedMs, t)}`
+
 /** "1m 5s" */
-export function formatPlaceholderElapsed(elapsedMs: number, t: TFunction): string {
+function formatPlaceholderElapsed(elapsedMs: number, t: TFunction): string {
   const total = Math.round(Math.max(0, Math.floor(elapsedMs)) / 1000)
   const days = Math.floor(total / 86_400)
   const hours = Math.floor((total % 86_400) / 3600)

@@ -19,7 +19,7 @@ export function ModelPicker({ topic, onClose }: { topic: RendererTopic; onClose:
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { models, providers } = useChatModels()
-  const { model, setModel } = useAssistant(topic.assistantId)
+  const { model, isModelMissing, setModel } = useAssistant(topic.assistantId)
   const { setDefaultModel } = useDefaultModel({ enabled: false })
   const [isOpen, setIsOpen] = useState(false)
   useCommandHandler('chat.model.select', () => setIsOpen(true))
@@ -37,7 +37,7 @@ export function ModelPicker({ topic, onClose }: { topic: RendererTopic; onClose:
       size="sm"
       className="w-auto max-w-72 rounded-full border-transparent bg-transparent text-sm text-muted-foreground shadow-none hover:bg-accent"
       popoverClassName="w-80"
-      placeholder={t('chat.input.model_required')}
+      placeholder={isModelMissing ? t('chat.input.model_required') : ''}
       searchPlaceholder={t('models.search_placeholder')}
       emptyText={t('models.no_matches')}
       open={isOpen}

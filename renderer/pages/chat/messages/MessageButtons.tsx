@@ -47,6 +47,9 @@ export function MessageButton({ label, icon: Glyph, disabled, onClick }: Message
   )
 }
 
+/** The version that was gone to last. Its switch is another one, and takes over the focus. */
+let arrival: { messageId: string; step: number } | undefined
+
 /** Goes between the versions of a question, or what one model answered again. */
 export function VersionSwitch({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
@@ -54,9 +57,20 @@ export function VersionSwitch({ message }: { message: MessageListItem }) {
   const getSiblings = useMessageListState((state) => state.getMessageSiblings)
   const { group = [], activeIndex = 0 } = getSiblings?.(message) ?? {}
   if (group.length < 2) return null
-  const go = (step: number) => void setActiveBranch?.(group[activeIndex + step]!.id)
+  const go = (step: number) => {
+    const messageId = group[activeIndex + step]!.id
+    arrival = { messageId, step }
+    void setActiveBranch?.(messageId)
+  }
+  const takeFocus = (element: HTMLElement | null) => {
+    if (!element || arrival?.messageId !== message.id) return
+    const buttons = [...element.querySelectorAll('button')]
+    if (arrival.step > 0) buttons.reverse()
+    buttons.find(({ disabled }) => !disabled)?.focus({ preventScroll: true })
+    arrival = undefined
+  }
   return (
-    <span className="flex items-center text-xs text-muted-foreground tabular-nums">
+    <span ref={takeFocus} className="flex items-center text-xs text-muted-foreground tabular-nums">
       <MessageButton
         label={t('common.previous')}
         icon={ChevronLeftIcon}

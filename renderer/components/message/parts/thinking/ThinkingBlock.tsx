@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ChatMarkdown } from '../../markdown/ChatMarkdown'
 import { Disclosure } from '../disclosure/Disclosure'
-import { formatPlaceholderElapsed, usePlaceholderElapsedMs } from '../elapsed'
+import { usePlaceholderElapsedMs, withElapsed } from '../elapsed'
 import type { PartViewProps } from '../types'
 import { useThinkingPreview } from './useThinkingPreview'
 
@@ -73,8 +73,5 @@ function useThinkingTimeText(part: ReasoningPart, isThinking: boolean): string {
   const elapsed = usePlaceholderElapsedMs(isCounting, new Date(startedAt ?? 0).toISOString(), 1000)
   const duration = isCounting ? elapsed : thinkingMs
   const label = t(isThinking ? 'message.tools.thinkingHeader' : 'common.reasoning_content')
-  // "0s" tells nothing.
-  return duration === undefined || duration < 500
-    ? label
-    : `${label} · ${formatPlaceholderElapsed(duration, t)}`
+  return withElapsed(label, duration ?? 0, t)
 }
