@@ -1,5 +1,6 @@
 import { type MessagePart, readZentriMeta, type TextPart } from '@shared/data/message'
 
+import { isComposerEditableMessagePart as isEditable } from '@renderer/components/composer/messageParts'
 import { isRecord } from '@renderer/services/shareStructure'
 
 /** Whether an answer can be edited in place: one run of texts and then files, from which an edit would take nothing. */
@@ -16,8 +17,6 @@ export function canEditAssistantMessageParts(parts: readonly MessagePart[]): boo
     !texts.some((part) => hasUnroundtrippableTextMetadata(part, texts.length))
   )
 }
-
-const isEditable = (part: MessagePart) => part.type === 'text' || part.type === 'file'
 
 function findEnd(parts: readonly MessagePart[], start: number): number {
   const end = parts.findIndex((part, index) => index > start && !isEditable(part))
