@@ -23,6 +23,9 @@ vi.mock('@runtime', async (original) => {
   return { ...(await original<object>()), createWindow: fakeWindow }
 })
 
+const hasPage = vi.hoisted(() => vi.fn(() => true))
+vi.mock('./pages', async (original) => ({ ...(await original<object>()), hasPage }))
+
 const services = {
   DbService,
   CacheService,
@@ -150,6 +153,12 @@ describe('a path to open', () => {
 
 it('gives a tab a window of its own and takes it back', async () => {
   const tab = { id: 'tab-1', type: 'route', url: '/app/chat?topic=1', title: 'Greetings' }
+  hasPage.mockReturnValueOnce(false)
+  expect(await request(mainWindow(), 'tab.detach', tab)).toMatchObject({
+    error: { code: 'TAB_DETACH_UNAVAILABLE' },
+  })
+  expect(app.get('WindowManager').getWindowsByType(WindowType.SubWindow)).toEqual([])
+
   await request(mainWindow(), 'tab.detach', tab)
   const [subWindow] = app.get('WindowManager').getWindowsByType(WindowType.SubWindow) as FakeWindow[]
   expect(await request(subWindow!, 'window.get_init_data')).toMatchObject({
