@@ -1,23 +1,14 @@
 import './code.css'
 
-import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual'
-import {
-  type ClipboardEvent,
-  type CSSProperties,
-  memo,
-  type RefObject,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { type ClipboardEvent, type CSSProperties, memo, useEffect, useMemo, useRef, useState } from 'react'
 
 import { cn, uuid } from '@renderer/components/kit'
 
+import { useCodeStyle } from './CodeStyleProvider'
+import { LinesInSight } from './LinesInSight'
 import { saveSelection, textOfSelection } from './selection'
 import { useCodeHighlight } from './useCodeHighlight'
 import { VirtualizedRow } from './VirtualizedRow'
-import { useCodeStyle } from './CodeStyleProvider'
 
 export interface CodeViewerProps {
   value: string
@@ -27,7 +18,7 @@ export interface CodeViewerProps {
   height?: CSSProperties['height']
   /** In pixels; longer texts scroll inside. */
   maxHeight?: number
-  /** As high as its text, and all of it in the page. */
+  /** As high as its text, and all of it in the page; otherwise only the lines in sight are. */
   expanded?: boolean
   wrapped?: boolean
   className?: string
@@ -35,9 +26,7 @@ export interface CodeViewerProps {
 }
 
 const FONT_SIZE = 13
-/** Lines drawn, and coloured, beyond those in sight. */
-const MARGIN = 20
-/** Beyond this nobody reads, and colouring would only take memory. */
+/** Beyond this nobody reads, and colours would only take memory. */
 const MAX_COLOURED = 1_000_000
 
 /** Shows code and other long texts, also while they grow. */
@@ -56,26 +45,14 @@ export const CodeViewer = memo(function CodeViewer({
   const { frameStyle } = useCodeStyle()
   const rawLines = useMemo(() => value.split(/\r?\n/), [value])
   const { tokenLines, highlightLines } = useCodeHighlight({ rawLines, language, callerId })
-  const viewer = useRef<HTMLDivElement>(null)
-  const lineHeight = Math.round(fontSize * 1.6)
-  const selectedLines = useSelectedLines(viewer, !expanded)
-
-  // oxlint-disable-next-line react/incompatible-library -- its functions are used here only, never memoised
-  const rows = useVirtualizer<HTMLDivElement, HTMLDivElement>({
-    enabled: !expanded,
-    count: rawLines.length,
-    getScrollElement: () => viewer.current,
-    estimateSize: () => lineHeight,
-    overscan: MARGIN,
-    rangeExtractor: (range: Range) => withLines(defaultRangeExtractor(range), selectedLines, range.count),
-  })
-  const items = rows.getVirtualItems()
+  const [lastInSight, setLastInSight] = useState(0)
   const isColoured = value.length <= MAX_COLOURED
-  const lastLine = expanded ? rawLines.length : (items.at(-1)?.index ?? 0) + MARGIN
+  const needed = expanded ? rawLines.length : lastInSight
   useEffect(() => {
-    if (isColoured) highlightLines(lastLine)
-  }, [isColoured, highlightLines, lastLine])
+    if (isColoured && needed > 0) highlightLines(needed)
+  }, [isColoured, highlightLines, needed])
 
+  const viewer = useRef<HTMLDivElement>(null)
   const copy = (event: ClipboardEvent) => {
     const selection = !expanded && viewer.current && saveSelection(viewer.current)
     if (!selection) return
@@ -83,6 +60,7 @@ export const CodeViewer = memo(function CodeViewer({
     event.preventDefault()
   }
 
+  const lineHeight = Math.round(fontSize * 1.6)
   const rowAt = (index: number) => ({
     index,
     rawLine: rawLines[index] ?? '',
@@ -90,14 +68,6 @@ export const CodeViewer = memo(function CodeViewer({
     highlightEnabled: isColoured,
     showLineNumbers: Boolean(options?.lineNumbers),
   })
-  const longest = useMemo(() => rawLines.reduce((most, { length }) => Math.max(most, length), 0), [rawLines])
-  const size = {
-    '--gutter': `${String(rawLines.length).length}ch`,
-    ...(!expanded && {
-      height: rows.getTotalSize(),
-      minWidth: wrapped ? undefined : `calc(${longest}ch + 4em)`,
-    }),
-  } as CSSProperties
   return (
     <div
       ref={viewer}
@@ -105,42 +75,33 @@ export const CodeViewer = memo(function CodeViewer({
       data-expanded={expanded}
       data-wrapped={wrapped}
       tabIndex={0}
-      style={{ ...frameStyle, fontSize, lineHeight: `${lineHeight}px`, height, maxHeight }}
+      style={{
+        ...frameStyle,
+        fontSize,
+        lineHeight: `${lineHeight}px`,
+        height,
+        maxHeight,
+        // Only where it is used, because all lines are styled anew when it changes.
+        ...(options?.lineNumbers && ({ '--gutter': `${String(rawLines.length).length}ch` } as CSSProperties)),
+      }}
       onCopy={copy}
     >
-      <div className="code-lines" style={size}>
-        {expanded
-          ? rawLines.map((_, index) => <VirtualizedRow key={index} {...rowAt(index)} />)
-          : items.map(({ index, start }) => (
-              <VirtualizedRow
-                key={index}
-                {...rowAt(index)}
-                top={start}
-                ref={wrapped ? rows.measureElement : undefined}
-              />
-            ))}
-      </div>
+      {expanded ? (
+        <div className="code-lines">
+          {rawLines.map((_, index) => (
+            <VirtualizedRow key={index} {...rowAt(index)} />
+          ))}
+        </div>
+      ) : (
+        <LinesInSight
+          viewer={viewer}
+          rawLines={rawLines}
+          lineHeight={lineHeight}
+          wrapped={wrapped}
+          rowAt={rowAt}
+          onSight={setLastInSight}
+        />
+      )}
     </div>
   )
 })
-
-const NO_LINES: readonly number[] = []
-
-/** The first and last selected line have to stay in the page, or the selection would go with them. */
-function useSelectedLines(viewer: RefObject<HTMLElement | null>, isWatching: boolean): readonly number[] {
-  const [lines, setLines] = useState(NO_LINES)
-  useEffect(() => {
-    if (!isWatching) return
-    const watch = () => {
-      const selection = viewer.current && saveSelection(viewer.current)
-      const next = selection ? [selection.startLine, selection.endLine] : NO_LINES
-      setLines((current) => (current.join() === next.join() ? current : next))
-    }
-    document.addEventListener('selectionchange', watch)
-    return () => document.removeEventListener('selectionchange', watch)
-  }, [viewer, isWatching])
-  return lines
-}
-
-const withLines = (range: number[], lines: readonly number[], count: number): number[] =>
-  [...new Set([...range, ...lines.filter((line) => line < count)])].toSorted((a, b) => a - b)

@@ -1,6 +1,7 @@
-import { type CSSProperties, memo, type Ref } from 'react'
+import { memo, type Ref } from 'react'
 
 import type { TokenLine } from './highlight/types'
+import { tokenClass } from './tokenClass'
 
 export interface VirtualizedRowProps {
   rawLine: string
@@ -34,7 +35,7 @@ export const VirtualizedRow = memo(function VirtualizedRow({
       {showLineNumbers && <span className="line-number">{index + 1}</span>}
       <span className="line-content">
         {tokens.map((token, position) => (
-          <span key={position} style={styleOf(token)}>
+          <span key={position} className={tokenClass(token)}>
             {token.content}
           </span>
         ))}
@@ -52,18 +53,4 @@ function isBeginningOf(rawLine: string, tokens: TokenLine): boolean {
     position += content.length
     return isSame
   })
-}
-
-const ITALIC = 1
-const BOLD = 2
-const UNDERLINE = 4
-
-function styleOf({ color, fontStyle }: TokenLine[number]): CSSProperties {
-  const marks = Math.max(0, fontStyle ?? 0)
-  return {
-    color,
-    ...(marks & ITALIC && { fontStyle: 'italic' }),
-    ...(marks & BOLD && { fontWeight: 600 }),
-    ...(marks & UNDERLINE && { textDecoration: 'underline' }),
-  }
 }

@@ -8,10 +8,9 @@ import { ChatMarkdownRenderProvider } from './context'
 import { CHAT_MARKDOWN_COMPONENTS, type MarkdownComponents } from './elements'
 import { Markdown, StreamingMarkdown } from './MarkdownCore'
 import { useRevealedText } from './reveal/useRevealedText'
-import { HTML_ARTIFACT_REMARK_PLUGINS, transformMarkdownOutsideHtmlArtifacts } from './source/htmlArtifacts'
-import { processLatexBrackets } from './source/latexBrackets'
-import { removeSvgEmptyLines } from './source/svg'
+import { HTML_ARTIFACT_REMARK_PLUGINS } from './source/htmlArtifacts'
 import { withChatPlugins } from './syntax/plugins'
+import { usePreparedText } from './usePreparedText'
 
 export interface ChatMarkdownBlock {
   id: string
@@ -56,19 +55,13 @@ export function ChatMarkdown({
   if (block.status === 'streaming' && !hasStreamed) setHasStreamed(true)
   const { text: revealed, isRevealing } = useRevealedText(block.content, block.status === 'streaming')
 
+  const prepared = usePreparedText(revealed, {
+    singleDollarMath: mathEnableSingleDollar,
+    keepsHtml: inlineHtmlPreviewMode,
+    postProcess,
+  })
   const isStopped = block.status === 'paused' && !block.content
-  const stoppedText = t('message.chat.completion.paused')
-  const text = useMemo(() => {
-    if (isStopped) return stoppedText
-    const transform = (source: string) => {
-      // Where a single dollar is a dollar, three mark a formula within a line.
-      const markdown = removeSvgEmptyLines(processLatexBrackets(source, mathEnableSingleDollar ? '$' : '$$$'))
-      return postProcess ? postProcess(markdown) : markdown
-    }
-    return inlineHtmlPreviewMode
-      ? transformMarkdownOutsideHtmlArtifacts(revealed, transform)
-      : transform(revealed)
-  }, [isStopped, stoppedText, revealed, inlineHtmlPreviewMode, postProcess, mathEnableSingleDollar])
+  const text = isStopped ? t('message.chat.completion.paused') : prepared
 
   const plugins = useMemo(
     () => withChatPlugins({ singleDollarMath: mathEnableSingleDollar }),
@@ -96,11 +89,7 @@ export function ChatMarkdown({
     >
       {hasStreamed ? (
         // It stays with this one, so that the end of the answer changes nothing that is on the screen.
-        <StreamingMarkdown
-          {...shared}
-          animated={isRevealing ? undefined : false}
-          parseIncompleteMarkdown={isRevealing}
-        >
+        <StreamingMarkdown {...shared} animated={isRevealing} parseIncompleteMarkdown={isRevealing}>
           {text}
         </StreamingMarkdown>
       ) : (

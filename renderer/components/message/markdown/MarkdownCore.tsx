@@ -1,23 +1,27 @@
 import './markdown.css'
 
-import { createContext, type CSSProperties, useMemo } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react'
 
 import { cn } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import { CHAT_MARKDOWN_COMPONENTS } from './elements'
+import { useRawHtml } from './html/useRawHtml'
 import { completeMarkdown } from './source/completeMarkdown'
 import { MarkdownWriter, type WriterOptions } from './tree/MarkdownWriter'
 
-/** How what has just arrived appears. */
-export interface MarkdownAnimation {
-  /** Milliseconds in which a new block fades in. */
-  duration: number
-}
-
 export interface MarkdownCoreProps extends WriterOptions {
   children: string
-  animated?: MarkdownAnimation | false
+  /** Blocks that have just arrived fade in. */
+  animated?: boolean
   mode?: 'static' | 'streaming'
   /** Shows what the text leaves open at its end as if it were closed. */
   parseIncompleteMarkdown?: boolean
@@ -76,10 +80,17 @@ export function MarkdownCore({
       }),
     [id, components, plugins, extraRemarkPlugins, extraRehypePlugins, disallowedElements, footnoteLabel],
   )
-  const blocks = useMemo(
-    () => writer.write(parseIncompleteMarkdown ? completeMarkdown(text) : text),
-    [writer, text, parseIncompleteMarkdown],
+  const { rehypeRaw, loadRehypeRaw } = useRawHtml()
+  const { blocks, lacksHtml } = useMemo(
+    () => writer.write(parseIncompleteMarkdown ? completeMarkdown(text) : text, rehypeRaw),
+    [writer, text, parseIncompleteMarkdown, rehypeRaw],
   )
+  useEffect(() => {
+    if (lacksHtml) loadRehypeRaw()
+  }, [lacksHtml, loadRehypeRaw])
+  const container = useRef<HTMLDivElement>(null)
+  useFadeIn(container, blocks, animated && mode === 'streaming')
+
   const latest = useLatest(text)
   const block = useMemo(
     () => ({
@@ -90,18 +101,34 @@ export function MarkdownCore({
     [latest],
   )
 
-  const isAnimating = animated && mode === 'streaming'
   return (
     <MarkdownBlockContext value={block}>
-      <div
-        className={cn('markdown', className)}
-        data-animating={isAnimating || undefined}
-        style={isAnimating ? ({ '--markdown-fade': `${animated.duration}ms` } as CSSProperties) : undefined}
-      >
+      <div ref={container} className={cn('markdown', className)}>
         {blocks}
       </div>
     </MarkdownBlockContext>
   )
+}
+
+const FADE_MS = 200
+
+/** Lets blocks appear softly that come while the text is shown; those that were there from the beginning just are. */
+function useFadeIn(
+  container: RefObject<HTMLElement | null>,
+  blocks: readonly ReactNode[],
+  isActive: boolean,
+): void {
+  const seen = useRef<number>(undefined)
+  useLayoutEffect(() => {
+    const { children } = container.current!
+    const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
+    if (isActive && seen.current !== undefined && !isCalm) {
+      // Not by style: to take that away at the end, the browser would have to style the whole answer anew.
+      for (let index = seen.current; index < children.length; index += 1)
+        children[index]!.animate({ opacity: [0, 1] }, FADE_MS)
+    }
+    seen.current = children.length
+  }, [container, blocks, isActive])
 }
 
 export interface MarkdownProps extends Omit<WriterOptions, 'extraRemarkPlugins' | 'extraRehypePlugins'> {
@@ -121,16 +148,14 @@ export const Markdown = ({ rehypePlugins, remarkPlugins, ...props }: MarkdownPro
   />
 )
 
-const DEFAULT_ANIMATION: MarkdownAnimation = { duration: 200 }
-
 export interface StreamingMarkdownProps extends MarkdownProps {
-  animated?: MarkdownAnimation | false
+  animated?: boolean
   parseIncompleteMarkdown?: boolean
 }
 
 /** A text that is still coming, or has come while it was shown. */
 export const StreamingMarkdown = ({
-  animated = DEFAULT_ANIMATION,
+  animated = true,
   parseIncompleteMarkdown = true,
   rehypePlugins,
   remarkPlugins,

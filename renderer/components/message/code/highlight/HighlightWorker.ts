@@ -1,3 +1,6 @@
+import type { LanguageRegistration, ThemeRegistration } from 'shiki/core'
+
+import type { Loaded } from './grammars'
 import type { HighlightChunkResult, WorkerAnswer, WorkerRequest } from './types'
 
 const REQUEST_TIMEOUT = { init: 5000, highlight: 30_000, default: 10_000 }
@@ -7,8 +10,8 @@ type Settle = PromiseWithResolvers<HighlightChunkResult | undefined>
 
 /** The page's end of the worker: one answer to each request, or an error in good time. */
 export class HighlightWorker {
-  /** Grammars and themes that it has. */
-  readonly loaded = new Set<string>()
+  /** Grammars and themes that it has or is getting. */
+  private readonly loads = new Map<string, Promise<unknown>>()
   private readonly worker: Worker
   private readonly pending = new Map<number, Settle>()
   private nextId = 0
@@ -42,6 +45,22 @@ export class HighlightWorker {
       clearTimeout(timer)
       this.pending.delete(id)
     }
+  }
+
+  /** Hands over what it doesn't have yet. */
+  async load(language: Loaded<LanguageRegistration>, theme: Loaded<ThemeRegistration>): Promise<void> {
+    const send = (languages: LanguageRegistration[], themes: ThemeRegistration[]) =>
+      this.send({ type: 'load', languages, themes })
+    await Promise.all([
+      this.once(`language ${language.name}`, () => send(language.registrations, [])),
+      this.once(`theme ${theme.name}`, () => send([], theme.registrations)),
+    ])
+  }
+
+  private once(name: string, load: () => Promise<unknown>): Promise<unknown> {
+    const known = this.loads.get(name) ?? load()
+    this.loads.set(name, known)
+    return known
   }
 
   end(): void {

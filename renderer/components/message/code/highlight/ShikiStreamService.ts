@@ -97,8 +97,14 @@ export class ShikiStreamService {
     const worker = this.workerDegradationCache.get(callerId) ? undefined : await this.startWorker()
     if (worker) {
       try {
-        const names = await this.loadIntoWorker(worker, request)
-        return await worker.send({ ...request, ...names, type: 'highlight' })
+        const [language, theme] = await Promise.all([loadGrammar(request.language), loadTheme(request.theme)])
+        await worker.load(language, theme)
+        return await worker.send({
+          ...request,
+          language: language.name,
+          theme: theme.name,
+          type: 'highlight',
+        })
       } catch (error) {
         this.workerDegradationCache.set(callerId, true)
         logger.error(
@@ -132,16 +138,6 @@ export class ShikiStreamService {
       this.workerStart = undefined
       return undefined
     }
-  }
-
-  /** Answers the names by which the worker knows the language and the theme. */
-  private async loadIntoWorker(worker: HighlightWorker, names: Pick<HighlightRequest, 'language' | 'theme'>) {
-    const [grammar, theme] = await Promise.all([loadGrammar(names.language), loadTheme(names.theme)])
-    const languages = worker.loaded.has(grammar.name) ? [] : grammar.registrations
-    const themes = worker.loaded.has(theme.name) ? [] : theme.registrations
-    if (languages.length + themes.length > 0) await worker.send({ type: 'load', languages, themes })
-    worker.loaded.add(grammar.name).add(theme.name)
-    return { language: grammar.name, theme: theme.name }
   }
 
   // ---- the page itself ------------------------------------------------------------------------------------

@@ -1,6 +1,12 @@
 import type { GrammarState, HighlighterCore, ThemedToken } from 'shiki/core'
 
-import type { HighlightChunkResult } from './types'
+import type { HighlightChunkResult, TokenLine } from './types'
+
+/**
+ * A line that takes longer keeps the colours that it has by then. The first line of a language takes a while on a busy
+ * machine, because its grammar is prepared with it.
+ */
+const LINE_LIMIT_MS = 3000
 
 /** Colours a text piece by piece. Only its last line, which may not be finished, is coloured again. */
 export class StreamTokenizer {
@@ -26,11 +32,28 @@ export class StreamTokenizer {
     this.lastLine = text.slice(end + 1)
     this.hasLastLine = true
     this.length += chunk.length
-    return { lines: [...finished, ...this.tokenize(this.lastLine)], recall }
+    return { lines: [...finished, ...this.tokenize(this.lastLine)].map(mergeRuns), recall }
   }
 
   private tokenize(text: string): ThemedToken[][] {
     const { lang, theme, state } = this
-    return this.highlighter.codeToTokensBase(text, { lang, theme, grammarState: state })
+    return this.highlighter.codeToTokensBase(text, {
+      lang,
+      theme,
+      grammarState: state,
+      tokenizeTimeLimit: LINE_LIMIT_MS,
+    })
   }
+}
+
+/** Neighbours that look alike become one: every run is an element in the page. */
+function mergeRuns(tokens: TokenLine): TokenLine {
+  const runs: TokenLine = []
+  for (const { content, color, fontStyle } of tokens) {
+    const last = runs.at(-1)
+    const isAlike = last && (/^\s*$/.test(content) || (last.color === color && last.fontStyle === fontStyle))
+    if (isAlike) last.content += content
+    else runs.push({ content, color, fontStyle })
+  }
+  return runs
 }

@@ -10,25 +10,34 @@ export interface Loaded<Registration> {
   registrations: Registration[]
 }
 
-const PLAIN: Loaded<LanguageRegistration> = { name: 'text', registrations: [] }
-
-/** A language by any of its names, with those that it holds; one that is not known is plain text. */
-export async function loadGrammar(language: string): Promise<Loaded<LanguageRegistration>> {
-  const { bundledLanguages } = await import('shiki/langs')
-  const name = language.toLowerCase()
-  if (!Object.hasOwn(bundledLanguages, name)) return PLAIN
-  try {
-    const { default: registrations } = await bundledLanguages[name as keyof typeof bundledLanguages]()
-    return { name: registrations.at(-1)!.name, registrations }
-  } catch (error) {
-    logger.warn(`Failed to load the grammar of ${name}`, error)
-    return PLAIN
+/** Loads once for each name. */
+function remember<Value>(load: (name: string) => Promise<Value>): (name: string) => Promise<Value> {
+  const loads = new Map<string, Promise<Value>>()
+  return (name) => {
+    const known = loads.get(name) ?? load(name)
+    loads.set(name, known)
+    return known
   }
 }
 
-export async function loadTheme(theme: string): Promise<Loaded<ThemeRegistration>> {
+/** A language by any of its names, with those that it holds; one that is not known is plain text. */
+export const loadGrammar = remember(async (language): Promise<Loaded<LanguageRegistration>> => {
+  try {
+    const { bundledLanguages } = await import('shiki/langs')
+    const name = language.toLowerCase() as keyof typeof bundledLanguages
+    if (Object.hasOwn(bundledLanguages, name)) {
+      const { default: registrations } = await bundledLanguages[name]()
+      return { name: registrations.at(-1)!.name, registrations }
+    }
+  } catch (error) {
+    logger.warn(`Failed to load the grammar of ${language}`, error)
+  }
+  return { name: 'text', registrations: [] }
+})
+
+export const loadTheme = remember(async (theme): Promise<Loaded<ThemeRegistration>> => {
   const { bundledThemes } = await import('shiki/themes')
   const name = Object.hasOwn(bundledThemes, theme) ? (theme as keyof typeof bundledThemes) : 'one-light'
   const { default: registration } = await bundledThemes[name]()
   return { name, registrations: [registration] }
-}
+})

@@ -2,9 +2,8 @@ import type { Element, Root } from 'hast'
 import Markdown from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { hastToHtml } from 'shiki/core'
-import { visit } from 'unist-util-visit'
 
-import { textOf } from '../../markdown/html/headingIds'
+import { forEachElement, textOf } from '../../markdown/tree/walk'
 
 /** Markdown as HTML; each block of code becomes what `highlight` makes of it. HTML in the text comes out as text. */
 export async function markdownToHtml(
@@ -16,9 +15,9 @@ export async function markdownToHtml(
   Markdown({ children: markdown, remarkPlugins: [remarkGfm], rehypePlugins: [keep] })
 
   const blocks: Promise<void>[] = []
-  visit(document, { tagName: 'pre' }, (pre: Element) => {
+  forEachElement(document, (pre) => {
     const [code] = pre.children
-    if (code?.type !== 'element') return
+    if (pre.tagName !== 'pre' || code?.type !== 'element') return
     const [, language = 'text'] = /language-(\S+)/.exec(String(code.properties.className)) ?? []
     blocks.push(highlight(textOf(code), language).then((coloured) => void Object.assign(pre, coloured)))
   })

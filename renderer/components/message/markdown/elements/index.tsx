@@ -3,7 +3,7 @@ import type { Element } from 'hast'
 import { mergeUiProps } from '@renderer/components/kit'
 
 import { CodeBlock } from '../../code/CodeBlock'
-import { textOf } from '../html/headingIds'
+import { textOf } from '../tree/walk'
 import { Formula } from './Formula'
 import { Link } from './Link'
 import { Picture } from './Picture'
@@ -12,11 +12,13 @@ import type { ElementProps, MarkdownComponents } from './types'
 
 export type { MarkdownComponents }
 
-/** A picture that opens in large is no mere text, and may not stand in a paragraph. */
+/** What becomes more than text when it is shown, and may not stand in a paragraph. */
+const BLOCK = /^(?:img|table|div|pre|details|blockquote|ul|ol)$/
+
 export function ChatParagraphRenderer({ node, ...rest }: ElementProps<'p'>) {
-  const hasPicture = node?.children.some((child) => child.type === 'element' && child.tagName === 'img')
+  const hasBlock = node?.children.some((child) => child.type === 'element' && BLOCK.test(child.tagName))
   const props = mergeUiProps(rest, 'chat.paragraph')
-  return hasPicture ? <div {...props} /> : <p {...props} />
+  return hasBlock ? <div {...props} /> : <p {...props} />
 }
 
 const classesOf = ({ properties: { className } }: Element): string[] =>

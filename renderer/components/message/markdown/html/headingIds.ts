@@ -1,5 +1,6 @@
-import type { Element, Root } from 'hast'
-import { visit } from 'unist-util-visit'
+import type { Root } from 'hast'
+
+import { forEachElement, textOf } from '../tree/walk'
 
 const INVISIBLE = /[\u200b-\u200d\ufeff]/g
 const DROPPED = /["'`(){}[\]:;!?.,]/g
@@ -26,17 +27,10 @@ export interface HeadingIdOptions {
 export function rehypeHeadingIds({ prefix = '', slugger }: HeadingIdOptions = {}) {
   return (tree: Root) => {
     const { slug } = slugger ?? createSlugger()
-    visit(tree, 'element', (element) => {
+    forEachElement(tree, (element) => {
       if (!/^h[1-6]$/i.test(element.tagName)) return
       const name = slug(textOf(element))
       element.properties.id ??= prefix ? `${prefix}--${name}` : name
     })
   }
-}
-
-/** The words in an element, whatever stands around them. */
-export function textOf(element: Element): string {
-  let text = ''
-  visit(element, 'text', ({ value }) => void (text += value))
-  return text
 }

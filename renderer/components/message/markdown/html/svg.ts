@@ -1,19 +1,22 @@
 import type { Element, Root } from 'hast'
-import { visit } from 'unist-util-visit'
+
+import { forEachElement } from '../tree/walk'
 
 export const SVG_ELEMENT_REGEX = /<svg[\s>]/i
 
 type Properties = Element['properties']
 
 function visitSvg(tree: Root, change: (svg: Element) => void): void {
-  visit(tree, { tagName: 'svg' }, (svg: Element) => change(svg))
+  forEachElement(tree, (element) => {
+    if (element.tagName === 'svg') change(element)
+  })
 }
 
 function visitProperties(
   svg: Element,
   change: (properties: Properties, name: string, value: string) => void,
 ): void {
-  visit(svg, 'element', ({ properties }) => {
+  forEachElement(svg, ({ properties }) => {
     for (const [name, value] of Object.entries(properties)) {
       if (typeof value === 'string') change(properties, name, value)
     }
@@ -28,7 +31,7 @@ export function rehypePrefixSvgReferences(prefix = 'user-content-') {
     if (!prefix) return
     visitSvg(tree, (svg) => {
       const ids = new Map<string, string>()
-      visit(svg, 'element', ({ properties: { id } }) => {
+      forEachElement(svg, ({ properties: { id } }) => {
         if (typeof id === 'string' && id.startsWith(prefix)) ids.set(id.slice(prefix.length), id)
       })
       if (ids.size === 0) return

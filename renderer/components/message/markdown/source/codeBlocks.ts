@@ -1,6 +1,7 @@
 import type { Code } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
-import { visit } from 'unist-util-visit'
+
+import { forEachNode } from '../tree/walk'
 
 /**
  * Names a code block by what it holds and by its place among the message's code blocks. What is shown went through
@@ -17,7 +18,9 @@ function hash(text: string): string {
 /** Writes new code into a stored text; everything around it stays as it is. Throws when the block isn't there. */
 export function updateCodeBlock(markdown: string, id: string, code: string): string {
   const blocks: Code[] = []
-  visit(fromMarkdown(markdown), 'code', (node) => void blocks.push(node))
+  forEachNode(fromMarkdown(markdown), (node) => {
+    if (node.type === 'code') blocks.push(node)
+  })
   const [, index, content] = /^(\d+)-(\w+)$/.exec(id) ?? []
   const same = blocks.filter((block) => hash(block.value) === content)
   const block = same.length === 1 ? same[0] : same.find((candidate) => candidate === blocks[Number(index)])

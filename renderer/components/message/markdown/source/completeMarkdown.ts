@@ -20,8 +20,20 @@ export function completeMarkdown(text: string): string {
     // The mark that will close the fence is not part of the code.
     return text.replace(/\n[ \t>]*(?:`{1,2}|~{1,2})$/, '')
   }
-  const start = /[^]*\n[ \t>]*\n/.exec(text)?.[0].length ?? 0
+  const start = startOfLastBlock(text)
   return text.slice(0, start) + completeParagraph(text.slice(start))
+}
+
+/** After the last empty line, or at the last item of a list. */
+function startOfLastBlock(text: string): number {
+  for (let end = text.length; end >= 0;) {
+    const start = text.lastIndexOf('\n', end - 1) + 1
+    const line = text.slice(start, end)
+    if (/^[ \t>]*$/.test(line) && end < text.length) return end + 1
+    if (/^[ \t>]*(?:[-+*]|\d{1,9}[.)])[ \t]+\S/.test(line)) return start
+    end = start - 1
+  }
+  return 0
 }
 
 function completeParagraph(paragraph: string): string {

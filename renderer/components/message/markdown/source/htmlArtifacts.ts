@@ -2,6 +2,7 @@ import type { Code, Html, Root, RootContent } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { VFile } from 'vfile'
 
+import { PassageReader } from '../tree/PassageReader'
 import type { TextRange } from './ranges'
 
 const HTML_LANGUAGE_REGEX = /^(?:html|htm|xhtml)$/i
@@ -23,12 +24,28 @@ const isHtmlMetadataOnly = (html: string): boolean => stripLeadingHtmlMetadata(h
 const isHtmlDocumentBoundary = (html: string): boolean => DOCUMENT_BOUNDARY.test(html)
 const isHtmlArtifact = (html: string): boolean => ARTIFACT.test(stripLeadingHtmlMetadata(html))
 
+const findHtmlRanges = (source: string): TextRange[] => collectProtectedHtmlRanges(fromMarkdown(source))
+
+/** Finds the same in a text that grows, without reading all of it each time. */
+export function createHtmlRangeFinder(): typeof findHtmlRanges {
+  const reader = new PassageReader([])
+  return (markdown) => {
+    let position = 0
+    return reader.read(markdown).flatMap(({ source, tree }) => {
+      const offset = position
+      position += source.length
+      return collectProtectedHtmlRanges(tree).map(([start, end]) => [offset + start, offset + end] as const)
+    })
+  }
+}
+
 /** Changes a Markdown text and leaves the HTML documents and blocks in it as they are, byte for byte. */
 export function transformMarkdownOutsideHtmlArtifacts(
   source: string,
   transform: (text: string) => string,
+  findRanges = findHtmlRanges,
 ): string {
-  const ranges = MAY_HOLD_HTML.test(source) ? collectProtectedHtmlRanges(fromMarkdown(source)) : []
+  const ranges = MAY_HOLD_HTML.test(source) ? findRanges(source) : []
   if (ranges.length === 0) return transform(source)
 
   let prefix = 'ZSHTML'

@@ -47,7 +47,7 @@ it.each([
   // None of these becomes a heading, a rule or an empty bullet for a moment.
   ['Some text\n-', 'Some text'],
   ['Some text\n\n##', 'Some text\n\n'],
-  ['- one\n- [', '- one'],
+  ['- one\n- [', '- one\n'],
   ['Done.\n\n[1]: https://exa', 'Done.\n\n'],
   ['| a | b |', '| a | b |\n|-|-|'],
   ['| a | b |\n| --', '| a | b |\n|-|-|'],

@@ -1,12 +1,14 @@
 import type { Paragraph, Root } from 'mdast'
-import { visit } from 'unist-util-visit'
+
+import { forEachNode } from '../tree/walk'
 
 const MARK = /^\[!(note|tip|important|warning|caution)\][^\S\n]*(?:\n|$)/i
 
 /** Quotes that begin with `[!NOTE]` and the like become boxes with a title. */
 export function remarkAlerts() {
   return (tree: Root) =>
-    visit(tree, 'blockquote', (quote) => {
+    forEachNode(tree, (quote) => {
+      if (quote.type !== 'blockquote') return
       const [paragraph] = quote.children
       const text = paragraph?.type === 'paragraph' && paragraph.children[0]
       const kind = text && text.type === 'text' && MARK.exec(text.value)?.[1]?.toLowerCase()

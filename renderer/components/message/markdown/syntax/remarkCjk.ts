@@ -1,8 +1,8 @@
-import type { Link, Root, Text } from 'mdast'
+import type { Link, Nodes, PhrasingContent, Root, Text } from 'mdast'
 import type { Code, Construct } from 'micromark-util-types'
 import type { Processor } from 'unified'
-import { SKIP, visit } from 'unist-util-visit'
 
+import { forEachNode } from '../tree/walk'
 import { addSyntax } from './addSyntax'
 
 const ASTERISK = 42
@@ -46,19 +46,34 @@ function emphasis(): Construct {
 export function remarkCjk(this: Processor) {
   addSyntax(this, { text: { [ASTERISK]: emphasis() } })
   return (tree: Root) =>
-    visit(tree, 'link', (link: Link, index, parent) => {
-      const [text] = link.children
-      if (text?.type !== 'text' || !text.value.endsWith(link.url.replace(/^http:\/\//, ''))) return
-      const end = text.value.search(PUNCTUATION)
-      if (end <= 0) return
-      const rest: Text = { type: 'text', value: text.value.slice(end) }
-      const address = link.url.slice(0, link.url.length - rest.value.length)
-      parent!.children.splice(
-        index!,
-        1,
-        { ...link, url: address, children: [{ ...text, value: text.value.slice(0, end) }] },
-        rest,
+    forEachNode(tree, (node) => {
+      if (!('children' in node) || !node.children.some(isOverlong)) return
+      node.children = (node.children as PhrasingContent[]).flatMap((child) =>
+        isOverlong(child) ? shorten(child) : [child],
       )
-      return [SKIP, index! + 2]
     })
+}
+
+type BareLink = Link & { children: [Text] }
+
+/** An address that was written without brackets and took the words after it along. */
+function isOverlong(node: Nodes): node is BareLink {
+  if (node.type !== 'link') return false
+  const [text] = node.children
+  if (text?.type !== 'text' || text.value.search(PUNCTUATION) <= 0) return false
+  return text.value === node.url || `http://${text.value}` === node.url
+}
+
+function shorten(link: BareLink): PhrasingContent[] {
+  const [text] = link.children
+  const end = text.value.search(PUNCTUATION)
+  const rest = text.value.slice(end)
+  return [
+    {
+      ...link,
+      url: link.url.slice(0, -rest.length),
+      children: [{ ...text, value: text.value.slice(0, end) }],
+    },
+    { type: 'text', value: rest },
+  ]
 }

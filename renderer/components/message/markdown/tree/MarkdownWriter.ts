@@ -9,18 +9,17 @@ import {
   type ReactNode,
 } from 'react'
 import Markdown, { type Components, defaultUrlTransform, type UrlTransform } from 'react-markdown'
-import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
 import remarkGfm from 'remark-gfm'
-import type { PluggableList, Processor } from 'unified'
-import { visit } from 'unist-util-visit'
+import type { Pluggable, PluggableList, Processor } from 'unified'
 
-import { createSlugger, rehypeHeadingIds, textOf } from '../html/headingIds'
+import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
 import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { rehypeClosedSvg, rehypePrefixSvgReferences, rehypeScalableSvg, SVG_ELEMENT_REGEX } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
-import { type Passage, PassageReader } from './PassageReader'
+import { describePassage, type Passage, PassageReader } from './PassageReader'
+import { forEachElement, textOf } from './walk'
 
 export interface WriterOptions {
   /** Part of the headings' ids. */
@@ -47,10 +46,17 @@ interface Place {
 interface Written {
   from: Place
   to: Place
+  /** There is HTML in it, and no plug-in to read it: the tags are left out. */
+  lacksHtml: boolean
   blocks: ReactNode[]
 }
 
 const schema = createMarkdownSanitizeSchema()
+const svgPlugins: PluggableList = [
+  rehypeScalableSvg,
+  [rehypePrefixSvgReferences, schema.clobberPrefix],
+  rehypeClosedSvg,
+]
 const START: Place = { blocks: 0, codeBlocks: 0, headings: new Map(), footnotes: [] }
 
 /**
@@ -66,23 +72,31 @@ export class MarkdownWriter {
     this.reader = new PassageReader([remarkGfm, ...plugins, ...extraRemarkPlugins])
   }
 
-  write(text: string): ReactNode[] {
+  /** Without `rehypeRaw` the text is shown without its HTML, and the answer says so. */
+  write(text: string, rehypeRaw?: Pluggable): { blocks: ReactNode[]; lacksHtml: boolean } {
     const passages = this.reader.read(text)
     const blocks: ReactNode[] = []
     let place = START
+    let lacksHtml = false
     for (const passage of passages) {
       let written = this.written.get(passage)
-      if (!written || !isSamePlace(written.from, place)) {
-        written = this.writePassage(passage, place)
+      if (!written || (written.lacksHtml && rehypeRaw) || !isSamePlace(written.from, place)) {
+        written = this.writePassage(passage, place, rehypeRaw)
         this.written.set(passage, written)
       }
       blocks.push(...written.blocks)
       place = written.to
+      lacksHtml ||= written.lacksHtml
     }
-    return place.footnotes.length === 0 ? blocks : [...blocks, this.writeFootnotes(passages, place)]
+    if (place.footnotes.length > 0) blocks.push(this.writeFootnotes(passages, place, rehypeRaw))
+    return { blocks, lacksHtml }
   }
 
-  private writePassage({ source, tree, targets }: Passage, from: Place): Written {
+  private writePassage(
+    { source, tree, targets, hasHtml }: Passage,
+    from: Place,
+    rehypeRaw?: Pluggable,
+  ): Written {
     const headings = new Map(from.headings)
     const footnotes = [...from.footnotes]
     let { codeBlocks } = from
@@ -99,11 +113,9 @@ export class MarkdownWriter {
       ],
       remarkRehypeOptions: { handlers: { footnoteReference: mentionFootnote(footnotes) } },
       rehypePlugins: [
-        ...(/<[a-z!/?]/i.test(source) ? [rehypeRaw] : []),
+        ...(hasHtml && rehypeRaw ? [rehypeRaw] : []),
         [rehypeSanitize, schema],
-        ...(SVG_ELEMENT_REGEX.test(source) ? [rehypeScalableSvg] : []),
-        [rehypePrefixSvgReferences, schema.clobberPrefix],
-        rehypeClosedSvg,
+        ...(SVG_ELEMENT_REGEX.test(source) ? svgPlugins : []),
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(headings) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, codeBlocks)),
         ...extraRehypePlugins,
@@ -119,10 +131,11 @@ export class MarkdownWriter {
       .map((block, index) =>
         isValidElement(block) ? cloneElement(block, { key: from.blocks + index }) : block,
       )
-    return { from, to: { blocks: from.blocks + blocks.length, codeBlocks, headings, footnotes }, blocks }
+    const to = { blocks: from.blocks + blocks.length, codeBlocks, headings, footnotes }
+    return { from, to, lacksHtml: hasHtml && !rehypeRaw, blocks }
   }
 
-  private writeFootnotes(passages: readonly Passage[], place: Place): ReactNode {
+  private writeFootnotes(passages: readonly Passage[], place: Place, rehypeRaw?: Pluggable): ReactNode {
     const definitions = new Map(
       passages.flatMap(({ defines }) => defines.map((node) => [node.identifier, node] as const)).toReversed(),
     )
@@ -133,8 +146,7 @@ export class MarkdownWriter {
       const definition = definitions.get(label)
       const children = definition?.type === 'footnoteDefinition' ? definition.children : []
       const tree: Root = { type: 'root', children: children as RootContent[] }
-      const note = { source: '', tree, next: undefined, defines: [], references: [], targets: [] }
-      const { blocks, to } = this.writePassage(note, { ...next, blocks: 0 })
+      const { blocks, to } = this.writePassage(describePassage('', tree), { ...next, blocks: 0 }, rehypeRaw)
       notes.push(createElement('li', { key: label }, blocks))
       next = to
     }
@@ -166,9 +178,14 @@ const mentionFootnote =
 
 /** Marks code blocks with the id by which a new version is written back; answers how many there are now. */
 function nameCodeBlocks(html: HtmlRoot, count: number): number {
-  visit(html, { tagName: 'pre' }, (pre: Element) => {
+  forEachElement(html, (pre) => {
     const [code] = pre.children
-    if (code?.type !== 'element' || String(code.properties.className).includes('math-display')) return
+    if (
+      pre.tagName !== 'pre' ||
+      code?.type !== 'element' ||
+      String(code.properties.className).includes('math-display')
+    )
+      return
     pre.properties['data-code-block-id'] = getCodeBlockId(count, textOf(code).replace(/\n$/, ''))
     count += 1
   })

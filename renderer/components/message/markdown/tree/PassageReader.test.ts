@@ -111,3 +111,24 @@ it('reads a growing text as it reads the whole', () => {
     }
   }
 })
+
+it('reads only what is new', () => {
+  const list = (length: number) =>
+    Array.from({ length }, (_, index) => `${index + 1}. An **item** with \`code\`\n`).join('')
+  const table = (length: number) => `| a | b |\n| - | - |\n${'| one | **two** |\n'.repeat(length)}`
+  for (const text of [TEXT.repeat(12), list(400), table(400)]) {
+    const timeOf = (run: () => void) => {
+      const start = performance.now()
+      run()
+      return performance.now() - start
+    }
+    const whole = Math.min(...[1, 2, 3].map(() => timeOf(() => new PassageReader(PLUGINS).read(text))))
+    const reader = new PassageReader(PLUGINS)
+    const steps = 300
+    const growing = timeOf(() => {
+      for (let step = 1; step <= steps; step += 1) reader.read(text.slice(0, (text.length * step) / steps))
+    })
+    // Reading all of it at every step would take half as many times as there are steps.
+    expect(growing / whole).toBeLessThan(steps / 8)
+  }
+})

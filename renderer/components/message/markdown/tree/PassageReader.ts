@@ -1,9 +1,9 @@
 import type { Definition, FootnoteDefinition, Root, RootContent } from 'mdast'
 import { fromMarkdown, type Options } from 'mdast-util-from-markdown'
 import { type PluggableList, unified } from 'unified'
-import { visit } from 'unist-util-visit'
 
 import { countOpenElements } from './openElements'
+import { forEachNode } from './walk'
 
 /** A stretch of a text that can be read and shown by itself: a paragraph, a list, a table, a code block. */
 export interface Passage {
@@ -17,6 +17,7 @@ export interface Passage {
   /** The labels by which it refers to definitions, and the targets of the links among them. */
   readonly references: readonly string[]
   readonly targets: readonly Definition[]
+  readonly hasHtml: boolean
 }
 
 /** By label, which for footnotes begins with "^". */
@@ -59,7 +60,9 @@ export class PassageReader {
         news.some((label) => mentions(passage.source, label)) ||
         // What is being written may be a definition at one moment and none at the next.
         passage.references.some((label) => !all.has(label))
-      return isOutdated ? describe(passage.source, this.parse(passage.source, all), passage.next) : passage
+      return isOutdated
+        ? describePassage(passage.source, this.parse(passage.source, all), passage.next)
+        : passage
     })
     this.definitions = all
     return (this.passages = [...earlier, ...added].map((passage) => withTargets(passage, all)))
@@ -131,7 +134,7 @@ function divide({ children }: Root, source: string): Passage[] {
     const tree: Root = { type: 'root', children: nodes }
     if (start > 0) moveBy(tree, -start)
     passages.push(
-      describe(source.slice(start, end), tree, source.slice(end, end + LENGTH_OF_NEXT) || undefined),
+      describePassage(source.slice(start, end), tree, source.slice(end, end + LENGTH_OF_NEXT) || undefined),
     )
     start = end
     nodes = []
@@ -148,17 +151,17 @@ function divide({ children }: Root, source: string): Passage[] {
   return passages
 }
 
-function describe(source: string, tree: Root, next: string | undefined): Passage {
+export function describePassage(source: string, tree: Root, next?: string): Passage {
   const defines: (Definition | FootnoteDefinition)[] = []
   const references = new Set<string>()
-  if (source.includes('['))
-    visit(tree, (node) => {
-      if (node.type === 'definition' || node.type === 'footnoteDefinition') defines.push(node)
-      else if (node.type === 'linkReference' || node.type === 'imageReference')
-        references.add(node.identifier)
-      else if (node.type === 'footnoteReference') references.add(`^${node.identifier}`)
-    })
-  return { source, tree, next, defines, references: [...references], targets: [] }
+  let hasHtml = false
+  forEachNode(tree, (node) => {
+    if (node.type === 'html') hasHtml = true
+    else if (node.type === 'definition' || node.type === 'footnoteDefinition') defines.push(node)
+    else if (node.type === 'linkReference' || node.type === 'imageReference') references.add(node.identifier)
+    else if (node.type === 'footnoteReference') references.add(`^${node.identifier}`)
+  })
+  return { source, tree, next, defines, references: [...references], targets: [], hasHtml }
 }
 
 const definitionsOf = (passages: readonly Passage[]): Definitions =>
@@ -187,7 +190,7 @@ function withTargets(passage: Passage, definitions: Definitions): Passage {
 }
 
 function moveBy(tree: Root, distance: number): void {
-  visit(tree, ({ position }) => {
+  forEachNode(tree, ({ position }) => {
     if (!position) return
     position.start.offset! += distance
     position.end.offset! += distance

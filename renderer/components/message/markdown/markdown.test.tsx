@@ -1,0 +1,119 @@
+import '@renderer/services/testing'
+import '@renderer/components/kit/testing'
+
+import { expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+
+import { CodeStyleProvider } from '../code/CodeStyleProvider'
+import { ChatMarkdown, type ChatMarkdownProps } from './ChatMarkdown'
+
+const LATE = 15_000
+const Answer = ({ status = 'success', content, ...rest }: AnswerProps) => (
+  <CodeStyleProvider>
+    <ChatMarkdown block={{ id: 'a', status, content }} {...rest} />
+  </CodeStyleProvider>
+)
+type AnswerProps = { status?: string; content: string } & Partial<ChatMarkdownProps>
+
+const markdown = () => document.querySelector('.markdown')!
+const frame = () => new Promise(requestAnimationFrame)
+/** Formulas, HTML and colours come late. */
+const isComplete = () => {
+  expect(document.querySelector('.formula-source')).toBeNull()
+  expect(document.querySelector('.uncoloured:not(:empty)')).toBeNull()
+}
+
+const SECTION = `## A heading
+
+Some **bold** words, \`code\`, [a link](https://example.com/a), $x^2$ and about $15 of text that goes on for a while.
+
+1. First
+2. Second with *stress*
+
+   and a second paragraph
+
+| Name | Size |
+| :-- | --: |
+| one | 12 |
+| two | 34 |
+
+$$
+\\int_0^1 x^2 dx
+$$
+
+`
+const WHOLE = `${SECTION}
+<details>
+<summary>More</summary>
+
+Inside **here**[^n], see [the docs][docs].
+
+</details>
+
+> [!WARNING]
+> Take care.
+
+\`\`\`ts
+const a = "<b>"
+
+const b = 2
+\`\`\`
+
+${SECTION}
+- [x] done
+- [ ] open
+
+中文**重要（注意）**的 https://example.com/a，后面
+
+[docs]: https://example.com/docs
+[^n]: A note.
+`
+
+/** What a reader sees; code lines are named by their colours in the order in which these came. */
+const look = () =>
+  markdown()
+    .innerHTML.replaceAll(/token-\d+/g, '')
+    .replaceAll(/ style="opacity[^"]*"/g, '')
+
+it('shows a text that has streamed as it shows the stored one', { timeout: 60_000 }, async () => {
+  const stored = await render(<Answer content={WHOLE} />)
+  await vi.waitFor(isComplete, LATE)
+  await vi.waitFor(() => expect(document.querySelector('details')).not.toBeNull(), LATE)
+  const expected = look()
+  expect(markdown().textContent).toContain('about $15 of text')
+  expect(
+    markdown().querySelectorAll('strong, table, .katex-display, .markdown-alert-warning, section li'),
+  ).toHaveLength(10)
+  await stored.unmount()
+
+  const live = await render(<Answer status="streaming" content="" />)
+  for (let end = 0; end < WHOLE.length; end += 37) {
+    await live.rerender(<Answer status="streaming" content={WHOLE.slice(0, end)} />)
+    await frame()
+  }
+  await live.rerender(<Answer content={WHOLE} />)
+  await vi.waitFor(() => expect(look()).toBe(expected), LATE)
+})
+
+it('leaves finished blocks and the reader where they are', { timeout: 60_000 }, async () => {
+  const Page = ({ content }: { content: string }) => (
+    <div data-testid="list" style={{ height: 300, overflowY: 'auto' }}>
+      <Answer status="streaming" content={content} />
+    </div>
+  )
+  const screen = await render(<Page content={SECTION.repeat(3)} />)
+  await vi.waitFor(isComplete, LATE)
+  const list = screen.getByTestId('list').element()
+  const blocks = [...markdown().children]
+  list.scrollTop = 200
+  const place = blocks[4]!.getBoundingClientRect().top
+
+  for (let end = 0; end < WHOLE.length; end += 60) {
+    await screen.rerender(<Page content={SECTION.repeat(3) + WHOLE.slice(0, end)} />)
+    await frame()
+  }
+  await vi.waitFor(() => expect(document.querySelectorAll('.markdown table')).toHaveLength(5), LATE)
+  expect(blocks.every((block, index) => markdown().children[index] === block)).toBe(true)
+  expect(list.scrollTop).toBe(200)
+  expect(blocks[4]!.getBoundingClientRect().top).toBe(place)
+})
