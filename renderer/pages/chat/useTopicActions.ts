@@ -35,14 +35,15 @@ export function useTopicActions() {
         patchTopic(topicId, { name, isNameManuallyEdited: true }).catch(tell)
       },
       async remove({ id: topicId, activeNodeId }: Topic, onGone: () => void): Promise<void> {
-        const isSure =
-          activeNodeId === null ||
-          (await popup.confirm({
-            title: t('common.delete'),
-            content: t('chat.topics.delete_confirm'),
-            okText: t('common.delete'),
-            okButtonProps: { danger: true },
-          }))
+        let isSure = activeNodeId === null
+        isSure ||= await popup.confirm({
+          title: t('common.delete'),
+          content: t('chat.topics.delete_confirm'),
+          okText: t('common.delete'),
+          okButtonProps: { danger: true },
+          // The row that had the focus may be gone.
+          focusOnClose: () => focusRow(isSure ? undefined : topicId),
+        })
         if (!isSure) return
         try {
           await dataApiService.delete('/topics/:topicId', { params: { topicId } })
@@ -54,4 +55,10 @@ export function useTopicActions() {
       },
     }
   }, [pins, pin, unpin, patchTopic, refreshTopics, t])
+}
+
+/** The row of a topic, or of the one that is open. */
+function focusRow(topicId?: string): void {
+  const row = topicId ? `[data-topic="${topicId}"]` : '[data-topic][aria-current=page]'
+  document.querySelector<HTMLElement>(row)?.focus()
 }
