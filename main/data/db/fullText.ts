@@ -1,6 +1,7 @@
 /**
  * The full-text tables and the triggers that keep them: a message gets its `searchable_text` and its row in
- * the index from its parts, whoever writes them. Run at every open, so every statement creates only what is
+ * the index from its parts, whoever writes them. Whoever writes or deletes very many at once may leave the index
+ * to upkeep.ts by listing them in "…_fts_waiting". Run at every open, so every statement creates only what is
  * missing; to change one, drop the old one in a numbered migration.
  */
 
@@ -20,14 +21,17 @@ const MESSAGE_TEXTS = {
 const SESSION_MESSAGE_TEXTS = { text: TEXT, reasoning: TEXT }
 
 const insertTrigger = (table: string, texts: Record<string, string>) => `
-  CREATE TRIGGER IF NOT EXISTS ${table}_fts_insert AFTER INSERT ON ${table} BEGIN
-    UPDATE ${table} SET
-      fts_rowid = (SELECT COALESCE(MAX(fts_rowid), 0) + 1 FROM ${table}),
-      searchable_text = ${searchableText(texts)}
+  CREATE TRIGGER IF NOT EXISTS ${table}_fts_insert AFTER INSERT ON ${table} WHEN NEW.fts_rowid IS NULL BEGIN
+    UPDATE ${table} SET fts_rowid = ${nextRowid(table)}, searchable_text = ${searchableText(texts)}
     WHERE id = NEW.id;
     INSERT INTO ${table}_fts(rowid, searchable_text)
-      SELECT fts_rowid, searchable_text FROM ${table} WHERE id = NEW.id;
+      SELECT fts_rowid, searchable_text FROM ${table}_fts_source
+      WHERE fts_rowid = (SELECT fts_rowid FROM ${table} WHERE id = NEW.id);
   END`
+
+/** Never one that the index may still hold. */
+export const nextRowid = (table: string) => `(SELECT COALESCE(MAX(fts_rowid), 0) + 1 FROM
+  (SELECT MAX(fts_rowid) AS fts_rowid FROM ${table} UNION ALL SELECT MAX(fts_rowid) FROM ${table}_fts_waiting))`
 
 /** An import of many messages drops the trigger, fills the index itself and makes the trigger again. */
 export const AGENT_SESSION_MESSAGE_INSERT_TRIGGER_SQL = insertTrigger(
@@ -43,10 +47,16 @@ export const fullTextStatements = [
 function statementsFor(table: string, texts: Record<string, string>): string[] {
   const index = `${table}_fts`
   const removeOld = `INSERT INTO ${index}(${index}, rowid, searchable_text)
-      VALUES ('delete', OLD.fts_rowid, OLD.searchable_text);`
+      VALUES ('delete', OLD.fts_rowid, ${indexed('OLD.searchable_text')});`
+  const isInStep = `NOT EXISTS (SELECT 1 FROM ${index}_waiting WHERE fts_rowid = OLD.fts_rowid)`
   return [
+    `CREATE VIEW IF NOT EXISTS ${index}_source AS
+      SELECT fts_rowid, ${indexed('searchable_text')} AS searchable_text FROM ${table}`,
     `CREATE VIRTUAL TABLE IF NOT EXISTS ${index}
-      USING fts5(searchable_text, content='${table}', content_rowid='fts_rowid', tokenize='trigram')`,
+      USING fts5(searchable_text, content='${index}_source', content_rowid='fts_rowid', tokenize='trigram')`,
+    `CREATE VIRTUAL TABLE IF NOT EXISTS ${index}_terms USING fts5vocab(${index}, instance)`,
+    // Rows that upkeep.ts has yet to bring in step, with the text that the index still holds.
+    `CREATE TABLE IF NOT EXISTS ${index}_waiting (fts_rowid INTEGER PRIMARY KEY, indexed_text TEXT)`,
     // No write merges the pieces of the index on its way; upkeep.ts does that between them.
     ...Object.entries({ automerge: 0, crisismerge: 1000 }).map(
       ([option, value]) => `INSERT INTO ${index}(${index}, rank)
@@ -58,14 +68,19 @@ function statementsFor(table: string, texts: Record<string, string>): string[] {
         UPDATE ${table} SET searchable_text = ${searchableText(texts)} WHERE id = NEW.id;
       END`,
     `CREATE TRIGGER IF NOT EXISTS ${table}_fts_update AFTER UPDATE OF searchable_text ON ${table}
-      WHEN OLD.fts_rowid = NEW.fts_rowid AND OLD.searchable_text IS NOT NEW.searchable_text BEGIN
+      WHEN OLD.fts_rowid = NEW.fts_rowid AND OLD.searchable_text IS NOT NEW.searchable_text AND ${isInStep} BEGIN
         ${removeOld}
-        INSERT INTO ${index}(rowid, searchable_text) VALUES (NEW.fts_rowid, NEW.searchable_text);
+        INSERT INTO ${index}(rowid, searchable_text) VALUES (NEW.fts_rowid, ${indexed('NEW.searchable_text')});
       END`,
-    `CREATE TRIGGER IF NOT EXISTS ${table}_fts_delete AFTER DELETE ON ${table} BEGIN
+    `CREATE TRIGGER IF NOT EXISTS ${table}_fts_delete AFTER DELETE ON ${table} WHEN ${isInStep} BEGIN
         ${removeOld}
       END`,
   ]
+}
+
+/** The index knows sequences of three characters; with this end, also a short last word begins one. */
+function indexed(text: string): string {
+  return `${text} || char(10, 10)`
 }
 
 function searchableText(texts: Record<string, string>): string {

@@ -1,4 +1,4 @@
-import type { Statement } from 'better-sqlite3'
+import type { Database, Statement } from 'better-sqlite3'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
@@ -17,12 +17,12 @@ export interface LogState {
 
 /**
  * SQLite tidies up in the middle of whatever write comes along, which then takes 50 ms and more instead of
- * one. So the database leaves both kinds of work to this (see connection.ts and fullText.ts), and it does them
- * between the writes: the pieces of the full-text index are merged in small steps, the log is folded into the
- * database by another thread.
+ * one. So the database leaves that work to this (see connection.ts and fullText.ts), and it is done between the
+ * writes: the full-text index is brought in step and its pieces are merged, both little by little; the log is
+ * folded into the database by another thread.
  */
 export class Upkeep {
-  private readonly mergeSteps: Statement[]
+  private readonly indexes: { bringInStep: () => boolean; merge: Statement }[]
   private readonly totalChanges: Statement<[], number>
   private readonly readLog: Statement<[], LogState>
   private logWorker: Worker | undefined
@@ -31,16 +31,18 @@ export class Upkeep {
   constructor(private readonly db: Db) {
     this.totalChanges = db.$client.prepare<[], number>('SELECT total_changes()').pluck()
     this.readLog = db.$client.prepare('PRAGMA wal_checkpoint(NOOP)')
-    this.mergeSteps = ['message_fts', 'agent_session_message_fts'].map((index) =>
-      db.$client.prepare(`INSERT INTO ${index}(${index}, rank) VALUES ('merge', ${PAGES_A_STEP})`),
-    )
+    this.indexes = ['message_fts', 'agent_session_message_fts'].map((index) => ({
+      bringInStep: bringInStep(db.$client, index),
+      merge: db.$client.prepare(`INSERT INTO ${index}(${index}, rank) VALUES ('merge', ${PAGES_A_STEP})`),
+    }))
   }
 
   /** Now and then. */
   run = async (): Promise<void> => {
     this.noteWrite()
-    for (const step of this.mergeSteps) {
-      while (this.db.$client.open && this.changesAnything(step)) await setImmediate()
+    for (const { bringInStep, merge } of this.indexes) {
+      while (this.db.$client.open && bringInStep()) await setImmediate()
+      while (this.db.$client.open && this.changesAnything(merge)) await setImmediate()
     }
   }
 
@@ -76,7 +78,25 @@ export class Upkeep {
   }
 }
 
-/** Keeps a step well below a frame. */
+/** A function that does a part of it and says whether more is left. */
+function bringInStep(client: Database, index: string): () => boolean {
+  const next = client.prepare<[], number>(`SELECT MIN(fts_rowid) FROM ${index}_waiting`).pluck()
+  const steps = [
+    `INSERT INTO ${index}(${index}, rowid, searchable_text)
+      SELECT 'delete', fts_rowid, indexed_text FROM ${index}_waiting WHERE fts_rowid = ? AND indexed_text IS NOT NULL`,
+    `INSERT INTO ${index}(rowid, searchable_text) SELECT * FROM ${index}_source WHERE fts_rowid = ?`,
+    `DELETE FROM ${index}_waiting WHERE fts_rowid = ?`,
+  ].map((source) => client.prepare(source))
+  return client.transaction(() => {
+    const end = performance.now() + STEP_MS
+    let rowid = next.get()
+    for (; rowid && performance.now() < end; rowid = next.get()) for (const step of steps) step.run(rowid)
+    return Boolean(rowid)
+  })
+}
+
+/** Both keep a step well below a frame. */
+const STEP_MS = 4
 const PAGES_A_STEP = 16
 /** 4 MB. */
 const FOLD_AT_PAGES = 1000

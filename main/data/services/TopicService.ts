@@ -16,8 +16,8 @@ import { appStateTable, assistantTable, pinTable, topicTable } from '../db/schem
 import { assertActiveAssistantTx } from './assistantRows'
 import { applicationDatabase, containsText, type DataSource, idList, isOneOf, prepareOnce } from './database'
 import { copyChatMessageFileRefsBySourceIdMapTx } from './messageFileRefs'
-import { getMessageRowOfTopic, getPathRowsToNodeTx } from './messageRows'
-import { copyPathRowsTx, createRootMessageTx, purgeByTopicIdsTx } from './messageWrites'
+import { getMessageRowOfTopic } from './messageRows'
+import { copyBranchTx, createRootMessageTx, purgeByTopicIdsTx } from './messageWrites'
 import { moveRows } from './moveRows'
 import { decodePinnedListCursor, readPinnedList } from './pinnedList'
 import { pinService } from './PinService'
@@ -120,15 +120,14 @@ export class TopicService {
   duplicate(sourceId: string, { nodeId, name }: DuplicateTopic): Topic {
     const row = this.database.withWriteTx((tx) => {
       const source = getRow(tx, sourceId)
-      const path = getPathRowsToNodeTx(tx, nodeId, { topicId: sourceId })
       const { id: topicId } = this.createTx(tx, {
         name: name ?? source.name,
         isNameManuallyEdited: name !== undefined || source.isNameManuallyEdited,
         assistantId: source.assistantId,
       })
-      const { copiedMessageIds, copiedActiveNodeId } = copyPathRowsTx(tx, path, { topicId })
-      copyChatMessageFileRefsBySourceIdMapTx(tx, copiedMessageIds)
-      this.setActiveNodeTx(tx, topicId, copiedActiveNodeId, { assumeValid: true })
+      const copyIdOf = copyBranchTx(tx, nodeId, { from: sourceId, to: topicId })
+      copyChatMessageFileRefsBySourceIdMapTx(tx, copyIdOf)
+      this.setActiveNodeTx(tx, topicId, copyIdOf.get(nodeId)!, { assumeValid: true })
       return getRow(tx, topicId)
     })
     const { id: topicId, activeNodeId } = row

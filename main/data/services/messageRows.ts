@@ -2,7 +2,7 @@ import { DataApiErrorFactory } from '@shared/data/api/errors'
 import { isBlankUserTurn, type Message } from '@shared/data/message'
 import { and, asc, desc, eq, isNull, ne, type SQL, sql } from 'drizzle-orm'
 
-import type { DbOrTx } from '../db/DbService'
+import type { DbOrTx, Tx } from '../db/DbService'
 import { messageTable } from '../db/schema'
 import { idList, isOneOf, prepareOnce } from './database'
 import { timesOf } from './rows'
@@ -35,9 +35,12 @@ export function readPathUp(
   id: string,
   { topicId = null, count = -1 }: { topicId?: string | null; count?: number } = {},
 ): MessageRow[] {
-  const found = messageQueries(db).path.all({ id, topicId, count })
+  return followUp(id, messageQueries(db).path.all({ id, topicId, count }))
+}
+
+function followUp<Row extends { id: string; parentId: string | null }>(id: string, found: Row[]): Row[] {
   const rowOf = new Map(found.map((row) => [row.id, row]))
-  const path: MessageRow[] = []
+  const path: Row[] = []
   for (let row = rowOf.get(id); row; row = rowOf.get(row.parentId ?? '')) path.push(row)
   return path
 }
@@ -49,6 +52,13 @@ export function getPathRowsToNodeTx(
   options: { topicId?: string } = {},
 ): MessageRow[] {
   const path = readPathUp(db, id, options)
+  if (path.length === 0) throw DataApiErrorFactory.notFound('Message', id)
+  return path.filter((row) => row.parentId !== null).reverse()
+}
+
+/** The same path without what was said, which would be most of it. */
+export function getPathStatsTx(tx: Tx, id: string, topicId: string) {
+  const path = followUp(id, messageQueries(tx).pathStats.all({ id, topicId, count: -1 }))
   if (path.length === 0) throw DataApiErrorFactory.notFound('Message', id)
   return path.filter((row) => row.parentId !== null).reverse()
 }
@@ -143,6 +153,11 @@ export const messageQueries = prepareOnce((db) => {
     byId: rows(hasId).prepare(),
     root: ids(isOfTopic, eq(messageTable.role, 'root')).prepare(),
     path: rows(isOnPath).prepare(),
+    pathStats: db
+      .select({ id: messageTable.id, parentId: messageTable.parentId, stats: messageTable.stats })
+      .from(messageTable)
+      .where(isOnPath)
+      .prepare(),
     branch: ids(isInBranch).prepare(),
     children: db
       .select({

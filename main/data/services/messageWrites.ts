@@ -6,14 +6,21 @@ import {
   type MessageStats,
   restoreDeferredOutputs,
 } from '@shared/data/message'
-import { eq, sql } from 'drizzle-orm'
+import { eq, type SQL, sql } from 'drizzle-orm'
 import { v7 } from 'uuid'
 
 import type { Tx } from '../db/DbService'
+import { nextRowid } from '../db/fullText'
 import { messageTable } from '../db/schema'
 import { idList, isOneOf, prepareOnce } from './database'
 import { replaceChatMessageFileRefsTx } from './messageFileRefs'
-import { getMessageRow, getRootMessageIdTx, messageQueries, type MessageRow } from './messageRows'
+import {
+  getMessageRow,
+  getPathStatsTx,
+  getRootMessageIdTx,
+  messageQueries,
+  type MessageRow,
+} from './messageRows'
 import { outlineOf } from './messageTree'
 
 /** How messages are written and deleted, inside the transaction of whoever needs it. */
@@ -97,31 +104,37 @@ export function withWholeOutputs(tx: Tx, data: MessageData): MessageData {
   return { ...data, parts: restoreDeferredOutputs(data.parts, findParts) }
 }
 
-/** Copies a branch below the root of another topic. */
-export function copyPathRowsTx(
+/** Copies the branch that ends at a message below the root of another topic; gives each copy's id by its source's. */
+export function copyBranchTx(
   tx: Tx,
-  path: readonly MessageRow[],
-  { topicId }: { topicId: string },
-): { copiedMessageIds: Map<string, string>; copiedActiveNodeId: string } {
-  const copiedMessageIds = new Map<string, string>()
+  nodeId: string,
+  { from, to: topicId }: { from: string; to: string },
+): Map<string, string> {
+  const path = getPathStatsTx(tx, nodeId, from)
+  if (path.length === 0)
+    throw DataApiErrorFactory.invalidOperation('copy message path', 'Source path is empty')
+  const copyIdOf = new Map(path.map(({ id }) => [id, v7()]))
   const rootId = getRootMessageIdTx(tx, topicId)
-  let copiedActiveNodeId: string | undefined
-  for (const { id: sourceId, parentId, role, data, status, modelId, messageSnapshot, stats } of path) {
-    copiedActiveNodeId = insertRow(tx, {
-      topicId,
-      parentId: copiedMessageIds.get(parentId ?? '') ?? rootId,
-      role,
-      data,
-      // Nobody is going to finish the copy of an answer that is still being written.
-      status: status === 'pending' ? 'error' : status,
-      modelId,
-      messageSnapshot,
-      stats: stats && timesOfAnswer(stats),
-    })
-    copiedMessageIds.set(sourceId, copiedActiveNodeId)
-  }
-  if (copiedActiveNodeId !== undefined) return { copiedMessageIds, copiedActiveNodeId }
-  throw DataApiErrorFactory.invalidOperation('copy message path', 'Source path is empty')
+  const copies = path.map(({ id, parentId, stats }) => ({
+    sourceId: id,
+    id: copyIdOf.get(id),
+    parentId: copyIdOf.get(parentId ?? '') ?? rootId,
+    stats: stats && timesOfAnswer(stats),
+  }))
+  // One statement and no work on the index: the window waits for a conversation of thousands of messages.
+  tx.run(sql`
+    insert into message (id, topic_id, parent_id, role, status, model_id, fts_rowid, created_at, updated_at,
+      outline, searchable_text, message_snapshot, stats, data)
+    select copy.value ->> 'id', ${topicId}, copy.value ->> 'parentId', role,
+      -- Nobody is going to finish the copy of an answer that is still being written.
+      iif(status = 'pending', 'error', status),
+      model_id, ${sql.raw(nextRowid('message'))} + copy.key, ${Date.now()}, ${Date.now()},
+      outline, searchable_text, message_snapshot, nullif(copy.value -> 'stats', 'null'), data
+    from json_each(${JSON.stringify(copies)}) as copy cross join message on message.id = copy.value ->> 'sourceId'`)
+  tx.run(sql`
+    insert into message_fts_waiting (fts_rowid)
+    select fts_rowid from message where topic_id = ${topicId} and role <> 'root'`)
+  return copyIdOf
 }
 
 /** Tokens and costs stay with the original, so that they are not counted twice. */
@@ -159,15 +172,20 @@ export function reparentChildrenTx(tx: Tx, targets: readonly MessageRow[]): stri
 
 /** `ids` holds everything that lies below its messages too. */
 export function deleteMessagesTx(tx: Tx, ids: readonly string[]): void {
-  const isDeleted = isOneOf(messageTable.id, ids)
-  // SQLite gives up a cascade after 1,000 levels, and a conversation is one long chain: take it apart first.
-  tx.update(messageTable).set({ parentId: null }).where(isDeleted).run()
-  tx.delete(messageTable).where(isDeleted).run()
+  deleteWhereTx(tx, isOneOf(messageTable.id, ids))
 }
 
 /** Roots included: for topics that go. */
 export function purgeByTopicIdsTx(tx: Tx, topicIds: readonly string[]): void {
-  const isPurged = isOneOf(messageTable.topicId, topicIds)
-  tx.update(messageTable).set({ parentId: null }).where(isPurged).run()
-  tx.delete(messageTable).where(isPurged).run()
+  deleteWhereTx(tx, isOneOf(messageTable.topicId, topicIds))
+}
+
+function deleteWhereTx(tx: Tx, isDeleted: SQL): void {
+  // Taking thousands of texts out of the index would hold up every window.
+  tx.run(sql`
+    insert into message_fts_waiting select fts_rowid, searchable_text from message_fts_source
+    where fts_rowid in (select fts_rowid from message where ${isDeleted}) on conflict do nothing`)
+  // SQLite gives up a cascade after 1,000 levels, and a conversation is one long chain: take it apart first.
+  tx.update(messageTable).set({ parentId: null }).where(isDeleted).run()
+  tx.delete(messageTable).where(isDeleted).run()
 }

@@ -11,13 +11,48 @@ const MAX_CONDITIONS = 10
 
 const isIndexed = (term: string): boolean => Array.from(term).length >= INDEXED_LENGTH
 
-/** What to ask the index for, if anything, and the terms that it doesn't know. */
-export function splitForIndex(terms: readonly string[]): { indexQuery?: string; others: string[] } {
-  const phrases = terms.filter(isIndexed).slice(0, MAX_CONDITIONS)
-  return {
-    indexQuery: phrases.map((term) => `"${term.replaceAll('"', '""')}"`).join(' ') || undefined,
-    others: terms.filter((term) => !isIndexed(term)),
+/** A short term that begins more sequences than this is too common to be looked up. */
+const MAX_SEQUENCES = 200
+
+interface IndexSearch {
+  /** Of each list one phrase must occur; a term of an empty list occurs nowhere. */
+  phrases: string[][]
+  /** The terms that the index can't tell of. */
+  others: string[]
+}
+
+export function splitForIndex(db: DbOrTx, index: string, terms: readonly string[]): IndexSearch {
+  const search: IndexSearch = { phrases: [], others: [] }
+  for (const term of terms.slice(0, MAX_CONDITIONS)) {
+    const phrases = isIndexed(term) ? [term] : findSequences(db, index, term)
+    if (phrases) search.phrases.push(phrases)
+    else search.others.push(term)
   }
+  return search
+}
+
+export function toIndexQuery(phrases: readonly string[][]): string {
+  const quoted = (phrase: string) => `"${phrase.replaceAll('"', '""')}"`
+  return phrases.map((alternatives) => `(${alternatives.map(quoted).join(' OR ')})`).join(' AND ')
+}
+
+/** The indexed sequences that begin with a short term. */
+function findSequences(db: DbOrTx, index: string, term: string): string[] | undefined {
+  // Letters are so few that the sequences that begin with two of them fill half the index.
+  if (isAscii(term)) return undefined
+  const sequences: string[] = []
+  for (const spelling of spellingsOf(term)) {
+    let from = spelling
+    for (;;) {
+      const next = db.get<{ term: string } | undefined>(sql`
+        select term from ${sql.identifier(`${index}_terms`)}
+        where term >= ${from} and term < ${`${spelling}\u{10ffff}`} limit 1`)
+      if (!next) break
+      if (sequences.push(next.term) > MAX_SEQUENCES) return undefined
+      from = `${next.term} ` // Comes right after it.
+    }
+  }
+  return sequences
 }
 
 /** Lets through every text that holds the terms, and hardly any other. */
@@ -34,20 +69,24 @@ export function mayHoldAll(db: DbOrTx, column: SQLiteColumn, terms: readonly str
  * A to Z alone, so it gets the other letters in each case.
  */
 function containsShort(column: SQLiteColumn, term: string): SQL | undefined {
-  const spellings = Array.from(term).reduce<string[]>(
-    (beginnings, character) =>
-      beginnings.flatMap((beginning) => casesOf(character).map((one) => beginning + one)),
-    [''],
-  )
   return or(
-    ...spellings.map((spelling) => {
+    ...spellingsOf(term).map((spelling) => {
       const pattern = `%${spelling.replace(/[\\%_]/g, String.raw`\$&`)}%`
       return sql`${column} like ${pattern} escape '\\'`
     }),
   )
 }
 
+const spellingsOf = (term: string): string[] =>
+  Array.from(term).reduce<string[]>(
+    (beginnings, character) =>
+      beginnings.flatMap((beginning) => casesOf(character).map((one) => beginning + one)),
+    [''],
+  )
+
 const casesOf = (character: string): string[] =>
-  character < '\x80'
+  isAscii(character)
     ? [character]
     : [...new Set([character, character.toUpperCase(), character.toLowerCase()])]
+
+const isAscii = (text: string): boolean => /^[\0-\x7f]*$/.test(text)

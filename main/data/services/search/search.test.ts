@@ -2,6 +2,7 @@ import type { ContentSearchResult, EntitySearchResult, TopicMessageHit } from '@
 import { splitKeywordsToTerms } from '@shared/data/search'
 import type { Topic } from '@shared/data/topic'
 import { type TestApi, testApi } from '@tests/support/testApi'
+import { sql } from 'drizzle-orm'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 
 import {
@@ -10,6 +11,7 @@ import {
   agentWorkspaceTable,
   messageTable,
 } from '../../db/schema'
+import { Upkeep } from '../../db/upkeep'
 import { knowledgeBaseService } from '../KnowledgeBaseService'
 import { searchWithCursor } from './searchWithCursor'
 import { buildLineSnippet, toPattern } from './snippet'
@@ -126,6 +128,31 @@ describe('the search for messages', () => {
     ).toMatchObject({
       items: [{ messageId: '000000-0', snippet: 'ok' }],
     })
+  })
+
+  it('finds what was copied and changed before the index knows of it, and loses nothing afterwards', async () => {
+    const say = async (topicId: string, text: string): Promise<string> => {
+      const body = { role: 'user', data: { parts: [{ type: 'text', text }] } }
+      const message: { id: string } = await api.post(`/topics/${topicId}/messages`, { body })
+      return message.id
+    }
+    const source = await createTopic('source')
+    await say(source.id, 'first')
+    const nodeId = await say(source.id, 'second')
+    const copy: Topic = await api.post(`/topics/${source.id}/duplicate`, { body: { nodeId } })
+    await api.delete(`/topics/${source.id}`)
+    const data = { parts: [{ type: 'text', text: 'changed' }] }
+    await api.patch(`/messages/${copy.activeNodeId}`, { body: { data } })
+    // So many newer ones that the index is asked.
+    const later = Math.ceil(Date.now() / 60_000) + 1
+    write(copy.id, Array(2500).fill('nothing'), later)
+
+    const count = async (q: string) => (await searchTopics(q)).items.length
+    const counts = () => Promise.all(['first', 'second', 'changed'].map(count))
+    expect(await counts()).toEqual([1, 0, 1])
+    await new Upkeep(dbOf()).run()
+    expect(await counts()).toEqual([1, 0, 1])
+    dbOf().run(sql`INSERT INTO message_fts(message_fts, rank) VALUES ('integrity-check', 1)`)
   })
 
   it('also looks through the sessions of agents, with pages of their own', async () => {

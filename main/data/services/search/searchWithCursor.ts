@@ -9,7 +9,7 @@ import type { Db } from '../../db/DbService'
 import type { agentSessionMessageTable, messageTable } from '../../db/schema'
 import { idList, isOneOf } from '../database'
 import { encodeCursor, parseCursor, parseNumberKey } from '../keysetCursor'
-import { mayHoldAll, splitForIndex } from './conditions'
+import { mayHoldAll, splitForIndex, toIndexQuery } from './conditions'
 import { buildSnippet, holdsAll, toPattern } from './snippet'
 
 const logger = loggerService.withContext('DataApi:MessageSearch')
@@ -133,11 +133,14 @@ async function* readCandidates<Row extends SearchedMessage>(
     // A single conversation is soon read to its end.
     if (count >= READ_AT_FIRST && !source.scope) break
   }
-  const matches: Place[] = []
+  // By id: what the index gets meanwhile is found twice.
+  const matches = new Map<string, Place>()
   for await (const batch of findAll(db, source.table, terms)) {
-    matches.push(...batch.filter((match) => match.createdAt >= range.from && newestFirst(before!, match) < 0))
+    for (const match of batch) {
+      if (match.createdAt >= range.from && newestFirst(before!, match) < 0) matches.set(match.id, match)
+    }
   }
-  yield* readMatches(db, source, matches.sort(newestFirst))
+  yield* readMatches(db, source, [...matches.values()].sort(newestFirst))
 }
 
 async function* readThrough<Row extends SearchedMessage>(
@@ -194,16 +197,20 @@ async function* findAll(db: Db, table: MessageTable, terms: readonly string[]): 
       sql`select ${table.id} as id, ${table.createdAt} as "createdAt" from ${table} where ${rows}`,
     )
   const slices = new Slices()
-  const { indexQuery, others } = splitForIndex(terms)
-  let after = 0
-  if (indexQuery) {
-    const index = sql.identifier(`${getTableName(table)}_fts`)
+  const index = `${getTableName(table)}_fts`
+  const { phrases, others } = splitForIndex(db, index, terms)
+  if (phrases.length > 0) {
+    const isWaiting = sql`${table.ftsRowid} in (select fts_rowid from ${sql.identifier(`${index}_waiting`)})`
+    yield read(and(isWaiting, mayHoldAll(db, table.searchableText, terms))!)
+    if (phrases.some((alternatives) => alternatives.length === 0)) return
+    let after = 0
     let count: number
     let rows: { rowid: number }[]
     do {
       count = await slices.next()
       rows = db.all(sql`
-        select rowid from ${index} where ${index} match ${indexQuery} and rowid > ${after}
+        select rowid from ${sql.identifier(index)}
+        where ${sql.identifier(index)} match ${toIndexQuery(phrases)} and rowid > ${after}
         order by rowid limit ${count}`)
       const ids = JSON.stringify(rows.map((row) => row.rowid))
       const isMatch = sql`${table.ftsRowid} in (select value from json_each(${ids}))`
@@ -212,6 +219,7 @@ async function* findAll(db: Db, table: MessageTable, terms: readonly string[]): 
     } while (rows.length === count)
     return
   }
+  let after = 0
   const { last } = db.get<{ last: number }>(sql`select max(rowid) as last from ${table}`)
   while (after < last) {
     const isInSlice = sql`rowid > ${after} and rowid <= ${(after += await slices.next())}`
