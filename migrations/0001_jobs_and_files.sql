@@ -41,7 +41,7 @@ CREATE TABLE job (
   CONSTRAINT job_status_check CHECK (status IN ('pending', 'delayed', 'running', 'completed', 'failed', 'cancelled'))
 );
 CREATE UNIQUE INDEX job_idempotency_key_partial_uq ON job (idempotency_key) WHERE idempotency_key IS NOT NULL AND status NOT IN ('completed', 'failed', 'cancelled');
-CREATE INDEX job_queue_status_scheduled_at_idx ON job (queue, status, scheduled_at);
+CREATE INDEX job_queue_status_priority_scheduled_at_idx ON job (queue, status, priority, scheduled_at);
 CREATE INDEX job_status_idx ON job (status);
 CREATE INDEX job_schedule_id_finished_at_idx ON job (schedule_id, finished_at);
 CREATE INDEX job_parent_id_idx ON job (parent_id);

@@ -76,7 +76,7 @@ export const jobTable = sqliteTable(
     uniqueIndex('job_idempotency_key_partial_uq')
       .on(t.idempotencyKey)
       .where(sql`idempotency_key IS NOT NULL AND status NOT IN ('completed', 'failed', 'cancelled')`),
-    index('job_queue_status_scheduled_at_idx').on(t.queue, t.status, t.scheduledAt),
+    index('job_queue_status_priority_scheduled_at_idx').on(t.queue, t.status, t.priority, t.scheduledAt),
     index('job_status_idx').on(t.status),
     index('job_schedule_id_finished_at_idx').on(t.scheduleId, t.finishedAt),
     index('job_parent_id_idx').on(t.parentId),
