@@ -19,6 +19,8 @@ const SECOND_START_MS = 10_000
 /** Offers that make sense in a browser and none in an application's window. */
 const PREFERENCES = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
+  // It would fetch a dictionary from its maker, without anybody having asked for one.
+  browser: { enable_spellchecking: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   translate: { enabled: false },
