@@ -39,7 +39,9 @@ export const VirtualizedRow = memo(function VirtualizedRow({
             {token.content}
           </span>
         ))}
-        {(rest || !rawLine) && <span className={highlightEnabled ? 'uncoloured' : undefined}>{rest}</span>}
+        {rest && <span className={highlightEnabled ? 'uncoloured' : undefined}>{rest}</span>}
+        {/* Without it, a selection that is copied would lose the empty lines. */}
+        {!rawLine && <br />}
       </span>
     </div>
   )

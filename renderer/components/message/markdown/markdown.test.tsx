@@ -20,7 +20,7 @@ const frame = () => new Promise(requestAnimationFrame)
 /** Formulas, HTML and colours come late. */
 const isComplete = () => {
   expect(document.querySelector('.formula-source')).toBeNull()
-  expect(document.querySelector('.uncoloured:not(:empty)')).toBeNull()
+  expect(document.querySelector('.uncoloured')).toBeNull()
 }
 
 const SECTION = `## A heading

@@ -46,13 +46,15 @@ export class StreamTokenizer {
   }
 }
 
-/** Neighbours that look alike become one: every run is an element in the page. */
+/** Neighbours that look alike become one, and blanks belong to either: every run is an element in the page. */
 function mergeRuns(tokens: TokenLine): TokenLine {
   const runs: TokenLine = []
   for (const { content, color, fontStyle } of tokens) {
     const last = runs.at(-1)
-    const isAlike = last && (/^\s*$/.test(content) || (last.color === color && last.fontStyle === fontStyle))
-    if (isAlike) last.content += content
+    if (last && !last.content.trim())
+      Object.assign(last, { content: last.content + content, color, fontStyle })
+    else if (last && (!content.trim() || (last.color === color && last.fontStyle === fontStyle)))
+      last.content += content
     else runs.push({ content, color, fontStyle })
   }
   return runs

@@ -1,4 +1,4 @@
-import type { Code, Construct } from 'micromark-util-types'
+import type { Code, Construct, Effects, State } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax'
@@ -7,49 +7,54 @@ const DOLLAR = 36
 const BACKSLASH = 92
 const isBlank = (code: Code) => code === null || code < 0 || code === 32
 const isDigit = (code: Code) => code !== null && code >= 48 && code <= 57
+const isWord = (code: Code) => code !== null && code > 0 && /[\p{L}\p{N}]/u.test(String.fromCharCode(code))
+
+/** Takes the dollar on which it stands. */
+const takeDollar = (effects: Effects, code: Code, next: State): State => {
+  effects.enter('data')
+  effects.consume(code)
+  return next
+}
+
+const severalDollars: Construct = {
+  partial: true,
+  tokenize: (effects, ok, nok) => (code) =>
+    takeDollar(effects, code, (next) => (next === DOLLAR ? ok(next) : nok(next))),
+}
 
 /** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" doesn't. */
 const formula: Construct = {
   partial: true,
   tokenize(effects, ok, nok) {
-    return (opening) => {
-      effects.enter('data')
-      effects.consume(opening)
-      return (first) => {
-        let previous: Code = null
-        if (first === DOLLAR) return nok(first)
-        return (function inside(code) {
-          if (code === null) return nok(code)
-          const isClosing = code === DOLLAR
-          if (isClosing && (previous === BACKSLASH || isBlank(previous) !== isBlank(first))) return nok(code)
-          effects.consume(code)
-          previous = code
-          return isClosing ? (next) => (isDigit(next) || next === DOLLAR ? nok(next) : ok(next)) : inside
-        })(first)
-      }
+    const isAfterWord = isWord(this.previous)
+    let isPadded = false
+    let previous: Code = null
+    const begin: State = (code) => {
+      isPadded = isBlank(code)
+      return isPadded && isAfterWord ? nok(code) : inside(code)
     }
+    const inside: State = (code) => {
+      if (code === null) return nok(code)
+      const isClosing = code === DOLLAR
+      if (isClosing && (previous === BACKSLASH || isBlank(previous) !== isPadded)) return nok(code)
+      effects.consume(code)
+      previous = code
+      return isClosing ? end : inside
+    }
+    const end: State = (code) => (isDigit(code) || code === DOLLAR ? nok(code) : ok(code))
+    return (code) => takeDollar(effects, code, begin)
   },
 }
 
 const plainDollar = (hasFormulas: boolean): Construct => ({
   name: 'plainDollar',
   tokenize(effects, ok, nok) {
-    const several: Construct = {
-      partial: true,
-      tokenize: (inner, yes, no) => (code) => {
-        inner.enter('data')
-        inner.consume(code)
-        return (next) => (next === DOLLAR ? yes(next) : no(next))
-      },
-    }
-    return effects.check(several, nok, hasFormulas ? effects.check(formula, nok, asText) : asText)
-
-    function asText(code: Code) {
-      effects.enter('data')
-      effects.consume(code)
-      effects.exit('data')
-      return ok
-    }
+    const asText: State = (code) =>
+      takeDollar(effects, code, (next) => {
+        effects.exit('data')
+        return ok(next)
+      })
+    return effects.check(severalDollars, nok, hasFormulas ? effects.check(formula, nok, asText) : asText)
   },
 })
 

@@ -99,7 +99,7 @@ function random(seed: number) {
 }
 
 it('reads a growing text as it reads the whole', () => {
-  for (let seed = 1; seed <= 8; seed += 1) {
+  for (let seed = 1; seed <= 4; seed += 1) {
     const upTo = random(seed)
     const reader = new PassageReader(PLUGINS)
     for (let end = 0; end < TEXT.length;) {

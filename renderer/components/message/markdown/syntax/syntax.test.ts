@@ -1,0 +1,39 @@
+import type { Nodes } from 'mdast'
+import remarkGfm from 'remark-gfm'
+import { unified } from 'unified'
+import { expect, it } from 'vitest'
+
+import { PassageReader } from '../tree/PassageReader'
+import { withChatPlugins } from './plugins'
+
+/** The tree as text: formulas in <>, bold words in **. */
+const outline = (node: Nodes): string => {
+  if (node.type === 'inlineMath' || node.type === 'math') return `<${node.value}>`
+  if ('value' in node) return node.value
+  const inner = 'children' in node ? node.children.map(outline).join('') : ''
+  return node.type === 'strong' ? `**${inner}**` : node.type === 'link' ? `(${inner})` : inner
+}
+
+function read(text: string, singleDollarMath = true): string {
+  const plugins = [remarkGfm, ...withChatPlugins({ singleDollarMath })]
+  const trees = new PassageReader(plugins).read(text).map(({ tree }) => tree)
+  return trees.map((tree) => outline(unified().use(plugins).runSync(tree))).join('')
+}
+
+it.each([
+  ['costs $5 and $10', 'costs $5 and $10'],
+  ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
+  ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
+  ['from $100-$200', 'from $100-$200'],
+  ['\\$x$ and $a\\$', '$x$ and $a$'],
+  ['**重要（注意）**的', '**重要（注意）**的'],
+  ['**“引用”**说 **a** b', '**“引用”**说 **a** b'],
+  ['5 ** 3 ** 1', '5 ** 3 ** 1'],
+  ['见 https://a.b/c，后面', '见 (https://a.b/c)，后面'],
+])('reads %j as %j', (text, result) => {
+  expect(read(text)).toBe(result)
+})
+
+it('leaves single dollars alone where the user wants that', () => {
+  expect(read('$x$, $$y$$ and $$$z$$$', false)).toBe('$x$, <y> and <z>')
+})
