@@ -70,7 +70,6 @@ export type SystemPath =
   | 'downloads'
   | 'documents'
   | 'desktop'
-  | 'crashDumps'
   | 'exe'
 
 export interface RuntimeApp {

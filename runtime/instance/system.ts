@@ -24,7 +24,6 @@ export function getLocale(): string {
 }
 
 function defaultPath(name: SystemPath, appName: string): string {
-  const inUserData = (folder: string) => path.join(getPath('userData', appName), folder)
   switch (name) {
     case 'home':
       return os.homedir()
@@ -39,9 +38,7 @@ function defaultPath(name: SystemPath, appName: string): string {
     case 'sessionData':
       return getPath('userData', appName)
     case 'logs':
-      return inUserData('logs')
-    case 'crashDumps':
-      return inUserData('Crashpad')
+      return path.join(getPath('userData', appName), 'logs')
     case 'desktop':
       return userFolder('Desktop', 'XDG_DESKTOP_DIR', 'Desktop')
     case 'documents':

@@ -22,17 +22,7 @@ export interface TestApp<Classes extends ServiceClasses> {
   [Symbol.asyncDispose](): Promise<void>
 }
 
-const FOLDERS = [
-  'home',
-  'appData',
-  'userData',
-  'temp',
-  'logs',
-  'downloads',
-  'documents',
-  'desktop',
-  'crashDumps',
-] as const
+const FOLDERS = ['home', 'appData', 'userData', 'temp', 'logs', 'downloads', 'documents', 'desktop'] as const
 
 const runSeeders = SeedRunner.prototype.runAll
 

@@ -71,7 +71,8 @@ export function buildPathMap() {
     'app.database.migrations': path.join(PROGRAM_ROOT, 'migrations'),
     'app.temp': temp,
     'app.logs': app.getPath('logs'),
-    'app.crash_dumps': app.getPath('crashDumps'),
+    // Only the browser leaves any.
+    'app.crash_dumps': path.join(userData, 'Browser', isLinux ? 'Crash Reports' : 'Crashpad'),
 
     'zentri.home': home,
     'zentri.bin': path.join(home, 'bin'),

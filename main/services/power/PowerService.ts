@@ -3,6 +3,7 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { application } from '../core/application'
 import { BaseService, DependsOn, type Disposable, Emitter, Injectable, toDisposable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
+import { isWin } from '../core/platform'
 import { type PowerSignal, type PowerSystem, powerSystem } from './PowerSystem'
 
 const logger = loggerService.withContext('PowerService')
@@ -145,6 +146,11 @@ export class PowerService extends BaseService {
     apply(preferences.get(setting))
     this.registerDisposable(preferences.subscribeChange(setting, apply))
     logger.info('PowerService initialized', { platform: process.platform })
+  }
+
+  protected override onAllReady(): void {
+    // Other systems send a signal before they end a program; Windows ends it in the middle of its work.
+    if (isWin) this.startWatching()
   }
 
   protected override onStop(): void {
