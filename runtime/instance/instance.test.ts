@@ -77,7 +77,8 @@ it('serves a folder whose path is too long for a socket', async () => {
   start()
   await until(() => expect(of('first')).toHaveLength(1))
   start('again')
-  await until(() => expect(of('second start')).toHaveLength(1))
+  await until(() => expect(of('refused')).toHaveLength(1))
+  expect(of('second start')).toHaveLength(1)
 })
 
 it('starts anew only after the old process has ended, and leaves no mark at the end', async () => {
