@@ -69,8 +69,9 @@ describe('the main window', () => {
     await app.page.evaluate(() => (document.title = 'before'))
     await crash(app.page)
     await vi.waitFor(async () => expect(await app.page.title()).not.toBe('before'), { timeout: 10_000 })
-    await crash(app.page)
-    expect(await app.ended).toBe(1)
+    // The browser's tools may still be busy with the first crash and not hear of the second.
+    const again = setInterval(() => void crash(app.page).catch(() => {}), 2000)
+    expect(await app.ended.finally(() => clearInterval(again))).toBe(1)
   })
 
   it.runIf(process.platform === 'linux')('opens links to other sites in the system browser', async () => {
