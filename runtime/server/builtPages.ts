@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
-import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
 
+import { http } from './http'
 import { refuse, sendFile } from './sendFile'
 
 /** What pages may load. Scripts come from the application alone; the rest widens when a page needs it. */
@@ -67,7 +68,7 @@ export function createBuiltPages(root: string) {
 /** Live pages: everything, its update messages included, comes from the development server. */
 export function createLivePages(devServer: string) {
   const { hostname, port, host, origin } = new URL(devServer)
-  const options = (request: IncomingMessage, url: URL): http.RequestOptions => ({
+  const options = (request: IncomingMessage, url: URL): RequestOptions => ({
     hostname,
     port,
     method: request.method,

@@ -1,16 +1,17 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
-import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 
-import { WebSocketServer } from 'ws'
+import type { WebSocket, WebSocketServer } from 'ws'
 
 import { reportError } from '../errors'
 import { type Addresses, createAddresses, type PagePlaces } from './addresses'
 import { createBuiltPages, createLivePages } from './builtPages'
 import { Conversation, type Visitor } from './conversation'
 import { type Admission, decisions, serveGuarded } from './guarded'
+import { http } from './http'
 import { createNetwork } from './network'
 import { refuse } from './sendFile'
 
@@ -45,7 +46,10 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     `Basic ${Buffer.from(`${credential.username}:${credential.password}`).toString('base64')}`,
   )
   const admissions = new Map<string, Admission>()
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })
+  let sockets: Promise<WebSocketServer> | undefined
+  /** Loads with the first page; sooner, the browser would have to wait for it. */
+  const openSockets = () =>
+    (sockets ??= import('ws').then((ws) => new ws.WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })))
   const network = createNetwork((url) => decisions.proxyRoute(url))
   const live = places.devServer ? createLivePages(places.devServer) : null
   const servePage = live?.serve ?? createBuiltPages(places.pagesRoot)
@@ -104,14 +108,15 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     if (live && !token) return live.upgrade(request, socket, url)
     const admission = rest === 'messages' && findAdmission(request, token)
     if (!admission) return void socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
-    sockets.handleUpgrade(request, socket, head, (webSocket) => {
+    const accept = (webSocket: WebSocket) => {
       const { searchParams } = url
       admission.conversation.accept(
         webSocket,
         searchParams.get('document') ?? '',
         Number(searchParams.get('received')),
       )
-    })
+    }
+    void openSockets().then((server) => server.handleUpgrade(request, socket, head, accept))
   })
 
   const server = http.createServer((request, response) => {
@@ -150,6 +155,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
       network.reroute().catch((error) => reportError(error, 'leading connections another way'))
     },
     admit(visitor) {
+      void openSockets()
       const token = randomBytes(24).toString('base64url')
       const conversation = new Conversation(visitor)
       admissions.set(token, { visitor, conversation })

@@ -1,7 +1,8 @@
-import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 
 import type { ProxyRoute } from '../types'
+import { http } from './http'
 import { bare, connectThrough, connectToProxy, proxyAuthorization } from './tunnel'
 
 /** They speak of one connection and not of the message. */
@@ -61,7 +62,7 @@ export function createNetwork(route: ProxyRoute) {
 
 async function send(request: IncomingMessage, url: URL, route: string): Promise<IncomingMessage> {
   const headers = withoutHops(request.rawHeaders)
-  const options: http.RequestOptions = {
+  const options: RequestOptions = {
     method: request.method,
     host: bare(url.hostname),
     port: url.port || 80,

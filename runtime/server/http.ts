@@ -1,0 +1,2 @@
+/** An `import` of it also loads Node.js's own fetch client, and the browser would start 45 ms later. */
+export const http = process.getBuiltinModule('node:http')
