@@ -1,7 +1,7 @@
 import '@renderer/services/testing'
 
 import type { CDPSession } from 'playwright-core'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
 
 import { renderUi } from '@renderer/components/kit/testing'
@@ -89,6 +89,8 @@ it('neither runs nor fetches anything that a text brings along', async () => {
   const requests: string[] = []
   const browser = cdp() as unknown as CDPSession
   await browser.send('Network.enable')
+  // What the browser still reports when this page is gone would fail the whole run.
+  onTestFinished(() => browser.send('Network.disable'))
   browser.on('Network.requestWillBeSent', ({ request }) => requests.push(request.url))
   const bodyStyle = document.body.getAttribute('style')
 
