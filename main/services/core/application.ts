@@ -294,7 +294,8 @@ class Application {
   }
 
   private setupSignalHandlers(): void {
-    for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    // The last one says that the terminal has closed from which the program was started.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => void this.shutDownAndExit('Forced exit after shutdown timeout'))
     }
   }
