@@ -12,6 +12,7 @@ export default defineConfig({
   resolve: { alias: aliases },
   test: {
     testTimeout: 30_000,
+    hookTimeout: 30_000,
     // What is true on a quiet machine within a moment may take longer on a busy one.
     expect: { poll: { timeout: 10_000 } },
     projects: [

@@ -114,13 +114,17 @@ it('draws what is in sight of a long file, and copies what is selected beyond th
   expect(document.querySelector('[data-index="100"]')).toBeNull()
   getSelection()!.extend(beginningOf(200), 3)
 
-  const clipboardData = new DataTransfer()
-  start.parentElement!.dispatchEvent(
-    new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
-  )
   const selected = source(201).split('\n').slice(3)
-  expect(clipboardData.getData('text/plain')).toBe(
-    [selected[0]!.slice(2), ...selected.slice(1, -1), 'con'].join('\n'),
+  const copied = () => {
+    const clipboardData = new DataTransfer()
+    beginningOf(200).parentElement!.dispatchEvent(
+      new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
+    )
+    return clipboardData.getData('text/plain')
+  }
+  // The page hears of a selection a little later.
+  await vi.waitFor(() =>
+    expect(copied()).toBe([selected[0]!.slice(2), ...selected.slice(1, -1), 'con'].join('\n')),
   )
 })
 
