@@ -31,7 +31,7 @@ export interface WindowSide {
   onState(state: PageState): void
   onPaint(): void
   /** The user closes the window; false keeps it. */
-  mayClose(): boolean
+  mayClose(): Promise<boolean>
 }
 
 /** Shown until the first page is known. */
@@ -376,8 +376,10 @@ export class BrowserPage implements Page {
     if (type !== 'beforeunload' && !this.host.headless) return
     const isLeaving = performance.now() - this.leavingSince < LEAVING_MS
     this.leavingSince = -Infinity
-    const accept = type === 'beforeunload' && (isLeaving || this.window.mayClose())
-    this.order('answering a dialog', () => this.command('Page.handleJavaScriptDialog', { accept }))
+    this.order('answering a dialog', async () => {
+      const accept = type === 'beforeunload' && (isLeaving || (await this.window.mayClose()))
+      await this.command('Page.handleJavaScriptDialog', { accept })
+    })
   }
 
   private isRefused(address: string): boolean {

@@ -81,7 +81,7 @@ export class BrowserWindow implements AppWindow {
       {
         onState: (state) => this.learn(state),
         onPaint: () => this.ready(),
-        mayClose: () => this.isEnding || this.mayClose(),
+        mayClose: () => this.mayUserClose(),
       },
       options.webPreferences ?? {},
     )
@@ -272,6 +272,18 @@ export class BrowserWindow implements AppWindow {
     this.desk.forget(this, this.target)
     this.emit('closed')
     this.gone.resolve()
+  }
+
+  /** Who has just moved the window and closes it now wants to find it there again. */
+  private async mayUserClose(): Promise<boolean> {
+    try {
+      const { left, top, width, height, windowState } = (await this.read()).bounds
+      if (windowState !== this.mode) this.noteMode(windowState)
+      if (windowState === 'normal') this.bounds = this.normalBounds = { x: left, y: top, width, height }
+    } catch (error) {
+      this.report(error, 'looking at a window')
+    }
+    return this.destroyed || this.isEnding || this.mayClose()
   }
 
   private mayClose(): boolean {

@@ -45,9 +45,7 @@ describe('the main window', () => {
     const { windowId } = await session.send('Browser.getWindowForTarget')
     const bounds = { left: 60, top: 40, width: 1000, height: 650 }
     await session.send('Browser.setWindowBounds', { windowId, bounds })
-    // The program learns of it as it learns of every move of the user.
-    await new Promise((resolve) => setTimeout(resolve, 1000))
-    void request(first.page, 'window.close').catch(() => {}) // The page goes before the answer comes.
+    void first.page.evaluate('close()').catch(() => {}) // The page goes before the answer comes.
     expect(await first.ended).toBe(0)
 
     await using second = await startApp({ folder: first.folder })
