@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import os from 'node:os'
@@ -100,7 +100,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
     )
   const stop = async () => {
     await browser?.close()
-    await end('SIGTERM').finally(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+    await end('SIGTERM').finally(() => removeProfile(folder))
   }
 
   try {
@@ -136,6 +136,16 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
     throw error
   }
 }
+
+/** Removes what programs that have ended left in a folder; their browsers still write there for a moment. */
+export async function removeProfile(folder: string): Promise<void> {
+  for (const end = Date.now() + STOP_TIMEOUT; Date.now() < end && hasBrowser(folder); await delay(50));
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+}
+
+/** Also one that has only just begun to start. */
+const hasBrowser = (folder: string): boolean =>
+  String(spawnSync('ps', ['-eo', 'args']).stdout).includes(`--user-data-dir=${folder}`)
 
 /** The person who runs the tests may have moved these folders; the program must find its own. */
 function withoutOwnFolders(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {

@@ -1,19 +1,19 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 
-import { startApp } from '@tests/support/startApp'
+import { removeProfile, startApp } from '@tests/support/startApp'
 
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-start-'))
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+afterEach(() => removeProfile(folder))
 
 const answer = (...answers: (number | null)[]) => ({ DIALOG_ANSWERS: JSON.stringify(answers) })
 
