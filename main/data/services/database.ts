@@ -3,6 +3,7 @@ import { type AnyColumn, type Placeholder, type SQL, sql } from 'drizzle-orm'
 
 import { application } from '../../services/core/application'
 import type { Db, DbOrTx, Tx } from '../db/DbService'
+import { readPlainRecords } from '../db/plainRecords'
 
 /**
  * What a data service works on. It reaches the database through this alone, and its functions that end in
@@ -30,12 +31,16 @@ export const dataSourceOf = (db: Db): DataSource => ({
  * small query then takes microseconds. They run inside transactions too. An insert or update takes its
  * default ids and times when it is built, so give it placeholders for them.
  */
-export function prepareOnce<Queries>(build: (db: DbOrTx) => Queries): (db: DbOrTx) => Queries {
+export function prepareOnce<Queries extends object>(build: (db: DbOrTx) => Queries): (db: DbOrTx) => Queries {
   const prepared = new WeakMap<object, Queries>()
   return (db) => {
     const connection = connectionOf(db)
     let queries = prepared.get(connection)
-    if (!queries) prepared.set(connection, (queries = build(db)))
+    if (!queries) {
+      queries = build(db)
+      Object.values(queries).forEach(readPlainRecords)
+      prepared.set(connection, queries)
+    }
     return queries
   }
 }
