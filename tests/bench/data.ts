@@ -2,6 +2,8 @@ import { rmSync } from 'node:fs'
 
 import { DataApiService } from '@main/data/api/DataApiService'
 import { DbService } from '@main/data/db/DbService'
+import { modelService } from '@main/data/services/ModelService'
+import { topicService } from '@main/data/services/TopicService'
 import { createCodec } from '@runtime/server/codec'
 import type { HttpMethod } from '@shared/data/api/define'
 
@@ -12,6 +14,8 @@ import type { Benchmark } from './types'
 /** A frame: longer, and a window that waits for the answer stutters. */
 const FRAME_MS = 16
 const WORST_MS = 50
+/** Nobody is surprised by a moment here, but nothing else may stutter for long. */
+const COPY_MS = 100
 const ROUNDS = 60
 
 const codec = createCodec()
@@ -33,6 +37,10 @@ async function ask(method: HttpMethod, path: string, input: { params?: object; b
   return performance.now() - start
 }
 
+await ask('POST', '/providers', { body: { providerId: 'mine', name: 'Mine' } })
+const models = Array.from({ length: 2000 }, (_, index) => ({ providerId: 'mine', modelId: `model-${index}` }))
+modelService.create(modelService.enrichCreateItems(models))
+
 let slowest = 0
 
 async function median(request: () => Promise<number>): Promise<number> {
@@ -41,6 +49,11 @@ async function median(request: () => Promise<number>): Promise<number> {
   times.sort((a, b) => a - b)
   slowest = Math.max(slowest, times.at(-1)!)
   return times[ROUNDS / 2]!
+}
+
+function copyLongTopic(): Promise<number> {
+  const { activeNodeId } = topicService.getById(longTopicId)
+  return ask('POST', `/topics/${longTopicId}/duplicate`, { body: { nodeId: activeNodeId } })
 }
 
 const figure = (name: string, request: () => Promise<number>): Benchmark => ({
@@ -61,5 +74,13 @@ export const benchmarks: Benchmark[] = [
       body: { role: 'user', data: { parts: [{ type: 'text', text: 'And then?' }] } },
     }),
   ),
+  figure('list of 2,000 models', () => ask('GET', '/models')),
   { name: 'slowest of all these', unit: 'ms', target: WORST_MS, run: async () => slowest },
+  { name: 'a conversation of 2,000 messages copied', unit: 'ms', target: COPY_MS, run: copyLongTopic },
+  {
+    name: 'a conversation of 2,000 messages deleted',
+    unit: 'ms',
+    target: COPY_MS,
+    run: () => ask('DELETE', `/topics/${longTopicId}`),
+  },
 ]

@@ -67,7 +67,8 @@ function start(program: string, args: string[], port: number, folder: string): S
 function startProgram(folder: string): Started {
   const port = nextPort++
   const args = ['--headless', `--user-data-dir=${folder}/data`, `--debug-port=${port}`]
-  return start(process.execPath, ['tools/start.js', ...args], port, folder)
+  // `npm start` and `npm run bench` give Node.js the same options.
+  return start(process.execPath, [...process.execArgv, 'tools/start.js', ...args], port, folder)
 }
 
 function startBrowser(folder: string): Started {
