@@ -8,6 +8,7 @@ import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useCodeStyle } from './CodeStyleProvider'
 import { CodeViewer } from './CodeViewer'
+import { useHasBeenIdle } from './useHasBeenIdle'
 
 export interface CodeBlockProps {
   /** Names the block when a new version of its code is written back into the message. */
@@ -18,30 +19,19 @@ export interface CodeBlockProps {
 
 /** Code in a message, with its colours, ready to be copied. */
 export function CodeBlock({ id, code, language = 'text' }: CodeBlockProps) {
-  const { t } = useTranslation()
   const { frameStyle } = useCodeStyle()
   const { fontSize } = useMessageRenderConfig()
   const [hasLineNumbers] = usePreference('chat.code.line_numbers')
   const [wrapsByDefault] = usePreference('chat.code.wrap')
   const [wrapChoice, setWrapChoice] = useState<boolean>()
   const isWrapped = wrapChoice ?? wrapsByDefault
-  const wrapLabel = isWrapped ? t('code_block.wrap.off') : t('code_block.wrap.on')
+  // The tools of a short block cost more than the block, and a conversation may open with dozens of them.
+  const hasTools = useHasBeenIdle()
   return (
     <figure className="code-block" data-ui="chat.code-block" data-code-block-id={id} style={frameStyle}>
       <figcaption className="code-bar">
         <span className="flex-1 truncate">{language}</span>
-        <NormalTooltip content={wrapLabel}>
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            aria-label={wrapLabel}
-            aria-pressed={isWrapped}
-            onClick={() => setWrapChoice(!isWrapped)}
-          >
-            <TextWrapIcon aria-hidden />
-          </Button>
-        </NormalTooltip>
-        <CopyButton textToCopy={code} tooltip={t('code_block.copy.source')} successFeedback="icon" />
+        {hasTools && <CodeTools code={code} isWrapped={isWrapped} onWrap={setWrapChoice} />}
       </figcaption>
       <CodeViewer
         value={code}
@@ -52,5 +42,32 @@ export function CodeBlock({ id, code, language = 'text' }: CodeBlockProps) {
         options={{ lineNumbers: hasLineNumbers }}
       />
     </figure>
+  )
+}
+
+interface CodeToolsProps {
+  code: string
+  isWrapped: boolean
+  onWrap: (isWrapped: boolean) => void
+}
+
+function CodeTools({ code, isWrapped, onWrap }: CodeToolsProps) {
+  const { t } = useTranslation()
+  const wrapLabel = isWrapped ? t('code_block.wrap.off') : t('code_block.wrap.on')
+  return (
+    <>
+      <NormalTooltip content={wrapLabel}>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={wrapLabel}
+          aria-pressed={isWrapped}
+          onClick={() => onWrap(!isWrapped)}
+        >
+          <TextWrapIcon aria-hidden />
+        </Button>
+      </NormalTooltip>
+      <CopyButton textToCopy={code} tooltip={t('code_block.copy.source')} successFeedback="icon" />
+    </>
   )
 }

@@ -108,7 +108,11 @@ it('draws what is in sight of a long file, and copies what is selected beyond th
     return document.createTreeWalker(content, NodeFilter.SHOW_TEXT).nextNode()!
   }
   const start = beginningOf(3)
+  const isSelected = new Promise((resolve) =>
+    document.addEventListener('selectionchange', resolve, { once: true }),
+  )
   getSelection()!.setBaseAndExtent(start, 2, start, 5)
+  await isSelected
   document.querySelector('.code-viewer')!.scrollTop = 200 * 21
   await vi.waitFor(() => expect(document.querySelector('[data-index="200"]')).not.toBeNull())
   expect(document.querySelector('[data-index="100"]')).toBeNull()

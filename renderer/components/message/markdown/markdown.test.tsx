@@ -17,8 +17,9 @@ type AnswerProps = { status?: string; content: string } & Partial<ChatMarkdownPr
 
 const markdown = () => document.querySelector('.markdown')!
 const frame = () => new Promise(requestAnimationFrame)
-/** Formulas, HTML and colours come late. */
+/** Formulas, HTML, colours and tools come late. */
 const isComplete = () => {
+  expect(document.querySelector('.code-bar:not(:has(button))')).toBeNull()
   expect(document.querySelector('.formula-source')).toBeNull()
   expect(document.querySelector('.uncoloured')).toBeNull()
 }
