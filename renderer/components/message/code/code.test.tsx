@@ -193,6 +193,17 @@ it.each([
   vi.unstubAllGlobals()
 })
 
+it('gives all lines again to a caller that was forgotten while it waited', async () => {
+  const service = new ShikiStreamService()
+  const ask = () => service.highlightStreamingCode('const a = 1', 'typescript', 'github-light', 'me')
+  const first = ask()
+  service.cleanupTokenizers('me')
+  const { lines: dropped } = await first
+  expect(await ask()).toEqual({ lines: dropped, recall: -1 })
+  expect(await ask()).toEqual({ lines: [], recall: 0 })
+  service.dispose()
+})
+
 it('gives HTML in which the code is only text', async () => {
   const results: string[] = []
   function Reader() {

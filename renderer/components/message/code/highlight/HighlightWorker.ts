@@ -60,6 +60,7 @@ export class HighlightWorker {
   private once(name: string, load: () => Promise<unknown>): Promise<unknown> {
     const known = this.loads.get(name) ?? load()
     this.loads.set(name, known)
+    known.catch(() => this.loads.delete(name)) // Whoever asked hears of it.
     return known
   }
 

@@ -49,6 +49,7 @@ export class ShikiStreamService {
       return { lines: [], recall: -1 }
     }
     if (code === last) return { lines: [], recall: 0 }
+    this.codeCache.set(key, last ?? '')
     try {
       const names = { callerId, language, theme }
       const start = last && code.startsWith(last) ? last.length : 0
@@ -59,7 +60,8 @@ export class ShikiStreamService {
         ...(await this.highlightCodeChunk({ ...names, start: 0, chunk: code }))!,
         recall: -1,
       }
-      this.codeCache.set(key, code)
+      // A caller that was forgotten meanwhile has dropped its lines, and has to get them all next time.
+      if (this.codeCache.get(key) !== undefined) this.codeCache.set(key, code)
       return result
     } catch (error) {
       logger.error('Failed to highlight streaming code:', error)

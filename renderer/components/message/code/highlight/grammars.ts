@@ -10,12 +10,13 @@ export interface Loaded<Registration> {
   registrations: Registration[]
 }
 
-/** Loads once for each name. */
+/** Loads once for each name, and again after a failure. */
 function remember<Value>(load: (name: string) => Promise<Value>): (name: string) => Promise<Value> {
   const loads = new Map<string, Promise<Value>>()
   return (name) => {
     const known = loads.get(name) ?? load(name)
     loads.set(name, known)
+    known.catch(() => loads.delete(name)) // Whoever asked hears of it.
     return known
   }
 }
