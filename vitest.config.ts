@@ -11,6 +11,7 @@ import { findBrowser } from './runtime/browser/findBrowser.ts'
 export default defineConfig({
   resolve: { alias: aliases },
   test: {
+    setupFiles: ['./tests/support/patience.ts'],
     testTimeout: 30_000,
     hookTimeout: 30_000,
     // What is true on a quiet machine within a moment may take longer on a busy one.
