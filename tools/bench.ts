@@ -1,10 +1,9 @@
+import { spawnSync } from 'node:child_process'
 import { globSync } from 'node:fs'
 import path from 'node:path'
-import { pathToFileURL } from 'node:url'
 
 import { build } from 'vite'
 
-import type { Benchmark } from '../tests/bench/types.ts'
 import { buildAll } from './build.ts'
 import { requireBrowser } from './requireBrowser.ts'
 
@@ -31,17 +30,12 @@ await build({
   },
 })
 
-let misses = 0
-for (const name of names) {
-  const module = (await import(pathToFileURL(path.join(outDir, `${name}.js`)).href)) as {
-    benchmarks: Benchmark[]
-  }
-  for (const { name: title, unit, target, run } of module.benchmarks) {
-    const measured = await run()
-    const kept = measured <= target
-    if (!kept) misses += 1
-    const figure = `${measured.toFixed(measured < 10 ? 2 : 0)} ${unit}`.padStart(12)
-    console.log(`${kept ? '✓' : '✗'} ${figure}  (at most ${target} ${unit})  ${title}`)
-  }
-}
-process.exit(misses > 0 ? 1 : 0)
+// Each file in a process of its own: what one has started would be in the way of the next.
+const measure = path.join(import.meta.dirname, 'measure.ts')
+const missed = names.filter((name) => {
+  const program = path.join(outDir, `${name}.js`)
+  return (
+    spawnSync(process.execPath, [...process.execArgv, measure, program], { stdio: 'inherit' }).status !== 0
+  )
+})
+process.exit(missed.length > 0 ? 1 : 0)
