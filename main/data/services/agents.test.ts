@@ -164,14 +164,14 @@ describe('workspaces', () => {
   }
 
   it('are the folders of the user, each recorded once', async () => {
-    const first = await add(' /work//notes/../texts// ')
-    expect(first).toMatchObject({ path: '/work/texts', name: 'texts', type: 'user' })
-    expect(await add('/work/texts/')).toEqual(first)
+    const first = await add(' /projects//notes/../texts// ')
+    expect(first).toMatchObject({ path: '/projects/texts', name: 'texts', type: 'user' })
+    expect(await add('/projects/texts/')).toEqual(first)
     const root = await add('/')
     expect(root).toMatchObject({ path: '/', name: '/' })
-    expect(await paths()).toEqual(['/', '/work/texts'])
+    expect(await paths()).toEqual(['/', '/projects/texts'])
     await api.patch(`/agent-workspaces/${root.id}/order`, { body: { position: 'last' } })
-    expect(await paths()).toEqual(['/work/texts', '/'])
+    expect(await paths()).toEqual(['/projects/texts', '/'])
     for (const [path, message] of [
       [' ', 'Workspace path is required'],
       ['work', 'Workspace path must be absolute'],

@@ -11,6 +11,7 @@ import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { useChatWriteActions } from '@renderer/services/conversation/actions/useChatWriteActions'
+import { useToolApprovalBridge } from '@renderer/services/conversation/actions/useToolApprovalBridge'
 import { useTopicBranchActions } from '@renderer/services/conversation/actions/useTopicBranchActions'
 import type { TopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
@@ -30,6 +31,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { t } = useTranslation()
   const { editAndResend, regenerate } = useChatWriteActions(options)
   const { setActiveBranch } = useTopicBranchActions(options.topic.id)
+  const respondToolApproval = useToolApprovalBridge(options.topic.id)
 
   const commands = useCommandRuntime()
   const { isModelMissing } = useAssistant(options.topic.assistantId)
@@ -59,6 +61,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       editAndResend: asking((messageId, parts) => editAndResend(messageId, parts)),
       regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),
+      respondToolApproval,
       renderRegenerateModelPicker: ({ message, trigger }) => (
         <AnswerModelMenu messageId={message.id}>{trigger as ReactElement<object>}</AnswerModelMenu>
       ),
@@ -80,5 +83,5 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       notifyWarning: (text) => void toast.warning(text),
       notifyError: (text) => void toast.error(text),
     } satisfies MessageListActions
-  }, [editAndResend, regenerate, setActiveBranch, latest, t])
+  }, [editAndResend, regenerate, setActiveBranch, respondToolApproval, latest, t])
 }
