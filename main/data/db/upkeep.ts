@@ -27,6 +27,7 @@ export class Upkeep {
   private readonly readLog: Statement<[], LogState>
   private logWorker: Worker | undefined
   private nextLook: NodeJS.Timeout | undefined
+  private hasEnded = false
 
   constructor(private readonly db: Db) {
     this.totalChanges = db.$client.prepare<[], number>('SELECT total_changes()').pluck()
@@ -48,17 +49,28 @@ export class Upkeep {
 
   /** A long log would hold up the write that finds it too long, so it is looked at soon. */
   noteWrite(): void {
+    if (this.hasEnded) return // Other services write while they stop.
     this.nextLook ??= setTimeout(() => {
       this.nextLook = undefined
-      if (!this.db.$client.open) return
-      const { log, checkpointed } = this.readLog.get()!
-      if (log - checkpointed >= FOLD_AT_PAGES) this.foldLog()
+      this.lookAtLog()
     }, LOOK_MS).unref()
   }
 
   async end(): Promise<void> {
+    this.hasEnded = true
     clearTimeout(this.nextLook)
     await this.logWorker?.terminate()
+  }
+
+  private lookAtLog(): void {
+    if (!this.db.$client.open) return
+    try {
+      const { log, checkpointed } = this.readLog.get()!
+      if (log - checkpointed >= FOLD_AT_PAGES) this.foldLog()
+    } catch (error) {
+      // What was written is safe in the log; the next write brings the next look.
+      logger.warn('The log of the database could not be looked at', error)
+    }
   }
 
   /** The order itself counts as one change. */
