@@ -19,6 +19,7 @@ export function handOverStoredAnswers(
   readMessages: (answers: readonly UiMessage[]) => Promise<readonly UiMessage[]>,
 ): () => void {
   let isReading = false
+  let isStopped = false
   let retryTimer: number | undefined
 
   const look = async () => {
@@ -38,14 +39,19 @@ export function handOverStoredAnswers(
       logger.warn('Failed to read the messages after an answer', error)
     }
     isReading = false
-    if (findStoredAnswers(topicId).length > 0) retryTimer = window.setTimeout(onChange, RETRY_MS)
+    // Whoever shows the topic next goes on.
+    if (!isStopped && findStoredAnswers(topicId).length > 0)
+      retryTimer = window.setTimeout(onChange, RETRY_MS)
   }
   const onChange = () => void look()
 
   const stops = [
     executionStreamOverlayService.subscribe(topicId, onChange),
     cacheService.subscribe(`topic.stream.statuses.${topicId}`, onChange),
-    () => clearTimeout(retryTimer),
+    () => {
+      isStopped = true
+      clearTimeout(retryTimer)
+    },
   ]
   onChange()
   return () => stops.forEach((stop) => stop())

@@ -106,6 +106,24 @@ it('gives way to the stored message only when that was read', async () => {
   stop()
 })
 
+it('does not read on for a reader who left meanwhile', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  await renderHook(() => useExecutionOverlay(topic.id))
+  topic.begin('a')
+  topic.say('All')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('All'))
+  topic.end()
+  topic.store([])
+  const reading = Promise.withResolvers<never>()
+  const refresh = vi.fn(() => reading.promise)
+  const stop = handOverStoredAnswers(topic.id, refresh)
+  stop()
+  reading.reject(new Error('The database is busy'))
+  await new Promise((resolve) => setTimeout(resolve, 1200))
+  expect(refresh).toHaveBeenCalledTimes(1)
+})
+
 it('draws at most once a frame, also in a tab that was hidden meanwhile', async () => {
   const topic = new ScriptedTopic()
   serveTopics(topic)
