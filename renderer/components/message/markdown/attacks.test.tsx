@@ -33,6 +33,8 @@ const ATTACKS: Record<string, string> = {
   'svg that runs':
     '<svg onload="hit()"><script>hit()</script><a xlink:href="javascript:hit()"><text y="9">a</text></a></svg>',
   'svg that loads': `<svg><image href="${EVIL}/a.png" width="9" height="9"/><use href="${EVIL}/a.svg#a"/><rect fill="url(${EVIL}/b.svg#c)" filter="url('${EVIL}/d.svg#e')" width="9" height="9"/></svg>`,
+  'svg that loads, in a footnote': `a[^1]\n\n[^1]: b <svg><rect mask="url(${EVIL}/a.svg#b)" width="9" height="9"/></svg>`,
+  'svg that loads, by an odd tag': `<div>\n<svg/filter="url(${EVIL}/a.svg#b)"><rect fill="url(${EVIL}/c.svg#d)" width="9" height="9"/></svg>\n</div>`,
   'svg with a page in it': `<svg><foreignObject><iframe src="${EVIL}"></iframe><img src="x" onerror="hit()"></foreignObject></svg>`,
   'svg that changes':
     '<svg><a id="x"><animate attributeName="href" values="javascript:hit()"/><text y="9">a</text></a></svg>',

@@ -2,8 +2,6 @@ import type { Element, Root } from 'hast'
 
 import { forEachElement } from '../tree/walk'
 
-export const SVG_ELEMENT_REGEX = /<svg[\s>]/i
-
 type Properties = Element['properties']
 
 function visitSvg(tree: Root, change: (svg: Element) => void): void {

@@ -15,7 +15,7 @@ import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
 import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
-import { rehypeClosedSvg, rehypePrefixSvgReferences, rehypeScalableSvg, SVG_ELEMENT_REGEX } from '../html/svg'
+import { rehypeClosedSvg, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
@@ -115,7 +115,8 @@ export class MarkdownWriter {
       rehypePlugins: [
         ...(hasHtml && rehypeRaw ? [rehypeRaw] : []),
         [rehypeSanitize, schema],
-        ...(SVG_ELEMENT_REGEX.test(source) ? svgPlugins : []),
+        // Not by a look at the source: a tag can be written in many ways, and footnotes come without one.
+        ...(hasHtml ? svgPlugins : []),
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(headings) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, codeBlocks)),
         ...extraRehypePlugins,
