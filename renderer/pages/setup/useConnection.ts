@@ -33,13 +33,14 @@ export function useConnection() {
   const { assistants, updateAssistant } = useAssistants()
 
   /**
-   * Stores what was entered and asks the service for its models. Of one that doesn't answer nothing is kept, and an old
-   * key stays.
+   * Stores what was entered and asks the service for its models. Of one that doesn't answer nothing is kept; the old
+   * key and address stay.
    */
   const connect = async (input: ServiceInput): Promise<Connection> => {
+    const { provider: known } = input
     const stored = await store(input)
     const { apiKeys } = stored
-    const added = input.provider && input.key.trim() ? newKey(input.key) : undefined
+    const added = known && input.key.trim() ? newKey(input.key) : undefined
     try {
       // The old keys must not answer for the new one.
       if (added) await setKeys(stored, [added, ...apiKeys.map((key) => ({ ...key, isEnabled: false }))])
@@ -50,7 +51,8 @@ export function useConnection() {
       return { provider, offered }
     } catch (error) {
       if (added) await undo(() => setKeys(stored, apiKeys))
-      else if (!input.provider) await undo(() => remove(stored))
+      if (!known) await undo(() => remove(stored))
+      else if (stored !== known) await undo(() => setEndpoints(known, known.endpointConfigs))
       throw error
     } finally {
       await invalidate(['/providers', '/providers/*'])
@@ -97,13 +99,20 @@ async function store({ provider, name, address, key }: ServiceInput): Promise<Pr
       },
     })
   }
-  const params = { providerId: provider.id }
   const endpoint = getPrimaryEndpoint(provider)
   const known = provider.endpointConfigs?.[endpoint]
   if (address.trim() === known?.baseUrl) return provider
-  const endpointConfigs = { ...provider.endpointConfigs, [endpoint]: { ...known, baseUrl: address.trim() } }
-  return dataApiService.patch('/providers/:providerId', { params, body: { endpointConfigs } })
+  return setEndpoints(provider, {
+    ...provider.endpointConfigs,
+    [endpoint]: { ...known, baseUrl: address.trim() },
+  })
 }
+
+const setEndpoints = (
+  { id: providerId }: Provider,
+  endpointConfigs: Provider['endpointConfigs'],
+): Promise<Provider> =>
+  dataApiService.patch('/providers/:providerId', { params: { providerId }, body: { endpointConfigs } })
 
 const newKey = (key: string) => ({ id: crypto.randomUUID(), key: key.trim(), isEnabled: true })
 
