@@ -84,9 +84,11 @@ const spellingsOf = (term: string): string[] =>
     [''],
   )
 
-const casesOf = (character: string): string[] =>
-  isAscii(character)
-    ? [character]
-    : [...new Set([character, character.toUpperCase(), character.toLowerCase()])]
+/** The index keeps small letters, and one for all forms of a letter: "µ" as the Greek "μ", "ς" as "σ". */
+function casesOf(character: string): string[] {
+  if (isAscii(character)) return [character.toLowerCase()]
+  const capital = character.toUpperCase()
+  return [...new Set([character, capital, character.toLowerCase(), capital.toLowerCase()])]
+}
 
 const isAscii = (text: string): boolean => /^[\0-\x7f]*$/.test(text)

@@ -100,6 +100,15 @@ describe('the search for messages', () => {
     expect((await searchTopics(q)).items.map((item) => item.messageId)).toEqual(['000001-0'])
   })
 
+  it('finds short words through the index however their letters are written', async () => {
+    const { id } = await createTopic('')
+    // So many newer ones that the index is asked.
+    write(id, ['after 5 µs', 'at 3 µA', 'Ça va?', 'όπως ας', ...Array<string>(2500).fill('nothing')])
+    for (const [index, q] of ['µs', 'µA', 'ÇA', 'ας'].entries()) {
+      expect(await searchAllPages(q, 2), q).toEqual([`00000${index}-0`])
+    }
+  })
+
   it('leaves out what nobody sees: addresses behind links, topics that only a view holds', async () => {
     const { id } = await createTopic('')
     write(id, ['[the docs](https://example.com/secret-page)'])
