@@ -6,6 +6,7 @@ import {
   readZentriMeta,
   type ToolPart,
 } from '@shared/data/message'
+import { clamp } from '@shared/utils/clamp'
 
 /** What a part is to the message around it. */
 
@@ -35,7 +36,7 @@ export function hasVisibleComposerToken(part: MessagePart): boolean {
   const tokens = readZentriMeta(part)?.composer?.tokens ?? []
   return tokens.some(({ label, promptText, textOffset }) => {
     if (!label) return false
-    const offset = Math.min(Math.max(textOffset, 0), part.text.length)
+    const offset = clamp(textOffset, 0, part.text.length)
     return !promptText || part.text.startsWith(promptText, offset)
   })
 }

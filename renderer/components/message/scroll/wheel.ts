@@ -1,3 +1,5 @@
+import { clamp } from '@shared/utils/clamp'
+
 /** Sides that differ by a pixel come from rounding, not from more to see. */
 const TOLERANCE = 1
 
@@ -49,7 +51,7 @@ export const outermostVerticalScrollContainer = (element: Element | null) =>
 
 /** One turn that is handed on moves the list by no more than its height, or the reader loses the place. */
 export const clampWheelDelta = (delta: number, { clientHeight }: Element): number =>
-  Math.max(-clientHeight, Math.min(clientHeight, delta))
+  clamp(delta, -clientHeight, clientHeight)
 
 /** Whether a document inside the page takes a turn of the wheel that happened in it. */
 export function isWheelConsumedByEmbeddedDocument({ target, deltaY }: WheelEvent): boolean {
