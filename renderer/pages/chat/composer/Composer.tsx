@@ -89,6 +89,8 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
               void toast.warning(t('chat.input.paste_cut', { max: COMPOSER_INPUT_MAX_LENGTH }))
             }}
             onKeyDown={(event) => {
+              // While an input method is at work, Enter takes its proposal and Escape drops it.
+              if (event.nativeEvent.isComposing) return
               if (event.key === 'Escape' && isTurnActive) return stop()
               if (!isSendKey(event, shortcut)) return
               event.preventDefault()
@@ -125,8 +127,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
 }
 
 function isSendKey(event: KeyboardEvent, shortcut: SendShortcut): boolean {
-  // While an input method is at work, Enter takes its proposal.
-  if (event.key !== 'Enter' || event.nativeEvent.isComposing) return false
+  if (event.key !== 'Enter') return false
   const held = { Ctrl: event.ctrlKey, Command: event.metaKey, Alt: event.altKey, Shift: event.shiftKey }
   const wanted = shortcut.split('+')
   return Object.entries(held).every(([key, isHeld]) => isHeld === wanted.includes(key))
