@@ -15,6 +15,7 @@ import {
 
 import { MessageBody } from './MessageBody'
 import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
+import { textOf } from './textOf'
 
 interface AnswerProps {
   message: MessageListItem
@@ -23,7 +24,6 @@ interface AnswerProps {
 }
 
 export function Answer({ message, hasCompany }: AnswerProps) {
-  const { t } = useTranslation()
   const isComing = useMessageListState((state) => state.getMessageActivityState(message).isProcessing)
   const name = getMessageListItemModelName(message)
   return (
@@ -43,27 +43,23 @@ export function Answer({ message, hasCompany }: AnswerProps) {
         <MessageBody message={message} />
       </div>
       {/* Its place is kept, so that nothing moves when the answer is complete. */}
-      {isComing ? (
-        <div className="h-8" />
-      ) : (
-        <AnswerButtons message={message} name={name} label={t('chat.message.actions.regenerate')} />
-      )}
+      {isComing ? <div className="h-8" /> : <AnswerButtons message={message} name={name} />}
     </article>
   )
 }
 
-function AnswerButtons({ message, name, label }: { message: MessageListItem; name: string; label: string }) {
+function AnswerButtons({ message, name }: { message: MessageListItem; name: string }) {
   const { t } = useTranslation()
   const { copyText, regenerateMessage } = useMessageListActions()
   const parts = useMessageParts(message.id)
-  const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+  const text = textOf(parts)
   return (
     <MessageButtons isKept={message.status === 'error'}>
       {text && (
         <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
       )}
       <MessageButton
-        label={label}
+        label={t('chat.message.actions.regenerate')}
         icon={RefreshCwIcon}
         onClick={() => void regenerateMessage?.(message.id)}
       />

@@ -14,6 +14,7 @@ import {
 
 import { MessageBody } from './MessageBody'
 import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
+import { textOf } from './textOf'
 
 export function Question({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
@@ -62,9 +63,6 @@ export function Question({ message }: { message: MessageListItem }) {
     </article>
   )
 }
-
-const textOf = (parts: readonly MessagePart[]): string =>
-  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
 
 /** One text in place of all; files and the like stay. */
 const replaceText = (parts: readonly MessagePart[], text: string): MessagePart[] => [

@@ -1,0 +1,5 @@
+import type { MessagePart } from '@shared/data/message'
+
+/** What was said in a message, as it is copied and edited. */
+export const textOf = (parts: readonly MessagePart[]): string =>
+  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
