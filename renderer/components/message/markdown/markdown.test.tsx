@@ -67,7 +67,7 @@ ${SECTION}
 中文**重要（注意）**的 https://example.com/a，后面
 
 [docs]: https://example.com/docs
-[^n]: A note.
+[^n]: A note on [the docs][docs].
 `
 
 /** What a reader sees; code lines are named by their colours in the order in which these came. */
@@ -85,6 +85,7 @@ it('shows a text that has streamed as it shows the stored one', { timeout: 60_00
   expect(
     markdown().querySelectorAll('strong, table, .katex-display, .markdown-alert-warning, section li'),
   ).toHaveLength(10)
+  expect(markdown().querySelectorAll('a[href="https://example.com/docs"]')).toHaveLength(2)
   await stored.unmount()
 
   const live = await render(<Answer status="streaming" content="" />)

@@ -1,5 +1,5 @@
 import type { Element, Root as HtmlRoot } from 'hast'
-import type { FootnoteReference, Root, RootContent } from 'mdast'
+import type { FootnoteReference, Root } from 'mdast'
 import {
   Children,
   cloneElement,
@@ -58,6 +58,7 @@ const svgPlugins: PluggableList = [
   rehypeClosedSvg,
 ]
 const START: Place = { blocks: 0, codeBlocks: 0, headings: new Map(), footnotes: [] }
+const EMPTY_NOTE = describePassage('', { type: 'root', children: [] })
 
 /**
  * Turns a text that grows into elements. Every block keeps its element until the block itself changes, so that React
@@ -66,6 +67,7 @@ const START: Place = { blocks: 0, codeBlocks: 0, headings: new Map(), footnotes:
 export class MarkdownWriter {
   private readonly reader: PassageReader
   private readonly written = new WeakMap<Passage, Written>()
+  private readonly notes = new WeakMap<Passage, [label: string, note: Passage][]>()
 
   constructor(private readonly options: WriterOptions) {
     const { plugins = [], extraRemarkPlugins = [] } = options
@@ -79,17 +81,22 @@ export class MarkdownWriter {
     let place = START
     let lacksHtml = false
     for (const passage of passages) {
-      let written = this.written.get(passage)
-      if (!written || (written.lacksHtml && rehypeRaw) || !isSamePlace(written.from, place)) {
-        written = this.writePassage(passage, place, rehypeRaw)
-        this.written.set(passage, written)
-      }
+      const written = this.writeOnce(passage, place, rehypeRaw)
       blocks.push(...written.blocks)
       place = written.to
       lacksHtml ||= written.lacksHtml
     }
     if (place.footnotes.length > 0) blocks.push(this.writeFootnotes(passages, place, rehypeRaw))
     return { blocks, lacksHtml }
+  }
+
+  /** Again only when something before the passage has changed, or its HTML can be read at last. */
+  private writeOnce(passage: Passage, from: Place, rehypeRaw?: Pluggable): Written {
+    const known = this.written.get(passage)
+    if (known && !(known.lacksHtml && rehypeRaw) && isSamePlace(known.from, from)) return known
+    const written = this.writePassage(passage, from, rehypeRaw)
+    this.written.set(passage, written)
+    return written
   }
 
   private writePassage(
@@ -115,7 +122,7 @@ export class MarkdownWriter {
       rehypePlugins: [
         ...(hasHtml && rehypeRaw ? [rehypeRaw] : []),
         [rehypeSanitize, schema],
-        // Not by a look at the source: a tag can be written in many ways, and footnotes come without one.
+        // Not by a look at the source: a tag can be written in many ways.
         ...(hasHtml ? svgPlugins : []),
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(headings) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, codeBlocks)),
@@ -137,17 +144,13 @@ export class MarkdownWriter {
   }
 
   private writeFootnotes(passages: readonly Passage[], place: Place, rehypeRaw?: Pluggable): ReactNode {
-    const definitions = new Map(
-      passages.flatMap(({ defines }) => defines.map((node) => [node.identifier, node] as const)).toReversed(),
-    )
+    const definitions = new Map(passages.flatMap((passage) => this.notesOf(passage)).toReversed())
     const notes: ReactNode[] = []
     // A note may mention others, which are then added.
     for (let next = place; notes.length < next.footnotes.length;) {
       const label = next.footnotes[notes.length]!
-      const definition = definitions.get(label)
-      const children = definition?.type === 'footnoteDefinition' ? definition.children : []
-      const tree: Root = { type: 'root', children: children as RootContent[] }
-      const { blocks, to } = this.writePassage(describePassage('', tree), { ...next, blocks: 0 }, rehypeRaw)
+      const note = definitions.get(label) ?? EMPTY_NOTE
+      const { blocks, to } = this.writeOnce(note, { ...next, blocks: 0 }, rehypeRaw)
       notes.push(createElement('li', { key: label }, blocks))
       next = to
     }
@@ -158,6 +161,20 @@ export class MarkdownWriter {
       title,
       createElement('ol', null, notes),
     )
+  }
+
+  /** The footnotes that a passage defines. Each is written like a passage with the same source and links. */
+  private notesOf(passage: Passage): [label: string, note: Passage][] {
+    const known = this.notes.get(passage)
+    if (known) return known
+    const notes = passage.defines
+      .filter((node) => node.type === 'footnoteDefinition')
+      .map(({ identifier, children }): [string, Passage] => [
+        identifier,
+        { ...passage, tree: { type: 'root', children } },
+      ])
+    this.notes.set(passage, notes)
+    return notes
   }
 }
 
