@@ -1,5 +1,5 @@
 import { TextWrapIcon } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, CopyButton, NormalTooltip } from '@renderer/components/kit'
@@ -25,6 +25,7 @@ export function CodeBlock({ id, code, language = 'text' }: CodeBlockProps) {
   const [wrapsByDefault] = usePreference('chat.code.wrap')
   const [wrapChoice, setWrapChoice] = useState<boolean>()
   const isWrapped = wrapChoice ?? wrapsByDefault
+  const viewerOptions = useMemo(() => ({ lineNumbers: hasLineNumbers }), [hasLineNumbers])
   // The tools of a short block cost more than the block, and a conversation may open with dozens of them.
   const hasTools = useHasBeenIdle()
   return (
@@ -39,7 +40,7 @@ export function CodeBlock({ id, code, language = 'text' }: CodeBlockProps) {
         fontSize={fontSize - 1}
         expanded
         wrapped={isWrapped}
-        options={{ lineNumbers: hasLineNumbers }}
+        options={viewerOptions}
       />
     </figure>
   )
