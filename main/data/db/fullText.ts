@@ -1,9 +1,27 @@
+import { getTableName, type SQL, sql } from 'drizzle-orm'
+
+import type { Tx } from './connection'
+import type { agentSessionMessageTable, messageTable } from './schema'
+
 /**
  * The full-text tables and the triggers that keep them: a message gets its `searchable_text` and its row in
  * the index from its parts, whoever writes them. Whoever writes or deletes very many at once may leave the index
  * to upkeep.ts by listing them in "…_fts_waiting". Run at every open, so every statement creates only what is
  * missing; to change one, drop the old one in a numbered migration.
  */
+
+/** Before very many messages are deleted: taking thousands of texts out of the index would hold up every window. */
+export function leaveIndexToUpkeepTx(
+  tx: Tx,
+  table: typeof messageTable | typeof agentSessionMessageTable,
+  isDeleted: SQL,
+): void {
+  const index = `${getTableName(table)}_fts`
+  tx.run(sql`
+    insert into ${sql.identifier(`${index}_waiting`)}
+    select fts_rowid, searchable_text from ${sql.identifier(`${index}_source`)}
+    where fts_rowid in (select fts_rowid from ${table} where ${isDeleted}) on conflict do nothing`)
+}
 
 export const AGENT_SESSION_MESSAGE_INSERT_TRIGGER_NAME = 'agent_session_message_fts_insert'
 

@@ -8,7 +8,7 @@ import type { CursorPage } from '@shared/data/api/define'
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Anchor, Move } from '@shared/data/api/order'
 import type { EntitySearchHit } from '@shared/data/entity'
-import { and, desc, eq, gte, isNotNull, or, type SQL, sql } from 'drizzle-orm'
+import { and, desc, eq, gte, inArray, isNotNull, or, type SQL, sql } from 'drizzle-orm'
 import { randomBytes } from 'node:crypto'
 import { v4 } from 'uuid'
 
@@ -16,6 +16,7 @@ import { Emitter } from '../../services/core/lifecycle'
 import { loggerService } from '../../services/core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import type { DbOrTx, Tx } from '../db/DbService'
+import { leaveIndexToUpkeepTx } from '../db/fullText'
 import { insertWithOrderKey } from '../db/orderKeys'
 import {
   agentSessionMessageTable,
@@ -404,9 +405,16 @@ function deleteSessionsTx(tx: Tx, sessions: SQL): SessionDeletion {
     .where(and(sessions, eq(agentWorkspaceTable.type, 'system')))
     .all()
     .map(({ id }) => id)
+  const isDeleted = or(sessions, isOneOf(agentSessionTable.workspaceId, ownWorkspaces))
+  const deletedSessions = tx.select({ id: agentSessionTable.id }).from(agentSessionTable).where(isDeleted)
+  leaveIndexToUpkeepTx(
+    tx,
+    agentSessionMessageTable,
+    inArray(agentSessionMessageTable.sessionId, deletedSessions),
+  )
   const deleted = tx
     .delete(agentSessionTable)
-    .where(or(sessions, isOneOf(agentSessionTable.workspaceId, ownWorkspaces)))
+    .where(isDeleted)
     .returning({ id: agentSessionTable.id, taskScheduleId: agentSessionTable.taskScheduleId })
     .all()
   for (const id of new Set(ownWorkspaces)) agentWorkspaceService.deleteByIdTx(tx, id)

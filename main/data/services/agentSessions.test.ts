@@ -4,6 +4,7 @@ import type { CursorPage } from '@shared/data/api/define'
 import type { MessageData, MessagePart } from '@shared/data/message'
 import type { ContentSearchResult } from '@shared/data/search'
 import { type TestApi, testApi } from '@tests/support/testApi'
+import { sql } from 'drizzle-orm'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 
 import {
@@ -15,6 +16,7 @@ import {
   jobScheduleTable,
   pinTable,
 } from '../db/schema'
+import { Upkeep } from '../db/upkeep'
 import { agentService } from './AgentService'
 import { agentSessionMessageService } from './AgentSessionMessageService'
 import { agentSessionService } from './AgentSessionService'
@@ -261,6 +263,22 @@ describe('the messages of a session', () => {
     expect(groups[0]!.items).toMatchObject([{ messageId: id, sessionName: 'Work', agentName: 'Ada' }])
     expect((await agentSessionMessageService.search({ q: 'привет', sessionId })).items).toHaveLength(1)
     expect(agentSessionMessageService.getLastRuntimeResumeToken(sessionId)).toBe('token')
+  })
+
+  it('leave the index between the writes when their session is deleted', async () => {
+    const [gone, kept] = [await open('gone'), await open('kept')]
+    await say(gone.id, 'a word')
+    await api.delete(`/agent-sessions/${gone.id}`)
+    // The index still holds the deleted text, so the new one must not get its place.
+    await say(kept.id, 'another word')
+    const find = async () => (await agentSessionMessageService.search({ q: 'word' })).items
+    const indexed = () =>
+      dbOf().$client.prepare('SELECT COUNT(*) FROM agent_session_message_fts_docsize').pluck().get()
+    expect([indexed(), await find()]).toEqual([2, [expect.objectContaining({ sessionId: kept.id })]])
+    await new Upkeep(dbOf()).run()
+    expect([indexed(), await find()]).toEqual([1, [expect.objectContaining({ sessionId: kept.id })]])
+    dbOf().run(sql`INSERT INTO agent_session_message_fts(agent_session_message_fts, rank)
+      VALUES ('integrity-check', 1)`)
   })
 
   it('keep their files and the outputs that a window never had', async () => {

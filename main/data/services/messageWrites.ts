@@ -10,7 +10,7 @@ import { eq, type SQL, sql } from 'drizzle-orm'
 import { v7 } from 'uuid'
 
 import type { Tx } from '../db/DbService'
-import { nextRowid } from '../db/fullText'
+import { leaveIndexToUpkeepTx, nextRowid } from '../db/fullText'
 import { messageTable } from '../db/schema'
 import { idList, isOneOf, prepareOnce } from './database'
 import { replaceChatMessageFileRefsTx } from './messageFileRefs'
@@ -181,10 +181,7 @@ export function purgeByTopicIdsTx(tx: Tx, topicIds: readonly string[]): void {
 }
 
 function deleteWhereTx(tx: Tx, isDeleted: SQL): void {
-  // Taking thousands of texts out of the index would hold up every window.
-  tx.run(sql`
-    insert into message_fts_waiting select fts_rowid, searchable_text from message_fts_source
-    where fts_rowid in (select fts_rowid from message where ${isDeleted}) on conflict do nothing`)
+  leaveIndexToUpkeepTx(tx, messageTable, isDeleted)
   // SQLite gives up a cascade after 1,000 levels, and a conversation is one long chain: take it apart first.
   tx.update(messageTable).set({ parentId: null }).where(isDeleted).run()
   tx.delete(messageTable).where(isDeleted).run()
