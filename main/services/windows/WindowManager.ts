@@ -19,8 +19,16 @@ import { loggerService } from '../core/logger'
 import { isWebAddress, openWebsite } from '../desktop/openOutside'
 import { bridgePath, loadPage } from './pages'
 import { applyWindowBehavior, BehaviorController } from './windowBehavior'
-import { keepInSight, peekBounds, persistNow, placeWindow, type SavedBounds } from './windowBounds'
+import {
+  keepInSight,
+  peekBounds,
+  persistNow,
+  placeAgain,
+  placeWindow,
+  type SavedBounds,
+} from './windowBounds'
 import { mergeWindowOptions } from './windowOptions'
+import { WindowPools } from './windowPools'
 import {
   getWindowTypeMetadata,
   type WindowOptionSet,
@@ -42,7 +50,7 @@ export interface ManagedWindow {
 export interface OpenArguments {
   /** What the page asks for when it starts. */
   initData?: unknown
-  /** Options beyond the type's own; they count when a window is created. */
+  /** Options beyond the type's own; they count when a window is created or taken from a pool. */
   options?: WindowOptionSet
 }
 
@@ -56,6 +64,13 @@ export interface OpenArguments {
 export class WindowManager extends BaseService {
   private readonly windows = new Map<string, ManagedWindow>()
   private readonly initData = new Map<string, unknown>()
+  /** Windows whose page is up: it listens, and then asks what it is for. */
+  private readonly askedForInitData = new Set<string>()
+  private readonly pools = new WindowPools({
+    createHidden: (type) => this.build(type, {}, true),
+    destroy: (windowId) => this.destroy(windowId),
+  })
+  private readonly rememberBoundsOverride = new Map<WindowType, boolean>()
   private readonly created = new Emitter<ManagedWindow>()
   private readonly destroyed = new Emitter<ManagedWindow>()
 
@@ -66,14 +81,19 @@ export class WindowManager extends BaseService {
   /** Changes how a living window behaves. */
   readonly behavior = new BehaviorController((windowId) => this.windows.get(windowId))
 
+  protected override onAllReady(): void {
+    this.pools.warmUp()
+  }
+
   protected override onStop(): void {
     // A signal ends the program without closing its windows first.
-    for (const { window, type } of this.windows.values()) saveBounds(window, type)
+    for (const managed of this.windows.values()) this.saveBounds(managed)
   }
 
   protected override onDestroy(): void {
     logger.info('Destroying, closing all windows...')
     this.initData.clear()
+    this.pools.dispose()
     for (const { window } of this.windows.values()) window.destroy()
     this.windows.clear()
     this.created.dispose()
@@ -82,45 +102,21 @@ export class WindowManager extends BaseService {
 
   // ---- opening and closing ----------------------------------------------------------------------------
 
-  /** The usual way to a window: brings the one window of a singleton type forward, else creates one. */
-  open(type: WindowType, { initData, options }: OpenArguments = {}): string {
-    const { lifecycle, showMode } = getWindowTypeMetadata(type)
-    const existing = lifecycle === 'singleton' ? this.findByType(type) : undefined
-    if (!existing) return this.create(type, { initData, options })
-    this.reuse(existing.id, initData)
-    if (showMode !== 'manual') {
-      existing.window.show()
-      existing.window.focus()
-    }
-    return existing.id
+  /** The usual way to a window: brings back one that lives, where the type allows it, else creates one. */
+  open(type: WindowType, openArguments: OpenArguments = {}): string {
+    const pool = this.pools.get(type)
+    const existing = pool?.take() ?? this.findSingleton(type)?.id
+    if (existing) this.bringBack(existing, openArguments)
+    const id = existing ?? this.create(type, openArguments)
+    pool?.refill()
+    return id
   }
 
-  create(type: WindowType, { initData, options }: OpenArguments = {}): string {
-    const started = performance.now()
-    const metadata = getWindowTypeMetadata(type)
-    const existing = metadata.lifecycle === 'singleton' && this.findByType(type)
+  create(type: WindowType, openArguments: OpenArguments = {}): string {
+    const existing = this.findSingleton(type)
     if (existing) throw new Error(`Singleton window of type '${type}' already exists (id: ${existing.id})`)
-
-    const id = randomUUID()
-    const merged = mergeWindowOptions(type, options)
-    if (metadata.rememberBounds) placeWindow(type, merged)
-    const window = createWindow({
-      ...merged,
-      show: merged.show ?? metadata.showMode === 'immediate',
-      webPreferences: { bridge: bridgePath(metadata.bridgeScript), ...merged.webPreferences },
-    })
-    const managed = { id, type, window, metadata, createdAt: Date.now() }
-    keepPageInside(window.page)
-    this.listen(managed)
-    if (metadata.rememberBounds) void keepInSight(window)
-    if (DIAGNOSTICS_ENABLED) reportBuildTime(managed, started)
-
-    this.windows.set(id, managed)
-    this.created.fire(managed)
-    applyWindowBehavior(window, metadata.behavior, id, this.behavior.getHideOnBlurOverride, merged)
-    if (initData !== undefined) this.initData.set(id, initData)
-    if (metadata.htmlPath) void loadPage(window.page, metadata.htmlPath, id)
-    logger.debug('Window created', { windowId: id, type })
+    const id = this.build(type, openArguments)
+    this.pools.get(type)?.add(id)
     return id
   }
 
@@ -131,12 +127,23 @@ export class WindowManager extends BaseService {
     this.sendEvent(windowId, 'window.reused', initData)
   }
 
-  /** Ends a window without asking it; false for an unknown id. */
+  /** Ends a window without asking it, or keeps it for the next time; false for an unknown id. */
   close(windowId: string): boolean {
     const managed = this.windows.get(windowId)
-    managed?.window.destroy()
-    return managed !== undefined
+    if (!managed) return false
+    const isKept = managed.metadata.lifecycle === 'pooled' && this.keep(managed)
+    if (!isKept) managed.window.destroy()
+    return true
   }
+
+  /** Ends a window whatever its type. */
+  destroy(windowId: string): void {
+    this.windows.get(windowId)?.window.destroy()
+  }
+
+  /** Ends the idle windows of a type and keeps none until `resumePool`; answers how many have ended. */
+  suspendPool = (type: WindowType): number => this.pools.suspend(type)
+  resumePool = (type: WindowType): void => this.pools.resume(type)
 
   // ---- looking up -------------------------------------------------------------------------------------
 
@@ -158,8 +165,20 @@ export class WindowManager extends BaseService {
 
   peekWindowBounds = (type: WindowType): SavedBounds | undefined => peekBounds(type)
 
+  /** Whether the window of a singleton type reopens where it was, in place of what its type says. */
+  setRememberBounds(type: WindowType, enabled: boolean): void {
+    this.rememberBoundsOverride.set(type, enabled)
+  }
+
   getInitData = (windowId: string): unknown => this.initData.get(windowId)
   clearInitData = (windowId: string): boolean => this.initData.delete(windowId)
+  hasAskedForInitData = (windowId: string): boolean => this.askedForInitData.has(windowId)
+
+  /** For the page itself. */
+  answerInitData(windowId: string): unknown {
+    this.askedForInitData.add(windowId)
+    return this.getInitData(windowId)
+  }
 
   // ---- telling pages and services ---------------------------------------------------------------------
 
@@ -186,22 +205,87 @@ export class WindowManager extends BaseService {
     return [...this.windows.values()].find(test)
   }
 
-  private findByType(type: WindowType): ManagedWindow | undefined {
+  private findSingleton(type: WindowType): ManagedWindow | undefined {
+    if (getWindowTypeMetadata(type).lifecycle !== 'singleton') return undefined
     return this.find((managed) => managed.type === type && !managed.window.isDestroyed())
+  }
+
+  private build(type: WindowType, { initData, options }: OpenArguments, isHidden = false): string {
+    const started = performance.now()
+    const metadata = getWindowTypeMetadata(type)
+    const showMode = isHidden ? 'manual' : (metadata.showMode ?? 'auto')
+    const id = randomUUID()
+    const merged = mergeWindowOptions(type, options)
+    if (this.remembersBounds(type)) placeWindow(type, merged)
+    const window = createWindow({
+      ...merged,
+      show: merged.show ?? showMode === 'immediate',
+      webPreferences: { bridge: bridgePath(metadata.bridgeScript), ...merged.webPreferences },
+    })
+    const managed = { id, type, window, metadata, createdAt: Date.now() }
+    keepPageInside(window.page)
+    this.listen(managed)
+    if (showMode === 'auto') window.once('ready-to-show', () => this.isIdle(managed) || window.show())
+    if (this.remembersBounds(type)) void keepInSight(window)
+    if (DIAGNOSTICS_ENABLED) reportBuildTime(managed, started)
+
+    this.windows.set(id, managed)
+    this.created.fire(managed)
+    applyWindowBehavior(window, metadata.behavior, id, this.behavior.getHideOnBlurOverride, merged)
+    if (initData !== undefined) this.initData.set(id, initData)
+    if (metadata.htmlPath) void loadPage(window.page, metadata.htmlPath, id)
+    logger.debug('Window created', { windowId: id, type })
+    return id
+  }
+
+  private bringBack(windowId: string, { initData, options }: OpenArguments): void {
+    const { type, window, metadata } = this.windows.get(windowId)!
+    if (metadata.lifecycle === 'pooled') placeAgain(window, mergeWindowOptions(type, options))
+    this.reuse(windowId, initData)
+    if (metadata.showMode === 'manual') return
+    window.show()
+    window.focus()
+  }
+
+  private isIdle = ({ id, type }: ManagedWindow): boolean => this.pools.get(type)?.isIdle(id) ?? false
+
+  /** Hides a window that is closing when it can be used again. */
+  private keep({ id, type, window, metadata }: ManagedWindow): boolean {
+    if (!this.pools.get(type)?.release(id)) return false
+    window.hide()
+    if (metadata.lifecycle === 'pooled') {
+      this.initData.delete(id)
+      this.behavior.clearForWindow(id)
+    }
+    return true
+  }
+
+  private remembersBounds(type: WindowType): boolean {
+    const { lifecycle, rememberBounds = false } = getWindowTypeMetadata(type)
+    return lifecycle === 'singleton' && (this.rememberBoundsOverride.get(type) ?? rememberBounds)
+  }
+
+  private saveBounds({ window, type }: ManagedWindow): void {
+    if (this.remembersBounds(type)) persistNow(window, type)
   }
 
   private sendEvent<Event extends IpcEvent>(windowId: string, event: Event, payload: IpcEvents[Event]): void {
     application.get('IpcApiService').send(windowId, event, payload)
   }
 
-  private listen({ id, type, window, metadata }: ManagedWindow): void {
+  private listen(managed: ManagedWindow): void {
+    const { id, type, window } = managed
     window.on('maximize', () => this.sendEvent(id, 'window.maximized_changed', true))
     window.on('unmaximize', () => this.sendEvent(id, 'window.maximized_changed', false))
     window.on('enter-full-screen', () => this.sendEvent(id, 'window.fullscreen_changed', true))
     window.on('leave-full-screen', () => this.sendEvent(id, 'window.fullscreen_changed', false))
-    window.on('close', () => saveBounds(window, type))
+    window.page.on('did-navigate', () => this.askedForInitData.delete(id))
+    window.page.on('crashed', () => this.pools.get(type)?.reject(id))
+    window.on('close', (request) => {
+      this.saveBounds(managed)
+      if (!application.isQuitting && this.keep(managed)) request.prevent()
+    })
     window.on('closed', () => this.forget(id))
-    if ((metadata.showMode ?? 'auto') === 'auto') window.once('ready-to-show', () => window.show())
   }
 
   private forget(windowId: string): void {
@@ -210,7 +294,9 @@ export class WindowManager extends BaseService {
     managed.window.removeAllListeners()
     this.windows.delete(windowId)
     this.initData.delete(windowId)
+    this.askedForInitData.delete(windowId)
     this.behavior.clearForWindow(windowId)
+    this.pools.forget(managed.type, windowId)
     this.destroyed.fire(managed)
     logger.debug('Window closed', { windowId, type: managed.type })
   }
@@ -232,10 +318,6 @@ function keepPageInside(page: Page): void {
 
 function openInBrowser(url: string): void {
   openWebsite(url).catch((error: unknown) => logger.warn('Could not open the system browser', error))
-}
-
-function saveBounds(window: AppWindow, type: WindowType): void {
-  if (getWindowTypeMetadata(type).rememberBounds) persistNow(window, type)
 }
 
 function reportBuildTime({ type, window }: ManagedWindow, started: number): void {

@@ -34,6 +34,17 @@ export function placeWindow(type: WindowType, options: WindowOptions): void {
   Object.assign(options, isKnown ? clampInto(place, workArea) : place)
 }
 
+/**
+ * Puts a window that is used again where its options say, else into the middle of its display. It also leaves full
+ * screen or whatever else it was in.
+ */
+export function placeAgain(window: AppWindow, options: WindowOptions): void {
+  const bounds = window.getNormalBounds()
+  const { width = bounds.width, height = bounds.height } = options
+  const middle = centre({ width, height }, displays.getMatching(bounds).workArea)
+  window.setBounds({ x: options.x ?? middle.x, y: options.y ?? middle.y, width, height })
+}
+
 /** For a window that was placed before its display was known: that may be gone. */
 export async function keepInSight(window: AppWindow): Promise<void> {
   if (displays.getPrimary().id !== UNKNOWN_DISPLAY) return

@@ -5,6 +5,16 @@ export const WindowType = {
   Main: 'Main',
   /** One tab in a window of its own. */
   SubWindow: 'SubWindow',
+  /** A quick question to a model, from anywhere. */
+  QuickAssistant: 'QuickAssistant',
+  /** Appears beside text that was selected in any program. */
+  SelectionToolbar: 'SelectionToolbar',
+  /** Shows what became of the selected text. */
+  SelectionAction: 'SelectionAction',
+  /** Where a model browses. */
+  McpBrowser: 'McpBrowser',
+  /** A document on its way to the printer or into a PDF. */
+  Print: 'Print',
 } as const
 export type WindowType = (typeof WindowType)[keyof typeof WindowType]
 
@@ -20,11 +30,37 @@ export interface WindowBehavior {
   hideOnBlur?: boolean
 }
 
-/** `open` brings the one window of a "singleton" type forward instead of creating a second. */
+export interface SingletonConfig {
+  /** "eager": the window is made, hidden, as soon as the application has started. */
+  warmup?: 'eager' | 'lazy'
+  /** For how many seconds a closed window waits to be opened again; -1: for ever, absent or 0: not at all. */
+  retentionTime?: number
+}
+
+/** Absent sizes count as 0. */
+export interface PoolConfig {
+  /** Idle windows to begin with; absent: the larger of `standbySize` and `recycleMinSize`. */
+  initialSize?: number
+  /** Idle windows that are ready at any time. */
+  standbySize?: number
+  /** Idle windows that stay however long nobody needs them. */
+  recycleMinSize?: number
+  /** A closed window is kept while the pool has no more windows than this, open ones included. */
+  recycleMaxSize?: number
+  /** When the first idle windows are made: after the start, or when a window is closed. */
+  warmup?: 'eager' | 'lazy'
+  /** After so many seconds without use all idle windows but `recycleMinSize` end; default 300, 0: never. */
+  inactivityTimeout?: number
+  /** Until then one of them ends each time so many seconds have passed; default 60, 0: never. */
+  decayInterval?: number
+}
+
 type Lifecycle =
   | { lifecycle: 'default'; rememberBounds?: never }
-  /** With `rememberBounds` the window reopens where the user left it. */
-  | { lifecycle: 'singleton'; rememberBounds?: boolean }
+  /** There is one window, and `open` brings it forward. With `rememberBounds` it reopens where the user left it. */
+  | { lifecycle: 'singleton'; rememberBounds?: boolean; singletonConfig?: SingletonConfig }
+  /** Closed windows are hidden and used again. */
+  | { lifecycle: 'pooled'; rememberBounds?: never; poolConfig: PoolConfig }
 
 export type WindowTypeMetadata = Lifecycle & {
   /**
@@ -42,6 +78,8 @@ export type WindowTypeMetadata = Lifecycle & {
 
 export const MIN_WINDOW_WIDTH = 960
 export const MIN_WINDOW_HEIGHT = 600
+export const ACTION_WINDOW_WIDTH = 500
+export const ACTION_WINDOW_HEIGHT = 400
 
 export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
   Main: {
@@ -52,7 +90,7 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
     windowOptions: {
       title: 'Vorelith',
       width: 1200,
-      height: 760,
+      height: 800,
       minWidth: MIN_WINDOW_WIDTH,
       minHeight: MIN_WINDOW_HEIGHT,
     },
@@ -62,7 +100,71 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
     // Hiding it until its page has painted would let it flicker: the browser shows every new window at once.
     showMode: 'immediate',
     htmlPath: 'windows/subWindow/index.html',
-    windowOptions: { title: 'Vorelith', width: 960, height: 720, minWidth: 480, minHeight: 400 },
+    windowOptions: { title: 'Vorelith', width: 1000, height: 700, minWidth: 600, minHeight: 400 },
+  },
+  QuickAssistant: {
+    lifecycle: 'default',
+    showMode: 'manual',
+    htmlPath: 'windows/quickAssistant/index.html',
+    windowOptions: {
+      title: 'Vorelith',
+      width: 560,
+      height: 420,
+      minWidth: 360,
+      minHeight: 300,
+      frame: false,
+      skipTaskbar: true,
+      alwaysOnTop: true,
+    },
+    behavior: { alwaysOnTop: { level: 'floating' }, visibleOnAllWorkspaces: { enabled: true } },
+  },
+  SelectionToolbar: {
+    lifecycle: 'default',
+    showMode: 'manual',
+    htmlPath: 'windows/selection/toolbar/index.html',
+    windowOptions: {
+      width: 350,
+      height: 43,
+      resizable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      transparent: true,
+      frame: false,
+      focusable: false,
+      skipTaskbar: true,
+      alwaysOnTop: true,
+    },
+    behavior: { alwaysOnTop: { level: 'screen-saver' } },
+  },
+  SelectionAction: {
+    lifecycle: 'pooled',
+    showMode: 'manual',
+    htmlPath: 'windows/selection/action/index.html',
+    windowOptions: {
+      title: 'Vorelith',
+      width: ACTION_WINDOW_WIDTH,
+      height: ACTION_WINDOW_HEIGHT,
+      minWidth: 300,
+      minHeight: 200,
+      frame: false,
+    },
+    // None in advance: the browser shows every new window for a moment, and the keyboard would go to it while the
+    // user writes elsewhere.
+    poolConfig: { recycleMinSize: 1, recycleMaxSize: 3, warmup: 'lazy' },
+  },
+  McpBrowser: {
+    lifecycle: 'default',
+    showMode: 'manual',
+    bridgeScript: '',
+    windowOptions: { width: 1200, height: 800, frame: false },
+  },
+  Print: {
+    lifecycle: 'default',
+    showMode: 'manual',
+    bridgeScript: '',
+    // A4 at 96 dots an inch.
+    windowOptions: { width: 794, height: 1123 },
   },
 }
 
