@@ -31,9 +31,6 @@ export const movedTabSchema = z.strictObject({
 })
 export type MovedTab = z.infer<typeof movedTabSchema>
 
-/** The program has no page for a tab alone. */
-export const TAB_DETACH_UNAVAILABLE = 'TAB_DETACH_UNAVAILABLE'
-
 export const tabRoutes = {
   /** Opens the tab in a window of its own. */
   'tab.detach': defineRoute({ input: movedTabSchema, output: nothing }),

@@ -23,9 +23,6 @@ vi.mock('@runtime', async (original) => {
   return { ...(await original<object>()), createWindow: fakeWindow }
 })
 
-const hasPage = vi.hoisted(() => vi.fn(() => true))
-vi.mock('./pages', async (original) => ({ ...(await original<object>()), hasPage }))
-
 const services = {
   DbService,
   CacheService,
@@ -127,16 +124,21 @@ it('opens stored files by their old addresses, and nothing else that way', async
 })
 
 describe('a path to open', () => {
-  it('reaches the window that lives', () => {
+  it('reaches the window that lives', async () => {
     const window = mainWindow()
+    await request(window, 'window.get_init_data')
     window.minimize()
     openRouteInMainWindow('/settings/about')
     expect(eventsOf(window)).toEqual([['navigation.open_route_requested', { to: '/settings/about' }]])
     expect(window.isMinimized()).toBe(false)
   })
 
-  it('waits in the init data of a new window until the page says that it is open', async () => {
-    mainWindow().destroy()
+  it.each([
+    ['is created for it', () => mainWindow().destroy()],
+    ['is loading its page again', () => void mainWindow().page.events.emit('did-navigate', { url: '' })],
+  ])('waits in the init data of a window that %s until the page says that it is open', async (_, prepare) => {
+    await request(mainWindow(), 'window.get_init_data')
+    prepare()
     openRouteInMainWindow('/app/knowledge')
     const window = mainWindow()
     const initData = { kind: 'navigation', to: '/app/knowledge', requestId: expect.any(Number) as number }
@@ -147,18 +149,13 @@ describe('a path to open', () => {
     expect(await request(window, 'window.get_init_data')).toEqual({ ok: true, data })
     await request(window, 'navigation.ack_open_route', { requestId: data.requestId })
     expect(await request(window, 'window.get_init_data')).toEqual({ ok: true })
-    expect(eventsOf(window)).toEqual([])
+    expect(eventsOf(window).map(([event]) => event)).not.toContain('navigation.open_route_requested')
   })
 })
 
 it('gives a tab a window of its own and takes it back', async () => {
   const tab = { id: 'tab-1', type: 'route', url: '/app/chat?topic=1', title: 'Greetings' }
-  hasPage.mockReturnValueOnce(false)
-  expect(await request(mainWindow(), 'tab.detach', tab)).toMatchObject({
-    error: { code: 'TAB_DETACH_UNAVAILABLE' },
-  })
-  expect(app.get('WindowManager').getWindowsByType(WindowType.SubWindow)).toEqual([])
-
+  await request(mainWindow(), 'window.get_init_data')
   await request(mainWindow(), 'tab.detach', tab)
   const [subWindow] = app.get('WindowManager').getWindowsByType(WindowType.SubWindow) as FakeWindow[]
   expect(await request(subWindow!, 'window.get_init_data')).toMatchObject({

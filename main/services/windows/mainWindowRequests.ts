@@ -30,7 +30,7 @@ type WithoutId<T> = T extends unknown ? Omit<T, 'requestId'> : never
 
 let nextRequestId = 1
 
-/** An event reaches the page that lives; a page that is only created for this reads its init data. */
+/** An event reaches a page that listens; one that is only starting, or created for this, reads its init data. */
 function request<Event extends IpcEvent>(
   event: Event,
   payload: IpcEvents[Event],
@@ -39,7 +39,7 @@ function request<Event extends IpcEvent>(
   const windows = application.get('WindowManager')
   const [window] = windows.getWindowsByType(WindowType.Main)
   const windowId = window && !window.isDestroyed() && windows.getWindowId(window)
-  if (windowId) {
+  if (windowId && windows.hasAskedForInitData(windowId)) {
     application.get('IpcApiService').send(windowId, event, payload)
     application.get('MainWindowService').showMainWindow()
   } else {

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
 
 import type { Page } from '@runtime'
@@ -6,19 +5,12 @@ import type { Page } from '@runtime'
 import { application } from '../core/application'
 import { devServerUrl } from '../core/ipc/sender'
 import { loggerService } from '../core/logger'
-import { PROGRAM_ROOT } from '../core/program'
 
 const logger = loggerService.withContext('WindowManager')
 
 /** The script that gives a page its way to this process; absent: the standard one, empty: none. */
 export function bridgePath(script = 'index.js'): string | undefined {
   return script ? path.join(application.getPath('app.root'), 'bridge', script) : undefined
-}
-
-/** Whether the program has the page: some windows are known before anybody has written theirs. */
-export function hasPage(htmlPath: string): boolean {
-  const root = devServerUrl() ? PROGRAM_ROOT : application.getPath('app.root')
-  return existsSync(path.join(root, 'renderer', htmlPath))
 }
 
 /** Loads a built page, or the live one of the development server. A failure leaves the window open. */

@@ -1,23 +1,16 @@
 import type { HandlersOf } from '@shared/ipc/define'
 import type { navigationRoutes } from '@shared/ipc/navigation'
-import { IpcError } from '@shared/ipc/IpcError'
-import {
-  type SubWindowInitData,
-  TAB_DETACH_UNAVAILABLE,
-  type tabRoutes,
-  type windowRoutes,
-} from '@shared/ipc/window'
+import type { SubWindowInitData, tabRoutes, windowRoutes } from '@shared/ipc/window'
 
 import { application } from '../core/application'
 import { callingWindow } from './callingWindow'
 import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
-import { hasPage } from './pages'
 import { windowColors } from './windowOptions'
-import { getWindowTypeMetadata, WindowType } from './windowTypes'
+import { WindowType } from './windowTypes'
 
 export const windowHandlers: HandlersOf<typeof windowRoutes> = {
   'window.get_init_data': (_, context) =>
-    application.get('WindowManager').getInitData(callingWindow(context).id),
+    application.get('WindowManager').answerInitData(callingWindow(context).id),
   'window.minimize': (_, context) => callingWindow(context).window.minimize(),
   'window.maximize': (_, context) => callingWindow(context).window.maximize(),
   'window.unmaximize': (_, context) => callingWindow(context).window.unmaximize(),
@@ -34,9 +27,6 @@ export const windowHandlers: HandlersOf<typeof windowRoutes> = {
 
 export const tabHandlers: HandlersOf<typeof tabRoutes> = {
   'tab.detach': ({ id, url, title, icon, type, isPinned }) => {
-    if (!hasPage(getWindowTypeMetadata(WindowType.SubWindow).htmlPath!)) {
-      throw new IpcError(TAB_DETACH_UNAVAILABLE, "Tabs can't move to a window of their own yet")
-    }
     const initData: SubWindowInitData = { tabId: id, url, title, icon, type, isPinned }
     const options = { ...windowColors(), title }
     application.get('WindowManager').open(WindowType.SubWindow, { initData, options })

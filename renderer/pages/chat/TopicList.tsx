@@ -21,7 +21,7 @@ interface TopicListProps {
 export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
-  const { isPinned, togglePin, rename, remove } = useTopicActions()
+  const { isPinned, togglePin, openInNewWindow, rename, remove } = useTopicActions()
   const [renamedId, setRenamedId] = useState<string>()
   useCommandHandler('topic.rename', () => setRenamedId(activeId), { enabled: activeId !== undefined })
 
@@ -74,6 +74,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
                   if (name && name !== row.name) rename(row.id, name)
                 }}
                 onTogglePin={() => togglePin(row.id)}
+                onOpenInNewWindow={() => openInNewWindow(row)}
                 onDelete={() => void remove(row, () => onDelete(row))}
               />
             )

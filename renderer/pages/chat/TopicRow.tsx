@@ -4,7 +4,7 @@ import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
-import { Button, cn, DotsLoader } from '@renderer/components/kit'
+import { Button, cn, DotsLoader, OpenInNewWindowIcon } from '@renderer/components/kit'
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
 import { useCache } from '@renderer/hooks/useCache'
 
@@ -18,6 +18,7 @@ interface TopicRowProps {
   /** With the old name when nothing was changed. */
   onRename: (name: string) => void
   onTogglePin: () => void
+  onOpenInNewWindow: () => void
   onDelete: () => void
 }
 
@@ -100,8 +101,12 @@ function useMenuItems({
   isPinned,
   onStartRenaming,
   onTogglePin,
+  onOpenInNewWindow,
   onDelete,
-}: Pick<TopicRowProps, 'isPinned' | 'onStartRenaming' | 'onTogglePin' | 'onDelete'>): CommandMenuExtraItem[] {
+}: Pick<
+  TopicRowProps,
+  'isPinned' | 'onStartRenaming' | 'onTogglePin' | 'onOpenInNewWindow' | 'onDelete'
+>): CommandMenuExtraItem[] {
   const { t } = useTranslation()
   const Pin = isPinned ? PinOffIcon : PinIcon
   return [
@@ -119,6 +124,13 @@ function useMenuItems({
       label: t(isPinned ? 'chat.topics.unpin' : 'chat.topics.pin'),
       icon: <Pin aria-hidden />,
       onSelect: onTogglePin,
+    },
+    {
+      type: 'item',
+      id: 'open-in-new-window',
+      label: t('common.open_in_new_window'),
+      icon: <OpenInNewWindowIcon aria-hidden />,
+      onSelect: onOpenInNewWindow,
     },
     { type: 'separator' },
     {

@@ -7,6 +7,8 @@ import { useMutation, useQuery } from '@renderer/hooks/dataApi'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
 
 const refresh = ['/topics', '/topics/*', '/pins']
 
@@ -30,6 +32,10 @@ export function useTopicActions() {
           ? unpin({ params: { id } })
           : pin({ body: { entityType: 'topic', entityId: topicId } })
         change.catch(tell)
+      },
+      openInNewWindow({ id, name }: Topic) {
+        const tab = { id: crypto.randomUUID(), type: 'route', url: urlForTopic(id), title: name } as const
+        ipcApi.request('tab.detach', tab).catch(tell)
       },
       rename(topicId: string, name: string) {
         patchTopic(topicId, { name, isNameManuallyEdited: true }).catch(tell)

@@ -1,5 +1,11 @@
 import { openWindow } from '@renderer/shell/window/openWindow'
+import { WindowShell } from '@renderer/shell/window/WindowShell'
 
-import { MainWindow } from './MainWindow'
+import { MainPage } from './MainPage'
 
-await openWindow(<MainWindow />, { preference: 'all' })
+await openWindow(
+  <WindowShell>
+    <MainPage />
+  </WindowShell>,
+  { preference: 'all' },
+)

@@ -1,9 +1,6 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import path from 'node:path'
-
 import type { Preferences } from '@shared/data/preference'
 import type { Page } from 'playwright-core'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 
 import { startApp, type StartedApp } from '@tests/support/startApp'
 
@@ -12,17 +9,11 @@ const patience = { timeout: 15_000 }
 
 /** A second window with the same page, as far as its settings go. */
 async function openSecondWindow(app: StartedApp): Promise<Page> {
-  // Nobody has written the page for a tab alone yet; any will do, as another one takes its place.
-  const folder = path.resolve('dist/renderer/windows/subWindow')
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(path.join(folder, 'index.html'), '<title>Second</title>')
-  onTestFinished(() => rmSync(folder, { recursive: true }))
   const tab = { id: 'second', type: 'route', url: '/', title: 'Second' }
   await app.page.evaluate((input) => window.api.ipcApi.request('tab.detach', input), tab)
-  const find = () => app.pages().find((page) => page !== app.page) ?? expect.fail('not yet')
-  const second = await vi.waitFor(find, patience)
-  await second.goto(app.page.url())
-  return second
+  const page = await app.waitForPage('/windows/subWindow/')
+  await page.getByText('Second').waitFor()
+  return page
 }
 
 const set = <Key extends keyof Preferences>(page: Page, key: Key, value: Preferences[Key]) =>

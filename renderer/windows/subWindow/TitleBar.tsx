@@ -1,0 +1,57 @@
+import type { MovedTab } from '@shared/ipc/window'
+import { PinIcon } from 'lucide-react'
+import { type ComponentProps, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { BackToMainWindowIcon, cn, NavbarHeader, NavbarIcon, Tooltip } from '@renderer/components/kit'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('SubWindow')
+
+/** Names the tab, keeps its window above the others and moves it back into the main window. */
+export function TitleBar({ tab }: { tab: MovedTab }) {
+  const { t } = useTranslation()
+  const [isPinned, setIsPinned] = useState(false)
+
+  const togglePin = async () => {
+    try {
+      // Not every desktop can do it.
+      if (await ipcApi.request('window.sub.set_always_on_top', !isPinned)) setIsPinned(!isPinned)
+    } catch (error) {
+      logger.error('Failed to keep the window on top', error)
+    }
+  }
+  const goBack = () => {
+    ipcApi
+      .request('tab.attach', tab)
+      .catch((error: unknown) => logger.error('Back to main window failed', error))
+  }
+
+  return (
+    <NavbarHeader className="flex-none gap-1 pr-2 pl-4">
+      <span dir="auto" className="min-w-0 flex-1 truncate text-[13px] font-medium">
+        {tab.title}
+      </span>
+      <BarButton
+        label={t(isPinned ? 'subWindow.unpin' : 'subWindow.pin')}
+        aria-pressed={isPinned}
+        className={cn(isPinned && 'text-primary hover:text-primary')}
+        onClick={() => void togglePin()}
+      >
+        <PinIcon aria-hidden className={cn(isPinned && 'fill-current')} />
+      </BarButton>
+      <BarButton label={t('subWindow.back_to_main')} onClick={goBack}>
+        <BackToMainWindowIcon aria-hidden />
+      </BarButton>
+    </NavbarHeader>
+  )
+}
+
+function BarButton({ label, ...rest }: ComponentProps<typeof NavbarIcon> & { label: string }) {
+  return (
+    <Tooltip content={label} placement="bottom" delay={400}>
+      <NavbarIcon aria-label={label} {...rest} />
+    </Tooltip>
+  )
+}
