@@ -53,7 +53,8 @@ export async function prepareAtomicDownload(url: string, target: string): Promis
 /** The destination is replaced whole, and may be run when the source may. */
 export async function copy(source: string, destination: string, signal?: AbortSignal): Promise<void> {
   const { mode } = await fs.stat(source)
-  await commitOrAbort(await prepareAtomicCopyStream(source, destination, signal, { mode }))
+  // Windows would never replace a read-only copy again.
+  await commitOrAbort(await prepareAtomicCopyStream(source, destination, signal, { mode: mode | 0o200 }))
 }
 
 const PIECE = 256 * 1024

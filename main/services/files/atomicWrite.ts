@@ -1,14 +1,13 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 
 import type { FileVersion } from '@shared/data/file'
 
 import { loggerService } from '../core/logger'
-import { isWin } from '../core/platform'
 import { type ContentHasher, createContentHasher } from './contentHash'
 import { assertPathVersionUnchanged, readFileVersion } from './fileVersion'
+import { untilFree, untilFreeSync } from './heldFiles'
 import { encodeInSlices, inSlices } from './slices'
 import { bestEffortUnlinkTmp, temporaryPathFor } from './temporaryFiles'
 
@@ -87,7 +86,7 @@ export function atomicWriteFileSync(
   const temporary = temporaryPathFor(target)
   try {
     writeFileSync(temporary, data, { mode, flush })
-    renameSync(temporary, target)
+    untilFreeSync(() => renameSync(temporary, target))
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -115,7 +114,7 @@ export class PreparedAtomicWriteImpl implements PreparedAtomicWrite {
   async commit(): Promise<FileVersion> {
     // Before the rename: afterwards the path may already show another writer's version.
     const version = await readFileVersion(this.temporary)
-    await replace(this.temporary, this.target)
+    await untilFree(() => fs.rename(this.temporary, this.target))
     await fsyncDirectoryOf(this.target)
     return version
   }
@@ -159,19 +158,6 @@ export class TemporaryFile {
   async discard(): Promise<void> {
     await this.handle.close().catch(() => {}) // The file goes anyway.
     await bestEffortUnlinkTmp(this.temporary, this.target)
-  }
-}
-
-/** Virus scanners on Windows open new files for a moment, which blocks the rename. */
-async function replace(temporary: string, target: string): Promise<void> {
-  for (let wait = 10; ; wait *= 2) {
-    try {
-      return await fs.rename(temporary, target)
-    } catch (error) {
-      const isBusy = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
-      if (!isWin || !isBusy || wait > 500) throw error
-      await delay(wait)
-    }
   }
 }
 

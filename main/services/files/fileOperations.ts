@@ -3,6 +3,7 @@ import fs from 'node:fs/promises'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
 import { copy } from './atomicStreams'
+import { untilFree } from './heldFiles'
 import { mimeTypeOf } from './mimeTypes'
 import { decodeInSlices, inSlices, joinPieces } from './slices'
 
@@ -83,7 +84,8 @@ export async function exists(target: string): Promise<boolean> {
 export async function isSameFile(a: string, b: string): Promise<boolean> {
   try {
     const [one, other] = await Promise.all([fs.stat(a, { bigint: true }), fs.stat(b, { bigint: true })])
-    return one.dev === other.dev && one.ino === other.ino
+    // Some network disks number nothing.
+    return one.ino !== 0n && one.dev === other.dev && one.ino === other.ino
   } catch (err) {
     if (!isNodeError(err, 'ENOENT')) {
       const { code } = err as NodeJS.ErrnoException
@@ -99,7 +101,7 @@ export { copy }
 
 export async function move(src: string, dest: string): Promise<void> {
   try {
-    return await fs.rename(src, dest)
+    return await untilFree(() => fs.rename(src, dest))
   } catch (error) {
     if (!isNodeError(error, 'EXDEV')) throw error
   }
@@ -117,7 +119,8 @@ export async function move(src: string, dest: string): Promise<void> {
 export const remove = (file: string): Promise<void> => fs.unlink(file)
 
 /** The directory with everything in it. */
-export const removeDir = (directory: string): Promise<void> => fs.rm(directory, { recursive: true })
+export const removeDir = (directory: string): Promise<void> =>
+  untilFree(() => fs.rm(directory, { recursive: true }))
 
 export async function ensureDir(directory: string): Promise<void> {
   await fs.mkdir(directory, { recursive: true })

@@ -1,64 +1,46 @@
 import { chmodSync, lstatSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 
 import { isNodeError } from '../core/fs'
 import { isWin } from '../core/platform'
+import { untilFree, untilFreeSync } from '../files/heldFiles'
 
-/**
- * Removing and renaming what resists. On Windows nobody can do either while another program looks into the files: the
- * browser that is just ending, or a virus scanner.
- */
+/** Removing and renaming what resists. */
 
-const ATTEMPTS = isWin ? 20 : 1
-const PAUSE_MS = 250
-const REMOVAL = { recursive: true, force: true, maxRetries: isWin ? 10 : 3, retryDelay: 100 } as const
+const PATIENCE_MS = 5000
+const REMOVAL = { recursive: true, force: true, maxRetries: 3, retryDelay: 100 } as const
 
-export async function renameStubborn(from: string, to: string): Promise<void> {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return await rename(from, to)
-    } catch (error) {
-      if (attempt === ATTEMPTS || isNodeError(error, 'ENOENT')) throw error
-      await delay(PAUSE_MS)
-    }
-  }
-}
+export const renameStubborn = (from: string, to: string, patienceMs = PATIENCE_MS): Promise<void> =>
+  untilFree(() => rename(from, to), patienceMs)
 
-export function renameStubbornSync(from: string, to: string): void {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return renameSync(from, to)
-    } catch (error) {
-      if (attempt === ATTEMPTS || isNodeError(error, 'ENOENT')) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
-    }
-  }
-}
+export const renameStubbornSync = (from: string, to: string): void =>
+  untilFreeSync(() => renameSync(from, to), PATIENCE_MS)
 
 /** Removes it with everything below, read-only folders too; of a link only the link. */
 export async function removeTree(target: string): Promise<void> {
+  const remove = () => untilFree(() => rm(target, REMOVAL), PATIENCE_MS)
   try {
-    await rm(target, REMOVAL)
+    await remove()
   } catch (error) {
     if (!unlockFolders(target, error)) throw error
-    await rm(target, REMOVAL)
+    await remove()
   }
 }
 
 export function removeTreeSync(target: string): void {
+  const remove = () => untilFreeSync(() => rmSync(target, REMOVAL), PATIENCE_MS)
   try {
-    rmSync(target, REMOVAL)
+    remove()
   } catch (error) {
     if (!unlockFolders(target, error)) throw error
-    rmSync(target, REMOVAL)
+    remove()
   }
 }
 
 /** Tools such as package caches protect their folders against changes, and so against being removed. */
 function unlockFolders(target: string, error: unknown): boolean {
-  if (!isNodeError(error, 'EACCES') || !lstatSync(target).isDirectory()) return false
+  if (isWin || !isNodeError(error, 'EACCES') || !lstatSync(target).isDirectory()) return false
   chmodSync(target, 0o700)
   for (const entry of readdirSync(target, { withFileTypes: true })) {
     if (entry.isDirectory()) unlockFolders(path.join(target, entry.name), error)
