@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { desktop } from '@runtime'
 
+import { CacheService } from '@main/data/CacheService'
 import { IpcChannel } from '@shared/ipc/channels'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
@@ -17,7 +18,7 @@ vi.mock('@runtime', async (original) => {
   return { ...(await original<object>()), createWindow: fakeWindow }
 })
 
-const services = { IpcApiService, WindowManager }
+const services = { CacheService, IpcApiService, WindowManager }
 let app: TestApp<typeof services>
 let windows: WindowManager
 const window = (id: string) => windows.getWindow(id) as FakeWindow
@@ -98,6 +99,19 @@ describe('a type with one window', () => {
     expect(() => windows.create(WindowType.SubWindow)).toThrow(
       `Singleton window of type 'SubWindow' already exists (id: ${id})`,
     )
+  })
+
+  it('reopens where it was, once it is told to', () => {
+    const place = { x: 50, y: 60, width: 700, height: 500 }
+    const moveAndReopen = () => {
+      const first = window(windows.open(WindowType.SubWindow))
+      first.setBounds(place)
+      first.close()
+      return window(windows.open(WindowType.SubWindow)).getBounds()
+    }
+    expect(moveAndReopen()).not.toEqual(place)
+    windows.setRememberBounds(WindowType.SubWindow, true)
+    expect(moveAndReopen()).toEqual(place)
   })
 })
 

@@ -145,6 +145,11 @@ export class WindowManager extends BaseService {
   suspendPool = (type: WindowType): number => this.pools.suspend(type)
   resumePool = (type: WindowType): void => this.pools.resume(type)
 
+  /** Whether the window of a singleton type reopens where it was, in place of what its type says. */
+  setRememberBounds(type: WindowType, enabled: boolean): void {
+    this.rememberBoundsOverride.set(type, enabled)
+  }
+
   // ---- looking up -------------------------------------------------------------------------------------
 
   getManagedWindow = (windowId: string): ManagedWindow | undefined => this.windows.get(windowId)
@@ -164,11 +169,6 @@ export class WindowManager extends BaseService {
   }
 
   peekWindowBounds = (type: WindowType): SavedBounds | undefined => peekBounds(type)
-
-  /** Whether the window of a singleton type reopens where it was, in place of what its type says. */
-  setRememberBounds(type: WindowType, enabled: boolean): void {
-    this.rememberBoundsOverride.set(type, enabled)
-  }
 
   getInitData = (windowId: string): unknown => this.initData.get(windowId)
   clearInitData = (windowId: string): boolean => this.initData.delete(windowId)
