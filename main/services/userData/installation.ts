@@ -5,7 +5,14 @@ import { parseCommandLine } from '../core/commandLine'
 import { isPackaged } from '../core/platform'
 
 /** The folder of the user data; the same text for the same folder at every start. */
-export const canonicalUserData = (): string => realpathSync.native(application.getPath('app.userdata'))
+export function canonicalUserData(): string {
+  const folder = application.getPath('app.userdata')
+  try {
+    return realpathSync.native(folder)
+  } catch {
+    return folder // Windows can't say it for some disks, such as those in memory or in an encrypted file.
+  }
+}
 
 /**
  * Whether this run uses the user data of the installation. A development run and one that was given its folder have

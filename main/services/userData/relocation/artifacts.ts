@@ -38,6 +38,9 @@ export async function createWorkFolder(target: string, taskId: string): Promise<
   return work
 }
 
+/** Cloud folders and virus scanners take their time with so many new files, and the whole copy is at stake. */
+const PROMOTION_PATIENCE_MS = 60_000
+
 /** The finished copy takes the target's place. */
 export async function promote(target: string, taskId: string): Promise<void> {
   const { work, aside } = relocationArtifactPaths(target, taskId)
@@ -47,7 +50,7 @@ export async function promote(target: string, taskId: string): Promise<void> {
     }
     await renameStubborn(target, aside)
   }
-  await renameStubborn(work, target)
+  await renameStubborn(work, target, PROMOTION_PATIENCE_MS)
   await fsyncDirectoryOf(target)
 }
 

@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync } from 'node:fs'
-import { readdir, readlink, rmdir } from 'node:fs/promises'
+import { open, readdir, readlink, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -11,6 +11,7 @@ import { application } from '../../core/application'
 import { isNodeError } from '../../core/fs'
 import { isProcessRunning } from '../../core/isProcessRunning'
 import { loggerService } from '../../core/logger'
+import { isWin } from '../../core/platform'
 import { removeTree } from '../stubbornFiles'
 import { failUserDataRelocation, readUserDataRelocationState } from './storedRequest'
 
@@ -41,11 +42,25 @@ export function keepBrowserAside(): void {
 
 /** The browser of the last run may still be putting its profile in order, which is about to be copied. */
 export async function letLastBrowserEnd(userData: string): Promise<void> {
-  const lock = path.join(userData, 'Browser/SingletonLock')
+  const profile = path.join(userData, 'Browser')
   for (const giveUpAt = Date.now() + BROWSER_PATIENCE_MS; Date.now() < giveUpAt; await delay(50)) {
-    // "host-process"; Windows has no such link, and the browser there no such time.
-    const owner = Number(/-(\d+)$/.exec(await readlink(lock).catch(() => ''))?.[1])
-    if (!owner || !isProcessRunning(owner)) return
+    if (!(await isInUse(profile))) return
+  }
+}
+
+async function isInUse(profile: string): Promise<boolean> {
+  if (!isWin) {
+    // "host-process"
+    const lock = await readlink(path.join(profile, 'SingletonLock')).catch(() => '')
+    const owner = Number(/-(\d+)$/.exec(lock)?.[1])
+    return owner > 0 && isProcessRunning(owner)
+  }
+  try {
+    // The browser lets nobody else write to it, and removes it at its end.
+    await (await open(path.join(profile, 'lockfile'), 'r+')).close()
+    return false
+  } catch (error) {
+    return !isNodeError(error, 'ENOENT')
   }
 }
 

@@ -1,10 +1,11 @@
-import { access, constants, readdir, stat } from 'node:fs/promises'
+import { access, constants, mkdtemp, readdir, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 import type { RelocationReason } from '@shared/ipc/userData'
 
 import { normalizeForComparison } from '../../core/fs'
 import { isPathWithin } from '../../core/userDataLocation'
+import { untilFree } from '../../files/heldFiles'
 import { artifactsExist } from './artifacts'
 import { canonicalPath, nearestExisting, relationOf } from './places'
 import { assertTargetIsNotProtected } from './protectedPlaces'
@@ -87,6 +88,20 @@ function assertPathsLookRight(source: string, target: string): void {
   }
   if (isPathWithin(to, from)) throw new Refusal('target_inside_source', 'target is inside source:', target)
   if (isPathWithin(from, to)) throw new Refusal('target_contains_source', 'target contains source:', target)
+}
+
+/**
+ * Tries to write there before the program restarts for it: Windows and macOS have rules that the permissions of a
+ * folder don't show.
+ */
+export async function assertTargetTakesData(target: string): Promise<void> {
+  const existing = (await nearestExisting(target)) ?? target
+  try {
+    const probe = await mkdtemp(path.join(existing, '.zs-'))
+    await untilFree(() => rmdir(probe))
+  } catch {
+    throw new Refusal('target_parent_unwritable', 'target is not writable:', target)
+  }
 }
 
 /** Whether the wish fits what the target holds. */

@@ -6,6 +6,7 @@ import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { isWin } from '../../core/platform'
 import { fsyncDirectoryOf } from '../../files/atomicWrite'
+import { untilFree } from '../../files/heldFiles'
 import { isMark } from './artifacts'
 import { rewriteSymlinkTarget } from './links'
 import { nearestExisting } from './places'
@@ -23,9 +24,8 @@ const SPACE_FACTOR = 1.1
 export async function measureTree(folder: string): Promise<number> {
   let total = 0
   await inParallel(walk(folder, await readdir(folder, { withFileTypes: true })), async (entry) => {
-    if (!entry.isFile()) return
     const stats = await lstatIfThere(pathOf(entry))
-    total += stats?.size ?? 0
+    if (stats?.isFile()) total += stats.size
   })
   return total
 }
@@ -79,10 +79,11 @@ export async function copyTree({ source, destination, finalPlace, onBytes }: Tre
 }
 
 /** Says that a running program or browser uses the folder, which nobody does with the copy. */
-const isLock = (relative: string): boolean => /^(Browser[/\\])?Singleton(Lock|Socket|Cookie)$/.test(relative)
+const isLock = (relative: string): boolean =>
+  /^(Browser[/\\])?(Singleton(Lock|Socket|Cookie)|lockfile)$/.test(relative)
 
 async function copyFile(from: string, to: string, stats: Stats, onBytes: TreeCopy['onBytes']): Promise<void> {
-  await using source = await open(from, 'r')
+  await using source = await untilFree(() => open(from, 'r'))
   // Never over another file: on disks that ignore letter case, two names may have become one.
   await using copy = await open(to, 'wx', 0o600)
   const piece = Buffer.allocUnsafe(Math.min(PIECE_BYTES, Math.max(stats.size, 1)))
@@ -104,10 +105,21 @@ async function copyFile(from: string, to: string, stats: Stats, onBytes: TreeCop
 
 async function copyLink(from: string, to: string, sourceRoot: string, finalPlace: string): Promise<void> {
   const linkTarget = await readlink(from)
-  const isFolder = isWin && (await stat(from).catch(() => undefined))?.isDirectory() === true
-  const isJunction = isFolder && path.isAbsolute(linkTarget)
-  const text = await rewriteSymlinkTarget({ source: from, linkTarget, isJunction }, sourceRoot, finalPlace)
-  await symlink(text, to, isJunction ? 'junction' : isFolder ? 'dir' : 'file')
+  const target = isWin ? await stat(from).catch(() => undefined) : undefined
+  const make = async (linkTarget: string, kind: 'junction' | 'dir' | 'file') => {
+    const link = { source: from, linkTarget, isJunction: kind === 'junction' }
+    await symlink(await rewriteSymlinkTarget(link, sourceRoot, finalPlace), to, kind)
+  }
+  try {
+    const folderKind = path.isAbsolute(linkTarget) ? 'junction' : 'dir'
+    await make(linkTarget, target?.isDirectory() ? folderKind : 'file')
+  } catch (error) {
+    if (!isWin || !isNodeError(error, 'EPERM')) throw error
+    // Windows lets most people make no links but junctions, which lead to folders alone.
+    if (target?.isDirectory()) await make(path.resolve(path.dirname(from), linkTarget), 'junction')
+    else if (target) await copyFile(from, to, target, () => {})
+    else logger.warn('A link that leads nowhere cannot be copied and is left out', { from, linkTarget })
+  }
 }
 
 async function keepLooks(copy: string, { mode, atime, mtime }: Stats): Promise<void> {
@@ -131,7 +143,7 @@ async function* walk(
   enter?: (folder: string) => Promise<void>,
 ): AsyncGenerator<Dirent> {
   for (const entry of entries) {
-    if (!entry.isDirectory()) {
+    if (!(await isFolder(entry))) {
       yield entry
       continue
     }
@@ -141,6 +153,12 @@ async function* walk(
     await enter?.(inner)
     yield* walk(inner, content, enter)
   }
+}
+
+/** Windows lists what lies in a cloud folder as links, and only a look at each tells what it is. */
+async function isFolder(entry: Dirent): Promise<boolean> {
+  if (!entry.isSymbolicLink()) return entry.isDirectory()
+  return (await lstatIfThere(pathOf(entry)))?.isDirectory() ?? false
 }
 
 /** The first failure ends the work for all, and is passed on when nobody is at it any more. */

@@ -5,7 +5,7 @@ import type { RelocationReason } from '@shared/ipc/userData'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { canonicalUserData, usesInstalledData } from '../installation'
-import { assertModeFits, assertRelocationPaths } from './checks'
+import { assertModeFits, assertRelocationPaths, assertTargetTakesData } from './checks'
 import { canonicalPath } from './places'
 import { RelocationValidationError } from './RelocationValidationError'
 import { persistOrUndo, type RelocationRequest } from './storedRequest'
@@ -17,6 +17,7 @@ export async function inspectUserDataRelocationTarget(
 ): Promise<{ valid: true; targetEmpty: boolean } | { valid: false; reason: RelocationReason }> {
   try {
     const { isEmpty } = await assertRelocationPaths(application.getPath('app.userdata'), target)
+    await assertTargetTakesData(target)
     return { valid: true, targetEmpty: isEmpty }
   } catch (error) {
     if (error instanceof RelocationValidationError) return { valid: false, reason: error.reason }
@@ -34,6 +35,7 @@ export async function requestUserDataRelocation(target: string, copy: boolean): 
     newTaskId: taskId,
   })
   await assertModeFits(copy, target, facts)
+  await assertTargetTakesData(target)
   const from = canonicalUserData()
   const request: RelocationRequest = {
     status: 'pending',
