@@ -1,8 +1,16 @@
 import { rmSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 
-import { browserProcesses, buildProgram, programFolder, runProgram } from './fixtures/runProgram'
+import { wishForSpellCheck } from './browser/preferences'
+import {
+  browserProcesses,
+  buildProgram,
+  programFolder,
+  programProfile,
+  runProgram,
+} from './fixtures/runProgram'
 
 beforeAll(buildProgram, 30_000)
 afterAll(() => rmSync(programFolder, { recursive: true, force: true, maxRetries: 5 }))
@@ -19,9 +27,23 @@ it('leaves no browser behind, however it ends, and what pages stored', async () 
   // At once: the browser of the killed program may still be on its way out.
   const second = runProgram()
   expect(await second.says(/^\d+$/)).toBe('2')
-  await second.says(/ready-to-show/)
+  await Promise.all([second.says(/ready-to-show/), second.says(/typed/)])
   second.process.kill('SIGTERM')
   expect(await second.ended).toEqual([0, null])
   expect(second.said.slice(-2)).toEqual(['before-quit', 'will-quit'])
   await browserIsGone()
+}, 60_000)
+
+it('asks for a dictionary when the spelling is to be checked, and only then', async () => {
+  for (const isWished of [false, true]) {
+    wishForSpellCheck(programProfile, isWished, [])
+    const program = runProgram()
+    await program.says(/typed/)
+    if (isWished) await program.says(/^asks https:/)
+    else await delay(1_000)
+    program.process.kill('SIGTERM')
+    await program.ended
+    expect(program.said.some((line) => line.startsWith('asks'))).toBe(isWished)
+    await browserIsGone()
+  }
 }, 60_000)

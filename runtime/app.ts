@@ -1,4 +1,5 @@
 import { type Browser, startBrowser } from './browser/browser'
+import { wishForSpellCheck } from './browser/preferences'
 import { prepareDesktop } from './desktop/index'
 import { Emitter } from './emitter'
 import { reportError } from './errors'
@@ -89,6 +90,11 @@ class App implements RuntimeApp {
 
   appendSwitch = (name: string, value?: string): void => void this.switches.push([name, value])
   disableHardwareAcceleration = (): void => this.appendSwitch('disable-gpu')
+
+  setSpellCheck(on: boolean, languages: readonly string[] = []): void {
+    if (!this.options) throw new Error('The profile of the browser is not known before the start')
+    wishForSpellCheck(this.options.browserProfile, on, languages)
+  }
 
   // ---- the system ---------------------------------------------------------------------------------------
 

@@ -90,6 +90,11 @@ export interface RuntimeApp {
   appendSwitch(name: string, value?: string): void
   disableHardwareAcceleration(): void
   /**
+   * Whether the browser checks what is typed, and in which languages, such as "en-US"; none: in its own. It gets
+   * the dictionaries from its maker. Only after `start`, and counts from the next one on.
+   */
+  setSpellCheck(on: boolean, languages?: readonly string[]): void
+  /**
    * Takes the lock that lies in the given user-data folder. False: another instance holds it, has been
    * handed this start's arguments, and this process should end.
    */
@@ -116,8 +121,8 @@ export interface PagePreferences {
 }
 
 /**
- * A browser draws the frames of its windows itself: wishes about frame, transparency, buttons and icon (which is
- * the page's own) are for hosts that can fulfil them.
+ * An installed browser gives its application windows the system's frame, whatever its own settings say: wishes
+ * about frame, transparency, buttons and icon (which is the page's own) are for hosts that can fulfil them.
  */
 export interface WindowOptions extends Partial<Rectangle> {
   title?: string

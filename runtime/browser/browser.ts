@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readlinkSync, writeFileSync } from 'node:fs'
+import { readlinkSync } from 'node:fs'
 import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
@@ -9,22 +9,13 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { DevTools } from './devtools'
 import { findBrowser } from './findBrowser'
+import { preparePreferences } from './preferences'
 import { isRoot, switchesFor, type SwitchOptions } from './switches'
 
 /** A browser of the last run may still be putting its profile in order. */
 const PROFILE_PATIENCE_MS = 10_000
 const END_PATIENCE_MS = 3_000
 const SECOND_START_MS = 10_000
-
-/** Offers that make sense in a browser and none in an application's window. */
-const PREFERENCES = {
-  autofill: { credit_card_enabled: false, profile_enabled: false },
-  // It would fetch a dictionary from its maker, without anybody having asked for one.
-  browser: { enable_spellchecking: false },
-  credentials_enable_service: false,
-  profile: { password_manager_enabled: false },
-  translate: { enabled: false },
-}
 
 export interface Browser {
   /** Takes orders at once; the browser answers when it is up. */
@@ -49,8 +40,8 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
       'No Chromium-based browser found: install Chromium, Google Chrome, Microsoft Edge or Brave',
     )
   }
-  prepareProfile(profile)
   await profileIsFree(profile)
+  preparePreferences(profile)
 
   const child = spawn(program, switchesFor(options), { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
   let said = ''
@@ -135,11 +126,4 @@ async function tellRunningBrowser(profile: string, argv: string[]): Promise<bool
   } finally {
     socket.destroy()
   }
-}
-
-function prepareProfile(profile: string): void {
-  const file = path.join(profile, 'Default', 'Preferences')
-  if (existsSync(file)) return
-  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
-  writeFileSync(file, JSON.stringify(PREFERENCES), { mode: 0o600 })
 }

@@ -48,6 +48,12 @@ export class MainWindowService extends BaseService {
       this.windowManager.onWindowDestroyedByType(WindowType.Main, () => this.forgetWindow()),
     )
     this.registerDisposable(app.on('second-instance', () => this.showMainWindow()))
+    this.registerDisposable(
+      this.preferences.subscribeMultipleChanges(
+        ['app.spell_check.enabled', 'app.spell_check.languages'],
+        () => this.setSpellCheck(),
+      ),
+    )
     this.ipcOn(IpcChannel.App_QuoteToMain, (_event, text: string) => this.quoteToMainWindow(text))
   }
 
@@ -122,7 +128,20 @@ export class MainWindowService extends BaseService {
     window.on('close', (request) => this.handleClose(request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
     guardLinks(window.page)
+    this.setSpellCheck()
     this.created.fire(window)
+  }
+
+  /** The browser takes it up when it starts next. */
+  private setSpellCheck(): void {
+    try {
+      app.setSpellCheck(
+        this.preferences.get('app.spell_check.enabled'),
+        this.preferences.get('app.spell_check.languages'),
+      )
+    } catch (error) {
+      logger.error('Failed to set spell check languages:', error)
+    }
   }
 
   /** On macOS too: the browser's icon in the dock would neither bring the window back nor end the program. */

@@ -1,0 +1,79 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+
+import { reportError } from '../errors'
+
+interface Preferences {
+  [name: string]: unknown
+}
+
+/** What a browser offers on its own account and an application's window has no use for. */
+const QUIET: Preferences = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  // Whoever types would make it fetch a dictionary from its maker, even while it checks nothing.
+  spellcheck: { dictionaries: [], dictionary: '' },
+  translate: { enabled: false },
+}
+
+/** Lies beside the browser's own files, which it writes anew when it ends. */
+const WISHES = 'Wishes.json'
+
+/** Puts the stored preferences right while no browser uses the profile; what else it keeps there stays. */
+export function preparePreferences(profile: string): void {
+  const file = path.join(profile, 'Default', 'Preferences')
+  try {
+    const stored = read(file)
+    const wanted = merge(merge(stored, QUIET), read(path.join(profile, WISHES)))
+    if (!isDeepStrictEqual(stored, wanted)) replace(file, wanted)
+  } catch (error) {
+    reportError(error, 'preparing the preferences of the browser') // It starts without them.
+  }
+}
+
+/** Counts from the next start of the browser on. */
+export function wishForSpellCheck(profile: string, on: boolean, languages: readonly string[]): void {
+  const file = path.join(profile, WISHES)
+  const wishes = {
+    browser: { enable_spellchecking: true },
+    // Without the old name for a single one, and without any here, the browser chooses by its own language.
+    spellcheck: { dictionaries: languages, dictionary: null },
+  }
+  if (!on) rmSync(file, { force: true })
+  else if (!isDeepStrictEqual(read(file), wishes)) replace(file, wishes)
+}
+
+/** Nothing when the file is damaged or was never there. */
+function read(file: string): Preferences {
+  try {
+    const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    return isObject(content) ? content : {}
+  } catch (error) {
+    if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    throw error
+  }
+}
+
+function replace(file: string, content: Preferences): void {
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
+  const unfinished = `${file}.new`
+  writeFileSync(unfinished, JSON.stringify(content), { mode: 0o600 })
+  renameSync(unfinished, file)
+}
+
+/** Null stands for what is to go. */
+function merge(stored: Preferences, wishes: Preferences): Preferences {
+  const merged = { ...stored }
+  for (const [name, wish] of Object.entries(wishes)) {
+    const before = merged[name]
+    if (wish === null) delete merged[name]
+    else merged[name] = isObject(wish) ? merge(isObject(before) ? before : {}, wish) : wish
+  }
+  return merged
+}
+
+const isObject = (value: unknown): value is Preferences =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
