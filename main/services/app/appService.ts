@@ -8,7 +8,7 @@ import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { isDev, isLinux, isMac, isPortable, isWin } from '../core/platform'
 import { PROGRAM_NAME } from '../core/program'
-import { windowsProgram } from '../environment/windowsEnvironment'
+import { windowsProgram } from '../environment/commandInterpreter'
 import { atomicWriteFile } from '../files/atomicWrite'
 
 const logger = loggerService.withContext('AppService')

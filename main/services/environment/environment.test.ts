@@ -7,10 +7,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { application } from '../core/application'
 import { getBinaryPath, getBinaryShimsDir } from './binaries'
+import { toCommand } from './commandInterpreter'
 import { findCommandInShellEnv, findExecutableInEnv } from './executables'
 import { dedupePathSegments, mergeBinaryExecutionEnv } from './searchPath'
 import { getRawShellEnv, getShellEnv, refreshShellEnv, SHELL_ENV_TIMEOUT_MS } from './shellEnvironment'
-import { crossPlatformSpawn, toBatchLine } from './spawn'
+import { crossPlatformSpawn } from './spawn'
 
 let app: TestApp<Record<never, never>>
 beforeEach(async () => {
@@ -131,8 +132,8 @@ describe('programs', () => {
 })
 
 it('quotes what a Windows script is given, so that nothing in it is read as a command', () => {
-  expect(toBatchLine('C:\\My Tools\\x.cmd', ['a b', 'say "hi" & del *', 'C:\\dir\\', '50%', ''])).toBe(
-    '""C:\\My Tools\\x.cmd" "a b" "say ""hi"" & del *" "C:\\dir\\\\" "50%%cd:~,%" """',
+  expect(toCommand('C:\\My Tools\\x.cmd', ['a b', 'say "hi" & del *', 'C:\\dir\\', '50%', ''])).toBe(
+    '"C:\\My Tools\\x.cmd" "a b" "say ""hi"" & del *" "C:\\dir\\\\" "50%%cd:~,%" ""',
   )
-  expect(() => toBatchLine('x.cmd', ['a\r\ndel *'])).toThrow('several lines')
+  expect(() => toCommand('x.cmd', ['a\r\ndel *'])).toThrow('several lines')
 })

@@ -9,7 +9,7 @@ import { isWin } from '../core/platform'
 import { type Environment, getBundledGitPath, PROGRAM_FILE } from './binaries'
 import { searchPathKeys, splitSearchPath } from './searchPath'
 import { getShellEnv } from './shellEnvironment'
-import { windowsProgram } from './windowsEnvironment'
+import { readWindowsProgram } from './windowsEnvironment'
 
 const logger = loggerService.withContext('Executables')
 const run = promisify(execFile)
@@ -121,10 +121,9 @@ export async function findMiseExecutable(env: Environment): Promise<string | und
 
 /** where.exe also looks into the current folder, which may hold a program that somebody wants us to run. */
 async function where(name: string, env?: Environment): Promise<string[]> {
-  const options = { env: env ?? process.env, timeout: TIMEOUT_MS, windowsHide: true }
   try {
-    const { stdout } = await run(windowsProgram('where.exe'), [name], options)
-    const lines = stdout.split('\n').map((line) => line.trim())
+    const answer = await readWindowsProgram('where.exe', [name], { env, timeout: TIMEOUT_MS })
+    const lines = answer.split('\n').map((line) => line.trim())
     return lines.filter((line) => line && !isInCurrentFolder(line))
   } catch (error) {
     const { code } = error as { code?: number | string }

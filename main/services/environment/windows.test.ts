@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { type TestApp, testApp } from '@tests/support/testApp'
@@ -15,6 +15,7 @@ let app: TestApp<Record<never, never>>
 beforeEach(async () => {
   app = await testApp({ services: {} })
   vi.stubEnv('SystemRoot', app.folder)
+  putInterpreter()
   for (const name of ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA', 'CLAUDE_CODE_GIT_BASH_PATH']) {
     vi.stubEnv(name, undefined)
   }
@@ -24,6 +25,12 @@ afterEach(async () => {
   vi.restoreAllMocks()
   await app.stop()
 })
+
+/** Plays the command interpreter: a shell that can read such a line, too. */
+function putInterpreter(): void {
+  put('System32/cmd.exe', `cd ${app.folder}; eval "$(printf %s "$6" | sed 's/^.\\(.*\\).$/\\1/; s/ & /; /')"`)
+  put('System32/chcp.com', `echo "$1" > ${app.folder}/codePage`)
+}
 
 function put(name: string, script = ''): string {
   const file = path.join(app.folder, name)
@@ -37,6 +44,7 @@ it('takes the search path from the registry, whole and under each of its names',
   put('System32/reg.exe', `case "$2" in HKCU*) printf %s ${answer} ;; *) exit 1 ;; esac`)
   const env = { Path: 'old', PATH: 'older', USERPROFILE: 'C:\\Ann' }
   expect(await getWindowsEnvironment(env)).toEqual({ ...env, Path: 'C:\\Ann\\bin', PATH: 'C:\\Ann\\bin' })
+  expect(readFileSync(path.join(app.folder, 'codePage'), 'utf8')).toBe('65001\n')
   put('System32/reg.exe', 'exit 1')
   expect(await getWindowsEnvironment(env)).toEqual(env)
   expect(expandWindowsEnvVars('%a%;%no%;50%', { A: '1' })).toBe('1;%no%;50%')

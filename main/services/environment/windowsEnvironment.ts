@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process'
-import path from 'node:path'
 import { promisify } from 'node:util'
 
 import { loggerService } from '../core/logger'
 import type { Environment } from './binaries'
+import { interpret, toCommand, windowsProgram } from './commandInterpreter'
 import { searchPathKeys } from './searchPath'
 
 const logger = loggerService.withContext('ShellEnv')
@@ -13,11 +13,26 @@ const SYSTEM_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\E
 const USER_KEY = 'HKCU\\Environment'
 const REGISTRY_TIMEOUT_MS = 5000
 
+/** The code page of UTF-8. */
+const UTF_8 = 65001
+
 /**
- * A program of Windows itself by its full path: by its name alone, one in the current folder would run instead.
+ * What a program of Windows prints. By itself it would use the code page of old consoles, and "C:\Users\Jürgen" would
+ * come out as no folder at all.
  */
-export function windowsProgram(name: string): string {
-  return path.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', name)
+export async function readWindowsProgram(
+  name: string,
+  args: readonly string[],
+  options: { env?: NodeJS.ProcessEnv; timeout: number },
+): Promise<string> {
+  const useUtf8 = `${toCommand(windowsProgram('chcp.com'), [])} ${UTF_8} >nul`
+  const command = toCommand(windowsProgram(name), args)
+  const { stdout } = await run(...interpret(`${useUtf8} & ${command}`), {
+    ...options,
+    windowsHide: true,
+    windowsVerbatimArguments: true,
+  })
+  return stdout
 }
 
 /** The search path may have changed since our start, for instance by an installer. */
@@ -44,11 +59,10 @@ export async function readWindowsRegistryPath(env: Environment): Promise<string 
 export async function queryRegValue(key: string, valueName: string): Promise<string | undefined> {
   try {
     const which = valueName ? ['/v', valueName] : ['/ve']
-    const { stdout } = await run(windowsProgram('reg.exe'), ['query', key, ...which], {
+    const answer = await readWindowsProgram('reg.exe', ['query', key, ...which], {
       timeout: REGISTRY_TIMEOUT_MS,
-      windowsHide: true,
     })
-    return /REG_(?:EXPAND_)?SZ\s+(.*)/i.exec(stdout)?.[1]?.trim()
+    return /REG_(?:EXPAND_)?SZ\s+(.*)/i.exec(answer)?.[1]?.trim()
   } catch {
     return undefined // There is no such value.
   }

@@ -181,6 +181,8 @@ socksProxy=socks://socks 1080
       'http://wpad/x.pac',
     )
     expect(fromRegistry(text('p:1').replace('0x1', '0x0'))).toBeUndefined()
+    const emptied = '    AutoConfigURL    REG_SZ    \r\n    User Agent    REG_SZ    Mozilla\r\n'
+    expect(fromRegistry(text('p:1', emptied))).toEqual({ proxyUrl: 'http://p:1', noProxy })
   })
 })
 

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 
 import { isNodeError } from '../core/fs'
-import { windowsProgram } from '../environment/windowsEnvironment'
+import { readWindowsProgram } from '../environment/windowsEnvironment'
 
 /** What the operating system says about proxies. */
 export interface SystemProxy {
@@ -150,11 +150,12 @@ function toFullBlock(entry: string): string {
 const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'
 
 const readWindows = async (): Promise<SystemProxy | undefined> =>
-  fromRegistry((await run(windowsProgram('reg.exe'), ['query', INTERNET_SETTINGS], OPTIONS)).stdout)
+  fromRegistry(await readWindowsProgram('reg.exe', ['query', INTERNET_SETTINGS], OPTIONS))
 
 /** Lines such as "    ProxyServer    REG_SZ    http=one:80;https=two:80". */
 export function fromRegistry(text: string): SystemProxy | undefined {
-  const read = (key: string) => new RegExp(`^\\s*${key}\\s+REG_\\w+\\s+(.*)$`, 'm').exec(text)?.[1]?.trim()
+  // Other programs leave empty values behind, after which the next line must not be taken for one.
+  const read = (key: string) => new RegExp(`^ *${key} +REG_\\w+ +(.*)$`, 'm').exec(text)?.[1]?.trim()
   const scriptUrl = read('AutoConfigURL')
   if (scriptUrl) return { noProxy: [], scriptUrl }
   if (Number(read('ProxyEnable')) !== 1) return undefined

@@ -1,4 +1,4 @@
-import { windowsProgram } from '../environment/windowsEnvironment'
+import { windowsProgram } from '../environment/commandInterpreter'
 import { PROGRAM_NAME } from '../core/program'
 import type { PowerSignal, PowerSystem } from './PowerSystem'
 import { ask, runBeside } from './systemProgram'

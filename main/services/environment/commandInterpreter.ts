@@ -1,0 +1,34 @@
+import path from 'node:path'
+
+/**
+ * A program of Windows itself by its full path: by its name alone, one in the current folder would run instead.
+ */
+export function windowsProgram(name: string): string {
+  return path.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', name)
+}
+
+/** What starts the command interpreter with this line, which it must get as it stands. */
+export const interpret = (line: string): [program: string, args: string[]] => [
+  windowsProgram('cmd.exe'),
+  ['/e:ON', '/v:OFF', '/d', '/s', '/c', `"${line}"`],
+]
+
+/**
+ * A command of such a line. The interpreter may look at it twice, once before a script runs and once where the
+ * script passes its arguments on; between quotes only "%" and the quote itself mean anything to it.
+ */
+export function toCommand(program: string, args: readonly string[]): string {
+  if ([program, ...args].some((text) => /[\r\n\0]/.test(text))) {
+    throw new Error('A Windows script takes no argument of several lines')
+  }
+  return [program, ...args].map(quote).join(' ')
+}
+
+function quote(argument: string): string {
+  const quoted = argument
+    // Backslashes count as such except before a quote, also the closing one.
+    .replace(/(\\*)("|$)/g, (_, backslashes: string, end: string) => backslashes.repeat(2) + end.repeat(2))
+    // Names an empty part of a variable that always exists, so that no name of a real one can form.
+    .replaceAll('%', '%%cd:~,%')
+  return `"${quoted}"`
+}
