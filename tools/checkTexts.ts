@@ -1,18 +1,20 @@
 import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+
+const find = (pattern: string): string[] =>
+  globSync(pattern).map((file) => file.replaceAll(path.sep, path.posix.sep))
 
 /** Every translation key that the code uses must have an English text. */
 const packs: { files: string[]; pack: string }[] = [
   {
-    files: globSync('renderer/**/*.{ts,tsx}').filter(
-      (file) => !file.startsWith('renderer/windows/relocation/'),
-    ),
+    files: find('renderer/**/*.{ts,tsx}').filter((file) => !file.startsWith('renderer/windows/relocation/')),
     pack: 'renderer/i18n/locales/en-US.json',
   },
   {
-    files: globSync('renderer/windows/relocation/**/*.{ts,tsx}'),
+    files: find('renderer/windows/relocation/**/*.{ts,tsx}'),
     pack: 'renderer/windows/relocation/locales/en-US.json',
   },
-  { files: globSync('main/**/*.ts'), pack: 'main/services/core/locales/en-US.json' },
+  { files: find('main/**/*.ts'), pack: 'main/services/core/locales/en-US.json' },
 ]
 
 /** `t('a.b')`, `i18n.t("a.b")` and `<Trans i18nKey="a.b">`; keys put together at run time can't be checked. */

@@ -20,7 +20,11 @@ let program: ChildProcess | undefined
 let starting = Promise.resolve()
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.on(signal, () => (isRunning(program) ? program.kill('SIGTERM') : process.exit()))
+  process.on(signal, () => {
+    if (!isRunning(program)) process.exit()
+    // Windows has sent Ctrl+C to the program as well, and would kill it at once for a signal from here.
+    if (process.platform !== 'win32') program.kill('SIGTERM')
+  })
 }
 await Promise.all(['vite.bridge.config.ts', 'vite.main.config.ts'].map(watch))
 start()

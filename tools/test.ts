@@ -3,23 +3,24 @@ import { spawnSync } from 'node:child_process'
 import { requireBrowser } from './requireBrowser.ts'
 
 /** Proves the whole tree: types, lint, format, texts, unit and page tests, then the built program. */
-const steps: [name: string, command: string, ...args: string[]][] = [
-  ['types (main process)', 'tsc', '-p', 'tsconfig.node.json'],
-  ['types (pages)', 'tsc', '-p', 'tsconfig.web.json'],
-  ['lint', 'oxlint', '--type-aware', '--deny-warnings'],
-  ['format', 'oxfmt', '--check'],
-  ['texts', 'node', 'tools/checkTexts.ts'],
-  ['unit and page tests', 'vitest', 'run'],
-  ['build', 'node', 'tools/build.ts'],
-  ['end-to-end tests', 'vitest', 'run', '--config', 'vitest.e2e.config.ts'],
+const steps: [name: string, command: string][] = [
+  ['types (main process)', 'tsc -p tsconfig.node.json'],
+  ['types (pages)', 'tsc -p tsconfig.web.json'],
+  ['lint', 'oxlint --type-aware --deny-warnings'],
+  ['format', 'oxfmt --check'],
+  ['texts', 'node tools/checkTexts.ts'],
+  ['unit and page tests', 'vitest run'],
+  ['build', 'node tools/build.ts'],
+  ['end-to-end tests', 'vitest run --config vitest.e2e.config.ts'],
 ]
 
 requireBrowser()
 const started = performance.now()
-for (const [name, command, ...args] of steps) {
+for (const [name, command] of steps) {
   console.log(`\n── ${name}`)
   const begun = performance.now()
-  const { status } = spawnSync(command, args, { stdio: 'inherit', shell: process.platform === 'win32' })
+  // The tools are scripts on Windows, which only a shell runs.
+  const { status } = spawnSync(command, { stdio: 'inherit', shell: true })
   if (status !== 0) {
     console.error(`\n${name}: failed`)
     process.exit(1)
