@@ -3,6 +3,8 @@ import path from 'node:path'
 
 import { app } from '@runtime'
 
+import { isLinux, isMac } from './platform'
+
 /** Whether an error is the system's own with this code, such as "ENOENT". */
 export function isNodeError(error: unknown, code: string): error is NodeJS.ErrnoException {
   return error instanceof Error && (error as NodeJS.ErrnoException).code === code
@@ -44,8 +46,9 @@ export function expandHome(text: string): string {
 
 export const normalizePath = (target: string): string => path.normalize(target)
 
-/** Two paths of one file give the same text, also where the file system ignores letter case. */
+/** Two paths of one file give the same text, also where the file system ignores letter case or how accents are stored. */
 export function normalizeForComparison(target: string): string {
   const absolute = path.resolve(target)
-  return process.platform === 'linux' ? absolute : absolute.toLowerCase()
+  if (isLinux) return absolute
+  return (isMac ? absolute.normalize() : absolute).toLowerCase()
 }

@@ -6,7 +6,7 @@ import { app } from '@runtime'
 
 import { application } from './application'
 import { bootConfigService } from './bootConfig'
-import { isNodeError } from './fs'
+import { isNodeError, normalizeForComparison } from './fs'
 import { loggerService } from './logger'
 import { defaultUserData } from './paths'
 import { isPackaged, isPortable } from './platform'
@@ -57,7 +57,10 @@ export function getNormalizedExecutablePath(): string {
     return path.join(path.dirname(APPIMAGE), 'zentri-studio.appimage')
   }
   if (isPortable) return path.join(PORTABLE_EXECUTABLE_DIR ?? '', 'zentri-studio-portable.exe')
-  return app.getPath('exe')
+  const exe = app.getPath('exe')
+  // Windows names the program as the way to it was typed: "c:" in one terminal, "C:" in another.
+  const isSame = (known: string) => normalizeForComparison(known) === normalizeForComparison(exe)
+  return Object.keys(bootConfigService.get('app.user_data_path')).find(isSame) ?? exe
 }
 
 function isUsableDataDir(folder: string): boolean {
