@@ -1,7 +1,11 @@
-import { execFile, execFileSync } from 'node:child_process'
-import { promisify } from 'node:util'
+import { once } from 'node:events'
+import path from 'node:path'
+import { Worker } from 'node:worker_threads'
 
 import { isMac, isWin } from '../../services/core/platform'
+import { PROGRAM_ROOT } from '../../services/core/program'
+import { windowsProgram } from '../../services/environment/commandInterpreter'
+import type { KeyStoreAnswer, KeyStoreOrder } from './keyStoreWorker'
 
 /**
  * The system's own place for keys, reached through the programs that come with it. It protects copies of the
@@ -13,9 +17,14 @@ import { isMac, isWin } from '../../services/core/platform'
 export interface KeyStore {
   /** Gives the note that `fetch` needs to find the key again. */
   keep(id: string, key: string): Promise<string>
-  fetch(id: string, note: string): Promise<string>
-  /** For a caller that can't wait. */
-  fetchNow(id: string, note: string): string
+  fetch(id: string, note: string): Answer
+}
+
+/** What the store is about to say. Its program may take a second to start. */
+export interface Answer {
+  readonly arrival: Promise<string>
+  /** For a caller that can't wait: the whole program stands still until the answer is there. */
+  receive(): string
 }
 
 export function systemKeyStore(): KeyStore | undefined {
@@ -26,30 +35,23 @@ export function systemKeyStore(): KeyStore | undefined {
 
 const SERVICE = 'Vorelith'
 
-const findInKeychain = (id: string): Command => ({
-  program: 'security',
-  args: ['find-generic-password', '-s', SERVICE, '-a', id, '-w'],
-})
-
 const keychain: KeyStore = {
   async keep(id, key) {
     const input = `add-generic-password -U -s ${SERVICE} -a ${id} -w ${key}\n`
-    await run({ program: 'security', args: ['-i'], input })
+    await ask({ program: 'security', args: ['-i'], input }).arrival
     return id
   },
-  fetch: (id) => run(findInKeychain(id)),
-  fetchNow: (id) => runNow(findInKeychain(id)),
+  fetch: (id) => ask({ program: 'security', args: ['find-generic-password', '-s', SERVICE, '-a', id, '-w'] }),
 }
 
 /** Windows seals a key for the user's account; the note is the sealed key. */
 const dataProtection: KeyStore = {
-  keep: (_, key) => run(protectedData('Protect', key)),
-  fetch: (_, note) => run(protectedData('Unprotect', note)),
-  fetchNow: (_, note) => runNow(protectedData('Unprotect', note)),
+  keep: (_, key) => ask(protectedData('Protect', key)).arrival,
+  fetch: (_, note) => ask(protectedData('Unprotect', note)),
 }
 
 const protectedData = (operation: 'Protect' | 'Unprotect', base64: string): Command => ({
-  program: 'powershell.exe',
+  program: windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe'),
   args: ['-NoProfile', '-NonInteractive', '-Command', '-'],
   input: [
     'Add-Type -AssemblyName System.Security',
@@ -59,22 +61,31 @@ const protectedData = (operation: 'Protect' | 'Unprotect', base64: string): Comm
   ].join('\n'),
 })
 
-interface Command {
-  program: string
-  args: string[]
-  /** Keys travel here: the arguments are there for every program to see. */
-  input?: string
-}
+type Command = Omit<KeyStoreOrder, 'memory'>
 
-const OPTIONS = { timeout: 10_000, windowsHide: true, encoding: 'utf8' } as const
+const WORKER = path.join(PROGRAM_ROOT, 'main/data/db/keyStoreWorker.ts')
+const LONGEST_ANSWER = 16 * 1024
+/** The worker gives up before this. */
+const PATIENCE_MS = 12_000
 
-async function run({ program, args, input }: Command): Promise<string> {
-  const running = promisify(execFile)(program, args, OPTIONS)
-  // A program that ends without reading says more by its exit code.
-  running.child.stdin?.on('error', () => {}).end(input)
-  return (await running).stdout.trim()
-}
-
-function runNow({ program, args, input }: Command): string {
-  return execFileSync(program, args, { ...OPTIONS, input, stdio: 'pipe' }).trim()
+/** Another thread runs the program, so that an answer on its way can also be awaited while this one stands still. */
+function ask(command: Command): Answer {
+  const memory = new SharedArrayBuffer(LONGEST_ANSWER)
+  const length = new Int32Array(memory, 0, 1)
+  const read = () => {
+    const text = Buffer.from(new Uint8Array(memory, 4, length[0])).toString()
+    const answer = text ? (JSON.parse(text) as KeyStoreAnswer) : { error: 'The key store does not answer' }
+    if ('error' in answer) throw new Error(answer.error)
+    return answer.output
+  }
+  const worker = new Worker(WORKER, { workerData: { ...command, memory } satisfies KeyStoreOrder })
+  const arrival = once(worker, 'exit').then(read)
+  arrival.catch(() => {}) // Who only calls `receive` hears of it there.
+  return {
+    arrival,
+    receive() {
+      Atomics.wait(length, 0, 0, PATIENCE_MS)
+      return read()
+    },
+  }
 }

@@ -5,7 +5,7 @@ import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { Emitter } from '../../services/core/lifecycle'
 import { loggerService } from '../../services/core/logger'
 import { atomicWriteFileSync } from '../../services/files/atomicWrite'
-import { systemKeyStore, type KeyStore } from './keyStore'
+import { systemKeyStore, type Answer, type KeyStore } from './keyStore'
 
 /**
  * The keys that seal the secrets of a database. They stand in a file beside it that its owner alone can read.
@@ -20,6 +20,8 @@ interface Key {
   bytes?: Buffer
   /** How the key store finds the key; absent while the file holds it. */
   note?: string
+  /** While the store is being asked for it. */
+  answer?: Answer
   /** When the store was last asked in vain while somebody waited. */
   missedAt?: number
 }
@@ -86,12 +88,14 @@ class KeyFile {
   bytesOf(key: Key | undefined): Buffer | undefined {
     if (!key || key.bytes || key.note === undefined) return key?.bytes
     if (key.missedAt === undefined) {
-      // The answer to `fetch` is still on its way or was none, but somebody needs the secret now.
+      // Somebody needs the secret now.
       try {
-        key.bytes = toBytes(this.store?.fetchNow(key.id, key.note))
+        key.bytes = toBytes(this.ask(key)?.receive())
       } catch (error) {
         key.missedAt = Date.now()
         logger.warn(`The key store does not give the key ${key.id}`, (error as Error).message)
+      } finally {
+        key.answer = undefined
       }
     } else if (Date.now() - key.missedAt >= ASK_AGAIN_AFTER_MS) {
       key.missedAt = Date.now()
@@ -100,15 +104,22 @@ class KeyFile {
     return key.bytes
   }
 
+  /** Joins a question that is under way. */
+  private ask(key: Key): Answer | undefined {
+    return (key.answer ??= this.store?.fetch(key.id, key.note!))
+  }
+
   /** In the background, since starting the store's program takes longer than opening the database. */
   private async fetch(key: Key): Promise<void> {
     try {
-      const bytes = toBytes(await this.store?.fetch(key.id, key.note!))
+      const bytes = toBytes(await this.ask(key)?.arrival)
       if (key.bytes) return
       key.bytes = bytes
       if (key.missedAt !== undefined) returned.fire()
     } catch (error) {
       logger.debug(`The key store did not give the key ${key.id} yet`, (error as Error).message)
+    } finally {
+      key.answer = undefined
     }
   }
 
@@ -117,7 +128,7 @@ class KeyFile {
     try {
       const note = await this.store.keep(key.id, key.bytes.toString('base64'))
       // Only a key that comes back again may leave the file.
-      if (!toBytes(await this.store.fetch(key.id, note)).equals(key.bytes))
+      if (!toBytes(await this.store.fetch(key.id, note).arrival).equals(key.bytes))
         throw new Error('It gave another key')
       key.note = note
       this.save()

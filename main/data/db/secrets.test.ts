@@ -217,8 +217,9 @@ describe('where the system has a key store', () => {
     vi.useRealTimers()
   })
 
-  it('moves the key there, and waits for it only when a secret is asked for', async () => {
-    installKeychain(`case "$1" in
+  it('moves the key there, and a secret waits for the answer that is on its way', async () => {
+    installKeychain(`echo "$1" >> "$store.calls"
+    case "$1" in
       -i) read -r line; echo "\${line##* }" > "$store" ;;
       find-generic-password) cat "$store" ;;
     esac`)
@@ -228,6 +229,8 @@ describe('where the system has a key store', () => {
     // Two programs run one after the other, which a busy machine may take seconds to start.
     await vi.waitFor(() => expect(clearKey()).toBeUndefined(), 15_000)
     expect((await start(folder)).read()).toEqual(SECRETS)
+    const [, ...questions] = readFileSync(join(folder, 'keychain.calls'), 'utf8').trim().split('\n')
+    expect(questions).toEqual(['find-generic-password', 'find-generic-password'])
   })
 
   it('asks a store again that was silent, and loses nothing that was written meanwhile', async () => {
