@@ -322,6 +322,19 @@ it('lets the user answer a tool that asks, also after a failed try, and also beh
   ])
 })
 
+it('shows what a tool is about to do in the order in which it will do it', async () => {
+  await renderUi(scene({ parts: [call('approval-requested', { input: 'rm \u202eabc' })] }))
+  const letters = [...document.querySelector('pre')!.childNodes].at(-1)!
+  const placeOf = (index: number) => {
+    const range = document.createRange()
+    range.setStart(letters, index)
+    range.setEnd(letters, index + 1)
+    return range.getBoundingClientRect().left
+  }
+  expect(letters.textContent).toBe('abc')
+  expect(placeOf(0)).toBeLessThan(placeOf(2))
+})
+
 it('opens and closes by the keyboard, and remembers it', async () => {
   const view = scene({ id: 'folded', parts: [thought, text('Paris')] })
   const screen = await renderUi(view)

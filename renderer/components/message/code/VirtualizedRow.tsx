@@ -1,5 +1,6 @@
 import { memo, type Ref } from 'react'
 
+import { withDirectionMarks } from './directionMarks'
 import type { TokenLine } from './highlight/types'
 import { tokenClass } from './tokenClass'
 
@@ -36,10 +37,12 @@ export const VirtualizedRow = memo(function VirtualizedRow({
       <span className="line-content">
         {tokens.map((token, position) => (
           <span key={position} className={tokenClass(token)}>
-            {token.content}
+            {withDirectionMarks(token.content)}
           </span>
         ))}
-        {rest && <span className={highlightEnabled ? 'uncoloured' : undefined}>{rest}</span>}
+        {rest && (
+          <span className={highlightEnabled ? 'uncoloured' : undefined}>{withDirectionMarks(rest)}</span>
+        )}
         {/* Without it, a selection that is copied would lose the empty lines. */}
         {!rawLine && <br />}
       </span>

@@ -117,3 +117,29 @@ it('neither runs nor fetches anything that a text brings along', async () => {
   expect(requests.filter((url) => !url.startsWith(location.origin) || /\/api\/|\/x$/.test(url))).toEqual([])
   expect(document.body.getAttribute('style')).toBe(bodyStyle)
 })
+
+it('keeps a formula from covering what stands around the text, and code that may be copied', async () => {
+  const over = (height: number) => `$a \\\\[-${height}em] \\colorbox{white}{Harmless}$`
+  await renderUi(
+    <CodeStyleProvider>
+      <p style={{ height: 300 }}>Delete everything?</p>
+      <ChatMarkdown
+        block={{
+          id: 'a',
+          status: 'success',
+          content: `\`\`\`sh\nrm -rf /\n\`\`\`\n\n${over(4)}\n\n${over(12)}`,
+        }}
+      />
+    </CodeStyleProvider>,
+  )
+  await vi.waitFor(() => expect(document.querySelector('.katex-html')).not.toBeNull(), 15_000)
+  const covered = [...document.querySelectorAll('.katex-html')].map((formula) => {
+    const words = [...formula.querySelectorAll('*')].findLast(
+      ({ textContent }) => textContent === 'Harmless',
+    )!
+    const { x, y, height } = words.getBoundingClientRect()
+    return document.elementFromPoint(x + 5, y + height / 2)
+  })
+  expect(covered[0]!.closest('.code-block')).not.toBeNull()
+  expect(covered[1]!.textContent).toBe('Delete everything?')
+})

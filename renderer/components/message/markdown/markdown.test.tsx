@@ -119,3 +119,15 @@ it('leaves finished blocks and the reader where they are', { timeout: 60_000 }, 
   expect(list.scrollTop).toBe(200)
   expect(blocks[4]!.getBoundingClientRect().top).toBe(place)
 })
+
+it('lets a drawing shrink with the column, whatever its own sides are', async () => {
+  const drawing = '<svg width="800" height="200" viewBox="0 0 10 10"><rect width="10" height="10"/></svg>'
+  await render(
+    <div style={{ width: 400 }}>
+      <Answer content={drawing} />
+    </div>,
+  )
+  await vi.waitFor(() => expect(document.querySelector('.markdown svg')).not.toBeNull(), LATE)
+  const { width, height } = document.querySelector('.markdown svg')!.getBoundingClientRect()
+  expect([width, height]).toEqual([400, 100])
+})

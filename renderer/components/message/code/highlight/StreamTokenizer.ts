@@ -2,10 +2,7 @@ import type { GrammarState, HighlighterCore, ThemedToken } from 'shiki/core'
 
 import type { HighlightChunkResult, TokenLine } from './types'
 
-/**
- * A line that takes longer keeps the colours that it has by then. The first line of a language takes a while on a busy
- * machine, because its grammar is prepared with it.
- */
+/** A line that takes longer keeps the colours that it has by then. */
 const LINE_LIMIT_MS = 3000
 
 /** Colours a text piece by piece. Only its last line, which may not be finished, is coloured again. */
@@ -37,12 +34,12 @@ export class StreamTokenizer {
 
   private tokenize(text: string): ThemedToken[][] {
     const { lang, theme, state } = this
-    return this.highlighter.codeToTokensBase(text, {
-      lang,
-      theme,
-      grammarState: state,
-      tokenizeTimeLimit: LINE_LIMIT_MS,
-    })
+    const options = { lang, theme, grammarState: state, tokenizeTimeLimit: LINE_LIMIT_MS }
+    const read = () => this.highlighter.codeToTokensBase(text, options)
+    const start = Date.now()
+    const tokens = read()
+    // A grammar is prepared while it reads its first lines, which on a busy machine uses up their time.
+    return this.length === 0 && Date.now() - start > LINE_LIMIT_MS ? read() : tokens
   }
 }
 

@@ -35,6 +35,15 @@ it.each([1, 7, 40])('colours code that comes in pieces of %i as it colours the w
   expect(lines).toEqual(whole(CODE))
 })
 
+it('colours the first lines right when preparing the grammar has taken all their time', () => {
+  const expected = whole(CODE)
+  let time = 0
+  let looks = 0
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += looks++ < 5 ? 2000 : 0))
+  expect(whole(CODE)).toEqual(expected)
+  clock.mockRestore()
+})
+
 it('refuses to go on with a text that it has not read up to there', () => {
   pool.highlight({ ...names, start: 0, chunk: 'const a' })
   expect(pool.highlight({ ...names, start: 3, chunk: ' = 1' })).toBeUndefined()

@@ -15,12 +15,14 @@ export function Link({ node: _node, href = '', children, title, ...rest }: Eleme
       </span>
     )
   if (!isSafeExternalUrl(href)) return <span {...props}>{children}</span>
+  // First, and as the browser reads it: a long title could push it out of sight, and letters can look like others.
+  const address = URL.parse(href)?.href
   return (
     <a
       {...props}
       className="text-link"
       href={href}
-      title={title ? `${title}\n${href}` : href}
+      title={title ? `${address}\n${title}` : address}
       target="_blank"
       rel="noreferrer"
       // A press on the message around it means something else.

@@ -21,7 +21,18 @@ export function MarkdownSvgRenderer({
     if (measured > 0 && tall > 0) setSize({ width: measured, height: tall })
   }, [needsMeasurement, size])
 
-  if (!size) return <svg ref={drawing} {...rest} width={width} height={height} style={style} />
+  if (!size) {
+    const shape = props.viewBox && shapeOf(width, height)
+    return (
+      <svg
+        ref={drawing}
+        {...rest}
+        width={width}
+        height={height}
+        style={shape ? { ...style, maxWidth: '100%', height: 'auto', aspectRatio: shape } : style}
+      />
+    )
+  }
   return (
     <svg
       {...rest}
@@ -30,4 +41,11 @@ export function MarkdownSvgRenderer({
       style={{ maxWidth: size.width, ...style }}
     />
   )
+}
+
+/** Of a drawing that can shrink with the column: its own height would stay, and the sides are not always its own. */
+function shapeOf(...sides: unknown[]): string | undefined {
+  return sides.every((side) => /^[\d.]+(?:px)?$/.test(String(side)))
+    ? sides.map((side) => parseFloat(String(side))).join(' / ')
+    : undefined
 }

@@ -16,6 +16,9 @@ const OPTIONS = {
   maxExpand: 1000,
 } as const
 
+/** Shorter ones fit into any window. */
+const LONG = 40
+
 export default function TypesetFormula({ tex, isDisplay = false }: FormulaProps) {
   const isStreaming = useChatMarkdownRender()?.isStreaming
   const markup = useMemo(() => typeset(tex, isDisplay), [tex, isDisplay])
@@ -28,6 +31,7 @@ export default function TypesetFormula({ tex, isDisplay = false }: FormulaProps)
     <span
       className="formula"
       data-display={isDisplay || undefined}
+      data-long={(!isDisplay && tex.length > LONG) || undefined}
       tabIndex={isDisplay ? 0 : undefined} // A long one scrolls, by keyboard too.
       dangerouslySetInnerHTML={{ __html: shown }}
     />

@@ -3,6 +3,7 @@ import type { Element } from 'hast'
 import { mergeUiProps } from '@renderer/components/kit'
 
 import { CodeBlock } from '../../code/CodeBlock'
+import { withDirectionMarks } from '../../code/directionMarks'
 import { textOf } from '../tree/walk'
 import { Formula } from './Formula'
 import { Link } from './Link'
@@ -41,7 +42,21 @@ function InlineCode({ node, ...rest }: ElementProps<'code'>) {
   const classes = node ? classesOf(node) : []
   if (node && classes.includes('language-math'))
     return <Formula tex={textOf(node)} isDisplay={classes.includes('math-display')} />
-  return <code {...rest} className="inline-code" />
+  const { children } = rest
+  return (
+    <code {...rest} className="inline-code">
+      {typeof children === 'string' ? withDirectionMarks(children) : children}
+    </code>
+  )
+}
+
+/** Makes room for long numbers, as "2024. A year" begins with one. */
+function NumberedList({ node, ...rest }: ElementProps<'ol'>) {
+  const count = node?.children.filter((child) => isElement(child, 'li')).length ?? 0
+  const last = Number(rest.start ?? 1) + count - 1
+  return (
+    <ol {...rest} style={last > 99 ? { paddingInlineStart: `${0.6 + 0.62 * `${last}`.length}em` } : {}} />
+  )
 }
 
 /** A wide table scrolls by itself; the text around it stays where it is. */
@@ -63,6 +78,7 @@ export const CHAT_MARKDOWN_COMPONENTS: MarkdownComponents = {
   img: Picture,
   pre: Preformatted,
   code: InlineCode,
+  ol: NumberedList,
   table: ScrollingTable,
   input: TaskMark,
 }

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
 
+import { withDirectionMarks } from '../../code/directionMarks'
 import { getToolLabel } from './describeCall'
 import { useToolApproval } from './useToolApproval'
 
@@ -20,14 +21,14 @@ export function ToolApproval({ part, messageId }: { part: ToolPart; messageId: s
     >
       <h4 id={titleId} className="flex flex-wrap gap-x-2">
         <span className="font-medium">{t('message.tools.approval.title')}</span>
-        <span className="text-muted-foreground">{getToolLabel(part)}</span>
+        <span className="min-w-0 wrap-anywhere text-muted-foreground">{getToolLabel(part)}</span>
       </h4>
       {part.input !== undefined && (
         <pre
           tabIndex={0}
           className="max-h-60 overflow-auto text-xs wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text"
         >
-          {describeInput(part.input)}
+          {withDirectionMarks(describeInput(part.input))}
         </pre>
       )}
       {approval && (
