@@ -28,7 +28,7 @@ export function crossPlatformSpawn(
 
 const PRELOAD = path.join(PROGRAM_ROOT, 'main/services/network/proxy/preload.ts')
 
-/** Runs a script on the program's own Node.js. Its requests take the way that ours take. */
+/** Runs a script on the program's own Node.js. Its requests take the way that ours take, and trust whom we trust. */
 export function spawnScript(
   script: string,
   args: readonly string[] = [],
@@ -36,7 +36,7 @@ export function spawnScript(
 ): ChildProcess {
   return crossPlatformSpawn(
     process.execPath,
-    ['--import', pathToFileURL(PRELOAD).href, script, ...args],
+    ['--use-system-ca', '--import', pathToFileURL(PRELOAD).href, script, ...args],
     options,
   )
 }

@@ -10,6 +10,7 @@ import { getInheritedProxy } from './childEnvironment'
 import type { NodeProxyController, ProxyRoutingSnapshot } from './NodeProxyController'
 import { type ProxyConfig, proxyConfigKey, resolveProxyConfig } from './proxyConfig'
 import { ProxyScript } from './ProxyScript'
+import { trustSystemCertificates } from './systemCertificates'
 import { readSystemProxy } from './systemProxy'
 
 const logger = loggerService.withContext('ProxyService')
@@ -74,6 +75,15 @@ export class ProxyService extends BaseService {
       if (!error) return
       logger.error('Initial proxy apply failed; traffic uses the default route until the next change', error)
     })
+  }
+
+  protected override onAllReady(): void {
+    trustSystemCertificates().catch((error) =>
+      logger.warn(
+        "The system's certificates can't be read; servers that only they vouch for are refused",
+        error,
+      ),
+    )
   }
 
   protected override onStop(): void {
