@@ -137,6 +137,15 @@ describe('a shutdown', () => {
     expect(log).toEqual(['first', 'second', 'quit, held up: true'])
   })
 
+  it('is held up until the program has ended', async () => {
+    vi.spyOn(application, 'isQuitting', 'get').mockReturnValue(true)
+    power.getPowerPhase()
+    system.tell('shutdown')
+    await vi.waitFor(() => expect(application.quit).toHaveBeenCalled())
+    await app.stop()
+    expect(system.isWatched).toBe(true)
+  })
+
   it('does not wait for ever', async () => {
     power.registerShutdownHandler(() => new Promise(() => {}))
     system.tell('shutdown')

@@ -24,6 +24,7 @@ export class PowerService extends BaseService {
   private readonly signals = new Map<PowerSignal, Emitter>()
   private readonly sourceChanged = new Emitter<PowerSource>()
   private watch: Disposable | undefined
+  private holdsUpShutdown = false
   private powerPhase: 'active' | 'suspended' = 'active'
   private powerSource: PowerSource = 'unknown'
   private shutdownHandlers: ShutdownHandler[] = []
@@ -157,7 +158,7 @@ export class PowerService extends BaseService {
     this.shutdownHandlers = []
     this.holds.clear()
     this.applyBlockerState()
-    this.stopWatching()
+    if (!this.holdsUpShutdown) this.stopWatching()
     for (const emitter of [...this.signals.values(), this.sourceChanged]) emitter.dispose()
     logger.info('PowerService stopped')
   }
@@ -212,7 +213,9 @@ export class PowerService extends BaseService {
     logger.info('System shutdown event detected', { platform: process.platform })
     await this.executeShutdownHandlers()
     application.quit()
-    // The system goes on with its shutdown as soon as nobody watches it.
-    this.stopWatching()
+    // The system goes on with its shutdown as soon as nobody watches it, which our end brings about: by then the
+    // database is closed. A quit that was refused must not hold it up.
+    this.holdsUpShutdown = application.isQuitting
+    if (!this.holdsUpShutdown) this.stopWatching()
   }
 }

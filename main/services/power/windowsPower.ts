@@ -29,12 +29,13 @@ const READ_SOURCE = `
 Add-Type -AssemblyName System.Windows.Forms
 [System.Windows.Forms.SystemInformation]::PowerStatus.PowerLineStatus`
 
+// PowerShell takes every warning of the compiler for a failure unless it is told to ignore them.
 const READ_IDLE_TIME = `
-Add-Type @'
+Add-Type -IgnoreWarnings @'
 using System;
 using System.Runtime.InteropServices;
 public static class Input {
-  struct Last { public uint size; public uint time; }
+  public struct Last { public uint size; public uint time; }
   [DllImport("user32.dll")] static extern bool GetLastInputInfo(ref Last last);
   public static uint IdleTime() {
     Last last = new Last();
@@ -48,14 +49,15 @@ public static class Input {
 
 /** 0x80000001: the system is needed until further notice, which ends with the process. */
 const PREVENT_SLEEP = `
-Add-Type -Namespace System -Name Power -MemberDefinition \`
+Add-Type -IgnoreWarnings -Namespace System -Name Power -MemberDefinition \`
   '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint state);'
 [void][System.Power]::SetThreadExecutionState([uint32]'0x80000001')
 [void][Console]::In.ReadToEnd()`
 
 /** Answers a shutdown with "not yet" and shows the reason, until our end of its input closes. */
 const WATCH = `
-Add-Type -ReferencedAssemblies System.Windows.Forms @'
+Add-Type -AssemblyName System.Windows.Forms
+Add-Type -IgnoreWarnings -ReferencedAssemblies System.Windows.Forms, System.Drawing @'
 using System;
 using System.Runtime.InteropServices;
 using System.Threading;
@@ -64,11 +66,14 @@ public class Watcher : Form {
   [DllImport("user32.dll", CharSet = CharSet.Unicode)]
   static extern bool ShutdownBlockReasonCreate(IntPtr window, string reason);
   [DllImport("wtsapi32.dll")] static extern bool WTSRegisterSessionNotification(IntPtr window, int flags);
+  [DllImport("user32.dll")] static extern IntPtr RegisterSuspendResumeNotification(IntPtr window, int flags);
 
   protected override void SetVisibleCore(bool visible) {
     if (!IsHandleCreated) {
       CreateHandle();
       WTSRegisterSessionNotification(Handle, 0);
+      // Laptops that stay half awake in their sleep tell nobody who has not asked.
+      RegisterSuspendResumeNotification(Handle, 0);
       new Thread(() => { Console.In.ReadToEnd(); Environment.Exit(0); }) { IsBackground = true }.Start();
     }
     base.SetVisibleCore(false);
