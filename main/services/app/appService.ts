@@ -7,7 +7,7 @@ import { promisify } from 'node:util'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { isDev, isLinux, isMac, isPortable, isWin } from '../core/platform'
-import { PROGRAM_NAME } from '../core/program'
+import { PROGRAM_NAME, PROGRAM_ROOT } from '../core/program'
 import { windowsProgram } from '../environment/commandInterpreter'
 import { atomicWriteFile } from '../files/atomicWrite'
 
@@ -28,7 +28,9 @@ function startCommand(): string[] {
   const { APPIMAGE, PORTABLE_EXECUTABLE_FILE } = process.env
   if (isLinux && APPIMAGE) return [APPIMAGE]
   if (isPortable && PORTABLE_EXECUTABLE_FILE) return [PORTABLE_EXECUTABLE_FILE]
-  return [application.getPath('app.exe_file'), ...process.argv.slice(1, 2)]
+  const program = application.getPath('app.exe_file')
+  if (isWin) return [program, path.join(PROGRAM_ROOT, 'main/services/app/startHidden.ts')]
+  return [program, ...process.execArgv, ...process.argv.slice(1, 2)]
 }
 
 // ---- Linux ----------------------------------------------------------------------------------------------------
@@ -79,6 +81,7 @@ function quoteForDesktopEntry(argument: string): string {
 
 // ---- macOS and Windows ----------------------------------------------------------------------------------------
 
+/** Interactive: the system would hold back what it takes for a service. */
 async function setMacLaunchAgent(isEnabled: boolean): Promise<void> {
   const file = path.join(os.homedir(), 'Library/LaunchAgents/vorelith.plist')
   if (!isEnabled) return fs.rm(file, { force: true })
@@ -93,6 +96,7 @@ async function setMacLaunchAgent(isEnabled: boolean): Promise<void> {
   <key>Label</key><string>vorelith</string>
   <key>ProgramArguments</key><array>${words.join('')}</array>
   <key>RunAtLoad</key><true/>
+  <key>ProcessType</key><string>Interactive</string>
 </dict></plist>
 `,
   )
