@@ -7,6 +7,8 @@ import { IpcError } from '@shared/ipc/IpcError'
 import { FILE_OPEN_BLOCKED_UNSAFE_TYPE } from '@shared/ipc/system'
 import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
+import { isWin } from '../core/platform'
+
 export const isWebAddress = (url: string): boolean => /^https?:/i.test(url) && URL.canParse(url)
 
 /** Opens an address with the system's default program, unless its scheme could start a local one. */
@@ -29,16 +31,19 @@ export async function openLocalPath(file: string): Promise<void> {
 
 const PROGRAMS = new Set(
   (
-    '.exe .msi .bat .cmd .com .scr .pif .ps1 .vbs .js .jse .wsf .hta .lnk .reg .jar ' +
-    '.app .command .sh .desktop .appimage .deb .rpm .dmg .pkg'
+    '.exe .msi .msp .msix .appx .appinstaller .bat .cmd .com .scr .pif .ps1 .vbs .vbe .js .jse .ws .wsf .wsh .hta ' +
+    '.lnk .url .scf .reg .jar .cpl .msc .chm .application .appref-ms .settingcontent-ms .library-ms .diagcab .wsb ' +
+    '.app .command .tool .terminal .workflow .fileloc .inetloc .sh .desktop .appimage .deb .rpm .dmg .pkg .mpkg'
   ).split(' '),
 )
 
 async function runsWhenOpened(file: string): Promise<boolean> {
-  // Windows ignores dots and blanks at the end of a name.
+  // Behind a colon Windows keeps more files in a file, and any of them may be a program.
+  if (isWin && path.basename(file).includes(':')) return true
+  // There dots and blanks at the end of a name don't count.
   const extension = path.extname(file.replace(/[. ]+$/, '')).toLowerCase()
   if (PROGRAMS.has(extension)) return true
-  if (extension || process.platform === 'win32') return false
+  if (extension || isWin) return false
   // With an extension the execute bit says little: on foreign disks every file has it.
   const stats = await fs.stat(file)
   return stats.isFile() && (stats.mode & 0o111) !== 0
