@@ -121,7 +121,7 @@ it('warns when the disk runs full, looks more often then, and tells when there i
 
 it('knows the folders that people type', async () => {
   const home = path.join(app.folder, 'home')
-  const typed = ['~/Backups', 'Backups', '/a/../b', ' ']
+  const typed = ['~/Backups', 'Backups', '"/a/../b"', ' ']
   expect(await Promise.all(typed.map((text) => ask(IpcChannel.Path_Resolve, text)))).toEqual([
     path.join(home, 'Backups'),
     path.join(home, 'Backups'),

@@ -27,9 +27,9 @@ export class PathService extends BaseService {
   }
 }
 
-/** Nothing typed stays nothing; a name alone lies in the user's home. */
+/** Nothing typed stays nothing; a name alone lies in the user's home. Windows puts quotes around paths that it copies. */
 function resolveTypedPath(typed: string): string {
-  const text = typed.trim()
+  const text = typed.trim().replace(/^"(.*)"$/s, '$1')
   return text && path.resolve(application.getPath('sys.home'), expandHome(text))
 }
 

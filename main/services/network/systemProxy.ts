@@ -5,7 +5,7 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 
 import { isNodeError } from '../core/fs'
-import { readWindowsProgram } from '../environment/windowsEnvironment'
+import { windowsProgram } from '../environment/commandInterpreter'
 
 /** What the operating system says about proxies. */
 export interface SystemProxy {
@@ -150,7 +150,7 @@ function toFullBlock(entry: string): string {
 const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'
 
 const readWindows = async (): Promise<SystemProxy | undefined> =>
-  fromRegistry(await readWindowsProgram('reg.exe', ['query', INTERNET_SETTINGS], OPTIONS))
+  fromRegistry((await run(windowsProgram('reg.exe'), ['query', INTERNET_SETTINGS], OPTIONS)).stdout)
 
 /** Lines such as "    ProxyServer    REG_SZ    http=one:80;https=two:80". */
 export function fromRegistry(text: string): SystemProxy | undefined {
