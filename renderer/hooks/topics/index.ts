@@ -9,5 +9,6 @@ export {
   useTopicAwaitingApproval,
   useTopicDbRefreshOnAwaitingApproval,
   useTopicOverlayHandoffOnTerminal,
+  useTopicStreamSlice,
   useTopicStreamStatus,
 } from './useTopicStreamStatus'

@@ -5,7 +5,7 @@ import { cacheService } from '@renderer/services/cache/CacheService'
 import { loggerService } from '@renderer/services/LoggerService'
 import { classifyTurn, type TurnFlags } from '@renderer/services/turnState'
 
-import { useSharedCacheValue } from '../useCache'
+import { useSharedCacheSlice, useSharedCacheValue } from '../useCache'
 
 const logger = loggerService.withContext('useTopicStreamStatus')
 
@@ -32,6 +32,17 @@ export function useTopicStreamStatus(topicId: string) {
     isFulfilled: record?.status === 'done' && record.lastCompletedAt !== lastSeen,
     markSeen,
   }
+}
+
+/**
+ * What one view among hundreds wants to know of the turn, as a plain value: each turn writes its record several times,
+ * and the view is drawn again only when its own answer changes.
+ */
+export function useTopicStreamSlice<Slice extends string | boolean | undefined>(
+  topicId: string,
+  select: (record: StreamStatus | undefined) => Slice,
+): Slice {
+  return useSharedCacheSlice(statusKey(topicId), select)
 }
 
 export function useTopicAwaitingApproval(topicId: string): boolean {

@@ -1,5 +1,5 @@
 import { useMessageParts, useMessageRenderConfig } from '@renderer/components/message-list'
-import { useTopicStreamStatus } from '@renderer/hooks/topics'
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { classifyTurn } from '@renderer/services/turnState'
 
 import { MessagePartsRendererContent } from '../layout/MessagePartsRendererContent'
@@ -41,8 +41,8 @@ export function MessagePartsRenderer({ message }: { message: ShownMessage }) {
 
 /** Whether the topic's turn is at this message, and whether pieces of it are coming. */
 function useTurnFlags(message: ShownMessage) {
-  const { status } = useTopicStreamStatus(message.topicId)
   const isTarget = useIsActiveTurnTarget(message)
+  const status = useTopicStreamSlice(message.topicId, (turn) => (isTarget ? turn?.status : undefined))
   const turn = classifyTurn(status)
   const isActiveTurnProcessing = isTarget && (!status || turn.isTurnActive)
   const isLive = status ? turn.isStreamLive : message.status === 'pending'

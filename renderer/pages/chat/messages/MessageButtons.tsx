@@ -50,13 +50,19 @@ export function MessageButton({ label, icon: Glyph, disabled, onClick }: Message
 /** The version that was gone to last. Its switch is another one, and takes over the focus. */
 let arrival: { messageId: string; step: number } | undefined
 
-/** Goes between the versions of a question, or what one model answered again. */
+/** Goes between the versions of a question, or what one model answered again. Most messages have one alone. */
 export function VersionSwitch({ message }: { message: MessageListItem }) {
+  const hasVersions = useMessageListState(
+    ({ getMessageSiblings }) => (getMessageSiblings?.(message)?.group.length ?? 0) > 1,
+  )
+  return hasVersions && <Versions message={message} />
+}
+
+function Versions({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
   const { setActiveBranch } = useMessageListActions()
   const getSiblings = useMessageListState((state) => state.getMessageSiblings)
   const { group = [], activeIndex = 0 } = getSiblings?.(message) ?? {}
-  if (group.length < 2) return null
   const go = (step: number) => {
     const messageId = group[activeIndex + step]!.id
     arrival = { messageId, step }

@@ -1,19 +1,23 @@
 import type { MessagePart } from '@shared/data/message'
 import { CopyIcon, PencilIcon, RefreshCwIcon } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
-import { useTopicStreamStatus } from '@renderer/hooks/topics'
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import {
   type MessageListItem,
+  MessagePartsScopeProvider,
   useMessageListActions,
   useMessageListState,
   useMessageParts,
 } from '@renderer/components/message-list'
+import { classifyTurn } from '@renderer/services/turnState'
 
+import { CollapsibleUserMessageContent } from './CollapsibleUserMessageContent'
 import { MessageBody } from './MessageBody'
 import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
+import { previewQuestion } from './questionPreview'
 import { textOf } from './textOf'
 
 export function Question({ message }: { message: MessageListItem }) {
@@ -21,9 +25,11 @@ export function Question({ message }: { message: MessageListItem }) {
   const { copyText, editAndResend, regenerateMessage } = useMessageListActions()
   const parts = useMessageParts(message.id)
   const isLast = useMessageListState(({ messages }) => messages.at(-1)?.id === message.id)
-  const { isPending } = useTopicStreamStatus(message.topicId)
   // The turn was stopped before anybody could answer.
-  const isUnanswered = isLast && !isPending
+  const isUnanswered = useTopicStreamSlice(
+    message.topicId,
+    (turn) => isLast === true && !classifyTurn(turn?.status).isStreamLive,
+  )
   const [isEditing, setIsEditing] = useState(false)
   const text = textOf(parts)
 
@@ -46,7 +52,7 @@ export function Question({ message }: { message: MessageListItem }) {
       className="group/message flex flex-col items-end pt-4"
     >
       <div className="max-w-[85%] rounded-2xl bg-secondary px-4 py-2.5 text-base text-secondary-foreground">
-        <MessageBody message={message} />
+        <QuestionBody message={message} parts={parts} />
       </div>
       <MessageButtons isKept={isUnanswered}>
         <VersionSwitch message={message} />
@@ -61,6 +67,23 @@ export function Question({ message }: { message: MessageListItem }) {
         )}
       </MessageButtons>
     </article>
+  )
+}
+
+/** A pasted text must not push its answer out of sight. */
+function QuestionBody({ message, parts }: { message: MessageListItem; parts: MessagePart[] }) {
+  const preview = useMemo(() => previewQuestion(parts), [parts])
+  const [isExpanded, setIsExpanded] = useState(false)
+  return (
+    <CollapsibleUserMessageContent
+      isCollapsible={preview !== parts}
+      isExpanded={isExpanded}
+      onToggle={() => setIsExpanded(!isExpanded)}
+    >
+      <MessagePartsScopeProvider messageId={message.id} parts={isExpanded ? parts : preview}>
+        <MessageBody message={message} />
+      </MessagePartsScopeProvider>
+    </CollapsibleUserMessageContent>
   )
 }
 

@@ -1,4 +1,4 @@
-import { useTopicStreamStatus } from '@renderer/hooks/topics'
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import type { MessageListItem } from '@renderer/services/messages/messageListItem'
 
 /** Whether the topic's running turn writes into this message, or waits at it for the user's consent. */
@@ -7,7 +7,11 @@ export function useIsActiveTurnTarget({
   topicId,
   status,
 }: Pick<MessageListItem, 'id' | 'topicId' | 'status'>): boolean {
-  const { activeExecutions, awaitingApprovalAnchors } = useTopicStreamStatus(topicId)
   const isAnchor = ({ anchorMessageId }: { anchorMessageId?: string }) => anchorMessageId === id
-  return status === 'pending' || activeExecutions.some(isAnchor) || awaitingApprovalAnchors.some(isAnchor)
+  const isAtTurn = useTopicStreamSlice(
+    topicId,
+    (turn) =>
+      turn !== undefined && [...turn.activeExecutions, ...turn.awaitingApprovalAnchors].some(isAnchor),
+  )
+  return status === 'pending' || isAtTurn
 }
