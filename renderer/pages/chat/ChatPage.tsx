@@ -1,4 +1,3 @@
-import type { Topic } from '@shared/data/topic'
 import { useEffect, useMemo, useRef } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
@@ -13,9 +12,9 @@ import {
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { formatErrorMessage } from '@renderer/services/errors'
 
+import { readDraft } from './composer/drafts'
 import { Conversation } from './Conversation'
 import { TopicList } from './TopicList'
-import { useTopicKeys } from './useTopicKeys'
 
 /** The conversations and the one that is open. */
 export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) => void }) {
@@ -38,7 +37,11 @@ export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) =
       const assistantId = topic?.assistantId ?? assistants[0]?.id
       // One that nobody has written in is as good as a new one.
       const unused = topics.find(
-        (other) => other.activeNodeId === null && !other.name && other.assistantId === assistantId,
+        (other) =>
+          other.activeNodeId === null &&
+          !other.name &&
+          other.assistantId === assistantId &&
+          !readDraft(other.id),
       )
       setLastId((unused ?? (await createTopic({ assistantId }))).id)
     } catch (error) {
@@ -54,17 +57,9 @@ export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) =
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each time that the last one has gone.
   }, [isEmpty])
 
-  useTopicKeys(topics, topic?.id, setLastId)
-
-  const openNeighbour = (gone: Topic) => {
-    if (gone.id !== topic?.id) return
-    const index = topics.findIndex(({ id }) => id === gone.id)
-    setLastId((topics[index + 1] ?? topics[index - 1])?.id ?? null)
-  }
-
   return (
     <div data-ui="chat.page" className="flex h-dvh bg-sidebar">
-      <TopicList topics={topics} activeId={topic?.id} onOpen={setLastId} onDelete={openNeighbour} />
+      <TopicList topics={topics} activeId={topic?.id} onOpen={(id) => setLastId(id ?? null)} />
       <main className="min-w-0 flex-1 border-l bg-background">
         {topic && <Conversation key={topic.id} topic={topic} onOpenSettings={onOpenSettings} />}
       </main>

@@ -45,14 +45,17 @@ export function Conversation({ topic, onOpenSettings }: ConversationProps) {
     [send],
   )
 
-  const isEmpty = !history.isLoading && history.uiMessages.length === 0
+  const hasMessages = history.uiMessages.length > 0
+  const isUnread = history.error !== undefined && !hasMessages
+  // Of a new topic that is known before its messages are read.
+  const isEmpty = !hasMessages && !isUnread && (!history.isLoading || topic.activeNodeId === null)
   return (
     <div className="flex h-full flex-col">
       {isEmpty ? (
         <div className="flex flex-1 items-end justify-center px-6 pb-7">
           <h1 className="text-2xl font-semibold tracking-tight">{t('chat.empty.title')}</h1>
         </div>
-      ) : history.error && history.uiMessages.length === 0 ? (
+      ) : isUnread ? (
         <div className="flex-1 p-6">
           <Alert
             type="error"

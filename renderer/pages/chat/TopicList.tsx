@@ -1,24 +1,25 @@
 import type { Topic } from '@shared/data/topic'
 import { SettingsIcon, SquarePenIcon } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
-import { Button, DynamicVirtualList } from '@renderer/components/kit'
+import { Button, DynamicVirtualList, type VirtualListHandle } from '@renderer/components/kit'
 
 import { TopicRow } from './TopicRow'
 import { useTopicActions } from './useTopicActions'
+import { useTopicKeys } from './useTopicKeys'
 
 const ROW_HEIGHT = 32
 
 interface TopicListProps {
   topics: readonly Topic[]
   activeId: string | undefined
-  onOpen: (topicId: string) => void
-  onDelete: (topic: Topic) => void
+  /** Without one the last topic is gone. */
+  onOpen: (topicId: string | undefined) => void
 }
 
-export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps) {
+export function TopicList({ topics, activeId, onOpen }: TopicListProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { isPinned, togglePin, openInNewWindow, rename, remove } = useTopicActions()
@@ -28,9 +29,23 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
   // The pinned ones come first.
   const pinned = topics.filter(({ id }) => isPinned(id))
   const others = topics.filter(({ id }) => !isPinned(id))
+  const ordered = [...pinned, ...others]
   const rows = pinned.length
     ? [t('common.pinned'), ...pinned, ...(others.length ? [t('chat.topics.recent')] : []), ...others]
     : others
+  useTopicKeys(ordered, activeId, onOpen)
+
+  const list = useRef<VirtualListHandle>(null)
+  const activeRow = rows.findIndex((row) => keyOf(row) === activeId)
+  useEffect(() => {
+    if (activeRow >= 0) list.current?.scrollToIndex(activeRow)
+  }, [activeRow])
+
+  const openNeighbour = (gone: Topic) => {
+    if (gone.id !== activeId) return
+    const index = ordered.indexOf(gone)
+    onOpen((ordered[index + 1] ?? ordered[index - 1])?.id)
+  }
 
   return (
     <nav
@@ -53,6 +68,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
       </div>
       <div className="min-h-0 flex-1" onKeyDown={walkRows}>
         <DynamicVirtualList
+          ref={list}
           list={rows}
           estimateSize={() => ROW_HEIGHT}
           getItemKey={(index) => keyOf(rows[index]!)}
@@ -75,7 +91,7 @@ export function TopicList({ topics, activeId, onOpen, onDelete }: TopicListProps
                 }}
                 onTogglePin={() => togglePin(row.id)}
                 onOpenInNewWindow={() => openInNewWindow(row)}
-                onDelete={() => void remove(row, () => onDelete(row))}
+                onDelete={() => void remove(row, () => openNeighbour(row))}
               />
             )
           }

@@ -10,6 +10,8 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
 
+import { keepDraft, readDraft } from './composer/drafts'
+
 const refresh = ['/topics', '/topics/*', '/pins']
 
 /** What the topic list does with a topic. A failure is told to the user. */
@@ -41,7 +43,7 @@ export function useTopicActions() {
         patchTopic(topicId, { name, isNameManuallyEdited: true }).catch(tell)
       },
       async remove({ id: topicId, activeNodeId }: Topic, onGone: () => void): Promise<void> {
-        let isSure = activeNodeId === null
+        let isSure = activeNodeId === null && !readDraft(topicId)
         isSure ||= await popup.confirm({
           title: t('common.delete'),
           content: t('chat.topics.delete_confirm'),
@@ -53,6 +55,7 @@ export function useTopicActions() {
         if (!isSure) return
         try {
           await dataApiService.delete('/topics/:topicId', { params: { topicId } })
+          keepDraft(topicId, '')
           onGone()
           await refreshTopics()
         } catch (error) {

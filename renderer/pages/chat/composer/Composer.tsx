@@ -1,6 +1,6 @@
 import type { SendShortcut } from '@shared/data/preference'
 import { ArrowUpIcon, SquareIcon } from 'lucide-react'
-import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -31,7 +31,12 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   const [text, setText] = useState(() => readDraft(topic.id))
   const [isSending, setIsSending] = useState(false)
   const field = useRef<HTMLTextAreaElement>(null)
-  useTypingAnywhere(field)
+  useEffect(() => {
+    // A draft goes on where it ends.
+    const { value, scrollHeight } = field.current!
+    field.current!.setSelectionRange(value.length, value.length)
+    field.current!.scrollTop = scrollHeight
+  }, [])
 
   const write = (next: string) => {
     setText(next)
@@ -53,10 +58,13 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   }
   /** Before what was written meanwhile. */
   const giveBack = (message: string) => write([message, readDraft(topic.id)].filter(Boolean).join('\n'))
-  const stop = () =>
-    void onStop().catch((error: unknown) =>
+  const stop = () => {
+    if (!isTurnActive) return
+    onStop().catch((error: unknown) =>
       toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
     )
+  }
+  useKeysAnywhere(field, stop)
 
   const canStop = isTurnActive && !text.trim()
   return (
@@ -91,7 +99,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
             onKeyDown={(event) => {
               // While an input method is at work, Enter takes its proposal and Escape drops it.
               if (event.nativeEvent.isComposing) return
-              if (event.key === 'Escape' && isTurnActive) return stop()
+              if (event.key === 'Escape') return stop()
               if (!isSendKey(event, shortcut)) return
               event.preventDefault()
               void send()
@@ -133,23 +141,21 @@ function isSendKey(event: KeyboardEvent, shortcut: SendShortcut): boolean {
   return Object.entries(held).every(([key, isHeld]) => isHeld === wanted.includes(key))
 }
 
-/** Whoever types without having chosen a field means the message. */
-function useTypingAnywhere(field: RefObject<HTMLTextAreaElement | null>): void {
+/** What takes the keys for itself. */
+const OTHERS =
+  'input, textarea, select, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu]'
+
+/** Whoever presses a key without having chosen a field means the conversation: letters are for the next message. */
+function useKeysAnywhere(field: RefObject<HTMLTextAreaElement | null>, onEscape: () => void): void {
+  const press = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (event.defaultPrevented || (event.target as HTMLElement).closest(OTHERS)) return
+    const { key, ctrlKey, metaKey, altKey } = event
+    if (key === 'Escape') onEscape()
+    else if (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey) field.current?.focus()
+  })
   useEffect(() => {
-    const focus = (event: globalThis.KeyboardEvent) => {
-      const isLetter =
-        event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
-      const target = event.target as HTMLElement
-      if (
-        !isLetter ||
-        target.closest(
-          'input, textarea, select, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu]',
-        )
-      )
-        return
-      field.current?.focus()
-    }
-    window.addEventListener('keydown', focus)
-    return () => window.removeEventListener('keydown', focus)
-  }, [field])
+    const handle = (event: globalThis.KeyboardEvent) => press(event)
+    window.addEventListener('keydown', handle)
+    return () => window.removeEventListener('keydown', handle)
+  }, [])
 }

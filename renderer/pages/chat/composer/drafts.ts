@@ -1,9 +1,18 @@
-/** What is written and not sent, by topic, while the window lives. */
-const drafts = new Map<string, string>()
+import { loggerService } from '@renderer/services/LoggerService'
 
-export const readDraft = (topicId: string): string => drafts.get(topicId) ?? ''
+const logger = loggerService.withContext('Drafts')
+
+/** What is written and not sent, by topic. It is there again after a restart. */
+const keyOf = (topicId: string) => `zentri.draft.${topicId}`
+
+export const readDraft = (topicId: string): string => localStorage.getItem(keyOf(topicId)) ?? ''
 
 export function keepDraft(topicId: string, text: string): void {
-  if (text) drafts.set(topicId, text)
-  else drafts.delete(topicId)
+  try {
+    if (text) localStorage.setItem(keyOf(topicId), text)
+    else localStorage.removeItem(keyOf(topicId))
+  } catch (error) {
+    // The browser has room for fifty of the longest. The text stays in its field.
+    logger.warn('Failed to keep a draft', error)
+  }
 }

@@ -54,7 +54,7 @@ function AnswerButtons({ message, name }: { message: MessageListItem; name: stri
   const parts = useMessageParts(message.id)
   const text = textOf(parts)
   return (
-    <MessageButtons isKept={message.status === 'error'}>
+    <MessageButtons>
       {text && (
         <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
       )}
