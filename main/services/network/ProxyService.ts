@@ -27,6 +27,7 @@ const SYSTEM_PROXY_INTERVAL_MS = 60_000
  * up the first window.
  */
 const START_MS = 5000
+const CERTIFICATES_MS = 1000
 /** Stands for the internet at large when a script is asked. */
 const SOME_ADDRESS = 'https://www.example.com/'
 
@@ -77,8 +78,10 @@ export class ProxyService extends BaseService {
     })
   }
 
-  protected override onAllReady(): void {
-    trustSystemCertificates().catch((error) =>
+  protected override async onAllReady(): Promise<void> {
+    // The first window needs the processor more, and nobody asks a server sooner.
+    await delay(CERTIFICATES_MS, undefined, { ref: false })
+    await trustSystemCertificates().catch((error) =>
       logger.warn(
         "The system's certificates can't be read; servers that only they vouch for are refused",
         error,
