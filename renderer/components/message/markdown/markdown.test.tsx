@@ -131,3 +131,18 @@ it('lets a drawing shrink with the column, whatever its own sides are', async ()
   const { width, height } = document.querySelector('.markdown svg')!.getBoundingClientRect()
   expect([width, height]).toEqual([400, 100])
 })
+
+it('copies formulas as they were written, and code without its bar', async () => {
+  await render(<Answer content={'Let $x^2$ be\n\n```js\na\n```\n\n$$\n\\frac{1}{2}\n$$\n\n- so'} />)
+  await vi.waitFor(isComplete, LATE)
+  await vi.waitFor(() => expect(document.querySelectorAll('.katex')).toHaveLength(2), LATE)
+  const before = markdown().innerHTML
+  getSelection()!.selectAllChildren(markdown())
+  const clipboardData = new DataTransfer()
+  markdown().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  expect(clipboardData.getData('text/plain').replaceAll(/\n+/g, '\n')).toBe(
+    'Let $x^2$ be\na\n$$\\frac{1}{2}$$\nso',
+  )
+  expect(clipboardData.getData('text/html')).toContain('$x^2$')
+  expect(markdown().innerHTML).toBe(before)
+})

@@ -5,7 +5,10 @@ import katex from 'katex'
 import { useMemo, useState } from 'react'
 
 import { useChatMarkdownRender } from '../context'
+import { copyFormulas } from './copyFormulas'
 import { type FormulaProps, FormulaSource } from './Formula'
+
+document.addEventListener('copy', copyFormulas)
 
 /** What a formula says can neither link nor load. */
 const OPTIONS = {

@@ -1,8 +1,12 @@
+// Each looks at the first "](" only: to try the later ones too takes minutes where many brackets stay open.
+const PICTURE = /!\[(?:(?!\]\().)*\]\(.*?\)/g
+const LINK = /\[((?:(?!\]\().)*)\]\(.*?\)/g
+
 /** The words of a Markdown text: no marks, no addresses, no pictures, one blank between words. */
 export const cleanMarkdownContent = (text: string): string =>
   text
-    .replace(/!\[.*?\]\(.*?\)/g, '')
-    .replace(/\[(.*?)\]\(.*?\)/g, '$1')
+    .replace(PICTURE, '')
+    .replace(LINK, '$1')
     .replace(/https?:\/\/\S+/g, '')
     .replace(/[-—–_=+]{3,}/g, ' ')
     .replace(/[￥$€£¥%@#&*^()[\]{}<>~`'"\\|/_.]+/g, '')

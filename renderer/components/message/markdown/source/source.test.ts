@@ -30,6 +30,7 @@ it.each([
 it('goes once through delimiters that are never closed', () => {
   const start = performance.now()
   processLatexBrackets('\\( [a '.repeat(20_000))
+  cleanMarkdownContent('[a]('.repeat(2000))
   expect(performance.now() - start).toBeLessThan(500)
 })
 
