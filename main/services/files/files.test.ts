@@ -21,6 +21,14 @@ import {
   readTextFileWithAutoEncoding,
 } from './textDecoding'
 
+const system = vi.hoisted(() => ({ isLinux: true }))
+vi.mock('../core/platform', async (load) => ({
+  ...(await load<object>()),
+  get isLinux() {
+    return system.isLinux
+  },
+}))
+
 const root = mkdtempSync(path.join(os.tmpdir(), 'files-test-'))
 afterAll(() => rmSync(root, { recursive: true, force: true }))
 
@@ -42,6 +50,9 @@ describe('texts', () => {
     ['Big5', '這是一段繁體中文的文字,用來測試編碼的偵測。今天天氣很好。'],
     ['Shift_JIS', 'これは日本語のテキストです。文字コードの判定を試しています。'],
     ['EUC-KR', '이것은 한국어 텍스트입니다. 인코딩 감지를 시험하고 있습니다.'],
+    ['windows-1250', 'Zażółć gęślą jaźń. Proszę o przesłanie faktury za usługi świadczone w styczniu.'],
+    ['windows-1253', 'Καλημέρα σας, παρακαλώ στείλτε μας το τιμολόγιο για τις υπηρεσίες του Ιανουαρίου.'],
+    ['windows-1254', 'Günaydın, lütfen ocak ayında verilen hizmetlerin faturasını gönderin. Teşekkürler.'],
     ['windows-1251', 'Это русский текст, записанный в старой кодировке. Сегодня хорошая погода.'],
     ['windows-1252', 'Ein Text mit Umlauten: für mögliche Übungen, größer als je zuvor – und schön.'],
   ])('in %s are read, also where a long part is plain ASCII', async (encoding, text) => {
@@ -191,11 +202,11 @@ describe('a path', () => {
   })
 
   it('ignores letter case where the file system does', () => {
-    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+    system.isLinux = false
     expect(isPathInside('/Users/Ann/DATA/x', '/users/ann/data')).toBe(true)
     expect(resolveAndValidatePath('/Users/Ann', '/users/ann/x')).toBe('/users/ann/x')
-    vi.restoreAllMocks()
-    if (process.platform === 'linux') expect(isPathInside('/DATA/x', '/data')).toBe(false)
+    system.isLinux = true
+    expect(isPathInside('/DATA/x', '/data')).toBe(false)
   })
 
   it('gets a name that is free and allowed', async () => {
