@@ -71,7 +71,8 @@ function ownEnvironment(): Environment {
 async function askLoginShell(): Promise<Environment> {
   const shell = process.env.SHELL || os.userInfo().shell || '/bin/sh'
   const mark = randomUUID()
-  const command = `printf %s ${mark}; /usr/bin/env -0; printf %s ${mark}`
+  // Older systems of Apple know no "-0".
+  const command = `printf %s ${mark}; /usr/bin/env -0 || /usr/bin/env; printf %s ${mark}`
   // Many people set their variables where only interactive shells look. The C shells take "-l" alone or not at all.
   const flags = /\bt?csh$/.test(shell) ? '-ic' : '-ilc'
   const child = spawn(shell, [flags, command], {
@@ -113,7 +114,8 @@ function killGroup({ pid }: ChildProcess): void {
 }
 
 function parseVariables(text: string): Environment {
-  const variables = text.split('\0').filter((line) => line.includes('='))
+  const lines = text.includes('\0') ? text.split('\0') : text.split(/\n(?=\w+=)/)
+  const variables = lines.filter((line) => line.includes('='))
   const env = Object.fromEntries(
     variables.map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]),
   )

@@ -1,3 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
 import { endsWithin } from '@shared/utils/endsWithin'
 
 import { application } from '../core/application'
@@ -8,6 +10,8 @@ import { type PowerSignal, type PowerSystem, powerSystem } from './PowerSystem'
 
 const logger = loggerService.withContext('PowerService')
 
+/** Watching takes a program that Windows must first translate, and the first window needs the processor more. */
+const WATCH_AFTER_MS = 10_000
 /** Systems give a program about five seconds, and the shutdown of our own comes after this. */
 const SHUTDOWN_HANDLER_TIMEOUT_MS = 3000
 
@@ -149,9 +153,11 @@ export class PowerService extends BaseService {
     logger.info('PowerService initialized', { platform: process.platform })
   }
 
-  protected override onAllReady(): void {
+  protected override async onAllReady(): Promise<void> {
     // Other systems send a signal before they end a program; Windows ends it in the middle of its work.
-    if (isWin) this.startWatching()
+    if (!isWin) return
+    await delay(WATCH_AFTER_MS, undefined, { ref: false })
+    if (this.isReady) this.startWatching()
   }
 
   protected override onStop(): void {
