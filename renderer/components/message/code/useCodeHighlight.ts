@@ -36,7 +36,13 @@ export function useCodeHighlight({ rawLines, language, callerId }: CodeHighlight
     lastLook.current = look
   }, [look, resetHighlight])
   // The colours stay: a view in a hidden tab comes back as it was.
-  useEffect(() => () => cleanupTokenizers(callerId), [cleanupTokenizers, callerId])
+  useEffect(
+    () => () => {
+      highlighter.stop()
+      cleanupTokenizers(callerId)
+    },
+    [highlighter, cleanupTokenizers, callerId],
+  )
 
   const highlightLines = useCallback(
     (count?: number) => highlighter.highlightLines(rawLines, count),

@@ -32,6 +32,11 @@ export class LineHighlighter {
     if (!this.isRunning) void this.run()
   }
 
+  /** Asks for nothing more until the next call. What is coloured stays. */
+  stop(): void {
+    this.wanted = undefined
+  }
+
   /** Drops all colours, also those that are on their way, and asks for them anew. */
   reset(): void {
     this.generation += 1

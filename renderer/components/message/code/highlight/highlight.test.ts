@@ -80,6 +80,24 @@ it('asks for one piece at a time, always for the latest text, and for all of it 
   expect(shown).not.toContainEqual([[{ content: 'old theme' }]])
 })
 
+it('goes through a long text no further when nobody looks any more', async () => {
+  const asked: string[] = []
+  const highlighter = new LineHighlighter(
+    async (code) => {
+      asked.push(code)
+      return { lines: [], recall: 0 }
+    },
+    () => {},
+  )
+  const lines = Array<string>(1000).fill('a')
+  highlighter.highlightLines(lines)
+  highlighter.stop()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(asked).toHaveLength(1)
+  highlighter.highlightLines(lines)
+  await vi.waitFor(() => expect(asked.at(-1)).toHaveLength(1999))
+})
+
 it('forgets what is old, and what was not used for longest when there is too much', () => {
   let now = 0
   const cache = new ExpiringCache<number>({ max: 2, ttl: 10 }, () => now)
