@@ -53,8 +53,11 @@ function AnswerButtons({ message, name }: { message: MessageListItem; name: stri
   const { copyText, regenerateMessage } = useMessageListActions()
   const parts = useMessageParts(message.id)
   const text = textOf(parts)
+  // Tomorrow nobody will remember why it ends in the middle. A failure has a part that tells the reason.
+  const hasReason = parts.some(({ type }) => type === 'data-error')
+  const cut = text && !hasReason ? CUT[message.status] : undefined
   return (
-    <MessageButtons>
+    <MessageButtons isKept={cut !== undefined}>
       {text && (
         <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
       )}
@@ -64,7 +67,13 @@ function AnswerButtons({ message, name }: { message: MessageListItem; name: stri
         onClick={() => void regenerateMessage?.(message.id)}
       />
       <VersionSwitch message={message} />
-      <span className="px-1.5 text-xs text-muted-foreground">{name}</span>
+      <span className="px-1.5 text-xs text-muted-foreground">{cut ? `${name} · ${t(cut)}` : name}</span>
     </MessageButtons>
   )
+}
+
+/** How an answer can end before its end. */
+const CUT: Record<string, string> = {
+  paused: 'message.chat.completion.paused',
+  error: 'message.chat.completion.interrupted',
 }
