@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
-import { mkdir, open, readdir, rmdir, unlink } from 'node:fs/promises'
+import { open, readdir, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
 
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { fsyncDirectoryOf } from '../../files/atomicWrite'
 import { removeTree, renameStubborn } from '../stubbornFiles'
+import { makePrivateFolder } from './privateFolder'
 import { RelocationValidationError } from './RelocationValidationError'
 
 /**
@@ -33,7 +34,7 @@ export function artifactsExist(target: string, taskId: string): boolean {
 
 export async function createWorkFolder(target: string, taskId: string): Promise<string> {
   const { work } = relocationArtifactPaths(target, taskId)
-  await mkdir(work, { mode: 0o700 })
+  await makePrivateFolder(work)
   await (await open(markIn(work, taskId), 'wx', 0o600)).close()
   return work
 }

@@ -1,0 +1,33 @@
+import { execFile } from 'node:child_process'
+import { mkdir, realpath } from 'node:fs/promises'
+import { promisify } from 'node:util'
+
+import { loggerService } from '../../core/logger'
+import { isWin } from '../../core/platform'
+import { windowsProgram } from '../../environment/commandInterpreter'
+
+const logger = loggerService.withContext('UserDataRelocation')
+const run = promisify(execFile)
+
+const SYSTEM = 'S-1-5-18'
+const ADMINISTRATORS = 'S-1-5-32-544'
+
+/** A new folder that other people who use the computer can't look into. */
+export async function makePrivateFolder(folder: string): Promise<void> {
+  await mkdir(folder, { mode: 0o700 })
+  if (!isWin) return
+  // Windows knows no modes: a folder is as open as the one around it, and on a second disk that is open to all.
+  try {
+    // Servers know their users by other numbers, and might let nobody in.
+    if ((await realpath(folder)).startsWith('\\\\')) return
+    const options = { windowsHide: true, timeout: 10_000 }
+    const { stdout } = await run(windowsProgram('whoami.exe'), ['/user', '/fo', 'csv', '/nh'], options)
+    const user = /S-1-[\d-]+/.exec(stdout)?.[0]
+    if (!user) throw new Error('Windows does not say who the user is')
+    const rights = [user, SYSTEM, ADMINISTRATORS].map((id) => `*${id}:(OI)(CI)F`)
+    await run(windowsProgram('icacls.exe'), [folder, '/inheritance:r', '/grant:r', ...rights], options)
+  } catch (error) {
+    // Such as a disk that knows no rights at all.
+    logger.warn('Other users of the computer may be able to read the new folder', { folder }, error)
+  }
+}
