@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, readlinkSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
@@ -81,11 +81,20 @@ export async function findExecutable(name: string, options: FindOptions = {}): P
       return file
     }
   }
-  const file = (await where(name, env)).find((line) =>
-    extensions.some((ending) => line.toLowerCase().endsWith(ending)),
+  const file = (await where(name, env)).find(
+    (line) => extensions.some((ending) => line.toLowerCase().endsWith(ending)) && !leadsToStore(line),
   )
   if (file) logger.debug(`Found ${name} via where.exe`, { path: file })
   return file
+}
+
+/** Where Python isn't installed, Windows has a link of its name that only opens the store. */
+function leadsToStore(file: string): boolean {
+  try {
+    return path.basename(readlinkSync(file)) === 'AppInstallerPythonRedirector.exe'
+  } catch {
+    return false // No link.
+  }
 }
 
 /** The user's own mise may know a program that is on no search path. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { type TestApp, testApp } from '@tests/support/testApp'
@@ -65,6 +65,13 @@ it('never runs what lies in the current folder, neither a program nor mise', asy
   expect(await findViaMise('tool & del', {})).toBeUndefined()
   put('System32/where.exe', 'exit 1')
   expect([await findExecutable('tool'), await findViaMise('tool', {})]).toEqual([undefined, undefined])
+})
+
+it('takes no link to the store for a program', async () => {
+  const python = path.join(app.folder, 'python.exe')
+  symlinkSync('/WindowsApps/AppInstallerPythonRedirector.exe', python)
+  put('System32/where.exe', `echo ${python}`)
+  expect(await findExecutable('python')).toBeUndefined()
 })
 
 it('finds Git Bash by the configured path, by Git, or in the usual places', async () => {
