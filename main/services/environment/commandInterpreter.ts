@@ -21,8 +21,13 @@ export function toCommand(program: string, args: readonly string[]): string {
   if ([program, ...args].some((text) => /[\r\n\0]/.test(text))) {
     throw new Error('A Windows script takes no argument of several lines')
   }
-  return [program, ...args].map(quote).join(' ')
+  const command = [program, ...args].map(quote).join(' ')
+  if (command.length > LONGEST_LINE) throw new Error('A Windows script takes no arguments of this length')
+  return command
 }
+
+/** What is longer is not run, and the reason comes in the language of the system. */
+const LONGEST_LINE = 8000
 
 function quote(argument: string): string {
   const quoted = argument

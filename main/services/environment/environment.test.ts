@@ -136,4 +136,5 @@ it('quotes what a Windows script is given, so that nothing in it is read as a co
     '"C:\\My Tools\\x.cmd" "a b" "say ""hi"" & del *" "C:\\dir\\\\" "50%%cd:~,%" ""',
   )
   expect(() => toCommand('x.cmd', ['a\r\ndel *'])).toThrow('several lines')
+  expect(() => toCommand('x.cmd', ['x'.repeat(8191)])).toThrow('length')
 })

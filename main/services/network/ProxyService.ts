@@ -81,6 +81,7 @@ export class ProxyService extends BaseService {
   protected override async onAllReady(): Promise<void> {
     // The first window needs the processor more, and nobody asks a server sooner.
     await delay(CERTIFICATES_MS, undefined, { ref: false })
+    if (!this.isReady) return
     await trustSystemCertificates().catch((error) =>
       logger.warn(
         "The system's certificates can't be read; servers that only they vouch for are refused",
