@@ -43,13 +43,15 @@ export function ModelChoice({ connection, onDone }: ModelChoiceProps) {
     setOwnChoice(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id])
   const pickFound = (event: FormEvent) => {
     event.preventDefault()
+    if (!words) return void finish()
     const found = shown[0]?.id ?? unlisted
-    if (!words || !found) return
+    if (!found) return
     toggle(found)
     setSearch('')
   }
 
   const finish = async () => {
+    if (chosen.length === 0 || isSaving) return
     setIsSaving(true)
     setFailure(undefined)
     try {

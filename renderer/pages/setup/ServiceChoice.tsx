@@ -22,7 +22,7 @@ export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) =>
       <form
         onSubmit={(event) => {
           event.preventDefault()
-          if (services[0] && search.trim()) onChoose(services[0])
+          if (search.trim()) onChoose(services[0])
         }}
       >
         <SearchInput

@@ -68,7 +68,9 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
             : t('setup.service.other')
         }
       >
-        {provider ? undefined : t('setup.service.other_description')}
+        {!provider
+          ? t('setup.service.other_description')
+          : needsKey && t('setup.key.explanation', { name: getProviderDisplayName(provider) })}
       </StepHeading>
       {!provider && (
         <TextField

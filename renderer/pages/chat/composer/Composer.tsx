@@ -1,6 +1,5 @@
-import type { SendShortcut } from '@shared/data/preference'
 import { ArrowUpIcon, SquareIcon } from 'lucide-react'
-import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -8,12 +7,12 @@ import { Button, toast } from '@renderer/components/kit'
 import { COMPOSER_INPUT_MAX_LENGTH } from '@renderer/components/composer/tokenPolicy'
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
-import { usePreference } from '@renderer/hooks/usePreference'
 import type { SendInput } from '@renderer/services/conversation/actions/useChatRuntimeState'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { keepDraft, readDraft } from './drafts'
 import { ModelPicker } from './ModelPicker'
+import { useSendKey } from './useSendKey'
 
 interface ComposerProps {
   topic: RendererTopic
@@ -25,7 +24,7 @@ interface ComposerProps {
 
 export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
-  const [shortcut] = usePreference('chat.input.send_shortcut')
+  const isSendKey = useSendKey()
   const commands = useCommandRuntime()
   const { isModelMissing } = useAssistant(topic.assistantId)
   const [text, setText] = useState(() => readDraft(topic.id))
@@ -97,10 +96,9 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
               void toast.warning(t('chat.input.paste_cut', { max: COMPOSER_INPUT_MAX_LENGTH }))
             }}
             onKeyDown={(event) => {
-              // While an input method is at work, Enter takes its proposal and Escape drops it.
-              if (event.nativeEvent.isComposing) return
-              if (event.key === 'Escape') return stop()
-              if (!isSendKey(event, shortcut)) return
+              // While an input method is at work, Escape drops its proposal.
+              if (event.key === 'Escape' && !event.nativeEvent.isComposing) stop()
+              if (!isSendKey(event)) return
               event.preventDefault()
               void send()
             }}
@@ -132,13 +130,6 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
       </div>
     </div>
   )
-}
-
-function isSendKey(event: KeyboardEvent, shortcut: SendShortcut): boolean {
-  if (event.key !== 'Enter') return false
-  const held = { Ctrl: event.ctrlKey, Command: event.metaKey, Alt: event.altKey, Shift: event.shiftKey }
-  const wanted = shortcut.split('+')
-  return Object.entries(held).every(([key, isHeld]) => isHeld === wanted.includes(key))
 }
 
 /** What takes the keys for itself. */

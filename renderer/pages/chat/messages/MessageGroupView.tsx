@@ -12,7 +12,8 @@ export const MessageGroupView = memo(function MessageGroupView({
   items: readonly MessageListItem[]
 }) {
   return (
-    <div className="[contain-intrinsic-size:auto_120px] [content-visibility:auto]">
+    // It cuts off what sticks out, so that it leaves room for the frame around a button that has the focus.
+    <div className="-mx-3 -mb-1 px-3 pb-1 [contain-intrinsic-size:auto_120px] [content-visibility:auto]">
       {items.map((message) =>
         message.role === 'user' ? (
           <Question key={message.id} message={message} />

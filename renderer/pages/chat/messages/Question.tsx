@@ -14,6 +14,7 @@ import {
 } from '@renderer/components/message-list'
 import { classifyTurn } from '@renderer/services/turnState'
 
+import { useSendKey } from '../composer/useSendKey'
 import { CollapsibleUserMessageContent } from './CollapsibleUserMessageContent'
 import { MessageBody } from './MessageBody'
 import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
@@ -101,11 +102,12 @@ interface QuestionEditorProps {
 
 function QuestionEditor({ text, onCancel, onSend }: QuestionEditorProps) {
   const { t } = useTranslation()
+  const isSendKey = useSendKey()
   const [draft, setDraft] = useState(text)
   const send = () => (draft.trim() ? onSend(draft.trim()) : undefined)
   return (
     <form
-      className="mt-4 flex flex-col gap-2 rounded-2xl bg-secondary p-2"
+      className="my-4 flex flex-col gap-2 rounded-2xl bg-secondary p-2"
       onSubmit={(event) => {
         event.preventDefault()
         send()
@@ -120,9 +122,8 @@ function QuestionEditor({ text, onCancel, onSend }: QuestionEditorProps) {
         onFocus={({ currentTarget }) => currentTarget.setSelectionRange(text.length, text.length)}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {
-          if (event.nativeEvent.isComposing) return
-          if (event.key === 'Escape') onCancel()
-          if (event.key !== 'Enter' || event.shiftKey) return
+          if (event.key === 'Escape' && !event.nativeEvent.isComposing) onCancel()
+          if (!isSendKey(event)) return
           event.preventDefault()
           send()
         }}
