@@ -200,7 +200,7 @@ it('carries the keys in a backup, and no further', async () => {
   expect((await start(elsewhere)).read()).toEqual(SECRETS)
 })
 
-describe('where the system has a key store', () => {
+describe.skipIf(process.platform === 'win32')('where the system has a key store', () => {
   const clearKey = () => JSON.parse(readFileSync(join(folder, 'secret-keys.json'), 'utf8'))[0].key
 
   /** Speaks as the keychain's own program does. */

@@ -35,21 +35,28 @@ vi.mock('node:fs/promises', async (load) => {
   }
 })
 
-it('copies all of a cloud folder on Windows, and what its links lead to', async () => {
-  const folder = mkdtempSync(path.join(os.tmpdir(), 'copy-tree-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const [source, destination] = ['source', 'work'].map((name) => path.join(folder, name)) as [string, string]
-  mkdirSync(path.join(source, 'Data/Notes'), { recursive: true })
-  mkdirSync(destination)
-  writeFileSync(path.join(source, 'Data/Notes/a.md'), 'note')
-  symlinkSync('Data/Notes/a.md', path.join(source, 'toFile'))
-  symlinkSync('Data/Notes', path.join(source, 'toFolder'))
-  symlinkSync('gone', path.join(source, 'dangling'))
+// The real one lets few people make the links that this needs.
+it.skipIf(process.platform === 'win32')(
+  'copies all of a cloud folder on Windows, and what its links lead to',
+  async () => {
+    const folder = mkdtempSync(path.join(os.tmpdir(), 'copy-tree-'))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const [source, destination] = ['source', 'work'].map((name) => path.join(folder, name)) as [
+      string,
+      string,
+    ]
+    mkdirSync(path.join(source, 'Data/Notes'), { recursive: true })
+    mkdirSync(destination)
+    writeFileSync(path.join(source, 'Data/Notes/a.md'), 'note')
+    symlinkSync('Data/Notes/a.md', path.join(source, 'toFile'))
+    symlinkSync('Data/Notes', path.join(source, 'toFolder'))
+    symlinkSync('gone', path.join(source, 'dangling'))
 
-  expect(await measureTree(source)).toBe(4)
-  const finalPlace = path.join(folder, 'new')
-  await copyTree({ source, destination, finalPlace, onBytes: () => {} })
-  expect(readFileSync(path.join(destination, 'Data/Notes/a.md'), 'utf8')).toBe('note')
-  expect(readFileSync(path.join(destination, 'toFile'), 'utf8')).toBe('note')
-  expect(readlinkSync(path.join(destination, 'toFolder'))).toBe(path.join(finalPlace, 'Data/Notes'))
-})
+    expect(await measureTree(source)).toBe(4)
+    const finalPlace = path.join(folder, 'new')
+    await copyTree({ source, destination, finalPlace, onBytes: () => {} })
+    expect(readFileSync(path.join(destination, 'Data/Notes/a.md'), 'utf8')).toBe('note')
+    expect(readFileSync(path.join(destination, 'toFile'), 'utf8')).toBe('note')
+    expect(readlinkSync(path.join(destination, 'toFolder'))).toBe(path.join(finalPlace, 'Data/Notes'))
+  },
+)
