@@ -102,20 +102,24 @@ async function setMacLaunchAgent(isEnabled: boolean): Promise<void> {
   )
 }
 
-const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
+const SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion'
+const RUN_KEY = `${SETTINGS}\\Run`
+/** Where the Task Manager notes that an entry of the other key must not start. */
+const APPROVAL_KEY = `${SETTINGS}\\Explorer\\StartupApproved\\Run`
 
 async function setWindowsRunKey(isEnabled: boolean): Promise<void> {
   const reg = (...args: string[]) => run(windowsProgram('reg.exe'), args, { windowsHide: true })
+  const remove = async (key: string) => {
+    const isSet = await reg('query', key, '/v', PROGRAM_NAME).then(
+      () => true,
+      () => false,
+    )
+    if (isSet) await reg('delete', key, '/v', PROGRAM_NAME, '/f')
+  }
+  if (!isEnabled) return remove(RUN_KEY)
   const command = startCommand()
     .map((argument) => `"${argument}"`)
     .join(' ')
-  if (isEnabled) {
-    await reg('add', RUN_KEY, '/v', PROGRAM_NAME, '/t', 'REG_SZ', '/d', command, '/f')
-    return
-  }
-  const isSet = await reg('query', RUN_KEY, '/v', PROGRAM_NAME).then(
-    () => true,
-    () => false,
-  )
-  if (isSet) await reg('delete', RUN_KEY, '/v', PROGRAM_NAME, '/f')
+  await reg('add', RUN_KEY, '/v', PROGRAM_NAME, '/t', 'REG_SZ', '/d', command, '/f')
+  await remove(APPROVAL_KEY)
 }

@@ -23,7 +23,7 @@ export const macPower: PowerSystem = {
   },
   isOnBattery: async () => readSource((await ask('pmset', ['-g', 'batt'])) ?? ''),
   getIdleTime: async () => {
-    const answer = await ask('ioreg', ['-c', 'IOHIDSystem', '-d', '4'])
+    const answer = await ask('ioreg', ['-rd1', '-c', 'IOHIDSystem'])
     const nanoseconds = /"HIDIdleTime" = (\d+)/.exec(answer ?? '')?.[1]
     return nanoseconds === undefined ? undefined : Number(nanoseconds) / 1e9
   },
