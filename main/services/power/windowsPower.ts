@@ -18,11 +18,10 @@ export const windowsPower: PowerSystem = {
   preventSleep: (onFailure) => runBeside(...powerShell(PREVENT_SLEEP), { onFailure }),
 }
 
-/** As the command line reads it: in UTF-16, so that no sign of the script means anything to it. */
+/** In plain text: virus scanners distrust encoded commands. */
 function powerShell(script: string): [program: string, args: string[]] {
-  const encoded = Buffer.from(script, 'utf16le').toString('base64')
   const program = windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe')
-  return [program, ['-NoProfile', '-NonInteractive', '-InputFormat', 'None', '-EncodedCommand', encoded]]
+  return [program, ['-NoProfile', '-NonInteractive', '-InputFormat', 'None', '-Command', script]]
 }
 
 const READ_SOURCE = `
