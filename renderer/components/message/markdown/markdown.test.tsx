@@ -97,6 +97,13 @@ it('shows a text that has streamed as it shows the stored one', { timeout: 60_00
   await vi.waitFor(() => expect(look()).toBe(expected), LATE)
 })
 
+it('does not write out slowly what has come all at once', async () => {
+  const live = await render(<Answer status="streaming" content="" />)
+  const content = 'word '.repeat(4000)
+  await live.rerender(<Answer content={content} />)
+  await vi.waitFor(() => expect(markdown().textContent.length).toBeGreaterThan(content.length - 1001), 1000)
+})
+
 it('leaves finished blocks and the reader where they are', { timeout: 60_000 }, async () => {
   const Page = ({ content }: { content: string }) => (
     <div data-testid="list" style={{ height: 300, overflowY: 'auto' }}>

@@ -84,6 +84,11 @@ export class TextReveal {
     return this.show(isDone ? this.drainStep(frame) : this.liveStep(now, frame / 1000))
   }
 
+  /** Shows at once what goes beyond so many characters. */
+  catchUp(waiting: number): void {
+    if (this.queue.length > waiting) this.show(this.queue.length - waiting)
+  }
+
   private drainStep(frame: number): number {
     return Math.max(POST_STREAM_STEP, Math.ceil((this.queue.length * frame) / (POST_STREAM_DRAIN_SEC * 1000)))
   }

@@ -4,6 +4,12 @@ import { useLatest } from '@renderer/hooks/useLatest'
 
 import { TextReveal } from './TextReveal'
 
+/**
+ * An answer that came while the window was hidden, or all at once, would otherwise be written out for ten seconds after
+ * its end.
+ */
+const MOST_AT_END = 1000
+
 export interface SmoothStreamOptions {
   /** Gets the whole text that is to be shown. */
   onUpdate: (text: string) => void
@@ -37,6 +43,7 @@ function createSmoothStream(options: RefObject<SmoothStreamOptions>) {
   const step = (now: number) => {
     frame = 0
     const { onUpdate, streamDone, minDelay } = options.current
+    if (streamDone) reveal.catchUp(MOST_AT_END)
     const isLast = reveal.waiting === 0
     if (reveal.step(now, streamDone, minDelay)) onUpdate(reveal.displayed)
     // While nothing waits, the next piece starts the frames again.

@@ -111,4 +111,6 @@ it('gives the words of a text and the name of a page', () => {
   expect(extractHtmlTitle('<head><title>Half a ti')).toBe('Half a ti')
   expect(getFileNameFromHtmlTitle('Größe: 3 / 4!')).toBe('Größe-3-4')
   expect(removeSvgEmptyLines('a\n\n<svg>\n\n<g/>\n  \n</svg>\n\nb')).toBe('a\n\n<svg>\n<g/>\n</svg>\n\nb')
+  const code = '```html\n<svg>\n\n</svg>\n```\n'
+  expect(removeSvgEmptyLines(`${code}<svg>\n\n</svg>`)).toBe(`${code}<svg>\n</svg>`)
 })
