@@ -1,15 +1,21 @@
-import { access, constants, mkdtemp, readdir, rmdir, stat } from 'node:fs/promises'
+import { once } from 'node:events'
+import { access, constants, mkdtemp, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { Worker } from 'node:worker_threads'
 
 import type { RelocationReason } from '@shared/ipc/userData'
 
 import { normalizeForComparison } from '../../core/fs'
+import { loggerService } from '../../core/logger'
+import { PROGRAM_ROOT } from '../../core/program'
 import { isPathWithin } from '../../core/userDataLocation'
-import { untilFree } from '../../files/heldFiles'
+import { removeTree } from '../stubbornFiles'
 import { artifactsExist } from './artifacts'
 import { canonicalPath, nearestExisting, relationOf } from './places'
 import { assertTargetIsNotProtected } from './protectedPlaces'
 import { RelocationValidationError as Refusal } from './RelocationValidationError'
+
+const logger = loggerService.withContext('UserDataRelocation')
 
 /** What a running profile keeps in its folder. */
 export const PROFILE_LOCKS = ['SingletonLock', 'SingletonSocket']
@@ -90,16 +96,23 @@ function assertPathsLookRight(source: string, target: string): void {
   if (isPathWithin(from, to)) throw new Refusal('target_contains_source', 'target contains source:', target)
 }
 
+const DATABASE_PROBE = path.join(PROGRAM_ROOT, 'main/services/userData/relocation/databaseProbe.ts')
+
 /**
- * Tries to write there before the program restarts for it: Windows and macOS have rules that the permissions of a
- * folder don't show.
+ * Tries it out before the program restarts for it: Windows and macOS have rules that the permissions of a folder
+ * don't show, and on some network and cloud disks no database opens, without which the program never starts again.
  */
 export async function assertTargetTakesData(target: string): Promise<void> {
   const existing = (await nearestExisting(target)) ?? target
   try {
     const probe = await mkdtemp(path.join(existing, '.zs-'))
-    await untilFree(() => rmdir(probe))
-  } catch {
+    try {
+      await once(new Worker(DATABASE_PROBE, { workerData: path.join(probe, 'probe.sqlite') }), 'exit')
+    } finally {
+      await removeTree(probe)
+    }
+  } catch (error) {
+    logger.warn('The folder cannot take the data', { target }, error)
     throw new Refusal('target_parent_unwritable', 'target is not writable:', target)
   }
 }
