@@ -13,7 +13,7 @@ export type ProgramOptions = Pick<
 
 /**
  * Starts a program with exactly these arguments, on every system, and never lets a shell read them. On Windows it
- * opens no console unless `windowsHide` is false.
+ * shows no window unless `windowsHide` is false.
  */
 export function crossPlatformSpawn(
   program: string,

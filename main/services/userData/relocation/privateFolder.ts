@@ -22,7 +22,7 @@ export async function makePrivateFolder(folder: string): Promise<void> {
     if ((await realpath(folder)).startsWith('\\\\')) return
     const options = { windowsHide: true, timeout: 10_000 }
     const { stdout } = await run(windowsProgram('whoami.exe'), ['/user', '/fo', 'csv', '/nh'], options)
-    const user = /S-1-[\d-]+/.exec(stdout)?.[0]
+    const user = /"(S-1-[\d-]+)"/.exec(stdout)?.[1]
     if (!user) throw new Error('Windows does not say who the user is')
     const rights = [user, SYSTEM, ADMINISTRATORS].map((id) => `*${id}:(OI)(CI)F`)
     await run(windowsProgram('icacls.exe'), [folder, '/inheritance:r', '/grant:r', ...rights], options)
