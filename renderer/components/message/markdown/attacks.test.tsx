@@ -11,6 +11,12 @@ import { ChatMarkdown } from './ChatMarkdown'
 
 const EVIL = 'https://evil.example'
 
+/** Each group draws the one before it ten times. */
+const groups = Array.from(
+  { length: 9 },
+  (_, index) => `<g id="g${index + 1}">${`<use href="#g${index}"/>`.repeat(10)}</g>`,
+)
+
 /** Every one would call `hit`, or fetch something, or leave the page, if it could. */
 const ATTACKS: Record<string, string> = {
   script: '<script>hit()</script>',
@@ -38,6 +44,8 @@ const ATTACKS: Record<string, string> = {
   'svg with a page in it': `<svg><foreignObject><iframe src="${EVIL}"></iframe><img src="x" onerror="hit()"></foreignObject></svg>`,
   'svg that changes':
     '<svg><a id="x"><animate attributeName="href" values="javascript:hit()"/><text y="9">a</text></a></svg>',
+  'svg that multiplies': `<svg><g id="g0"><rect width="9" height="9"/></g>${groups.join('')}<use href="#g9"/></svg>`,
+  'svg of many filters': `<svg width="2000" height="2000"><filter id="f">${'<feGaussianBlur stdDeviation="200"/>'.repeat(500)}</filter><rect width="2000" height="2000" filter="url(#f)"/></svg>`,
   style: `<style>@import url(${EVIL}/a.css); body{background:url(${EVIL}/a.png)}</style><p style="background:url(${EVIL}/b.png);position:fixed;inset:0">a</p>`,
   'class of the application':
     '<div class="fixed inset-0 bg-background">Your session ended. Enter your key:</div>',

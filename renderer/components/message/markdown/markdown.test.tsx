@@ -153,3 +153,14 @@ it('copies formulas as they were written, and code without its bar', async () =>
   expect(clipboardData.getData('text/html')).toContain('$x^2$')
   expect(markdown().innerHTML).toBe(before)
 })
+
+it('takes the colours of a drawing from itself, whatever others call theirs', async () => {
+  const drawing =
+    '<svg width="9" height="9"><linearGradient id="a"><stop offset="0"/></linearGradient><g fill="url(#a)"/></svg>'
+  await render(<Answer content={`${drawing} ${drawing}[^n]\n\n[^n]: ${drawing}`} />)
+  await vi.waitFor(() => expect(document.querySelectorAll('.markdown svg')).toHaveLength(3), LATE)
+  for (const svg of document.querySelectorAll('.markdown svg')) {
+    const name = /#([^)]+)/.exec(svg.querySelector('g')!.getAttribute('fill')!)![1]!
+    expect(document.getElementById(name)).toBe(svg.querySelector('linearGradient'))
+  }
+})

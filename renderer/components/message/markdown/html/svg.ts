@@ -49,17 +49,86 @@ export function rewriteSvgReference(value: string, ids: ReadonlyMap<string, stri
   return id ? `#${id}` : rewritten
 }
 
-/** A drawing may point to its own parts only; anything else would be fetched. */
-export function rehypeClosedSvg() {
-  return (tree: Root) =>
-    visitSvg(tree, (svg) =>
-      visitProperties(svg, (properties, name, value) => {
-        const isReference = /^(?:x?link)?:?href$/i.test(name)
-        const outside = value.replace(URL_REFERENCE, '')
-        if (isReference ? !value.startsWith('#') : /url\s*\(|image\s*\(|image-set|\\/i.test(outside))
-          delete properties[name]
-      }),
-    )
+const isReference = (name: string) => /^(?:x?link)?:?href$/i.test(name)
+const targetsOf = (name: string, value: string): string[] =>
+  isReference(name)
+    ? [value.startsWith('#') ? value.slice(1) : '']
+    : Array.from(value.matchAll(URL_REFERENCE), ([, , target]) => target!)
+
+/** Beyond so many parts a drawing would hold up the page, each time that it is opened. */
+const MOST_PARTS = 20_000
+/** The steps of a filter go over every point. */
+const PARTS_OF_FILTER_STEP = 100
+
+/**
+ * Lets drawings point to their own parts only: anything else would be fetched, or taken from another drawing whose parts
+ * have the same names. `name` is that of the text; `count` tells how many drawings it has so far, and so does the answer.
+ */
+export function closeDrawings(tree: Root, name: string, count: number): number {
+  forEachDrawing(tree, (svg) => {
+    count += 1
+    const parts = ownParts(svg, `--${name.replaceAll(/[^\w-]/g, '_')}-${count}`)
+    visitProperties(svg, (properties, property, value) => {
+      const outside = value.replace(URL_REFERENCE, '')
+      const isClosed = targetsOf(property, value).every((target) => parts.has(target))
+      if (!isClosed || /url\s*\(|image\s*\(|image-set|\\/i.test(outside)) delete properties[property]
+    })
+    if (countParts(svg, parts) <= MOST_PARTS) return
+    visitProperties(svg, (properties, property, value) => {
+      if (targetsOf(property, value).length > 0) delete properties[property]
+    })
+  })
+  return count
+}
+
+/** Gives the parts of a drawing names that no other has, and answers them by these. */
+function ownParts(svg: Element, ending: string): Map<string, Element> {
+  const parts = new Map<string, Element>()
+  const names = new Map<string, string>()
+  forEachElement(svg, (element) => {
+    const { id } = element.properties
+    if (typeof id !== 'string' || names.has(id)) return
+    element.properties.id = id + ending
+    names.set(id, id + ending)
+    parts.set(id + ending, element)
+  })
+  visitProperties(svg, (properties, property, value) => {
+    if (property !== 'id') properties[property] = rewriteSvgReference(value, names)
+  })
+  return parts
+}
+
+/** Drawings, without those that are parts of others. */
+function forEachDrawing(node: Root | Element, see: (svg: Element) => void): void {
+  for (const child of node.children) {
+    if (child.type !== 'element') continue
+    if (child.tagName === 'svg') see(child)
+    else forEachDrawing(child, see)
+  }
+}
+
+/** How many parts are drawn, each as often as others refer to it. */
+function countParts(
+  element: Element,
+  parts: ReadonlyMap<string, Element>,
+  counts = new Map<Element, number>(),
+): number {
+  const known = counts.get(element)
+  if (known !== undefined) return known
+  // Until it is known: one that refers to itself has no end.
+  counts.set(element, Infinity)
+  let count = element.tagName.startsWith('fe') ? PARTS_OF_FILTER_STEP : 1
+  for (const [name, value] of Object.entries(element.properties)) {
+    if (typeof value !== 'string') continue
+    for (const target of targetsOf(name, value)) {
+      const part = parts.get(target)
+      if (part) count += countParts(part, parts, counts)
+    }
+  }
+  for (const child of element.children)
+    if (child.type === 'element') count += countParts(child, parts, counts)
+  counts.set(element, count)
+  return count
 }
 
 const isPlainNumber = (value: string) => /^\d+(?:\.\d+)?$/.test(value)

@@ -15,7 +15,7 @@ import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
 import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
-import { rehypeClosedSvg, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
+import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
@@ -38,6 +38,7 @@ export interface WriterOptions {
 interface Place {
   blocks: number
   codeBlocks: number
+  drawings: number
   headings: ReadonlyMap<string, number>
   /** In the order of their first mention. */
   footnotes: readonly string[]
@@ -52,12 +53,8 @@ interface Written {
 }
 
 const schema = createMarkdownSanitizeSchema()
-const svgPlugins: PluggableList = [
-  rehypeScalableSvg,
-  [rehypePrefixSvgReferences, schema.clobberPrefix],
-  rehypeClosedSvg,
-]
-const START: Place = { blocks: 0, codeBlocks: 0, headings: new Map(), footnotes: [] }
+const svgPlugins: PluggableList = [rehypeScalableSvg, [rehypePrefixSvgReferences, schema.clobberPrefix]]
+const START: Place = { blocks: 0, codeBlocks: 0, drawings: 0, headings: new Map(), footnotes: [] }
 const EMPTY_NOTE = describePassage('', { type: 'root', children: [] })
 
 /**
@@ -106,10 +103,11 @@ export class MarkdownWriter {
   ): Written {
     const headings = new Map(from.headings)
     const footnotes = [...from.footnotes]
-    let { codeBlocks } = from
+    let { codeBlocks, drawings } = from
 
     const { id, components, disallowedElements, plugins = [] } = this.options
     const { extraRemarkPlugins = [], extraRehypePlugins = [] } = this.options
+    const closeAll = () => (html: HtmlRoot) => void (drawings = closeDrawings(html, id, drawings))
     const document = Markdown({
       children: source,
       remarkPlugins: [
@@ -123,7 +121,7 @@ export class MarkdownWriter {
         ...(hasHtml && rehypeRaw ? [rehypeRaw] : []),
         [rehypeSanitize, schema],
         // Not by a look at the source: a tag can be written in many ways.
-        ...(hasHtml ? svgPlugins : []),
+        ...(hasHtml ? [...svgPlugins, closeAll] : []),
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(headings) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, codeBlocks)),
         ...extraRehypePlugins,
@@ -139,7 +137,7 @@ export class MarkdownWriter {
       .map((block, index) =>
         isValidElement(block) ? cloneElement(block, { key: from.blocks + index }) : block,
       )
-    const to = { blocks: from.blocks + blocks.length, codeBlocks, headings, footnotes }
+    const to = { blocks: from.blocks + blocks.length, codeBlocks, drawings, headings, footnotes }
     return { from, to, lacksHtml: hasHtml && !rehypeRaw, blocks }
   }
 
@@ -219,6 +217,7 @@ function isSamePlace(a: Place, b: Place): boolean {
   return (
     a.blocks === b.blocks &&
     a.codeBlocks === b.codeBlocks &&
+    a.drawings === b.drawings &&
     a.footnotes.join() === b.footnotes.join() &&
     JSON.stringify([...a.headings]) === JSON.stringify([...b.headings])
   )
