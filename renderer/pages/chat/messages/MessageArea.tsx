@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, Scrollbar } from '@renderer/components/kit'
 import { type ScrollOwnership, ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import {
+  type MessageGroup,
   MessageListProvider,
   useConversationListValue,
   useMessageListState,
@@ -12,6 +13,7 @@ import {
 } from '@renderer/components/message-list'
 
 import { MessageGroupView } from './MessageGroupView'
+import { findReadingPlace } from './readingPlaces'
 import { useFollowEnd } from './useFollowEnd'
 
 interface MessageAreaProps extends Pick<
@@ -26,7 +28,11 @@ export function MessageArea({ scrollToEnd, ...conversation }: MessageAreaProps) 
   const value = useConversationListValue(conversation)
   return (
     <MessageListProvider value={value}>
-      <MessageList scrollToEnd={scrollToEnd} onReachStart={conversation.history.loadOlder} />
+      <MessageList
+        topicId={conversation.topic.id}
+        scrollToEnd={scrollToEnd}
+        onReachStart={conversation.history.loadOlder}
+      />
     </MessageListProvider>
   )
 }
@@ -36,23 +42,30 @@ const READ_AHEAD = 1500
 /** More than fit into a window. */
 const FIRST_GROUPS = 12
 
+function firstGroups(groups: readonly MessageGroup[], place: string | undefined): readonly MessageGroup[] {
+  const at = groups.findIndex(([key]) => key === place)
+  // The browser holds a place only where something stands above it.
+  return at < 0 ? groups.slice(-FIRST_GROUPS) : groups.slice(Math.max(0, at - 2), at + 2 * FIRST_GROUPS)
+}
+
 const scrollToElement: ScrollOwnership['scrollToElement'] = (element, block) =>
   element.scrollIntoView({ block })
 
 interface MessageListProps {
+  topicId: string
   scrollToEnd: Ref<() => void>
   onReachStart: () => unknown
 }
 
-const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: MessageListProps) {
+const MessageList = memo(function MessageList({ topicId, scrollToEnd, onReachStart }: MessageListProps) {
   const { t } = useTranslation()
   const groups = useStableGroups(useMessageListState((state) => state.messages)!)
-  // The end is there at once; what lies above it is drawn while the reader reads.
+  // The end, or where the reader was, is there at once; the others are drawn while the reader reads.
   const [isWhole, setIsWhole] = useState(false)
   useEffect(() => startTransition(() => setIsWhole(true)), [])
   const hasOlder = useMessageListState((state) => state.hasOlder)
   const scroller = useRef<HTMLDivElement>(null)
-  const { isAway, goToEnd, stopFollowing, onScroll } = useFollowEnd(scroller)
+  const { isAway, goToEnd, stopFollowing, onScroll } = useFollowEnd(scroller, topicId)
   useImperativeHandle(scrollToEnd, () => goToEnd, [goToEnd])
 
   const scroll = () => {
@@ -82,8 +95,8 @@ const MessageList = memo(function MessageList({ scrollToEnd, onReachStart }: Mes
             requestReadingControl={stopFollowing}
             scrollToElement={scrollToElement}
           >
-            {(isWhole ? groups : groups.slice(-FIRST_GROUPS)).map(([key, items]) => (
-              <MessageGroupView key={key} items={items} />
+            {(isWhole ? groups : firstGroups(groups, findReadingPlace(topicId))).map((group) => (
+              <MessageGroupView key={group[0]} group={group} />
             ))}
           </ScrollOwnershipProvider>
         </div>

@@ -28,7 +28,7 @@ it('draws no message again because a turn begins or ends', async () => {
   await renderUi(
     <MessageListProvider value={{ state, actions: {}, meta: { selectionLayer: false } }}>
       <Profiler id="messages" onRender={onDraw}>
-        <MessageGroupView items={items} />
+        <MessageGroupView group={['key', items]} />
       </Profiler>
     </MessageListProvider>,
   )

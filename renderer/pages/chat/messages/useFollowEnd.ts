@@ -1,16 +1,19 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
 
+import { findReadingPlace, keepReadingPlace, returnToReadingPlace } from './readingPlaces'
+
 /** Closer than this counts as at the end; zoomed pages have fractions of pixels. */
 const NEAR = 24
 
 /**
- * Keeps the end of a growing list in sight until the reader scrolls up, and again once they are back at the end.
+ * Keeps the end of a growing list in sight until the reader scrolls up, and again once they are back at the end. Who
+ * comes back to a topic finds the place where they left it.
  * `scroller` holds one element, the content.
  */
-export function useFollowEnd(scroller: RefObject<HTMLElement | null>) {
+export function useFollowEnd(scroller: RefObject<HTMLElement | null>, topicId: string) {
   const isFollowing = useRef(true)
   const lastTop = useRef(0)
-  const [isAway, setIsAway] = useState(false)
+  const [isAway, setIsAway] = useState(() => findReadingPlace(topicId) !== undefined)
 
   const follow = useCallback((next: boolean) => {
     isFollowing.current = next
@@ -27,14 +30,18 @@ export function useFollowEnd(scroller: RefObject<HTMLElement | null>) {
 
   useLayoutEffect(() => {
     const element = scroller.current!
-    scroll()
+    isFollowing.current = !returnToReadingPlace(topicId, element)
+    if (isFollowing.current) scroll()
     const observer = new ResizeObserver(() => {
       if (isFollowing.current) scroll()
     })
     observer.observe(element)
     observer.observe(element.firstElementChild!)
-    return () => observer.disconnect()
-  }, [scroller, scroll])
+    return () => {
+      observer.disconnect()
+      keepReadingPlace(topicId, element, isFollowing.current)
+    }
+  }, [scroller, topicId, scroll])
 
   const goToEnd = useCallback(() => {
     follow(true)
@@ -47,11 +54,8 @@ export function useFollowEnd(scroller: RefObject<HTMLElement | null>) {
     const { scrollTop, scrollHeight, clientHeight } = scroller.current!
     const isUp = scrollTop < lastTop.current
     lastTop.current = scrollTop
-    if (scrollHeight - scrollTop - clientHeight < NEAR) {
-      if (!isFollowing.current) follow(true)
-    } else if (isUp && isFollowing.current) {
-      follow(false)
-    }
+    if (scrollHeight - scrollTop - clientHeight < NEAR) follow(true)
+    else if (isUp) follow(false)
   }
   return { isAway, goToEnd, stopFollowing, onScroll }
 }
