@@ -12,10 +12,10 @@ export default defineConfig({
   resolve: { alias: aliases },
   test: {
     setupFiles: ['./tests/support/patience.ts'],
-    testTimeout: 30_000,
-    hookTimeout: 30_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     // What is true on a quiet machine within a moment may take longer on a busy one.
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 30_000 } },
     projects: [
       {
         extends: true,

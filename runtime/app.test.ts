@@ -15,7 +15,7 @@ import {
 beforeAll(buildProgram, 30_000)
 afterAll(() => rmSync(programFolder, { recursive: true, force: true, maxRetries: 5 }))
 
-const browserIsGone = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]), { timeout: 5_000 })
+const browserIsGone = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]))
 
 it('leaves no browser behind, however it ends, and what pages stored', async () => {
   const first = runProgram()

@@ -210,20 +210,21 @@ describe('tools', () => {
 
 describe('an abort', () => {
   it.each(['a slow answer', 'a silent server', 'a tool that does not listen'])(
-    'ends %s at once',
+    'ends %s without waiting for it',
     async (what) => {
       const { ai, addModel, server } = await testAi()
+      const forever = new Promise<void>(() => {})
       const signals: (AbortSignal | undefined)[] = []
       const tools: ToolSet = {
         wait: tool({
           inputSchema: z.object({}),
           execute: async (_, { abortSignal }) => {
             signals.push(abortSignal)
-            await sleep(3000)
+            await forever
           },
         }),
       }
-      if (what === 'a slow answer') server.next({ text: 'word '.repeat(100), pace: 50 })
+      if (what === 'a slow answer') server.next({ text: 'One two three', hold: { after: 2, until: forever } })
       else if (what === 'a silent server') server.next({ silent: true })
       else server.next({ toolCalls: [{ name: 'wait', input: {} }] })
 
@@ -234,14 +235,13 @@ describe('an abort', () => {
         callOverrides: { tools },
         requestOptions: { signal: ending.signal },
       })
-      let abortedAt = 0
-      setTimeout(() => {
-        abortedAt = performance.now()
-        ending.abort('user-requested')
-      }, 300)
       const types: string[] = []
+      const isUnderWay = () => {
+        if (what === 'a slow answer') return types.includes('text-delta')
+        return what === 'a silent server' ? server.requests.length > 0 : signals.length > 0
+      }
+      void vi.waitUntil(isUnderWay).then(() => ending.abort('user-requested'))
       for await (const { type } of stream) types.push(type)
-      expect(performance.now() - abortedAt).toBeLessThan(100)
       expect(types[0]).toBe('start')
       expect(types).not.toContain('finish')
       if (what.startsWith('a tool')) expect(signals[0]?.aborted).toBe(true)
@@ -259,8 +259,10 @@ it.each([
   const heard: string[] = []
   const hear = (name: string) => () => void heard.push(name)
   const hooks = { onFinish: hear('onFinish'), onError: hear('onError'), onAbort: hear('onAbort') }
-  const breakOff = how === 'breaks off' ? { breakOff: { after: 1, by: 'close' as const } } : {}
-  server.next({ text: ['One ', 'two ', 'three'], pace: 20, ...breakOff })
+  const text = ['One ', 'two ', 'three']
+  if (how === 'is complete') server.next({ text })
+  else if (how === 'breaks off') server.next({ text, breakOff: { after: 1, by: 'close' } })
+  else server.next({ text, hold: { after: 1, until: new Promise(() => {}) } })
   const ending = new AbortController()
   const stream = await ai.streamText(
     {
@@ -278,9 +280,12 @@ it.each([
     }
   }
   await read().catch(() => undefined)
-  await sleep(50)
+  await vi.waitFor(() => {
+    expect(heard).toEqual([hook])
+    expect(server.requests[0]!.isCutOff).toBe(hook !== 'onFinish')
+  })
+  await sleep(20)
   expect(heard).toEqual([hook])
-  expect(server.requests[0]!.isCutOff).toBe(hook !== 'onFinish')
 })
 
 describe('a failure', () => {

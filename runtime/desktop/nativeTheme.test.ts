@@ -46,7 +46,7 @@ it.runIf(canRun)('follows the system until a side is chosen', async () => {
   setSystem('prefer-dark')
   const signal = ['/org/freedesktop/portal/desktop', 'org.freedesktop.portal.Settings.SettingChanged']
   execFileSync('dbus-send', ['--session', '--type=signal', ...signal, 'string:org.freedesktop.appearance'])
-  await vi.waitFor(() => expect(updates).toEqual([true]), 5000)
+  await vi.waitFor(() => expect(updates).toEqual([true]))
 
   nativeTheme.source = 'dark'
   nativeTheme.source = 'light'

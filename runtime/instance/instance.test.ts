@@ -47,7 +47,7 @@ function lines(): Line[] {
 }
 
 const of = (event: string) => lines().filter((line) => line.event === event)
-const until = (check: () => void) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
+const until = (check: () => void) => vi.waitFor(check, { interval: 20 })
 
 it('lets exactly one of several racing starts win, which gets the arguments of the others', async () => {
   for (const name of ['a', 'b', 'c', 'd', 'e']) start(name)

@@ -14,6 +14,8 @@ export interface Answer {
   delay?: number
   /** Milliseconds between two pieces; 0.5 makes 2,000 a second. */
   pace?: number
+  /** After so many pieces the answer stands still until the promise resolves, however long the reader takes. */
+  hold?: { after: number; until: Promise<unknown> }
   /** Nothing ever comes, not even headers. */
   silent?: boolean
   /** The service refuses the request. */

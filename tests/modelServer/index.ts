@@ -213,7 +213,7 @@ function json(response: ServerResponse, status: number, body: unknown, headers: 
 async function write(
   response: ServerResponse,
   frames: Frame[],
-  { pace = 0, breakOff, chunkSize }: Answer,
+  { pace = 0, hold, breakOff, chunkSize }: Answer,
   dialect: Dialect,
   signal: AbortSignal,
 ): Promise<void> {
@@ -242,6 +242,10 @@ async function write(
         response.destroy()
         return
       }
+    }
+    if (isPiece && sent === hold?.after) {
+      await hold.until
+      if (response.destroyed) return
     }
     if (isPiece && pace) {
       const wait = start + sent * pace - performance.now()

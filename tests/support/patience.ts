@@ -1,5 +1,10 @@
 import { vi } from 'vitest'
 
-/** What is true on a quiet machine within a moment may take longer on a busy one; one second is too little. */
-const waitFor = vi.waitFor
-vi.waitFor = (callback, options = 15_000) => waitFor(callback, options)
+/** What is true on a quiet machine within a moment may take long on a busy one; one second is too little. */
+const timeout = 30_000
+const { waitFor, waitUntil } = vi
+vi.waitFor = (callback, options) => waitFor(callback, withPatience(options))
+vi.waitUntil = (callback, options) => waitUntil(callback, withPatience(options))
+
+const withPatience = (options: Parameters<typeof waitFor>[1]) =>
+  typeof options === 'number' ? options : { timeout, ...options }

@@ -8,8 +8,10 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 
 const PROGRAM = path.resolve(import.meta.dirname, '../../dist/main/index.js')
-const START_TIMEOUT = 30_000
-const STOP_TIMEOUT = 15_000
+/** All of these are for busy machines: nothing is slower for them. */
+const START_TIMEOUT = 90_000
+const STOP_TIMEOUT = 30_000
+const ACTION_TIMEOUT = 60_000
 
 export interface StartOptions {
   /** The profile of an earlier start, to see what the program remembers. */
@@ -108,6 +110,11 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
       browser = await untilReady('its DevTools port', () =>
         chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined),
       )
+      for (const context of browser.contexts()) {
+        context.setDefaultTimeout(ACTION_TIMEOUT)
+        // The program answers the dialogs of its pages; without a listener here, Playwright may be there first.
+        context.on('dialog', () => {})
+      }
     }
     const page = waitForWindow ? await waitForPage('/windows/main/') : undefined
     return {

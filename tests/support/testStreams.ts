@@ -99,7 +99,7 @@ export async function testStreams(options?: ModelServerOptions) {
         const record = app.get('CacheService').getShared(`topic.stream.statuses.${topicId}`)
         if (record?.status !== status) throw new Error(`The topic is "${record?.status}", not "${status}"`)
         return record
-      }, 10_000),
+      }),
   }
 }
 

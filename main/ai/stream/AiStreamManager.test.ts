@@ -22,7 +22,10 @@ vi.mock('@runtime', async (original) => {
 })
 
 /** A first answer waits for the model SDK to load. */
-const until = (check: () => unknown, interval = 20) => vi.waitFor(check, { timeout: 5000, interval })
+const until = (check: () => unknown, interval = 20) => vi.waitFor(check, { interval })
+
+/** An answer of which no more than ten words ever come. */
+const unfinished = { text: 'word '.repeat(100), hold: { after: 10, until: new Promise(() => {}) } }
 
 const textOf = (parts: readonly MessagePart[] = []): string =>
   parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('')
@@ -75,7 +78,8 @@ describe('a message', () => {
     const { addTopic, server, window, openWindow, readPath, untilStatus } = await testStreams()
     const topicId = addTopic()
     const text = Array.from({ length: 2000 }, (_, index) => `${index} `)
-    server.next({ reasoning: ['a', 'b'], text, pace: 0.5 })
+    const allFollow = Promise.withResolvers<void>()
+    server.next({ reasoning: ['a', 'b'], text, pace: 0.5, hold: { after: 1990, until: allFollow.promise } })
     await window.say(topicId, 'Count!')
     const windows = [window, openWindow()]
     const turns = [window.follow(topicId)]
@@ -86,27 +90,25 @@ describe('a message', () => {
     // The window that asked closes, and the answer goes on.
     window.window.destroy()
     turns.push(openWindow().follow(topicId))
+    expect(await Promise.all(turns.map((turn) => turn.isAttached))).not.toContain(false)
+    allFollow.resolve()
     await untilStatus(topicId, 'done')
     const [, answer] = readPath(topicId)
     expect(textOf(answer!.data.parts)).toBe(text.join(''))
-    let followed = 0
-    for (const turn of turns.filter((other) => !other.isCutOff)) {
-      // On a busy machine the last ones come after the end, and are sent to the stored answer.
-      if (!(await turn.isAttached)) continue
+    for (const turn of turns.filter((other) => !other.isCutOff))
       expect(await turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
-      followed += 1
-    }
-    expect(followed).toBeGreaterThan(1)
   })
 
   it('is answered after the running answer, which it knows', async () => {
     const { addTopic, server, window, readPath, untilStatus } = await testStreams()
     const topicId = addTopic()
-    server.next({ text: 'One two three', pace: 60 }, 'Second', 'Third')
+    const allAsked = Promise.withResolvers<void>()
+    server.next({ text: 'One two three', hold: { after: 1, until: allAsked.promise } }, 'Second', 'Third')
     await window.say(topicId, 'First?')
     const { mode, reservedMessages: [second] = [] } = await window.say(topicId, 'Second?')
     expect(mode).toBe('injected')
     await window.say(topicId, 'Third?', { parentAnchorId: second!.id })
+    allAsked.resolve()
     await until(() => expect(server.requests).toHaveLength(3))
     await untilStatus(topicId, 'done')
     expect(readPath(topicId).map(({ data }) => textOf(data.parts))).toEqual([
@@ -209,9 +211,10 @@ it('tells a listener that comes late all that was said', async () => {
   const { addTopic, manager, server, window, untilStatus } = await testStreams()
   const topicId = addTopic()
   const text = 'word '.repeat(50)
-  server.next({ text, pace: 10 })
+  const hasCome = Promise.withResolvers<void>()
+  server.next({ text, hold: { after: 25, until: hasCome.promise } })
   await window.say(topicId, 'Talk!')
-  await sleep(300)
+  await until(() => expect(window.payloadsOf('ai.stream.chunk').length).toBeGreaterThan(25))
   let heard = ''
   const listener: StreamListener = {
     ...nullStreamListener,
@@ -229,6 +232,7 @@ it('tells a listener that comes late all that was said', async () => {
     // All words are one piece now.
     executions: [{ bufferedChunkCount: 4 }],
   })
+  hasCome.resolve()
   await untilStatus(topicId, 'done')
   expect(heard).toBe(text)
 })
@@ -296,23 +300,23 @@ describe('two models', () => {
 
 describe('stop', () => {
   it.each([
-    ['a slow answer', { text: 'word '.repeat(100), pace: 20 }, /^(word )+$/],
-    ['a silent server', { silent: true }, /^$/],
-    // A busy machine may be slow at it once.
-  ])('ends %s within 100 ms and keeps what was said', { retry: 2 }, async (_name, reply, said) => {
+    ['a slow answer', unfinished, 'word '.repeat(10)],
+    ['a silent server', { silent: true }, ''],
+  ])('ends %s without waiting for it and keeps what was said', async (_name, reply, said) => {
     const { addTopic, server, window, readPath, untilStatus } = await testStreams()
     const topicId = addTopic()
     server.next(reply)
     await window.say(topicId, 'Talk!')
-    await sleep(500)
-    const start = performance.now()
+    await until(() => expect(server.requests).toHaveLength(1))
+    const words = () =>
+      window.payloadsOf('ai.stream.chunk').filter(({ chunk }) => chunk.type === 'text-delta')
+    await until(() => expect(words()).toHaveLength(said.length / 5))
     await window.ask('ai.stream.abort', { topicId })
-    await until(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), 1)
-    expect(performance.now() - start).toBeLessThan(100)
     await untilStatus(topicId, 'aborted')
+    expect(window.payloadsOf('ai.stream.done')).toHaveLength(1)
     const [, answer] = readPath(topicId)
     expect(answer!.status).toBe('paused')
-    expect(textOf(answer!.data.parts)).toMatch(said)
+    expect(textOf(answer!.data.parts)).toBe(said)
     expect(JSON.stringify(answer!.data)).not.toContain('streaming')
   })
 
@@ -496,9 +500,9 @@ it.each([
 ])('keeps what was said when the program quits %s', async (_when, isStopped) => {
   const { app, addTopic, server, window, readPath } = await testStreams()
   const topicId = addTopic()
-  server.next({ text: 'word '.repeat(100), pace: 20 })
+  server.next(unfinished)
   await window.say(topicId, 'Talk!')
-  await until(() => expect(window.payloadsOf('ai.stream.chunk').length).toBeGreaterThan(10))
+  await until(() => expect(window.payloadsOf('ai.stream.chunk').length).toBeGreaterThanOrEqual(10))
   if (isStopped) await window.ask('ai.stream.abort', { topicId })
   await app.restart()
   expect(readPath(topicId)[1]).toMatchObject({ status: 'paused' })
@@ -508,9 +512,9 @@ it.each([
 it('forgets a topic that is deleted in the middle of an answer', async () => {
   const { app, addTopic, server, window, manager } = await testStreams()
   const topicId = addTopic()
-  server.next({ text: 'word '.repeat(100), pace: 20 })
+  server.next(unfinished)
   await window.say(topicId, 'Talk!')
-  await sleep(300)
+  await until(() => expect(window.payloadsOf('ai.stream.chunk')).not.toEqual([]))
   topicService.delete(topicId)
   expect(manager.hasLiveStream(topicId)).toBe(false)
   await until(() => expect(server.requests[0]!.isCutOff).toBe(true))
@@ -521,14 +525,16 @@ it('forgets a topic that is deleted in the middle of an answer', async () => {
 it('holds back what would write while a backup is restored', async () => {
   const { addTopic, server, window, manager, readPath, untilStatus } = await testStreams()
   const topicId = addTopic()
-  server.next({ text: 'One two three', pace: 50 })
+  const drained = Promise.withResolvers<void>()
+  server.next({ text: 'One two three', hold: { after: 1, until: drained.promise } })
   await window.say(topicId, 'First?')
   await window.say(topicId, 'Second?')
   const holds = [manager.pause('restore'), manager.pause()]
   expect(await window.say(topicId, 'Third?')).toEqual({ mode: 'blocked', reason: 'paused' })
   expect(manager.listActiveWork()).toMatchObject([{ id: topicId }])
   expect(await manager.drainInFlight({ timeoutMs: 1 })).toEqual({ stragglerIds: [topicId] })
-  expect(await manager.drainInFlight({ timeoutMs: 5000 })).toEqual({ stragglerIds: [] })
+  drained.resolve()
+  expect(await manager.drainInFlight({ timeoutMs: 30_000 })).toEqual({ stragglerIds: [] })
   expect(readPath(topicId)[1]!.status).toBe('success')
   holds[0]!.dispose()
   await sleep(50)
@@ -551,7 +557,8 @@ it('sends a large tool output only when a window asks for it', async () => {
   })
   onTestFinished(() => void registry.deregister('read'))
   const topicId = addTopic()
-  server.next({ toolCalls: [{ name: 'read', input: {} }] }, { text: 'Read', delay: 200 })
+  const fetched = Promise.withResolvers<string>()
+  server.next({ toolCalls: [{ name: 'read', input: {} }] }, () => fetched.promise)
   const { placeholderIds } = await window.say(topicId, 'Read!')
   const findOutput = () =>
     window.payloadsOf('ai.stream.chunk').find(({ chunk }) => chunk.type === 'tool-output-available')
@@ -561,6 +568,7 @@ it('sends a large tool output only when a window asks for it', async () => {
   expect(findOutput()!.chunk).toMatchObject({ output: { $deferredToolResult: address } })
   expect(readPath(topicId)[1]!.status).toBe('pending')
   expect(await window.ask('ai.tool.get_result', address)).toEqual({ found: true, output })
+  fetched.resolve('Read')
   await untilStatus(topicId, 'done')
   await app.restart()
   expect(await window.ask('ai.tool.get_result', address)).toEqual({ found: true, output })

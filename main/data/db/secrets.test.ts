@@ -227,7 +227,7 @@ describe.skipIf(process.platform === 'win32')('where the system has a key store'
     writeSecrets(db, schema)
     expect(clearKey()).toEqual(expect.any(String))
     // Two programs run one after the other, which a busy machine may take seconds to start.
-    await vi.waitFor(() => expect(clearKey()).toBeUndefined(), 15_000)
+    await vi.waitFor(() => expect(clearKey()).toBeUndefined())
     expect((await start(folder)).read()).toEqual(SECRETS)
     const [, ...questions] = readFileSync(join(folder, 'keychain.calls'), 'utf8').trim().split('\n')
     expect(questions).toEqual(['find-generic-password', 'find-generic-password'])
@@ -241,7 +241,7 @@ describe.skipIf(process.platform === 'win32')('where the system has a key store'
     esac`)
     const { db, schema } = await start(folder)
     writeSecrets(db, schema)
-    await vi.waitFor(() => expect(clearKey()).toBeUndefined(), 15_000)
+    await vi.waitFor(() => expect(clearKey()).toBeUndefined())
 
     const lock = join(folder, 'keychain.locked')
     writeFileSync(lock, '')
@@ -253,7 +253,7 @@ describe.skipIf(process.platform === 'win32')('where the system has a key store'
     rmSync(lock)
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
     const all = { ...SECRETS, apiKeys: [NEW_KEY, ...SECRETS.apiKeys] }
-    await vi.waitFor(() => expect(later.read()).toEqual(all), 15_000)
+    await vi.waitFor(() => expect(later.read()).toEqual(all))
     expect(heard).toHaveBeenCalledOnce()
     expect((await start(folder)).read()).toEqual(all)
   })

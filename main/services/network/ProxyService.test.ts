@@ -112,9 +112,7 @@ it.runIf(process.platform === 'linux')('follows the system while it changes, and
   }`
   tellSystem(" mode 'auto'", ` autoconfig-url '${site}'`)
   vi.advanceTimersByTime(60_000)
-  await expect
-    .poll(() => findRoute('https://example.com/secret'), { timeout: 10_000 })
-    .toBe(`http://${address.host}`)
+  await expect.poll(() => findRoute('https://example.com/secret')).toBe(`http://${address.host}`)
   expect(await findRoute('https://a.corp')).toBe('direct')
   expect(await (await fetch(site)).text()).toBe(answer)
   await expect(fetch('http://example.com')).rejects.toMatchObject({

@@ -73,11 +73,11 @@ describe.skipIf(isMissing)('with a message bus', () => {
     await vi.waitFor(() => {
       manager.stdin.write('PrepareForSleep 1\n')
       expect(heard).toContain('suspend')
-    }, 10_000)
+    })
     heard.length = 0
     manager.stdin.write('PrepareForSleep 0\nPrepareForShutdown 1\n')
-    await vi.waitFor(() => expect(heard.slice(-2)).toEqual(['resume', 'shutdown']), 10_000)
+    await vi.waitFor(() => expect(heard.slice(-2)).toEqual(['resume', 'shutdown']))
     watch.dispose()
-    await vi.waitFor(() => expect(countMonitors()).toBe(before), 10_000)
+    await vi.waitFor(() => expect(countMonitors()).toBe(before))
   })
 })

@@ -3,6 +3,7 @@ import '@renderer/styles/index.css'
 import i18next from 'i18next'
 import type { ReactNode } from 'react'
 import { initReactI18next } from 'react-i18next'
+import { onTestFinished, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 
 import texts from '@renderer/i18n/locales/en-US.json'
@@ -12,6 +13,12 @@ await i18next.use(initReactI18next).init({
   resources: { 'en-US': { translation: texts } },
   interpolation: { escapeValue: false },
 })
+
+/** Until the test ends, time passes for the page only when `vi.advanceTimersByTime` lets it. */
+export function stopClock(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+}
 
 /** Draws something for a test as a window would: with the styles and the English texts. */
 export function renderUi(ui: ReactNode) {

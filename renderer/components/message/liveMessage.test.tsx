@@ -98,8 +98,7 @@ it.each([
   topic.begin('m19')
 
   const answer = document.querySelector('[data-id=m19]')!
-  const says = (words: string) =>
-    vi.waitFor(() => expect(answer.textContent).toContain(words), { timeout: 5000 })
+  const says = (words: string) => vi.waitFor(() => expect(answer.textContent).toContain(words))
   const { jumps, stop } = watchPlaces(answer)
   await says('Preparing')
   const firstLine = middleOf(answer.querySelector('[role=status]')!)

@@ -49,10 +49,7 @@ beforeAll(async () => {
   connection = await openConnection(process.env.DISPLAY!)
   x = createProtocol(connection)
   x11 = (await connectX11())!
-  await vi.waitFor(
-    async () => expect(await x.getNumbers(x.root, '_NET_SUPPORTING_WM_CHECK')).toHaveLength(1),
-    5000,
-  )
+  await vi.waitFor(async () => expect(await x.getNumbers(x.root, '_NET_SUPPORTING_WM_CHECK')).toHaveLength(1))
 })
 
 afterAll(() => {
@@ -87,7 +84,7 @@ const isShown = async (window: number) => (await connection.ask(request(3, 0, wi
 const active = async () => (await x.getNumbers(x.root, '_NET_ACTIVE_WINDOW'))[0]
 const has = async (window: number, state: string) =>
   (await x.getNumbers(window, '_NET_WM_STATE')).includes(await x.atom(state))
-const soon = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 20 })
+const soon = (check: () => Promise<void>) => vi.waitFor(check, { interval: 20 })
 
 it.runIf(canRun)('hides a window and shows it as it was, without taking the focus when asked', async () => {
   const window = await openWindow('Größe')

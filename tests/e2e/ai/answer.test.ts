@@ -40,10 +40,7 @@ it('keeps what was said when the program dies in the middle of an answer', async
   const { data } = reply as { data: StreamAcknowledgement & { mode: 'started' } }
   const readAnswer = (from = app) => ask<Message>(from, 'GET', `/messages/${data.placeholderIds![0]}`)
   const saying = { data: { parts: [{}, { text: expect.stringMatching(/^(word ){50}/) as string }] } }
-  await vi.waitFor(
-    async () => expect(await readAnswer()).toMatchObject({ status: 'pending', ...saying }),
-    15_000,
-  )
+  await vi.waitFor(async () => expect(await readAnswer()).toMatchObject({ status: 'pending', ...saying }))
   expect(await app.page.title()).toMatch(/^\d{2,} pieces$/)
   await app.kill()
 

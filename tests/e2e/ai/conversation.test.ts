@@ -113,7 +113,7 @@ const untilTexts = (...expected: unknown[]) =>
   vi.waitFor(async () => {
     expect(await texts()).toEqual(expected)
     expect((await read()).some(({ isBusy }) => isBusy)).toBe(false)
-  }, 20_000)
+  })
 
 const send = (text: string, mentionedModels?: string[]) =>
   app.page.evaluate(
@@ -134,7 +134,8 @@ describe('a conversation', () => {
     const words = Array.from({ length: 2000 }, (_, index) => `w${index} `)
     const other = topicId
     topicId = await showNewTopic()
-    server.next({ text: words, pace: 2 })
+    const allVisited = Promise.withResolvers<void>()
+    server.next({ text: words, pace: 1, hold: { after: 1900, until: allVisited.promise } })
     await send('Talk!')
     const isComing = await app.page.evaluate(
       async ([here, away]) => {
@@ -148,6 +149,7 @@ describe('a conversation', () => {
       [topicId, other] as const,
     )
     expect(isComing).toBe('true')
+    allVisited.resolve()
     await untilTexts('Talk!', words.join(''))
     expect((await readStored()).map(textOf)).toEqual(await texts())
   })

@@ -38,10 +38,7 @@ it('shows all of a long answer, however often the reader looks elsewhere', async
   const { data } = await readStored<Message>(page, `/messages/${topic!.activeNodeId}`)
   const stored = data.parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('')
   expect(stored).toBe(pieces.join(''))
-  await vi.waitFor(
-    async () => expect(wordsOf(await answers(page).innerText())).toContain(wordsOf(stored)),
-    10_000,
-  )
+  await vi.waitFor(async () => expect(wordsOf(await answers(page).innerText())).toContain(wordsOf(stored)))
 })
 
 const DANGEROUS = `# The heading
@@ -80,13 +77,13 @@ it('draws whatever a model writes and runs none of it, today and tomorrow', asyn
   expect(await answer.locator('script, [onclick], [onerror], [href^="javascript:" i]').count()).toBe(0)
   expect(await today.page.title()).toBe('Vorelith')
   // The last words appear a moment after they have come.
-  await vi.waitFor(async () => expect(await answer.innerText()).toContain('const line500 = 499'), 10_000)
+  await vi.waitFor(async () => expect(await answer.innerText()).toContain('const line500 = 499'))
   const before = await describeAnswer(answer)
   await today.quit()
 
   await using tomorrow = await startApp({ folder: today.folder })
   await answers(tomorrow.page).getByRole('heading', { name: 'The heading' }).waitFor()
-  await vi.waitFor(async () => expect(await describeAnswer(answers(tomorrow.page))).toEqual(before), 10_000)
+  await vi.waitFor(async () => expect(await describeAnswer(answers(tomorrow.page))).toEqual(before))
   expect(await tomorrow.page.title()).toBe('Vorelith')
 })
 

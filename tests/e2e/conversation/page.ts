@@ -30,7 +30,7 @@ export const questions = (page: Page) => page.getByRole('article', { name: 'You'
 
 /** Resolves when the last answer is complete and the next question can be asked. */
 export const untilAnswered = (page: Page) =>
-  answers(page).last().getByRole('button', { name: 'Regenerate' }).waitFor({ timeout: 30_000 })
+  answers(page).last().getByRole('button', { name: 'Regenerate' }).waitFor()
 
 /** Asks the data API as the page does. */
 export async function readStored<Answer>(page: Page, path: string): Promise<Answer> {

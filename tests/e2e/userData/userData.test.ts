@@ -67,40 +67,34 @@ async function addTopic(page: Page, name: string): Promise<void> {
   )
 }
 
-it(
-  'moves a profile, also when it is killed on the way, and leaves the old folder as it was',
-  { timeout: 180_000 },
-  async () => {
-    await start()
-    const main = await windowOf('main')
-    await addTopic(main, 'Travels')
-    mkdirSync(path.join(userData, 'Models/embedding'), { recursive: true })
-    const model = path.join(userData, 'Models/embedding/model.bin')
-    writeFileSync(model, Buffer.alloc(100 * 1024 * 1024, 'model'))
-    const target = path.join(folder, 'disk/Vorelith')
-    mkdirSync(target, { recursive: true })
+it('moves a profile, also when it is killed on the way, and leaves the old folder as it was', async () => {
+  await start()
+  const main = await windowOf('main')
+  await addTopic(main, 'Travels')
+  mkdirSync(path.join(userData, 'Models/embedding'), { recursive: true })
+  const model = path.join(userData, 'Models/embedding/model.bin')
+  writeFileSync(model, Buffer.alloc(100 * 1024 * 1024, 'model'))
+  const target = path.join(folder, 'disk/Vorelith')
+  mkdirSync(target, { recursive: true })
 
-    expect(
-      await request(main, 'app.user_data_relocation.request', { path: userData, copy: true }),
-    ).toMatchObject({
-      ok: false,
-      error: { code: 'same_path' },
-    })
-    request(main, 'app.user_data_relocation.request', { path: target, copy: true }).catch(() => {}) // It ends the page.
-    while (readdirSync(path.dirname(target)).length === 1) await delay(2) // The copy begins beside the target.
-    process.kill(lastProcess(), 'SIGKILL')
+  expect(
+    await request(main, 'app.user_data_relocation.request', { path: userData, copy: true }),
+  ).toMatchObject({
+    ok: false,
+    error: { code: 'same_path' },
+  })
+  request(main, 'app.user_data_relocation.request', { path: target, copy: true }).catch(() => {}) // It ends the page.
+  while (readdirSync(path.dirname(target)).length === 1) await delay(2) // The copy begins beside the target.
+  process.kill(lastProcess(), 'SIGKILL')
 
-    await start()
-    const relocation = await windowOf('relocation')
-    await relocation.getByRole('button', { name: 'Restart now' }).click({ timeout: 60_000 })
-    expect(await topicNames(await windowOf('main'))).toContain('Travels')
-    expect(readdirSync(path.dirname(target))).toEqual(['Vorelith'])
-    expect(readFileSync(path.join(target, 'Models/embedding/model.bin')).equals(readFileSync(model))).toBe(
-      true,
-    )
-    expect(existsSync(path.join(userData, 'Data/zentri-studio.sqlite'))).toBe(true)
-  },
-)
+  await start()
+  const relocation = await windowOf('relocation')
+  await relocation.getByRole('button', { name: 'Restart now' }).click()
+  expect(await topicNames(await windowOf('main'))).toContain('Travels')
+  expect(readdirSync(path.dirname(target))).toEqual(['Vorelith'])
+  expect(readFileSync(path.join(target, 'Models/embedding/model.bin')).equals(readFileSync(model))).toBe(true)
+  expect(existsSync(path.join(userData, 'Data/zentri-studio.sqlite'))).toBe(true)
+})
 
 it('forgets everything after a reset but the files that it did not make', async () => {
   await start({ DIALOG_ANSWERS: '[0, 1]' })

@@ -66,7 +66,7 @@ describe('the main window', () => {
     await using app = await startApp()
     await app.page.evaluate(() => (document.title = 'before'))
     await crash(app.page)
-    await vi.waitFor(async () => expect(await app.page.title()).not.toBe('before'), { timeout: 10_000 })
+    await vi.waitFor(async () => expect(await app.page.title()).not.toBe('before'))
     // The browser's tools may still be busy with the first crash and not hear of the second.
     const again = setInterval(() => void crash(app.page).catch(() => {}), 2000)
     expect(await app.ended.finally(() => clearInterval(again))).toBe(1)

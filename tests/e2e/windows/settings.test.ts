@@ -4,9 +4,6 @@ import { expect, it, vi } from 'vitest'
 
 import { startApp, type StartedApp } from '@tests/support/startApp'
 
-/** A busy machine takes its time. */
-const patience = { timeout: 15_000 }
-
 /** A second window with the same page, as far as its settings go. */
 async function openSecondWindow(app: StartedApp): Promise<Page> {
   const tab = { id: 'second', type: 'route', url: '/', title: 'Second' }
@@ -47,13 +44,13 @@ it('changes the look of every open window at once, without a reload', async () =
   await set(second, 'app.language', 'de-DE')
   const dark = { root: 'dark', body: 'dark', accent: '#ff0080', language: 'de-DE', mark: 'same page' }
   const looks = () => Promise.all(windows.map(look))
-  await vi.waitFor(async () => expect(await looks()).toEqual([dark, dark]), patience)
+  await vi.waitFor(async () => expect(await looks()).toEqual([dark, dark]))
 
   // A colour that is none must not keep the next window from opening.
   await set(first, 'ui.theme_user.color_primary', 'no colour')
   await set(first, 'ui.theme_mode', 'light')
   await second.reload()
   const light = { root: 'light', body: 'light', accent: '#2563EB' }
-  await vi.waitFor(async () => expect(await looks()).toMatchObject([light, light]), patience)
+  await vi.waitFor(async () => expect(await looks()).toMatchObject([light, light]))
   expect(app.log()).toContain('"no colour" is no colour')
 })

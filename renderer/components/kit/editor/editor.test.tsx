@@ -91,7 +91,7 @@ it('brings a line into view and flashes it', async () => {
 
 it('colours the text and marks mistakes in JSON', async () => {
   await renderUi(<CodeEditor value={'{"a": 1,}'} language="json" options={{ lint: true }} />)
-  await vi.waitFor(() => expect(document.querySelector('[class*=cm-lint]')).not.toBeNull(), 5000)
+  await vi.waitFor(() => expect(document.querySelector('[class*=cm-lint]')).not.toBeNull())
   const key = getComputedStyle(page.getByText('"a"').element()).color
   expect(key).not.toBe(getComputedStyle(text.element()).color)
 })

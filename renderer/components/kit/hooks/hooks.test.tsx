@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import { renderHook } from 'vitest-browser-react'
 
 import { Button, useResizeDrag, useTemporaryValue, useTimer } from '..'
-import { renderUi } from '../testing'
+import { renderUi, stopClock } from '../testing'
 
 /** A tab that can be hidden and shown again, as the main window's are. */
 function Tab({ children }: { children: React.ReactNode }) {
@@ -29,13 +29,15 @@ it('takes a temporary value back, also when its tab was hidden meanwhile', async
     </Tab>,
   )
   const press = (name: string) => (screen.getByRole('button', { name }).element() as HTMLElement).click()
+  stopClock()
   press('Copy')
   await expect.element(screen.getByText('Copied')).toBeVisible()
   press('Hide')
   await expect.element(screen.getByText('Copied')).not.toBeVisible()
-  await new Promise((resolve) => setTimeout(resolve, 700))
+  vi.advanceTimersByTime(700)
   press('Show')
   await expect.element(screen.getByRole('button', { name: 'Copied' })).toBeVisible()
+  vi.advanceTimersByTime(700)
   await expect.element(screen.getByRole('button', { name: 'Copy' })).toBeVisible()
 })
 
@@ -43,24 +45,25 @@ it('holds one timer a name, and lets it rest while its owner is hidden', async (
   const calls: string[] = []
   const { result } = await renderHook(useTimer, { wrapper: Tab })
   const timers = result.current
+  stopClock()
   const clearOld = timers.setTimeoutTimer('save', () => calls.push('old'), 20)
   timers.setTimeoutTimer('save', (text: string) => calls.push(text), 20, 'new')
   timers.setIntervalTimer('save', () => calls.push('tick'), 50)
-  await vi.waitFor(() => expect(calls).toEqual(['new', 'tick']))
+  vi.advanceTimersByTime(60)
+  expect(calls).toEqual(['new', 'tick'])
 
   timers.setTimeoutTimer('save', () => calls.push('never'), 20)
   clearOld()
   timers.setTimeoutTimer('hide', () => calls.push('late'), 100)
   const press = (name: string) => (page.getByText(name).element() as HTMLElement).click()
   press('Hide')
-  await new Promise((resolve) => setTimeout(resolve, 10))
-  const count = calls.length
-  await new Promise((resolve) => setTimeout(resolve, 200))
-  expect(calls).toHaveLength(count)
+  await expect.element(page.getByText('Show')).toBeVisible()
+  vi.advanceTimersByTime(200)
+  expect(calls).toHaveLength(2)
   press('Show')
-  await vi.waitFor(() => expect(calls.slice(count)).toContain('late'))
-  expect(calls.slice(count)).toContain('tick')
-  expect(calls).not.toContain('never')
+  await expect.element(page.getByText('Hide')).toBeVisible()
+  vi.advanceTimersByTime(100)
+  expect(calls.slice(2)).toEqual(['tick', 'late', 'tick'])
 })
 
 it('resizes while the button is held, and ends once however it ends', async () => {

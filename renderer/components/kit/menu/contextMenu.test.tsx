@@ -8,10 +8,11 @@ import {
   ContextMenuTrigger,
   PortalContainerProvider,
 } from '..'
-import { renderUi } from '../testing'
+import { renderUi, stopClock } from '../testing'
 
 /** A right click whose button is still down when the menu has opened. */
 async function openUnderPointer() {
+  stopClock()
   const area = page.getByText('Topic').element()
   area.dispatchEvent(
     new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 60, clientY: 40 }),
@@ -58,7 +59,7 @@ it('takes the first release once the opening one has happened elsewhere', async 
 it('takes a release after the button was held for long', async () => {
   const { onSelect } = await setUp()
   await openUnderPointer()
-  await new Promise((resolve) => setTimeout(resolve, 1050))
+  vi.advanceTimersByTime(1000)
   release(item())
   expect(onSelect).toHaveBeenCalledOnce()
 })

@@ -100,7 +100,7 @@ it('shows the bar while one scrolls and for a moment after', async () => {
   await expect.element(box).toHaveAttribute('data-scrolling', 'false')
   box.element().scrollTop = 200
   await expect.element(box).toHaveAttribute('data-scrolling', 'true')
-  await expect.element(box, { timeout: 4000 }).toHaveAttribute('data-scrolling', 'false')
+  await expect.element(box).toHaveAttribute('data-scrolling', 'false')
   expect(scrolls).toBe(1)
   expect((box.element() as HTMLElement).style.scrollbarColor).toBe('transparent transparent')
 })

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
 import { createToastStore, getToastUtilities, ToastViewport } from '..'
-import { renderUi } from '../testing'
+import { renderUi, stopClock } from '../testing'
 
 async function setUp() {
   const store = createToastStore()
@@ -14,25 +14,30 @@ const shown = (store: ReturnType<typeof createToastStore>) =>
 
 it('shows a notice until its time is over, or for good', async () => {
   const { store, toast } = await setUp()
+  stopClock()
   const onClose = vi.fn()
   const key = toast.warning({ title: 'Stays', timeout: 0 })
   toast.success({ title: 'Saved', timeout: 60, onClose })
   await expect.element(page.getByRole('region', { name: 'notifications' })).toHaveTextContent('StaysSaved')
-  await vi.waitFor(() => expect(shown(store)).toEqual([['warning', 'Stays', undefined]]))
+  vi.advanceTimersByTime(60)
+  expect(shown(store)).toEqual([['warning', 'Stays', undefined]])
   expect(onClose).toHaveBeenCalledOnce()
   toast.closeToast(key)
+  vi.useRealTimers()
   await expect.element(page.getByRole('region')).not.toBeInTheDocument()
 })
 
 it('replaces a notice under its key in place, and gives it new time', async () => {
   const { store, toast } = await setUp()
+  stopClock()
   toast.info({ key: 'task', title: 'One', timeout: 80 })
   toast.info({ title: 'Other', timeout: 0 })
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  vi.advanceTimersByTime(50)
   toast.error({ key: 'task', title: 'Two', timeout: 80 })
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  vi.advanceTimersByTime(50)
   expect(shown(store).map(([, title]) => title)).toEqual(['Two', 'Other'])
-  await vi.waitFor(() => expect(shown(store)).toHaveLength(1))
+  vi.advanceTimersByTime(30)
+  expect(shown(store)).toHaveLength(1)
 })
 
 it('turns a loading notice into the outcome of its promise', async () => {

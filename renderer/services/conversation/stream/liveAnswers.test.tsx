@@ -98,11 +98,11 @@ it('gives way to the stored message only when that was read', async () => {
   refresh.mockRejectedValueOnce(new Error('The database is busy'))
   refresh.mockResolvedValueOnce([answer('pending')])
   reading.resolve([answer('pending')])
-  await vi.waitFor(() => expect(refresh).toHaveBeenCalledTimes(3), 5000)
+  await vi.waitFor(() => expect(refresh).toHaveBeenCalledTimes(3))
   expect(shownIn(topic.id)).toBe('All,data-error')
 
   refresh.mockResolvedValue([answer('error')])
-  await vi.waitFor(() => expect(result.current.liveAssistants).toEqual([]), 5000)
+  await vi.waitFor(() => expect(result.current.liveAssistants).toEqual([]))
   stop()
 })
 
