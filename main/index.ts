@@ -1,3 +1,5 @@
+import '@runtime/instance/earlyEnd.js'
+
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'

@@ -1,3 +1,5 @@
+import '../runtime/instance/earlyEnd.js'
+
 import { enableCompileCache } from 'node:module'
 import path from 'node:path'
 

@@ -1,5 +1,6 @@
-import { spawnSync } from 'node:child_process'
-import { readdirSync, statSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 
 import { requireBrowser } from './requireBrowser.ts'
@@ -9,7 +10,7 @@ const program = new URL('../dist/main/index.js', import.meta.url)
 
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
 requireBrowser()
-if (isOutdated()) build()
+if (isOutdated()) await build()
 process.env.NODE_ENV = 'production'
 await import(program.href)
 
@@ -40,8 +41,21 @@ function changedAt(file: string): number {
 }
 
 /** In a process of its own, whose memory goes with it. */
-function build(): void {
+async function build(): Promise<void> {
   console.error('Building Vorelith …')
-  const { status } = spawnSync(process.execPath, ['tools/build.ts'], { cwd: root, stdio: 'inherit' })
-  if (status !== 0) process.exit(status ?? 1)
+  const signals: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  const builder = spawn(process.execPath, ['tools/build.ts'], { cwd: root, stdio: 'inherit' })
+  let isUnwanted = false
+  const stop = () => {
+    isUnwanted = true
+    builder.kill()
+  }
+  for (const signal of signals) process.on(signal, stop)
+  const [code, endedBy] = (await once(builder, 'exit')) as [number | null, NodeJS.Signals | null]
+  // What a builder that was ended could not tidy up itself.
+  rmSync(path.join(root, `dist/building-${builder.pid}`), { recursive: true, force: true, maxRetries: 5 })
+  // Ctrl+C reaches both of us, the builder perhaps first.
+  if (isUnwanted || signals.some((signal) => signal === endedBy)) process.exit()
+  if (code !== 0) process.exit(code ?? 1)
+  for (const signal of signals) process.off(signal, stop)
 }

@@ -43,7 +43,11 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   await profileIsFree(profile)
   preparePreferences(profile)
 
-  const child = spawn(program, switchesFor(options), { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+  const child = spawn(program, switchesFor(options), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // Ctrl+C in a terminal reaches a whole group of processes, and the pages may still have something to store.
+    detached: process.platform !== 'win32',
+  })
   let said = ''
   child.stderr!.on('data', (data: Buffer) => (said = (said + data.toString()).slice(-2_000)))
   const [, , , input, output] = child.stdio as [unknown, unknown, unknown, Writable, Readable]

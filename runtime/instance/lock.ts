@@ -48,11 +48,12 @@ export async function requestSingleInstanceLock(
 ): Promise<boolean> {
   mkdirSync(userData, { recursive: true })
   const start: SecondStart = { argv: process.argv, workingDirectory: process.cwd() }
+  process.once('exit', releaseSingleInstanceLock)
   for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await delay(50)) {
-    const lock = lockFile(path.join(userData, LOCK))
+    const lock = (held = lockFile(path.join(userData, LOCK)))
     // Asked even with the lock in hand: a lock file copied or opened by a careless tool can lose its hold.
     if (await handOver(userData, start)) {
-      lock?.release()
+      releaseSingleInstanceLock()
       return false
     }
     if (lock) {
@@ -63,7 +64,6 @@ export async function requestSingleInstanceLock(
           lock.release()
         },
       }
-      process.once('exit', releaseSingleInstanceLock)
       return true
     }
   }

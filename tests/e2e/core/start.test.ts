@@ -1,13 +1,13 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { removeProfile, startApp } from '@tests/support/startApp'
+import { removeProfile, type StartedApp, startApp } from '@tests/support/startApp'
 
 let folder: string
 beforeEach(() => {
@@ -84,13 +84,21 @@ it('stops its services in the reverse order when the system ends it, however oft
   expect(readFileSync(path.join(app.userData, 'version.log'), 'utf8')).toMatch(/^\d+\.\d+\.\d+\n$/)
 })
 
+it.each([0, 200, 500, 1_000])(
+  'leaves nothing behind when it ends %i ms after its first words',
+  async (ms) => {
+    const app = await startApp({ folder, waitForWindow: false })
+    while (!app.log().includes('starts (process')) await delay(10)
+    await delay(ms)
+    expect(await app.quit()).toBe(0)
+    expect(globSync('Singleton*', { cwd: app.userData })).toEqual([])
+    await vi.waitFor(() => expect(browserOf(app)).toBeUndefined(), 15_000)
+  },
+)
+
 it('ends in good order when its browser dies, and says by its code that something went wrong', async () => {
   const app = await startApp({ folder })
-  const processes = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
-  const browser = processes.find(
-    (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
-  )
-  process.kill(Number.parseInt(browser!), 'SIGKILL')
+  process.kill(browserOf(app)!, 'SIGKILL')
   expect(await app.ended).toBe(1)
   expect(app.log()).toContain('Shutdown complete')
 })
@@ -116,6 +124,15 @@ it('is what "npm start" becomes: arguments, signals and exit code are its own', 
   started.kill('SIGTERM')
   expect(await once(started, 'exit')).toEqual([0, null])
 })
+
+/** The process of the browser that shows the program's windows, while there is one. */
+function browserOf(app: StartedApp): number | undefined {
+  const processes = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
+  const browser = processes.find(
+    (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
+  )
+  return browser ? Number.parseInt(browser) : undefined
+}
 
 function isAlive(pid: number): boolean {
   try {
