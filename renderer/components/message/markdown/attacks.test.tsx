@@ -58,6 +58,8 @@ const ATTACKS: Record<string, string> = {
   'unclosed tag': '<img src="x" onerror="hit()"\n\nmore <svg/onload=hit()',
   'formula that links':
     '$\\href{javascript:hit()}{a}$ $$\\includegraphics{https://evil.example/a.png}$$ $\\htmlData{a=b}{c}$ $\\url{javascript:hit()}$',
+  'formula of brackets': `$${'{'.repeat(6000)}$`,
+  'table of half a million cells': `${'|a'.repeat(700)}\n${'|-'.repeat(700)}\n${'|\n'.repeat(700)}`,
   'formula that breaks out':
     '$</annotation></math><img src=x onerror=hit()>$ $$\\text{</span><script>hit()</script>}$$',
   'endless formula': '$$\\def\\a{\\a\\a}\\a$$ $$\\rule{9999em}{9999em}$$',

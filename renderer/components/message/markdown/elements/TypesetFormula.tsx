@@ -45,8 +45,8 @@ function typeset(tex: string, displayMode: boolean): string | undefined {
   try {
     return katex.renderToString(tex, { ...OPTIONS, displayMode })
   } catch (error) {
-    // Not a formula, or one that is not known: its source is shown.
-    if (error instanceof katex.ParseError) return undefined
+    // Not a formula, one that is not known, or one with more brackets in each other than can be read.
+    if (error instanceof katex.ParseError || error instanceof RangeError) return undefined
     throw error
   }
 }

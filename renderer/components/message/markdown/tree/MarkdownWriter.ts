@@ -18,6 +18,7 @@ import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
+import { remarkTables } from '../syntax/remarkTables'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
 import { forEachElement, textOf } from './walk'
 
@@ -114,6 +115,7 @@ export class MarkdownWriter {
         [readAs, { type: 'root', children: [...targets, ...tree.children] }],
         ...plugins,
         remarkAlerts,
+        remarkTables,
         ...extraRemarkPlugins,
       ],
       remarkRehypeOptions: { handlers: { footnoteReference: mentionFootnote(footnotes) } },
