@@ -132,3 +132,8 @@ it('reads only what is new', () => {
     expect(growing / whole).toBeLessThan(steps / 8)
   }
 })
+
+it('reads a text of nothing but headings in good time', { timeout: 10_000 }, () => {
+  const [passage] = new PassageReader(PLUGINS).read('=\n'.repeat(10_000))
+  expect(passage!.source).toHaveLength(20_000)
+})

@@ -26,6 +26,12 @@ type Definitions = ReadonlyMap<string, Definition | FootnoteDefinition>
 /** Enough of a line to know that it doesn't go on with the list above it. */
 const BEGUN = /^[ \t]*(?:[^\s\d*+-]|[*+-]\S|\d+(?:[^\d.)]|[.)]\S))/
 const LENGTH_OF_NEXT = 16
+/**
+ * A line that makes a heading of the one above it. The parser goes through all that it has read at each of them: ten
+ * thousand take a minute.
+ */
+const UNDERLINE = /^[ \t>]*(?:=+|-+)[ \t]*$/gm
+const MOST_UNDERLINES = 1000
 
 /**
  * Reads a text again and again while it grows, and each time only what is new: a passage that has not changed is the
@@ -35,11 +41,17 @@ export class PassageReader {
   private passages: readonly Passage[] = []
   private definitions: Definitions = new Map()
   private readonly options: Options
+  private readonly optionsWithoutUnderlines: Options
 
   /** The plug-ins say what a text may hold, such as tables or formulas. */
   constructor(plugins: PluggableList) {
     const data = unified().use(plugins).freeze().data() as Record<string, never>
-    this.options = { extensions: data.micromarkExtensions, mdastExtensions: data.fromMarkdownExtensions }
+    const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions } = data
+    this.options = { extensions, mdastExtensions }
+    this.optionsWithoutUnderlines = {
+      extensions: [...extensions, { disable: { null: ['setextUnderline'] } }],
+      mdastExtensions,
+    }
   }
 
   read(text: string): readonly Passage[] {
@@ -70,12 +82,14 @@ export class PassageReader {
 
   /** References are recognised only where their definitions are known. */
   private parse(source: string, definitions: Definitions): Root {
+    const hasTooMany = (source.match(UNDERLINE)?.length ?? 0) > MOST_UNDERLINES
+    const options = hasTooMany ? this.optionsWithoutUnderlines : this.options
     const labels = [...definitions.keys()].filter((label) => mentions(source, label))
-    if (labels.length === 0) return fromMarkdown(source, this.options)
+    if (labels.length === 0) return fromMarkdown(source, options)
     // The comment keeps an indented beginning of the source from going on with a footnote.
     const lines = [...labels.map((label) => `[${label.replace(/[\\[\]]/g, '\\$&')}]: x`), '<!---->', '']
     const preamble = lines.join('\n\n')
-    const tree = fromMarkdown(preamble + source, this.options)
+    const tree = fromMarkdown(preamble + source, options)
     moveBy(tree, -preamble.length)
     tree.children = tree.children.filter(({ position }) => position!.start.offset! >= 0)
     return tree
