@@ -1,19 +1,17 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readlinkSync } from 'node:fs'
 import net from 'node:net'
-import os from 'node:os'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { setTimeout as delay } from 'node:timers/promises'
 
-import { DevTools } from './devtools'
+import { DevTools, GoneError } from './devtools'
 import { findBrowser } from './findBrowser'
 import { preparePreferences } from './preferences'
+import { freeProfile } from './profileLock'
 import { isRoot, switchesFor, type SwitchOptions } from './switches'
 
-/** A browser of the last run may still be putting its profile in order. */
-const PROFILE_PATIENCE_MS = 10_000
+/** Less than other questions get, so that a browser that hangs from the start is known for what it is. */
+const START_PATIENCE_MS = 25_000
 const END_PATIENCE_MS = 3_000
 const SECOND_START_MS = 10_000
 
@@ -40,7 +38,7 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
       'No Chromium-based browser found: install Chromium, Google Chrome, Microsoft Edge or Brave',
     )
   }
-  await profileIsFree(profile)
+  await freeProfile(profile)
   preparePreferences(profile)
 
   const child = spawn(program, switchesFor(options), {
@@ -61,14 +59,18 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
     devtools,
     pid: child.pid!,
     ended,
-    ready: devtools.send('Browser.getVersion').then(
+    ready: devtools.send('Browser.getVersion', undefined, { patience: START_PATIENCE_MS }).then(
       () => {},
-      async () => {
+      async (error) => {
+        const hangs = !(error instanceof GoneError)
+        if (hangs) child.kill('SIGKILL')
         await ended
-        throw new Error(`The browser ended at once with code ${child.exitCode}. ${said.trim()}`)
+        const happened = hangs ? 'does not answer' : `ended at once with code ${child.exitCode}`
+        throw new Error(`The browser ${happened}. ${said.trim()}`)
       },
     ),
     async openAppWindow(url) {
+      if (child.exitCode !== null || child.signalCode !== null) throw new GoneError('The browser has ended')
       const args = [`--user-data-dir=${profile}`, `--app=${url}`]
       if (await tellRunningBrowser(profile, [program, ...args])) return
       await startAgain(program, args)
@@ -93,25 +95,6 @@ async function startAgain(program: string, args: string[]): Promise<void> {
     timeout: SECOND_START_MS,
   })
   await once(second, 'exit')
-}
-
-/** Started on a profile in use, a browser would only open a window in the one that has it. */
-async function profileIsFree(profile: string): Promise<void> {
-  for (const giveUpAt = Date.now() + PROFILE_PATIENCE_MS; Date.now() < giveUpAt; await delay(20)) {
-    if (!isInUse(profile)) return
-  }
-  throw new Error(`Another browser uses the profile "${profile}"`)
-}
-
-function isInUse(profile: string): boolean {
-  try {
-    // "host-process"; Windows has no such link, and lets the browser find out.
-    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(path.join(profile, 'SingletonLock'))) ?? []
-    if (host !== os.hostname()) return false
-    return process.kill(Number(pid), 0)
-  } catch {
-    return false // No lock, or its process is gone.
-  }
 }
 
 /**

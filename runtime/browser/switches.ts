@@ -13,6 +13,8 @@ const QUIET = [
   'no-first-run',
   'no-default-browser-check',
   'hide-crash-restore-bubble',
+  // It would talk of its profile, of which nobody knows, when a newer browser had used it.
+  'noerrdialogs',
   'disable-background-networking',
   'disable-component-update',
   'disable-default-apps',

@@ -1,7 +1,11 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 
 import { findOnScreen, startDisplay, user, whyNoDisplay } from '../fixtures/display'
-import { failures, fixture, next, PAGE, soon, startRuntime } from '../fixtures/runtime'
+import { failures, fixture, next, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
 import { type AppWindow, createWindow } from '../index'
 
 describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${whyNoDisplay})`}`, () => {
@@ -9,6 +13,7 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
 
   beforeAll(async () => {
     const endDisplay = await startDisplay()
+    leaveProfileOfNewerBrowser()
     const endRuntime = await startRuntime({ headless: false })
     const webPreferences = { bridge: fixture('bridge.js') }
     window = createWindow({ x: 100, y: 120, width: 700, height: 500, show: false, webPreferences })
@@ -75,3 +80,13 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     await closed
   })
 })
+
+/** The browser likes to open a dialog about it, which is easily taken for the window that was just ordered. */
+function leaveProfileOfNewerBrowser(): void {
+  mkdirSync(path.join(profile, 'Default'))
+  const database = new DatabaseSync(path.join(profile, 'Default/History'))
+  database.exec(`
+    CREATE TABLE meta (key LONGVARCHAR NOT NULL UNIQUE PRIMARY KEY, value LONGVARCHAR);
+    INSERT INTO meta VALUES ('version', 99999), ('last_compatible_version', 99999)`)
+  database.close()
+}

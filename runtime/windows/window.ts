@@ -324,7 +324,9 @@ export class BrowserWindow implements AppWindow {
     try {
       return await this.desk.open(this.page.firstAddress(), place, (target) => this.take(target))
     } catch (error) {
-      this.leave() // Whoever waits for the window must not wait for ever.
+      // Whoever waits for the window must not wait for ever. Without its browser there is nothing to decide.
+      if (error instanceof GoneError) this.vanish()
+      else this.leave()
       throw error
     }
   }

@@ -62,6 +62,15 @@ it('says which service keeps it from starting', async () => {
   expect(app.log()).toContain('User chose to exit due to DbService initialization failure')
 })
 
+it('says by its code that its browser does not start', async () => {
+  const browser = path.join(folder, 'browser')
+  const script = '#!/bin/sh\nexec 3<&- 4>&-\nsleep 0.5\necho "no display" >&2\nexit 3\n'
+  writeFileSync(browser, script, { mode: 0o755 })
+  const app = await startApp({ folder, env: { VORELITH_BROWSER: browser }, waitForWindow: false })
+  expect(await app.ended).toBe(1)
+  expect(app.log()).toContain('The browser ended at once with code 3. no display')
+})
+
 it('stops its services in the reverse order when the system ends it, however often that is asked', async () => {
   const app = await startApp({ folder, env: { ZS_DIAGNOSTICS: '1' } })
   process.kill(app.pid, 'SIGTERM')

@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+
+import { freeProfile } from './profileLock'
+
+const PATIENCE_MS = 300
+
+let profile: string
+beforeEach(() => {
+  profile = mkdtempSync(path.join(os.tmpdir(), 'lock-test-'))
+})
+afterEach(() => rmSync(profile, { recursive: true }))
+
+const lock = (holder: string) => symlinkSync(holder, path.join(profile, 'SingletonLock'))
+
+describe.skipIf(process.platform === 'win32')('a lock that a crash has left', () => {
+  it.each([
+    ['names the computer as it was called then', `elsewhere-${process.pid}`],
+    ['has the number of another program', `${os.hostname()}-${process.pid}`],
+  ])('holds nobody up when it %s', async (_, holder) => {
+    lock(holder)
+    const start = performance.now()
+    await freeProfile(profile)
+    expect(performance.now() - start).toBeLessThan(PATIENCE_MS)
+  })
+
+  it('goes with its browser when that one hangs', async () => {
+    const script = 'setInterval(() => {}, 1000)'
+    const hanging = spawn(process.execPath, ['-e', script, '--', `--user-data-dir=${profile}`])
+    const ended = once(hanging, 'exit')
+    lock(`${os.hostname()}-${hanging.pid}`)
+    await freeProfile(profile, PATIENCE_MS)
+    expect(await ended).toEqual([null, 'SIGKILL'])
+  })
+})

@@ -1,0 +1,43 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+
+/** A browser of the last run may still be putting its profile in order. */
+const PATIENCE_MS = 10_000
+
+/**
+ * Started on a profile in use, a browser would only open a window in the one that has it. That one has lost its
+ * program, so it is on its way out; if it hangs instead, nobody needs it.
+ */
+export async function freeProfile(profile: string, patience = PATIENCE_MS): Promise<void> {
+  for (const start = Date.now(); ; await delay(20)) {
+    const holder = findHolder(profile)
+    if (!holder) return
+    const waited = Date.now() - start
+    if (waited > 2 * patience)
+      throw new Error(`The browser of the last run can't be ended (process ${holder})`)
+    if (waited > patience) process.kill(holder, 'SIGKILL')
+  }
+}
+
+/** The browser that has the profile. Windows knows no such lock, and lets the new browser find out. */
+function findHolder(profile: string): number | undefined {
+  const lock = path.join(profile, 'SingletonLock')
+  try {
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(lock)) ?? []
+    // The computer had another name when its browser crashed. The new one would believe that there are two.
+    if (host !== os.hostname()) rmSync(lock)
+    // After a crash the number may long be that of another program.
+    else if (commandOf(pid!).includes(`--user-data-dir=${profile}`)) return Number(pid)
+  } catch {
+    // No lock, or its process is gone.
+  }
+  return undefined
+}
+
+function commandOf(pid: string): string {
+  if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+  return execFileSync('ps', ['-ww', '-o', 'command=', '-p', pid], { encoding: 'utf8' })
+}
