@@ -92,6 +92,17 @@ it('changes its colours with the theme', async () => {
   mainProcess.setPreference('chat.code.theme_dark', 'github-dark')
 })
 
+it('goes on colouring when the page changes its theme and the code keeps its own', async () => {
+  mainProcess.setPreference('chat.code.theme_light', 'dracula')
+  mainProcess.setPreference('chat.code.theme_dark', 'dracula')
+  const code = <CodeViewer value={source(500)} language="typescript" expanded />
+  const screen = await render(<Themed>{code}</Themed>)
+  await screen.rerender(<Themed mode="dark">{code}</Themed>)
+  await vi.waitFor(isColoured, LATE)
+  mainProcess.setPreference('chat.code.theme_light', 'github-light')
+  mainProcess.setPreference('chat.code.theme_dark', 'github-dark')
+})
+
 const Viewer = (props: Partial<CodeViewerProps>) => (
   <Themed>
     <CodeViewer value="" language="typescript" maxHeight={300} {...props} />

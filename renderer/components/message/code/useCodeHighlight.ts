@@ -36,13 +36,8 @@ export function useCodeHighlight({ rawLines, language, callerId }: CodeHighlight
     lastLook.current = look
   }, [look, resetHighlight])
   // The colours stay: a view in a hidden tab comes back as it was.
-  useEffect(
-    () => () => {
-      highlighter.stop()
-      cleanupTokenizers(callerId)
-    },
-    [highlighter, cleanupTokenizers, callerId],
-  )
+  useEffect(() => () => highlighter.stop(), [highlighter])
+  useEffect(() => () => cleanupTokenizers(callerId), [cleanupTokenizers, callerId])
 
   const highlightLines = useCallback(
     (count?: number) => highlighter.highlightLines(rawLines, count),
