@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from 'node:fs'
+
 import react from '@vitejs/plugin-react'
 import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
@@ -6,6 +8,15 @@ import { defineConfig } from 'vitest/config'
 import { aliases } from './tools/aliases.ts'
 
 import { findBrowser } from './runtime/browser/findBrowser.ts'
+
+/**
+ * Loading what it tests takes most of the time of a small test, so files that leave nothing behind share their
+ * processes. Those that replace modules, or deal with the process itself, get one of their own.
+ */
+const nodeTests = '{main/ai,main/data,renderer,shared,tools}/**/*.test.ts'
+const replaceModules = globSync(nodeTests)
+  .filter((file) => readFileSync(file, 'utf8').includes('vi.mock('))
+  .map((file) => file.replaceAll('\\', '/'))
 
 /** `*.test.ts` runs in Node.js, `*.test.tsx` in a page of the installed browser. */
 export default defineConfig({
@@ -21,8 +32,19 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          environment: 'node',
-          include: ['{runtime,main,shared,bridge,renderer,tools}/**/*.test.ts'],
+          include: ['{runtime,bridge,main/services}/**/*.test.ts', 'main/*.test.ts', ...replaceModules],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'node-shared',
+          include: [nodeTests],
+          exclude: replaceModules,
+          isolate: false,
+          restoreMocks: true,
+          unstubEnvs: true,
+          unstubGlobals: true,
         },
       },
       {

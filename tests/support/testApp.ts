@@ -7,6 +7,7 @@ import { app as runtime } from '@runtime'
 import { SeedRunner } from '@main/data/db/seeds/SeedRunner'
 import { application } from '@main/services/core/application'
 import { bootConfigService } from '@main/services/core/bootConfig'
+import { loggerService } from '@main/services/core/logger'
 import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@main/services/core/lifecycle'
 
 type ServiceClasses = Readonly<Record<string, ServiceClass>>
@@ -61,6 +62,8 @@ export async function testApp<Classes extends ServiceClasses>({
   }
   const stop = async (): Promise<void> => {
     await end()
+    SeedRunner.prototype.runAll = runSeeders
+    loggerService.finish()
     rmSync(folder, { recursive: true, force: true })
   }
 

@@ -6,7 +6,7 @@ import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { DataResponse } from '@shared/data/api/transport'
 import { IpcChannel } from '@shared/ipc/channels'
 import { testApi } from '@tests/support/testApi'
-import { beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it } from 'vitest'
 import { z } from 'zod'
 
 import { application } from '../../services/core/application'
@@ -14,7 +14,7 @@ import { ApiServer } from './ApiServer'
 import { type ApiHandlers, implementApi } from './implementApi'
 import { MiddlewareEngine } from './MiddlewareEngine'
 
-beforeEach(() => ApiServer.reset())
+afterEach(() => ApiServer.reset())
 
 describe('finding a handler', () => {
   const named = (...methods: HttpMethod[]) =>

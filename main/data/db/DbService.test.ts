@@ -87,14 +87,14 @@ it('keeps each write wholly or not at all when the process is killed', async () 
   }
 })
 
-/** One message and the count of all in one transaction, a thousand times. */
+/** One message and the count of all in one transaction, again and again. */
 const WRITE_ON = `
   const database = new (require('better-sqlite3'))(process.argv[1])
   const insert = database.prepare("INSERT INTO message (id, topic_id, role, data, status, created_at, updated_at) VALUES (?, 't', 'user', ?, 'success', 0, 0)")
   const count = database.prepare("UPDATE topic SET name = name + 1 WHERE id = 't'")
   const data = JSON.stringify({ parts: [{ type: 'text', text: 'some text to find '.repeat(50) }] })
   const write = database.transaction(() => { insert.run(crypto.randomUUID(), data); count.run() })
-  for (let i = 0; i < 1000; i++) { write(); require('node:fs').writeSync(1, i + '\\n') }
+  for (let i = 0; ; i++) { write(); require('node:fs').writeSync(1, i + '\\n') }
 `
 
 describe('the text to search', () => {

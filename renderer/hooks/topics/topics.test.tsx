@@ -192,28 +192,25 @@ describe('a turn', () => {
   it('hands over to the stored messages once it has ended, or stopped to ask', async () => {
     const refresh = vi.fn(() => Promise.reject(new Error('ignored')))
     const handOff = vi.fn(() => Promise.resolve())
-    const { rerender } = await renderHook(
+    const { rerender, act } = await renderHook(
       (topicId = 'a') => {
         useTopicDbRefreshOnAwaitingApproval(topicId, refresh)
         useTopicOverlayHandoffOnTerminal(topicId, handOff)
       },
       { initialProps: 'a' },
     )
-    const calls = () => vi.waitFor(() => [refresh.mock.calls.length, handOff.mock.calls.length])
-    const change = async (...args: Parameters<typeof setStatus>) => {
-      setStatus(...args)
-      await new Promise((resolve) => setTimeout(resolve, 10))
-    }
+    const calls = () => [refresh.mock.calls.length, handOff.mock.calls.length]
+    const change = (...args: Parameters<typeof setStatus>) => act(() => setStatus(...args))
     await change('a', 'streaming')
     await change('a', 'awaiting-approval')
-    expect(await calls()).toEqual([1, 0])
+    expect(calls()).toEqual([1, 0])
     await change('a', 'streaming')
     await change('a', 'done')
-    expect(await calls()).toEqual([1, 1])
+    expect(calls()).toEqual([1, 1])
     await change('a', 'streaming')
     setStatus('b', 'done')
     await rerender('b')
-    expect(await calls()).toEqual([1, 1])
+    expect(calls()).toEqual([1, 1])
   })
 
   it('is marked until the user has seen its end', async () => {

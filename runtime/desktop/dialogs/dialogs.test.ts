@@ -45,7 +45,7 @@ async function openedPage(): Promise<Page> {
       .contexts()[0]!
       .pages()
       .find((page) => !seen.has(page))
-  const page = await vi.waitUntil(find, 10_000)
+  const page = await vi.waitUntil(find)
   seen.add(page)
   await page.waitForFunction(() => document.activeElement !== document.body)
   return page

@@ -32,9 +32,7 @@ describe('a damaged boot configuration', () => {
     const app = await startApp({ folder, env: answer(1), waitForWindow: false })
     expect(await app.ended).toBe(0)
     expect(existsSync(file)).toBe(false)
-    for (const end = Date.now() + 20_000; Date.now() < end; await delay(50)) {
-      if (lastProcess(app.log()) !== app.pid && app.log().includes('Bootstrap complete')) break
-    }
+    await vi.waitFor(() => expect(app.log()).toContain('Bootstrap complete'))
     const next = lastProcess(app.log())
     expect(next).not.toBe(app.pid)
     process.kill(next, 'SIGTERM')

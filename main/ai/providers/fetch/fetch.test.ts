@@ -36,12 +36,10 @@ describe('signed requests', () => {
   const expected = (secret: string, ...fields: string[]) =>
     createHmac('sha256', secret).update(fields.join('\n')).digest('hex')
 
-  it('need the secret of the service', async () => {
+  it('need the secret of the service, and carry a signature that it can recompute', async () => {
     await expect(zentriAiFetch(chatUrl(), post())).rejects.toThrow('ZentriAI is not configured')
     expect(server.requests).toHaveLength(0)
-  })
 
-  it('carry a signature that the service can recompute', async () => {
     vi.stubEnv('ZENTRIAI_CLIENT_SECRET', 'secret')
     await zentriAiFetch(chatUrl(), post(chat, { 'X-Title': 'mine' }))
     const { headers, body } = server.requests[0]!

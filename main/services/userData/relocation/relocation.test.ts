@@ -183,6 +183,8 @@ describe('a move', () => {
     }
     expect(readFileSync(inFolder('new/relativeAround'), 'utf8')).toBe('1.0.0')
     expect(existsSync(inFolder('new/SingletonLock'))).toBe(false)
+    // Nobody but root could remove what they hold.
+    for (const name of ['userData', 'new']) chmodSync(inFolder(name, 'Data/Workspaces/cache'), 0o755)
   })
 
   it.runIf(existsSync(OTHER_DISK))('reaches another disk', async () => {

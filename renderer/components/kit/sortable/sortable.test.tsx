@@ -83,10 +83,14 @@ it('is put in order by the keyboard, while the keys of its buttons stay theirs',
   await renderUi(<Letters onPress={onPress} />)
   await userEvent.keyboard('{Tab}{Tab}{Enter}')
   expect(onPress).toHaveBeenCalledExactlyOnceWith('A')
+  const isOver = (name: string) =>
+    expect
+      .element(page.getByText(`Draggable item A was moved over droppable area ${name}.`))
+      .toBeInTheDocument()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift} ')
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await isOver('A')
   await userEvent.keyboard('{ArrowDown}')
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await isOver('B')
   await userEvent.keyboard(' ')
   await expect.element(order).toHaveTextContent('BACDE')
 })

@@ -1,10 +1,11 @@
 import '@renderer/services/testing'
-import '@renderer/components/kit/testing'
 
 import { type RefObject, useRef } from 'react'
 import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page, userEvent } from 'vitest/browser'
+
+import { stopClock } from '@renderer/components/kit/testing'
 
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { CodeViewer } from '../code/CodeViewer'
@@ -62,18 +63,20 @@ it('lets a box inside the list scroll to its ends, and the list from there on', 
   )
   const list = page.getByTestId('list').element()
   const viewer = document.querySelector('.code-viewer')!
-  const turn = async (y: number) => {
+  const turn = async (y: number, ...areScrolled: boolean[]) => {
     await userEvent.wheel(viewer, { delta: { y } })
     // A new turn, not more of the last one.
     await new Promise((resolve) => setTimeout(resolve, 700))
-    return [viewer.scrollTop > 0, list.scrollTop > 0]
+    await vi.waitFor(() => expect([viewer.scrollTop > 0, list.scrollTop > 0]).toEqual(areScrolled))
   }
-  expect(await turn(100)).toEqual([true, false])
-  await turn(2000)
-  expect(viewer.scrollTop + viewer.clientHeight).toBeGreaterThan(viewer.scrollHeight - 2)
-  expect(await turn(40)).toEqual([true, true])
-  expect(await turn(-2000)).toEqual([false, true])
-  expect(await turn(-2000)).toEqual([false, false])
+  await turn(100, true, false)
+  await turn(2000, true, false)
+  await vi.waitFor(() =>
+    expect(viewer.scrollTop + viewer.clientHeight).toBeGreaterThan(viewer.scrollHeight - 2),
+  )
+  await turn(40, true, true)
+  await turn(-2000, false, true)
+  await turn(-2000, false, false)
 })
 
 it('knows whether a page within the page takes the wheel', async () => {
@@ -159,12 +162,14 @@ it('gives a preview the wheel only when the pointer rests on it', async () => {
       <Preview />
     </>,
   )
+  stopClock()
   const preview = page.getByTestId('preview')
   await page.getByRole('button').hover()
   expect(isActive!.current).toBe(true)
   await preview.hover()
   expect(isActive!.current).toBe(false)
-  await vi.waitFor(() => expect(isActive.current).toBe(true))
+  vi.advanceTimersByTime(400)
+  expect(isActive.current).toBe(true)
   await page.getByRole('button').hover()
   expect(isActive!.current).toBe(false)
 })
