@@ -119,7 +119,8 @@ async function handOver(userData: string, start: SecondStart): Promise<boolean> 
   const socket = net.connect(addressOf(userData))
   socket.setTimeout(ANSWER_MS, () => socket.destroy(new Error('No answer')))
   try {
-    socket.end(JSON.stringify(start))
+    // A line, since nothing but the whole connection can be ended on Windows.
+    socket.write(`${JSON.stringify(start)}\n`)
     return (await text(socket)) === 'taken'
   } catch {
     return false // Nobody listens yet or any more: the lock decides.
@@ -128,11 +129,15 @@ async function handOver(userData: string, start: SecondStart): Promise<boolean> 
 
 function listen(userData: string, onSecondStart: SecondStartListener): () => void {
   const answer = async (socket: net.Socket) => {
-    const request = await text(socket.iterator({ destroyOnReturn: false }))
+    let request = ''
+    for await (const piece of socket.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
+      request += piece
+      if (request.endsWith('\n')) break
+    }
     const start = JSON.parse(request) as SecondStart
     socket.end(onSecondStart(start) === false ? 'ending' : 'taken')
   }
-  const server = net.createServer({ allowHalfOpen: true }, (socket) => {
+  const server = net.createServer((socket) => {
     socket.on('error', () => socket.destroy()) // The other start gave up; it reports that itself.
     answer(socket).catch((error) => {
       socket.destroy()
