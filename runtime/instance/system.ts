@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -85,11 +85,31 @@ function xdgFolder(key: string): string | undefined {
 
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
 
+let shellFolders: string[] | undefined
+
 function shellFolder(name: string): string | undefined {
-  const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(
-    answerOf('reg', ['query', SHELL_FOLDERS, '/v', name]),
-  )?.[1]
+  shellFolders ??= exportShellFolders()
+  const entry = shellFolders.find((line) => line.startsWith(`"${name}"=`)) ?? ''
+  const [, plain, bytes = ''] = /=(?:"(.*)"|hex\(2\):(.*))$/.exec(entry) ?? []
+  const value =
+    plain?.replaceAll('\\\\', '\\') ??
+    Buffer.from(bytes.replaceAll(',', ''), 'hex').toString('utf16le').replace(/\0$/, '')
   return value?.replaceAll(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole)
+}
+
+/** What `reg` prints has lost most names in other letters than English ones; its files hold them. */
+function exportShellFolders(): string[] {
+  const file = path.join(os.tmpdir(), `shell-folders-${process.pid}.reg`)
+  try {
+    const options = { stdio: 'ignore', timeout: 3000, windowsHide: true } as const
+    execFileSync('reg', ['export', SHELL_FOLDERS, file, '/y'], options)
+    const longLines = readFileSync(file, 'utf16le').replaceAll(/\\\r?\n\s*/g, '')
+    return longLines.split(/\r?\n/)
+  } catch {
+    return [] // Callers use the usual folders.
+  } finally {
+    rmSync(file, { force: true })
+  }
 }
 
 function firstMacLanguage(): string | undefined {
