@@ -1,14 +1,16 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readlink } from 'node:fs/promises'
 import net from 'node:net'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 
+import { reportError } from '../errors'
 import { DevTools, GoneError } from './devtools'
 import { findBrowser } from './findBrowser'
 import { preparePreferences } from './preferences'
 import { freeProfile } from './profileLock'
-import { isRoot, switchesFor, type SwitchOptions } from './switches'
+import { isRoot, NO_SECOND_THOUGHTS, switchesFor, type SwitchOptions } from './switches'
 
 /** Less than other questions get, so that a browser that hangs from the start is known for what it is. */
 const START_PATIENCE_MS = 25_000
@@ -25,6 +27,8 @@ export interface Browser {
   readonly ended: Promise<void>
   /** Opens a window without tabs and address bar; it appears as a new target. */
   openAppWindow(url: string): Promise<void>
+  /** Shows an address in the browser as the user has it, with the user's own profile. */
+  openForUser(url: string): void
   /** Lets the browser store what pages have written, and ends it. */
   close(): Promise<void>
 }
@@ -43,8 +47,9 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
 
   const child = spawn(program, switchesFor(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // Ctrl+C in a terminal reaches a whole group of processes, and the pages may still have something to store.
-    detached: process.platform !== 'win32',
+    // The pages may still have something to store when Ctrl+C in a terminal reaches a whole group of processes, or
+    // when we end: Windows would take the browser with us.
+    detached: true,
   })
   let said = ''
   child.stderr!.on('data', (data: Buffer) => (said = (said + data.toString()).slice(-2_000)))
@@ -75,6 +80,10 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
       if (await tellRunningBrowser(profile, [program, ...args])) return
       await startAgain(program, args)
     },
+    openForUser(url) {
+      const users = spawn(program, [url], { detached: true, stdio: 'ignore' })
+      users.on('error', (error) => reportError(error, "starting the user's browser")).unref()
+    },
     async close() {
       devtools.send('Browser.close').catch(() => {}) // Its end is the answer.
       const timer = setTimeout(() => child.kill('SIGKILL'), END_PATIENCE_MS)
@@ -89,7 +98,8 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
  * must not stay in its place: it holds on to a pipe as well, and has little time.
  */
 async function startAgain(program: string, args: string[]): Promise<void> {
-  const all = [...args, '--remote-debugging-pipe', ...(isRoot ? ['--no-sandbox'] : [])]
+  const more = ['remote-debugging-pipe', ...NO_SECOND_THOUGHTS, ...(isRoot ? ['no-sandbox'] : [])]
+  const all = [...args, ...more.map((name) => `--${name}`)]
   const second = spawn(program, all, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     timeout: SECOND_START_MS,
@@ -103,7 +113,9 @@ async function startAgain(program: string, args: string[]): Promise<void> {
  */
 async function tellRunningBrowser(profile: string, argv: string[]): Promise<boolean> {
   if (process.platform === 'win32') return false
-  const socket = net.connect(path.join(profile, 'SingletonSocket'))
+  const link = path.join(profile, 'SingletonSocket')
+  // Where it leads: the path of a profile may be too long for a socket.
+  const socket = net.connect(await readlink(link).catch(() => link))
   try {
     socket.end(['START', process.cwd(), ...argv].join('\0'))
     const [answer] = (await once(socket, 'data', { signal: AbortSignal.timeout(2_000) })) as [Buffer]

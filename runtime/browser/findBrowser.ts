@@ -1,4 +1,5 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 
 const NAMES = [
@@ -13,9 +14,9 @@ const NAMES = [
 /** Where installers put the browsers when they don't put them on PATH. */
 function usualPlaces(): string[] {
   if (process.platform === 'darwin') {
-    return ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'].map(
-      (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
-    )
+    const names = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser']
+    const folders = ['/Applications', path.join(os.homedir(), 'Applications')]
+    return folders.flatMap((folder) => names.map((name) => programIn(path.join(folder, `${name}.app`))))
   }
   if (process.platform === 'win32') {
     const roots = [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA]
@@ -30,10 +31,16 @@ function usualPlaces(): string[] {
   return ['/snap/bin/chromium', '/var/lib/flatpak/exports/bin/org.chromium.Chromium']
 }
 
+/** A Mac's program is a folder, and that is what people know of it. */
+function programIn(named: string): string {
+  const { name, ext } = path.parse(named)
+  return ext === '.app' ? path.join(named, 'Contents/MacOS', name) : named
+}
+
 function isExecutable(file: string): boolean {
   try {
     accessSync(file, constants.X_OK)
-    return true
+    return statSync(file).isFile()
   } catch {
     return false // Absent or not ours to run: the next candidate decides.
   }
@@ -41,9 +48,11 @@ function isExecutable(file: string): boolean {
 
 /** The Chromium-based browser that shows the pages: named by VORELITH_BROWSER, on PATH, or in a usual place. */
 export function findBrowser(): string | null {
-  const named = process.env.VORELITH_BROWSER
+  const named = programIn(process.env.VORELITH_BROWSER ?? '')
   if (named) return isExecutable(named) ? named : null
-  const folders = (process.env.PATH ?? '').split(path.delimiter).filter(path.isAbsolute)
+  // On Windows only package managers put browsers there, behind launchers that would keep our pipe to themselves.
+  const searchPath = process.platform === 'win32' ? '' : (process.env.PATH ?? '')
+  const folders = searchPath.split(path.delimiter).filter(path.isAbsolute)
   const onPath = NAMES.flatMap((name) => folders.map((folder) => path.join(folder, name)))
   return [...onPath, ...usualPlaces()].find(isExecutable) ?? null
 }

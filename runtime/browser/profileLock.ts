@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -12,6 +12,7 @@ const PATIENCE_MS = 10_000
  * program, so it is on its way out; if it hangs instead, nobody needs it.
  */
 export async function freeProfile(profile: string, patience = PATIENCE_MS): Promise<void> {
+  if (process.platform === 'win32') return untilFree(path.join(profile, 'lockfile'), 2 * patience)
   for (const start = Date.now(); ; await delay(20)) {
     const holder = findHolder(profile)
     if (!holder) return
@@ -22,7 +23,23 @@ export async function freeProfile(profile: string, patience = PATIENCE_MS): Prom
   }
 }
 
-/** The browser that has the profile. Windows knows no such lock, and lets the new browser find out. */
+/** Windows doesn't tell who has the profile, but its browser lets nobody else write to this file while it runs. */
+async function untilFree(lock: string, patience: number): Promise<void> {
+  for (const giveUpAt = Date.now() + patience; isHeld(lock); await delay(20)) {
+    if (Date.now() > giveUpAt) throw new Error(`The browser of the last run still holds "${lock}"`)
+  }
+}
+
+function isHeld(lock: string): boolean {
+  try {
+    closeSync(openSync(lock, 'r+'))
+    return false
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT'
+  }
+}
+
+/** The browser that has the profile. */
 function findHolder(profile: string): number | undefined {
   const lock = path.join(profile, 'SingletonLock')
   try {

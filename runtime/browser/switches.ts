@@ -18,20 +18,31 @@ const QUIET = [
   'disable-background-networking',
   'disable-component-update',
   'disable-default-apps',
+  'disable-search-engine-choice-screen',
   'disable-sync',
   'disable-quic',
-  'gaia-url=http://127.0.0.1:1',
+  // Not "gaia-url": for that one the browser warns the user in every window.
+  'gaia-config-contents={"urls":{"gaia_url":{"url":"http://127.0.0.1:1"}}}',
   'gcm-checkin-url=http://127.0.0.1:1',
   'gcm-registration-url=http://127.0.0.1:1',
   'gcm-mcs-endpoint=127.0.0.1:1',
 ]
+
+/** The system would ask for the password of a key store that holds nothing of ours. */
+const WITHOUT_KEY_STORE = ['password-store=basic', 'use-mock-keychain']
+
+/** On Windows, Edge and in an administrator's terminal also Chrome would start anew, and lose the pipe at that. */
+export const NO_SECOND_THOUGHTS = ['edge-skip-compat-layer-relaunch', 'do-not-de-elevate']
 
 const UNWANTED_FEATURES = [
   'AimEnabled',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'PreconnectToSearch',
+  // Connections to this computer, and all of ours are such, would fail now and then.
+  'TcpPortRandomizationWin',
   'Translate',
+  'msForceBrowserSignIn',
 ]
 
 /** Covered windows would stop drawing and their timers would slow down. */
@@ -59,6 +70,8 @@ export function switchesFor({ profile, proxyPort, headless, debugPort, extra }: 
     // Lets the window helper in (see windows/zoom.ts); only the pipe can use it.
     'enable-unsafe-extension-debugging',
     ...QUIET,
+    ...WITHOUT_KEY_STORE,
+    ...NO_SECOND_THOUGHTS,
     ...ALWAYS_AWAKE,
     ...(headless ? ['headless'] : []),
     ...(debugPort === undefined ? [] : [`remote-debugging-port=${debugPort}`]),

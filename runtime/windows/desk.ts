@@ -192,6 +192,9 @@ export class Desk implements PageHost {
       this.claim.take(target)
     } else if (this.isStranger(targetInfo)) {
       this.dismiss(target)
+      // A Mac gives the links of all programs to whichever instance of the browser runs, and ours is one.
+      if (process.platform === 'darwin' && /^https?:/.test(targetInfo.url))
+        this.options.browser.openForUser(targetInfo.url)
     } else {
       this.devtools.send('Runtime.runIfWaitingForDebugger', undefined, { sessionId }).catch(() => {})
     }

@@ -40,7 +40,7 @@ export function createZoom(devtools: DevTools): (target: Target, factor: number)
       )
       await devtools.send('Extensions.uninstall', { id })
     } finally {
-      await rm(folder, { recursive: true, force: true })
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     }
   }
 
