@@ -42,10 +42,10 @@ export function useTopicActions() {
       rename(topicId: string, name: string) {
         patchTopic(topicId, { name, isNameManuallyEdited: true }).catch(tell)
       },
-      async remove({ id: topicId, activeNodeId }: Topic, onGone: () => void): Promise<void> {
+      async remove({ id: topicId, name, activeNodeId }: Topic, onGone: () => void): Promise<void> {
         let isSure = activeNodeId === null && !readDraft(topicId)
         isSure ||= await popup.confirm({
-          title: t('common.delete'),
+          title: t('chat.topics.delete_title', { name: name || t('chat.conversation.new') }),
           content: t('chat.topics.delete_confirm'),
           okText: t('common.delete'),
           okButtonProps: { danger: true },

@@ -48,10 +48,12 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   expect(await answers(page).innerText()).not.toContain('Paragraph 40')
   await page.getByRole('button', { name: 'Greetings', exact: true }).click()
   await answers(page).getByText('You said: hi', { exact: true }).waitFor()
+  await page.keyboard.type('And then')
   await today.quit()
 
   await using tomorrow = await startApp({ folder: today.folder })
   await answers(tomorrow.page).getByText('You said: hi', { exact: true }).waitFor()
   expect(await tomorrow.page.locator('[aria-current=page]').innerText()).toBe('Greetings')
-  expect(await composer(tomorrow.page).evaluate((field) => field === document.activeElement)).toBe(true)
+  await tomorrow.page.keyboard.type(' what?')
+  expect(await composer(tomorrow.page).inputValue()).toBe('And then what?')
 })

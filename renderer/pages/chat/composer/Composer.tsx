@@ -31,10 +31,11 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   const [isSending, setIsSending] = useState(false)
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
+    const element = field.current!
+    if (!element.value) return
     // A draft goes on where it ends.
-    const { value, scrollHeight } = field.current!
-    field.current!.setSelectionRange(value.length, value.length)
-    field.current!.scrollTop = scrollHeight
+    element.setSelectionRange(element.value.length, element.value.length)
+    element.scrollTop = element.scrollHeight
   }, [])
 
   const write = (next: string) => {

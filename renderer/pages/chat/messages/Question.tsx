@@ -75,12 +75,9 @@ export function Question({ message }: { message: MessageListItem }) {
 function QuestionBody({ message, parts }: { message: MessageListItem; parts: MessagePart[] }) {
   const preview = useMemo(() => previewQuestion(parts), [parts])
   const [isExpanded, setIsExpanded] = useState(false)
+  if (preview === parts) return <MessageBody message={message} />
   return (
-    <CollapsibleUserMessageContent
-      isCollapsible={preview !== parts}
-      isExpanded={isExpanded}
-      onToggle={() => setIsExpanded(!isExpanded)}
-    >
+    <CollapsibleUserMessageContent isExpanded={isExpanded} onToggle={() => setIsExpanded(!isExpanded)}>
       <MessagePartsScopeProvider messageId={message.id} parts={isExpanded ? parts : preview}>
         <MessageBody message={message} />
       </MessagePartsScopeProvider>
