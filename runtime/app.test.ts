@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 
 import { wishForSpellCheck } from './browser/preferences'
+import { startDisplay, whyNoDisplay } from './fixtures/display'
 import {
   browserProcesses,
   buildProgram,
@@ -47,3 +48,19 @@ it('asks for a dictionary when the spelling is to be checked, and only then', as
     await browserIsGone()
   }
 }, 60_000)
+
+it.skipIf(whyNoDisplay)(
+  'opens its windows also on a display that only the browser can reach',
+  async () => {
+    const endDisplay = await startDisplay()
+    const { DISPLAY = '' } = process.env
+    rmSync(`/tmp/.X11-unix/X${DISPLAY.slice(1)}`) // The browser knows a second way.
+    const program = runProgram({ DISPLAY })
+    await program.says(/typed/)
+    program.process.kill('SIGTERM')
+    expect(await program.ended).toEqual([0, null])
+    await browserIsGone()
+    endDisplay()
+  },
+  60_000,
+)

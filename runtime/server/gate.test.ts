@@ -39,18 +39,22 @@ interface Request {
   isStranger?: boolean
 }
 
-/** Asks the server as the browser does: as its proxy. */
-async function ask(url: string, { method, headers, body, isStranger }: Request = {}) {
+/** The browser takes the server for its proxy. */
+function proxied(url: string) {
   const { username, password } = gate.credential
   const proof = `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`
+  return { port: gate.port, path: url, headers: { 'Proxy-Authorization': proof } }
+}
+
+/** Asks the server as the browser does. */
+async function ask(url: string, { method, headers, body, isStranger }: Request = {}) {
   const answer = await new Promise<IncomingMessage>((resolve, reject) => {
-    const options = {
-      port: gate.port,
-      path: url,
-      method,
-      headers: { ...(!isStranger && { 'Proxy-Authorization': proof }), ...headers },
-    }
-    http.request(options, resolve).on('error', reject).end(body)
+    const options = proxied(url)
+    const proof = isStranger ? {} : options.headers
+    http
+      .request({ ...options, method, headers: { ...proof, ...headers } }, resolve)
+      .on('error', reject)
+      .end(body)
   })
   return { status: answer.statusCode, headers: answer.headers, text: await text(answer) }
 }
@@ -219,12 +223,21 @@ it('ends what leads another way than the application has decided since', async (
   for (const server of [site, proxy]) server.close()
 })
 
+it('gives up what a page no longer waits for, also before the first word of the answer', async () => {
+  const site = http.createServer()
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  const asked = once(site, 'request') as Promise<[IncomingMessage]>
+  const request = http.request(proxied(`http://127.0.0.1:${(site.address() as AddressInfo).port}/slow`))
+  request.on('error', () => {}).end()
+  const { socket } = (await asked)[0]
+  request.destroy()
+  await once(socket, 'close', { signal: AbortSignal.timeout(2_000) })
+  site.close()
+})
+
 /** As the browser speaks to hosts whose traffic is encrypted, and over all WebSockets. */
 async function openTunnel(host: string): Promise<Socket> {
-  const { username, password } = gate.credential
-  const proof = `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`
-  const headers = { 'Proxy-Authorization': proof }
-  const request = http.request({ port: gate.port, method: 'CONNECT', path: host, headers }).end()
+  const request = http.request({ ...proxied(host), method: 'CONNECT' }).end()
   return new Promise((resolve) => request.on('connect', (_response, socket: Socket) => resolve(socket)))
 }
 

@@ -17,11 +17,10 @@ export function createNetwork(route: ProxyRoute) {
 
   async function forward(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     try {
-      const upstream = await send(request, url, await route(url.href))
+      const upstream = await send(request, response, url, await route(url.href))
       response.writeHead(upstream.statusCode!, upstream.statusMessage, withoutHops(upstream.rawHeaders))
       upstream.pipe(response)
       upstream.on('error', () => response.destroy())
-      response.on('close', () => upstream.destroy())
     } catch {
       response.destroy() // To the page it is as if the host itself were out of reach.
     }
@@ -60,7 +59,12 @@ export function createNetwork(route: ProxyRoute) {
   return { forward, tunnel, reroute }
 }
 
-async function send(request: IncomingMessage, url: URL, route: string): Promise<IncomingMessage> {
+async function send(
+  request: IncomingMessage,
+  response: ServerResponse,
+  url: URL,
+  route: string,
+): Promise<IncomingMessage> {
   const headers = withoutHops(request.rawHeaders)
   const options: RequestOptions = {
     method: request.method,
@@ -83,7 +87,10 @@ async function send(request: IncomingMessage, url: URL, route: string): Promise<
   return new Promise((resolve, reject) => {
     const onward = http.request({ ...options, headers, setHost: false }, resolve)
     onward.on('error', reject)
-    request.on('close', () => request.complete || onward.destroy())
+    // The page may have given up at any time until here, and may at any time until it has the whole answer.
+    const follow = () => response.writableFinished || onward.destroy()
+    if (response.destroyed) follow()
+    else response.on('close', follow)
     request.pipe(onward)
   })
 }

@@ -170,7 +170,7 @@ export class Desk implements PageHost {
 
   /** The newest window of the browser is the one that was just opened. */
   private async findNative(): Promise<NativeWindow | null> {
-    const x11 = this.headless ? null : await connectX11()
+    const x11 = this.headless ? null : await this.reachX11()
     if (!x11) return null
     for (const giveUpAt = Date.now() + NATIVE_PATIENCE_MS; Date.now() < giveUpAt; await delay(10)) {
       const id = await x11.findWindow({ pid: this.options.browser.pid })
@@ -179,6 +179,16 @@ export class Desk implements PageHost {
       return { x11, id }
     }
     return null
+  }
+
+  /** Windows that the browser can show and we can't reach still serve, as they do on other systems. */
+  private async reachX11(): Promise<X11 | null> {
+    try {
+      return await connectX11()
+    } catch (error) {
+      reportError(error, 'reaching the X server')
+      return null
+    }
   }
 
   private receive({ sessionId, targetInfo }: Events['Target.attachedToTarget']): void {
