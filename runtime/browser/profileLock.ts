@@ -4,6 +4,8 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
+import { reportError } from '../errors'
+
 /** A browser of the last run may still be putting its profile in order. */
 const PATIENCE_MS = 10_000
 
@@ -13,13 +15,17 @@ const PATIENCE_MS = 10_000
  */
 export async function freeProfile(profile: string, patience = PATIENCE_MS): Promise<void> {
   if (process.platform === 'win32') return untilFree(path.join(profile, 'lockfile'), 2 * patience)
+  let ended = 0
   for (const start = Date.now(); ; await delay(20)) {
     const holder = findHolder(profile)
     if (!holder) return
     const waited = Date.now() - start
     if (waited > 2 * patience)
       throw new Error(`The browser of the last run can't be ended (process ${holder})`)
-    if (waited > patience) process.kill(holder, 'SIGKILL')
+    if (waited < patience || ended === holder) continue
+    process.kill(holder, 'SIGKILL')
+    ended = holder
+    reportError(new Error(`Process ${holder} had to be ended`), 'waiting for the browser of the last run')
   }
 }
 
