@@ -7,10 +7,10 @@ export default defineConfig({
   test: {
     include: ['tests/e2e/**/*.test.ts'],
     environment: 'node',
-    setupFiles: ['./tests/support/patience.ts'],
+    setupFiles: ['./tests/support/patience.ts', './tests/support/noProxy.ts'],
     testTimeout: 300_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
-    maxWorkers: 3,
+    maxWorkers: '50%',
   },
 })
