@@ -81,8 +81,8 @@ it.each([
 it('sees the user data through links, and links that lead out of its own folders', async () => {
   mkdirSync(inside('real/profile/Data'), { recursive: true })
   mkdirSync(inside('outside'))
-  symlinkSync(inside('real'), inside('link'))
-  symlinkSync(inside('outside'), inside('real/profile/Data/away'))
+  symlinkSync(inside('real'), inside('link'), 'junction')
+  symlinkSync(inside('outside'), inside('real/profile/Data/away'), 'junction')
   app.setPath('userData', inside('real/profile'))
   application.initPathRegistry()
 
