@@ -1,6 +1,6 @@
 import type { Topic } from '@shared/data/topic'
 import { SettingsIcon, SquarePenIcon } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
@@ -37,9 +37,11 @@ export function TopicList({ topics, activeId, onOpen }: TopicListProps) {
 
   const list = useRef<VirtualListHandle>(null)
   const activeRow = rows.findIndex((row) => keyOf(row) === activeId)
+  const isListed = activeRow >= 0
+  const showActive = useEffectEvent(() => list.current?.scrollToIndex(activeRow))
   useEffect(() => {
-    if (activeRow >= 0) list.current?.scrollToIndex(activeRow)
-  }, [activeRow])
+    if (isListed) showActive()
+  }, [activeId, isListed])
 
   const openNeighbour = (gone: Topic) => {
     if (gone.id !== activeId) return
