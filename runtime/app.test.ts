@@ -56,6 +56,7 @@ it.skipIf(whyNoDisplay)(
     const { DISPLAY = '' } = process.env
     rmSync(`/tmp/.X11-unix/X${DISPLAY.slice(1)}`) // The browser knows a second way.
     const program = runProgram({ DISPLAY })
+    await program.says(/reaching the X server/)
     await program.says(/typed/)
     program.process.kill('SIGTERM')
     expect(await program.ended).toEqual([0, null])

@@ -4,8 +4,9 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
+import { setErrorHook } from '../errors'
 import { freeProfile } from './profileLock'
 
 const PATIENCE_MS = 300
@@ -34,7 +35,10 @@ describe.skipIf(process.platform === 'win32')('a lock that a crash has left', ()
     const hanging = spawn(process.execPath, ['-e', script, '--', `--user-data-dir=${profile}`])
     const ended = once(hanging, 'exit')
     lock(`${os.hostname()}-${hanging.pid}`)
+    const report = vi.fn()
+    setErrorHook(report)
     await freeProfile(profile, PATIENCE_MS)
+    expect(report).toHaveBeenCalledOnce()
     expect(await ended).toEqual([null, 'SIGKILL'])
   })
 })
