@@ -25,12 +25,14 @@ interface AnswerProps {
 
 export function Answer({ message, hasCompany }: AnswerProps) {
   const isComing = useMessageListState((state) => state.getMessageActivityState(message).isProcessing)
+  const isAsking = useMessageListState((state) => state.getMessageActivityState(message).isApprovalAnchor)
   const name = getMessageListItemModelName(message)
   return (
     <article
       data-message-id={message.id}
       aria-label={name}
-      aria-busy={isComing}
+      // Screen readers say nothing of what is busy, and must not keep a question to themselves.
+      aria-busy={isComing && !isAsking}
       className="group/message pt-2"
     >
       {hasCompany && (
