@@ -13,7 +13,10 @@ let browser: Browser
 
 beforeAll(async () => {
   const endRuntime = await startRuntime({ debugPort: 0 })
-  const [port] = readFileSync(path.join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  // The browser writes it when it has time.
+  const port = await vi.waitFor(
+    () => /^\d+/.exec(readFileSync(path.join(profile, 'DevToolsActivePort'), 'utf8'))![0],
+  )
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   return async () => {
     await browser.close()
