@@ -4,6 +4,7 @@ import { readlink } from 'node:fs/promises'
 import net from 'node:net'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { reportError } from '../errors'
 import { DevTools, GoneError } from './devtools'
@@ -16,6 +17,7 @@ import { isRoot, NO_SECOND_THOUGHTS, switchesFor, type SwitchOptions } from './s
 const START_PATIENCE_MS = 25_000
 const END_PATIENCE_MS = 3_000
 const SECOND_START_MS = 10_000
+const LAST_WORDS_MS = 1_000
 
 export interface Browser {
   /** Takes orders at once; the browser answers when it is up. */
@@ -53,6 +55,7 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   })
   let said = ''
   child.stderr!.on('data', (data: Buffer) => (said = (said + data.toString()).slice(-2_000)))
+  const isSilent = new Promise<void>((resolve) => child.stderr!.once('close', resolve))
   const [, , , input, output] = child.stdio as [unknown, unknown, unknown, Writable, Readable]
   const devtools = new DevTools(input, output)
   const ended = once(child, 'exit').then(
@@ -70,6 +73,8 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
         const hangs = !(error instanceof GoneError)
         if (hangs) child.kill('SIGKILL')
         await ended
+        // Its last words may come after its end; what it has started may keep the line open for ever.
+        await Promise.race([isSilent, delay(LAST_WORDS_MS)])
         const happened = hangs ? 'does not answer' : `ended at once with code ${child.exitCode}`
         throw new Error(`The browser ${happened}. ${said.trim()}`)
       },
