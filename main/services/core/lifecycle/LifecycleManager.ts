@@ -29,6 +29,9 @@ export class LifecycleManager extends EventEmitter {
   private readonly resolver = new DependencyResolver()
   private initializationOrder: string[] = []
   private initialized = false
+  private readonly phases: Promise<void>[] = []
+  /** The end may come while services start: those of the layer at work still do, and no others. */
+  private isEnding = false
   private phasesValidated = false
   private phaseAdjustments: PhaseAdjustment[] = []
   private readonly serviceTiming = new Map<string, number>()
@@ -49,7 +52,13 @@ export class LifecycleManager extends EventEmitter {
 
   // ---- start ------------------------------------------------------------------------------------------
 
-  async startPhase(phase: Phase): Promise<void> {
+  startPhase(phase: Phase): Promise<void> {
+    const started = this.runPhase(phase)
+    this.phases.push(started)
+    return started
+  }
+
+  private async runPhase(phase: Phase): Promise<void> {
     this.validateAndAdjustPhases()
     const nodes = this.container.buildDependencyGraph(phase)
     if (nodes.length === 0) {
@@ -62,14 +71,19 @@ export class LifecycleManager extends EventEmitter {
     logger.info(`--- ${phase} start (${nodes.length} services) --- ${shape}`)
 
     const start = performance.now()
+    const started: string[] = []
     const profile = DIAGNOSTICS_ENABLED ? await profilePhase(phase, start) : undefined
     try {
-      for (const layer of layers) await this.startLayer(phase, layer, start)
+      for (const layer of layers) {
+        if (this.isEnding) break
+        await this.startLayer(phase, layer, start)
+        started.push(...layer)
+      }
     } finally {
       await profile?.finish(layers.flat().flatMap((name) => this.serviceSpans.get(name) ?? []))
     }
 
-    this.initializationOrder.push(...layers.flat())
+    this.initializationOrder.push(...started)
     const duration = performance.now() - start
     this.phaseTiming.set(phase, { duration, serviceCount: nodes.length })
     logger.info(`--- ${phase} complete (${formatDuration(duration)}) ---`)
@@ -161,10 +175,8 @@ export class LifecycleManager extends EventEmitter {
   // ---- end --------------------------------------------------------------------------------------------
 
   async stopAll(): Promise<void> {
-    if (!this.initialized) {
-      logger.warn('Services not initialized')
-      return
-    }
+    this.isEnding = true
+    await Promise.allSettled(this.phases)
     logger.info('Stopping all services...')
     const start = performance.now()
     for (const name of this.initializationOrder.toReversed()) await this.stopSingle(name)

@@ -65,6 +65,14 @@ describe('the whole program', () => {
     expect(log.join(' ')).toBe('+a +b +c -c -b -a +a +b +c -c -b -a')
   })
 
+  it('stops what has started when the end comes in the middle of the start', async () => {
+    const starting = start(chain())
+    await vi.waitFor(() => expect(log).toEqual(['+a']))
+    await LifecycleManager.getInstance().stopAll()
+    await starting
+    expect(log).toEqual(['+a', '-a'])
+  })
+
   it('lets the layer of a failing service settle, then ends the phase', async () => {
     @Injectable('a')
     class a extends Recorder {}
