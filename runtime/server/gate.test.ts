@@ -147,7 +147,7 @@ it('lets pages read only the files that the application names, and runs none of 
   const { status, headers } = await ask(fileAddress('ä b#c.svg'))
   expect([status, headers['content-type']]).toEqual([200, 'image/svg+xml'])
   expect(headers['content-security-policy']).toMatch(/^sandbox;/)
-  expect((await ask(`${page.guarded}/file/etc/passwd`)).status).toBe(403)
+  expect((await ask(`${page.guarded}/file${pathToFileURL('/etc/passwd').pathname}`)).status).toBe(403)
   expect((await ask(fileAddress('../../etc/passwd'))).status).toBe(403)
   pageServer.setFileGuard(() => false)
   expect((await ask(fileAddress('letters.txt'))).status).toBe(403)
