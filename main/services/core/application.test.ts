@@ -8,6 +8,7 @@ import { app, dialogs, type MessageEvent, messages, type PageEvents } from '@run
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { application } from './application'
+import { LifecycleManager } from './lifecycle'
 import { setRunMode } from './platform'
 
 let folder: string
@@ -146,7 +147,12 @@ it('stays open while work holds it, also that of a page, and then ends in order'
   expect(await isRefused()).toBe(true)
   expect(exit).not.toHaveBeenCalled()
 
+  const { promise: stopped, resolve } = Promise.withResolvers<void>()
+  vi.spyOn(LifecycleManager.prototype, 'stopAll').mockReturnValue(stopped)
   listeners.get('destroyed')!()
-  expect(await isRefused()).toBe(false)
+  expect([await isRefused(), await isRefused()]).toEqual([false, false])
+  await setImmediate()
+  expect(exit).not.toHaveBeenCalled()
+  resolve()
   await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0))
 })

@@ -309,7 +309,7 @@ class Application {
       logger.info(`Quit prevented: ${reasons.join(', ')}`)
     })
     app.on('will-quit', (request) => {
-      if (this.shutdownInProgress) return
+      // Also when a signal has begun the end: letting the quit go on would cut it short.
       request.prevent()
       void this.shutDownAndExit('Forced exit after shutdown timeout (will-quit)')
     })

@@ -92,6 +92,7 @@ export class LifecycleManager extends EventEmitter {
 
   /** Runs what services do once everything is up; nobody waits for it. */
   allReady(): void {
+    if (this.isEnding) return
     for (const name of this.initializationOrder) {
       const service = this.container.getInstance(name)
       if (!service?.isReady) continue // The program goes on without it.

@@ -66,9 +66,11 @@ describe('the whole program', () => {
   })
 
   it('stops what has started when the end comes in the middle of the start', async () => {
-    const starting = start(chain())
+    const manager = LifecycleManager.getInstance()
+    manager.on(LifecycleEvents.ALL_SERVICES_READY, () => log.push('all ready'))
+    const starting = start(chain()).then(() => manager.allReady())
     await vi.waitFor(() => expect(log).toEqual(['+a']))
-    await LifecycleManager.getInstance().stopAll()
+    await manager.stopAll()
     await starting
     expect(log).toEqual(['+a', '-a'])
   })
