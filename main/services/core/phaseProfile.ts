@@ -33,7 +33,9 @@ export async function profilePhase(
   const sampler = new EventLoopLagSampler()
   const profiler = phase === 'whenReady' ? new CpuProfiler() : undefined
   sampler.start(epoch)
-  await profiler?.start()
+  const reportFailure = (error: unknown): void =>
+    logger.warn('[Diagnostics] Failed to write CPU profile', error)
+  await profiler?.start().catch(reportFailure)
   return {
     async finish(spans) {
       logger.info(`\n${formatPhaseProfile(phase, spans, sampler.stop(), sampler.thresholdMs)}`)
@@ -43,7 +45,7 @@ export async function profilePhase(
         await profiler.stopAndWrite(file)
         logger.info(`[Diagnostics] CPU profile written to ${file}`)
       } catch (error) {
-        logger.warn('[Diagnostics] Failed to write CPU profile', error)
+        reportFailure(error)
       }
     },
   }
