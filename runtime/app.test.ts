@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
+import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
@@ -18,10 +19,11 @@ afterAll(() => rmSync(programFolder, { recursive: true, force: true, maxRetries:
 
 const browserIsGone = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]))
 
-it('leaves no browser behind, however it ends, and what pages stored', async () => {
+it('leaves no browser behind, however it ends, and all that this one stored in its profile', async () => {
   const first = runProgram()
   expect(await first.says(/^\d+$/)).toBe('1')
   expect(browserProcesses().length).toBeGreaterThan(1)
+  expect(existsSync(path.join(programProfile, 'Crashpad'))).toBe(true)
   first.process.kill('SIGKILL')
   await first.ended
 

@@ -47,7 +47,10 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   await freeProfile(profile)
   preparePreferences(profile)
 
+  // Else it would put its crash reports among those of the user's own browser.
+  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
   const child = spawn(program, switchesFor(options), {
+    env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // The pages may still have something to store when Ctrl+C in a terminal reaches a whole group of processes, or
     // when we end: Windows would take the browser with us.

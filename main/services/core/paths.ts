@@ -72,7 +72,7 @@ export function buildPathMap() {
     'app.temp': temp,
     'app.logs': app.getPath('logs'),
     // Only the browser leaves any.
-    'app.crash_dumps': path.join(userData, 'Browser', isLinux ? 'Crash Reports' : 'Crashpad'),
+    'app.crash_dumps': path.join(userData, 'Browser/Crashpad'),
 
     'zentri.home': home,
     'zentri.bin': path.join(home, 'bin'),
