@@ -6,7 +6,7 @@ import { CacheService } from '@main/data/CacheService'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { clearBounds, keepInSight, peekBounds, persistNow, placeWindow } from './windowBounds'
+import { clearBounds, keepInSight, peekBounds, persistNow, placeBeside, placeWindow } from './windowBounds'
 
 const at = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height })
 
@@ -76,4 +76,12 @@ it('saves a window beside the others, and forgets it alone', () => {
   })
   clearBounds('SubWindow')
   expect([peekBounds('SubWindow'), peekBounds('Main')?.width]).toEqual([undefined, 800])
+})
+
+it('stands beside the window from which it was opened, as far as the display allows', () => {
+  vi.spyOn(displays, 'getMatching').mockReturnValue(laptop)
+  const size = { width: 600, height: 400 }
+  const beside = (other: Rectangle) => placeBeside(new FakeWindow(other), size)
+  expect(beside(at(100, 100, 800, 600))).toEqual(at(132, 132, 600, 400))
+  expect(beside(at(800, 480, 600, 400))).toEqual(at(832, 500, 600, 400))
 })

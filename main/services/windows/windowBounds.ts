@@ -16,6 +16,8 @@ export interface SavedBounds extends Rectangle {
 const KEY = 'window.bounds'
 /** What the runtime makes up until the system has told its displays; slow systems do so after the start. */
 const UNKNOWN_DISPLAY = 'default'
+/** How far a new window stands from the one beside which it opens, so that both can be seen. */
+const STEP = 32
 
 /** The saved state of a type; an unusable entry counts as none. */
 export function peekBounds(type: WindowType): SavedBounds | undefined {
@@ -32,6 +34,13 @@ export function placeWindow(type: WindowType, options: WindowOptions): void {
   const { x, y, width, height } = saved ?? centre(options, workArea)
   const place = { x, y, width, height }
   Object.assign(options, isKnown ? clampInto(place, workArea) : place)
+}
+
+/** Puts a new window a step away from another one. */
+export function placeBeside(other: AppWindow, { width = 0, height = 0 }: WindowOptions): Rectangle {
+  const bounds = other.getNormalBounds()
+  const place = { x: bounds.x + STEP, y: bounds.y + STEP, width, height }
+  return clampInto(place, displays.getMatching(bounds).workArea)
 }
 
 /**

@@ -5,7 +5,8 @@ import type { SubWindowInitData, tabRoutes, windowRoutes } from '@shared/ipc/win
 import { application } from '../core/application'
 import { callingWindow } from './callingWindow'
 import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
-import { windowColors } from './windowOptions'
+import { placeBeside } from './windowBounds'
+import { mergeWindowOptions, windowColors } from './windowOptions'
 import { WindowType } from './windowTypes'
 
 export const windowHandlers: HandlersOf<typeof windowRoutes> = {
@@ -26,10 +27,12 @@ export const windowHandlers: HandlersOf<typeof windowRoutes> = {
 }
 
 export const tabHandlers: HandlersOf<typeof tabRoutes> = {
-  'tab.detach': ({ id, url, title, icon, type, isPinned }) => {
+  'tab.detach': ({ id, url, title, icon, type, isPinned }, context) => {
+    const windows = application.get('WindowManager')
     const initData: SubWindowInitData = { tabId: id, url, title, icon, type, isPinned }
-    const options = { ...windowColors(), title }
-    application.get('WindowManager').open(WindowType.SubWindow, { initData, options })
+    const last = windows.getWindowsByType(WindowType.SubWindow).at(-1) ?? callingWindow(context).window
+    const place = placeBeside(last, mergeWindowOptions(WindowType.SubWindow))
+    windows.open(WindowType.SubWindow, { initData, options: { ...windowColors(), ...place, title } })
   },
   'tab.attach': (tab, context) => {
     const { id, type } = callingWindow(context)

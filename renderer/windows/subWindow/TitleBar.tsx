@@ -9,15 +9,21 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('SubWindow')
 
+/** The window stays on top when its page is loaded again, so the page must know. */
+const PINNED = 'isPinned'
+
 /** Names the tab, keeps its window above the others and moves it back into the main window. */
 export function TitleBar({ tab }: { tab: MovedTab }) {
   const { t } = useTranslation()
-  const [isPinned, setIsPinned] = useState(false)
+  const [isPinned, setIsPinned] = useState(() => PINNED in sessionStorage)
 
   const togglePin = async () => {
     try {
       // Not every desktop can do it.
-      if (await ipcApi.request('window.sub.set_always_on_top', !isPinned)) setIsPinned(!isPinned)
+      if (!(await ipcApi.request('window.sub.set_always_on_top', !isPinned))) return
+      setIsPinned(!isPinned)
+      if (isPinned) sessionStorage.removeItem(PINNED)
+      else sessionStorage.setItem(PINNED, 'true')
     } catch (error) {
       logger.error('Failed to keep the window on top', error)
     }
