@@ -1,9 +1,13 @@
 import { mainProcess } from '@renderer/services/testing'
 
-import { expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { render } from 'vitest-browser-react'
 
+import { initI18n } from '@renderer/i18n'
+
 import { TitleBar } from './TitleBar'
+
+beforeAll(initI18n)
 
 it('still knows that its window stays on top when the page is loaded again', async () => {
   const wishes: unknown[] = []
@@ -12,7 +16,7 @@ it('still knows that its window stays on top when the page is loaded again', asy
     render(<TitleBar tab={{ id: 'a', type: 'route', url: '/app/chat?topic=1', title: 'Greetings' }} />)
   for (const isPinned of [false, true, false]) {
     const screen = await load()
-    const pin = screen.getByRole('button').first()
+    const pin = screen.getByRole('button', { name: /on top/ })
     await expect.element(pin).toHaveAttribute('aria-pressed', String(isPinned))
     await pin.click()
     await expect.element(pin).toHaveAttribute('aria-pressed', String(!isPinned))
