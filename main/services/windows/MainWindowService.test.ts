@@ -56,6 +56,14 @@ it('opens where and as it was closed', async () => {
   expect(mainWindow().isMaximized()).toBe(true)
 })
 
+it('zooms as the preference says, and without one as the browser remembers', async () => {
+  const zoom = () => mainWindow().options.webPreferences?.zoomFactor
+  expect(zoom()).toBeUndefined()
+  await app.get('PreferenceService').set('app.zoom_factor', 1.2)
+  await app.restart()
+  expect(zoom()).toBe(1.2)
+})
+
 describe('closing it', () => {
   it('quits the program', () => {
     const quit = vi.spyOn(application, 'quit').mockImplementation(() => {

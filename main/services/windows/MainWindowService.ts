@@ -113,11 +113,13 @@ export class MainWindowService extends BaseService {
   // ---- a new main window ------------------------------------------------------------------------------
 
   private options(): WindowOptionSet {
+    const zoomFactor = this.preferences.get('app.zoom_factor')
     return {
       ...windowColors(),
       // A window that waits hidden for its page would flicker: the browser shows every new one at once.
       show: true,
-      webPreferences: { zoomFactor: this.preferences.get('app.zoom_factor') },
+      // Who has chosen none here may have zoomed with the browser's own keys, and it remembers that.
+      webPreferences: { zoomFactor: zoomFactor === 1 ? undefined : zoomFactor },
     }
   }
 
