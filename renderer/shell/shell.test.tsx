@@ -70,3 +70,19 @@ it('replaces the sign of life when nothing else can be shown', async () => {
   await expect.element(screen.getByText('no way')).toBeVisible()
   expect(document.getElementById('spinner')).toBeNull()
 })
+
+it('opens nothing that is dropped beside the places for it', () => {
+  const field = document.body.appendChild(document.createElement('textarea'))
+  const file = new DataTransfer()
+  file.items.add(new File(['<h1>Foreign</h1>'], 'foreign.html'))
+  const text = new DataTransfer()
+  text.setData('text/plain', 'words')
+  const isRefused = (target: Element, dataTransfer: DataTransfer) =>
+    !target.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+  expect([isRefused(document.body, file), isRefused(field, file), isRefused(field, text)]).toEqual([
+    true,
+    true,
+    false,
+  ])
+  field.remove()
+})

@@ -17,6 +17,7 @@ export interface PrepareOptions {
 export async function prepareWindow({ preference }: PrepareOptions): Promise<void> {
   dataApiDevtools.exposeControlSurface()
   reportUncaughtErrors()
+  for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseDrop)
   followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)
@@ -26,4 +27,13 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
 function reportUncaughtErrors(): void {
   window.addEventListener('error', ({ error, message }) => logger.error('Uncaught error', error ?? message))
   window.addEventListener('unhandledrejection', ({ reason }) => logger.error('Unhandled rejection', reason))
+}
+
+/** The browser would open what is dropped beside the places for it. Text belongs into fields, files don't. */
+function refuseDrop(event: DragEvent): void {
+  const { target, dataTransfer } = event
+  const isField = target instanceof Element && target.closest('input, textarea, [contenteditable]')
+  if (event.defaultPrevented || (isField && !dataTransfer?.types.includes('Files'))) return
+  event.preventDefault()
+  if (dataTransfer) dataTransfer.dropEffect = 'none'
 }
