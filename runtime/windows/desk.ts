@@ -28,9 +28,20 @@ export interface NativeWindow {
   id: number
 }
 
+/** What a window asks of the browser to come into being. */
+export interface WindowOrder {
+  url: string
+  bounds: Partial<Rectangle>
+  /** It is not to be seen yet. */
+  isHidden: boolean
+  take(target: Target): void
+}
+
 const OPEN_PATIENCE_MS = 15_000
 const NATIVE_PATIENCE_MS = 3_000
 const REMIND_MS = 1_000
+/** How the browser calls its windows without tabs and address bar. */
+const APP_WINDOW = 'pop-up'
 
 /** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */
 export class Desk implements PageHost {
@@ -44,7 +55,6 @@ export class Desk implements PageHost {
 
   private readonly windows = new Set<BrowserWindow>()
   private readonly windowOf = new Map<string, BrowserWindow>()
-  private readonly natives = new Set<number>()
   private remindedAt = -Infinity
   private opening: Promise<unknown>
   /** The window that is being opened. */
@@ -88,6 +98,8 @@ export class Desk implements PageHost {
         flatten: true,
         filter,
       }),
+      // The first window would have to wait for it.
+      this.headless ? null : this.reachX11(),
     ])
   }
 
@@ -109,33 +121,19 @@ export class Desk implements PageHost {
   // ---- for the windows themselves -----------------------------------------------------------------------
 
   /** One after the other: nothing but the order tells which new window is whose. */
-  open(
-    url: string,
-    bounds: Partial<Rectangle>,
-    take: (target: Target) => void,
-  ): Promise<NativeWindow | null> {
+  open(order: WindowOrder): Promise<NativeWindow | null> {
     const opened = this.opening.then(async () => {
-      const claimed = Promise.withResolvers<void>()
-      const settled = claimed.promise.catch(() => {})
-      const timer = setTimeout(
-        () => claimed.reject(new Error('The browser opened no window')),
-        OPEN_PATIENCE_MS,
-      )
-      this.claim = {
-        settled,
-        take: (target) => {
-          this.claim = null
-          take(target)
-          claimed.resolve()
-        },
-      }
-      try {
-        await Promise.all([this.order(url, bounds), claimed.promise])
-      } finally {
-        clearTimeout(timer)
-        this.claim = null
-      }
-      return this.findNative()
+      const open = () => this.openInBrowser(order)
+      const x11 = this.headless ? null : await this.reachX11()
+      if (!x11) return open().then(() => null)
+      const { pid } = this.options.browser
+      // Pages open windows too, which are not to be taken for the one that is ordered here.
+      const newest = this.windowOf.size > 0 ? await x11.findWindow({ pid }) : null
+      let id: number | null = null
+      if (order.isHidden) id = await x11.hideNext({ pid, role: APP_WINDOW }, open)
+      else await open()
+      id ??= await this.findNative(x11, newest ?? 0)
+      return id === null ? null : { x11, id }
     })
     this.opening = opened.catch(() => {}) // The window reports it; the next one opens all the same.
     return opened
@@ -163,20 +161,39 @@ export class Desk implements PageHost {
 
   // ---- between the windows and the browser --------------------------------------------------------------
 
+  private async openInBrowser({ url, bounds, take }: WindowOrder): Promise<void> {
+    const claimed = Promise.withResolvers<void>()
+    const settled = claimed.promise.catch(() => {})
+    const timer = setTimeout(
+      () => claimed.reject(new Error('The browser opened no window')),
+      OPEN_PATIENCE_MS,
+    )
+    this.claim = {
+      settled,
+      take: (target) => {
+        this.claim = null
+        take(target)
+        claimed.resolve()
+      },
+    }
+    try {
+      await Promise.all([this.order(url, bounds), claimed.promise])
+    } finally {
+      clearTimeout(timer)
+      this.claim = null
+    }
+  }
+
   private async order(url: string, { x, y, width, height }: Partial<Rectangle>): Promise<void> {
     if (!this.headless) return this.options.browser.openAppWindow(url)
     await this.devtools.send('Target.createTarget', { url, newWindow: true, left: x, top: y, width, height })
   }
 
-  /** The newest window of the browser is the one that was just opened. */
-  private async findNative(): Promise<NativeWindow | null> {
-    const x11 = this.headless ? null : await this.reachX11()
-    if (!x11) return null
+  /** The first window of the browser that is newer than `newest`. */
+  private async findNative(x11: X11, newest: number): Promise<number | null> {
     for (const giveUpAt = Date.now() + NATIVE_PATIENCE_MS; Date.now() < giveUpAt; await delay(10)) {
       const id = await x11.findWindow({ pid: this.options.browser.pid })
-      if (id === null || this.natives.has(id)) continue
-      this.natives.add(id)
-      return { x11, id }
+      if (id !== null && id > newest) return id
     }
     return null
   }

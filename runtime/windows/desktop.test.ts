@@ -1,11 +1,13 @@
+import { execFile } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 
 import { findOnScreen, startDisplay, user, whyNoDisplay } from '../fixtures/display'
-import { failures, fixture, next, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
+import { failures, fixture, next, openWindow, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
 import { type AppWindow, createWindow } from '../index'
 
 describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${whyNoDisplay})`}`, () => {
@@ -79,7 +81,51 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     byUser('windowactivate', '--sync', 'key', 'alt+F4')
     await closed
   })
+
+  it('leaves screen and keyboard to the others while a hidden window opens and paints', async () => {
+    const front = await openWindow({ width: 400, height: 300 })
+    await soon(() => expect(front.isFocused()).toBe(true))
+    const lostFocus = vi.fn()
+    const stop = front.on('blur', lostFocus)
+
+    const hidden = createWindow({ show: false, x: 300, y: 200, width: 500, height: 400 })
+    const painted = next(hidden, 'ready-to-show').then(() => true)
+    void hidden.page.loadFile(fixture('pages/frames.html'))
+    const seen = new Set<string>()
+    do seen.add(await lookFor('Frames|frames.html'))
+    while (!(await Promise.race([painted, delay(5, false)])))
+    expect([...seen]).toEqual([''])
+    expect(lostFocus).not.toHaveBeenCalled()
+    stop()
+
+    hidden.show()
+    await soon(() => expect(findOnScreen('Frames')).toBeDefined())
+    await soon(() => expect(hidden.getBounds()).toEqual({ x: 300, y: 200, width: 500, height: 400 }))
+    await soon(() => expect(front.isFocused()).toBe(false))
+    hidden.destroy()
+    await soon(() => expect(findOnScreen('Frames')).toBeUndefined())
+  })
+
+  it('tells its own windows from those that pages open', async () => {
+    const opener = await openWindow()
+    opener.page.setWindowOpenHandler(() => 'allow')
+    await opener.page.executeScript('Boolean(open("frames.html"))')
+    await soon(() => expect(findOnScreen('Frames')).toBeDefined())
+    const own = createWindow({ width: 400, height: 300 })
+    await own.page.loadFile(PAGE)
+    own.setTitle('Own')
+    await soon(() => expect(findOnScreen('Own')).toBeDefined())
+    own.hide()
+    await soon(() => expect(findOnScreen('Own')).toBeUndefined())
+    expect(findOnScreen('Frames')).toBeDefined()
+  })
 })
+
+/** Unlike `findOnScreen` it doesn't hold up this process, which has little time to hide a window. */
+function lookFor(title: string): Promise<string> {
+  const search = ['search', '--onlyvisible', '--name', title]
+  return new Promise((resolve) => execFile('xdotool', search, (_notFound, output) => resolve(output.trim())))
+}
 
 /** The browser likes to open a dialog about it, which is easily taken for the window that was just ordered. */
 function leaveProfileOfNewerBrowser(): void {

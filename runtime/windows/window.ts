@@ -52,6 +52,8 @@ export class BrowserWindow implements AppWindow {
   /** What was ordered last; the order itself may still wait. */
   private visible: boolean
   private isOffScreen = false
+  /** Whether it has a place of its own; else the window manager finds a good one. */
+  private isPlaced: boolean
   private focused = false
   private pageHasFocus = false
   /** Without a desktop every page believes that it has the focus; pages without a bridge say nothing. */
@@ -75,6 +77,7 @@ export class BrowserWindow implements AppWindow {
     const { x = 0, y = 0, width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options
     this.bounds = this.normalBounds = { x, y, width, height }
     this.visible = options.show ?? true
+    this.isPlaced = options.x !== undefined
     this.tellsOfFocus = !desk.headless && Boolean(options.webPreferences?.bridge)
     this.page = new BrowserPage(
       desk,
@@ -113,6 +116,7 @@ export class BrowserWindow implements AppWindow {
   hide(): void {
     if (!this.visible) return
     this.visible = false
+    this.isPlaced = true
     this.emit('hide')
     this.setFocused(false)
     this.order('hiding a window', () => this.conceal())
@@ -132,7 +136,8 @@ export class BrowserWindow implements AppWindow {
       this.visible = true
       this.emit('show')
       this.order('showing a window', async () => {
-        if (this.native) await this.native.x11.show(this.native.id, { focus: takesFocus })
+        const { native, isPlaced } = this
+        if (native) await native.x11.show(native.id, { focus: takesFocus, isPlaced })
         this.isOffScreen = false
         // What was ordered while the window was hidden, or the way back from where it hid.
         if (!this.desk.headless) await this.changeMode(this.mode)
@@ -175,6 +180,7 @@ export class BrowserWindow implements AppWindow {
     const next = { ...this.normalBounds, ...bounds }
     this.noteBounds(next)
     this.normalBounds = next
+    this.isPlaced = true
     this.order('placing a window', () => this.place(next))
   }
 
@@ -320,9 +326,15 @@ export class BrowserWindow implements AppWindow {
     if (native) await this.conceal()
   }
 
-  private async openInBrowser(place: Partial<Rectangle>): Promise<NativeWindow | null> {
+  private async openInBrowser(bounds: Partial<Rectangle>): Promise<NativeWindow | null> {
     try {
-      return await this.desk.open(this.page.firstAddress(), place, (target) => this.take(target))
+      const url = this.page.firstAddress()
+      return await this.desk.open({
+        url,
+        bounds,
+        isHidden: !this.visible,
+        take: (target) => this.take(target),
+      })
     } catch (error) {
       // Whoever waits for the window must not wait for ever. Without its browser there is nothing to decide.
       if (error instanceof GoneError) this.vanish()

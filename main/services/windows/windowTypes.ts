@@ -149,8 +149,7 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
       minHeight: 200,
       frame: false,
     },
-    // None in advance: the browser shows every new window for a moment, and the keyboard would go to it while the
-    // user writes elsewhere.
+    // None in advance: an eager pool would load its page at every start, also while nobody uses the selection.
     poolConfig: { recycleMinSize: 1, recycleMaxSize: 3, warmup: 'lazy' },
   },
   McpBrowser: {

@@ -19,14 +19,24 @@ export interface X11WindowQuery {
   wmClass?: string
   /** The whole title. */
   title?: string
+  /** What the window is to its program (WM_WINDOW_ROLE). */
+  role?: string
 }
 
 export interface X11 {
   /** The newest top-level window that fits all given criteria, shown or hidden. */
   findWindow(query: X11WindowQuery): Promise<number | null>
+  /**
+   * Carries out `open`, with which a program opens a window, and hides that window before anybody sees it. Null when
+   * none came. One at a time.
+   */
+  hideNext(query: X11WindowQuery, open: () => Promise<void>): Promise<number | null>
   hide(window: number): Promise<void>
-  /** Shows where it was and with the states it had; `focus: false` leaves the focus where it is. */
-  show(window: number, options?: { focus?: boolean }): Promise<void>
+  /**
+   * Shows where it was and with the states it had. `focus: false` leaves the focus where it is, `isPlaced: false` the
+   * choice of the place to the window manager.
+   */
+  show(window: number, options?: { focus?: boolean; isPlaced?: boolean }): Promise<void>
   /** Raises the window and gives it the focus, also when another program has it. */
   focus(window: number): Promise<void>
   raise(window: number): Promise<void>

@@ -3,6 +3,11 @@ import { request, X11Error, type X11Connection } from './connection'
 const BAD_WINDOW = 3
 const BAD_DRAWABLE = 9
 
+export interface Point {
+  x: number
+  y: number
+}
+
 /** The requests that this module uses, by their numbers in the protocol. */
 export function createProtocol(connection: X11Connection) {
   const { ask, tell, root } = connection
@@ -46,13 +51,38 @@ export function createProtocol(connection: X11Connection) {
     },
 
     /** Where the window's content stands on the screen. */
-    async positionOf(window: number): Promise<{ x: number; y: number }> {
+    async positionOf(window: number): Promise<Point> {
       const reply = await ask(request(40, 0, window, root, 0))
       return { x: reply.readInt16LE(12), y: reply.readInt16LE(14) }
     },
 
+    async parentOf(window: number): Promise<number> {
+      return (await ask(request(15, 0, window))).readUInt32LE(12)
+    },
+
+    /** A window that serves others as a parent and that window managers leave alone. */
+    createWindow(window: number): void {
+      const place = Buffer.alloc(12)
+      ;[0, 0, 1, 1, 0, 0].forEach((value, i) => place.writeUInt16LE(value, 2 * i))
+      tell(request(1, 0, window, root, place, 0, OVERRIDE_REDIRECT, 1))
+    },
+
     map: (window: number) => tell(request(8, 0, window)),
     unmap: (window: number) => tell(request(10, 0, window)),
+
+    reparent(window: number, parent: number, { x, y }: Point): void {
+      const place = Buffer.alloc(4)
+      place.writeInt16LE(x)
+      place.writeInt16LE(y, 2)
+      tell(request(7, 0, window, parent, place))
+    },
+
+    /** Whether a window inside one of ours outlives this connection. */
+    surviveUs: (window: number, on: boolean) => tell(request(6, on ? 0 : 1, window)),
+
+    /** Sends events about the making, showing and moving of the windows inside this one. */
+    watchChildren: (window: number, on: boolean) =>
+      tell(request(2, 0, window, EVENT_MASK, on ? SUBSTRUCTURE_NOTIFY : 0)),
 
     /** Values in the order x, y, width, height; the ones left out stay. */
     configure(window: number, values: (number | undefined)[]): void {
@@ -90,6 +120,9 @@ export function createProtocol(connection: X11Connection) {
   }
 }
 
+const OVERRIDE_REDIRECT = 0x200
+const EVENT_MASK = 0x800
+const SUBSTRUCTURE_NOTIFY = 0x80000
 /** Substructure redirect and notify. */
 const MANAGER_EVENTS = 0x180000
 

@@ -3,14 +3,19 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { X11Connection } from './connection'
 import type { X11, X11WindowQuery } from './index'
 import { createProtocol, isGone, type Protocol } from './protocol'
+import { createShelter } from './shelter'
 
 const ALL_WORKSPACES = 0xffffffff
 /** "A pager or task bar asks": window managers then don't hold the request back as a stolen focus. */
 const ON_BEHALF_OF_USER = 2
-/** The first of the size hints holds flags; this one says that the user chose the position. */
+/** The first of the size hints holds flags: the user chose the position, and the last hint counts. */
 const USER_POSITION = 1
+const HAS_GRAVITY = 1 << 9
 const SIZE_HINTS = 18
+/** The position is that of the content, whatever frame comes around it. */
+const STATIC_GRAVITY = 10
 const INPUT_HINT = 1
+const WITHDRAWN = 0
 
 /** What a window manager forgets while a window is hidden. */
 interface Hidden {
@@ -20,6 +25,7 @@ interface Hidden {
 
 export function createX11(connection: X11Connection): X11 {
   const x = createProtocol(connection)
+  const takeNext = createShelter(connection, x)
   const hidden = new Map<number, Hidden>()
 
   /** Carries out an order and waits until the server has it. */
@@ -40,10 +46,11 @@ export function createX11(connection: X11Connection): X11 {
       else await x.tellManager(window, '_NET_WM_STATE', [on ? 1 : 0, state, 0, ON_BEHALF_OF_USER])
     })
 
-  /** A window that has only just been shown isn't the window manager's yet, and orders for it would be lost. */
-  const becomesManaged = async (window: number) => {
+  /** The window manager takes a window over, or lets it go, a little later than the window is shown or hidden. */
+  const becomesManaged = async (window: number, expected = true) => {
     for (let attempt = 0; attempt < 25; attempt++) {
-      if ((await x.getNumbers(window, 'WM_STATE')).length) return
+      const [state = WITHDRAWN] = await x.getNumbers(window, 'WM_STATE')
+      if ((state !== WITHDRAWN) === expected) return
       await delay(10)
     }
   }
@@ -53,6 +60,27 @@ export function createX11(connection: X11Connection): X11 {
     await x.tellManager(window, '_NET_ACTIVE_WINDOW', [ON_BEHALF_OF_USER])
   }
 
+  const remember = async (window: number) => {
+    const [states, desktop] = await Promise.all([
+      x.getNumbers(window, '_NET_WM_STATE'),
+      x.getNumbers(window, '_NET_WM_DESKTOP'),
+    ])
+    hidden.set(window, { states, desktop })
+  }
+
+  const hide = (window: number) =>
+    order(async () => {
+      if (hidden.has(window)) return
+      await becomesManaged(window)
+      await remember(window)
+      const place = await x.positionOf(window)
+      x.unmap(window)
+      x.tellWithdrawn(window)
+      // Some window managers leave it where its frame was.
+      await becomesManaged(window, false)
+      x.configure(window, [place.x, place.y])
+    })
+
   return {
     async findWindow(query) {
       // Programs have more windows than people see; these are the ones that a window manager knows or knew.
@@ -61,21 +89,18 @@ export function createX11(connection: X11Connection): X11 {
       return windows.filter((_window, i) => fits[i]).toSorted((a, b) => b - a)[0] ?? null
     },
 
-    hide: (window) =>
-      order(async () => {
-        if (hidden.has(window)) return
-        await becomesManaged(window)
-        const [states, desktop] = await Promise.all([
-          x.getNumbers(window, '_NET_WM_STATE'),
-          x.getNumbers(window, '_NET_WM_DESKTOP'),
-        ])
-        hidden.set(window, { states, desktop })
-        await keepPosition(x, window)
-        x.unmap(window)
-        x.tellWithdrawn(window)
-      }),
+    async hideNext(query, open) {
+      const found = await takeNext((window) => isMatch(x, window, query), open)
+      if (!found) return null
+      const { window, isHidden } = found
+      if (isHidden) await order(() => remember(window))
+      else await hide(window)
+      return window
+    },
 
-    show: (window, { focus = true } = {}) =>
+    hide,
+
+    show: (window, { focus = true, isPlaced = true } = {}) =>
       order(async () => {
         const kept = hidden.get(window)
         hidden.delete(window)
@@ -84,6 +109,7 @@ export function createX11(connection: X11Connection): X11 {
           if (kept.desktop[0] === ALL_WORKSPACES) {
             await x.setNumbers(window, '_NET_WM_DESKTOP', 'CARDINAL', kept.desktop)
           }
+          if (isPlaced) await keepPosition(x, window)
         }
         // A user time of zero asks the window manager to leave the focus alone.
         if (!focus) await x.setNumbers(window, '_NET_WM_USER_TIME', 'CARDINAL', [0])
@@ -123,26 +149,30 @@ export function createX11(connection: X11Connection): X11 {
   }
 }
 
-/** Without this, a window manager chooses a new place for a window that comes back. */
+/** Without this, a window manager chooses a new place for a window that comes back, or counts its frame in. */
 async function keepPosition(x: Protocol, window: number): Promise<void> {
-  const [flags = 0, ...hints] = await x.getNumbers(window, 'WM_NORMAL_HINTS')
-  const values = hints.length ? hints : Array<number>(SIZE_HINTS - 1).fill(0)
-  await x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [flags | USER_POSITION, ...values])
+  const hints = await x.getNumbers(window, 'WM_NORMAL_HINTS')
+  const values = Array.from({ length: SIZE_HINTS }, (_, i) => hints[i] ?? 0)
+  values[0]! |= USER_POSITION | HAS_GRAVITY
+  values[SIZE_HINTS - 1] = STATIC_GRAVITY
+  await x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', values)
 }
 
 async function isMatch(x: Protocol, window: number, query: X11WindowQuery): Promise<boolean> {
   try {
-    const [classes, pids, name, oldName] = await Promise.all([
+    const [classes, pids, name, oldName, role] = await Promise.all([
       x.getProperty(window, 'WM_CLASS'),
       x.getNumbers(window, '_NET_WM_PID'),
       x.getProperty(window, '_NET_WM_NAME'),
       x.getProperty(window, 'WM_NAME'),
+      x.getProperty(window, 'WM_WINDOW_ROLE'),
     ])
     const title = name.length ? name.toString() : oldName.toString('latin1')
     return (
       (query.pid === undefined || pids[0] === query.pid) &&
       (query.wmClass === undefined || classes.toString('latin1').split('\0').includes(query.wmClass)) &&
-      (query.title === undefined || title === query.title)
+      (query.title === undefined || title === query.title) &&
+      (query.role === undefined || role.toString('latin1') === query.role)
     )
   } catch (error) {
     if (isGone(error)) return false

@@ -10,6 +10,7 @@ import { openConnection, request, type X11Connection } from './connection'
 import { connectX11, type X11 } from './index'
 import { createMonitors } from './monitors'
 import { createProtocol, type Protocol } from './protocol'
+import { createX11 } from './windows'
 
 const isThere = (program: string) => spawnSync(program, ['-version']).error === undefined
 const canRun = process.platform === 'linux' && isThere('Xvfb') && isThere('openbox')
@@ -60,8 +61,8 @@ afterAll(() => {
 
 let lastWindow = 0
 
-/** A plain window as any program opens it. */
-async function openWindow(title: string): Promise<number> {
+/** A plain window as any program makes it, before it is shown. */
+async function makeWindow(title: string, role = 'plain'): Promise<number> {
   const window = connection.firstId + ++lastWindow
   const place = Buffer.alloc(12)
   ;[100, 80, 300, 200, 0, 1].forEach((value, i) => place.writeUInt16LE(value, 2 * i))
@@ -72,7 +73,13 @@ async function openWindow(title: string): Promise<number> {
   }
   await setText('_NET_WM_NAME', 'UTF8_STRING', title)
   await setText('WM_CLASS', 'STRING', 'tester\0Tester\0')
+  await setText('WM_WINDOW_ROLE', 'STRING', role)
   await x.setNumbers(window, '_NET_WM_PID', 'CARDINAL', [process.pid])
+  return window
+}
+
+async function openWindow(title: string): Promise<number> {
+  const window = await makeWindow(title)
   await soon(async () => {
     x.map(window) // A window manager that is just starting overlooks the first request.
     expect(await x.getNumbers(window, 'WM_STATE')).toHaveLength(2)
@@ -116,6 +123,45 @@ it.runIf(canRun)('hides a window and shows it as it was, without taking the focu
   await x11.setOnAllWorkspaces(window, true)
   await soon(async () => expect(await x.getNumbers(window, '_NET_WM_DESKTOP')).toEqual([0xffffffff]))
   await x11.hide(0xdead) // A window that closed meanwhile.
+})
+
+it.runIf(canRun)('hides a window that its program shows at once, and no other', async () => {
+  const other = await openWindow('Other')
+  await x11.focus(other)
+  await soon(async () => expect(await active()).toBe(other))
+  let expected = 0
+  let neighbour = 0
+  const hidden = await x11.hideNext({ pid: process.pid, role: 'new' }, async () => {
+    neighbour = await makeWindow('Neighbour')
+    await x11.setFocusable(neighbour, false)
+    expected = await makeWindow('Newcomer', 'new')
+    await soon(async () => expect(await x.parentOf(expected)).not.toBe(x.root))
+    x.map(neighbour)
+    x.map(expected)
+  })
+  await soon(async () => expect(await x.getNumbers(neighbour, 'WM_STATE')).toHaveLength(2))
+  expect([hidden, await isShown(expected), await isShown(neighbour)]).toEqual([expected, false, true])
+  expect([await x.parentOf(expected), await active()]).toEqual([x.root, other])
+
+  await x11.setAbove(expected, true)
+  await x11.setBounds(expected, { x: 420, y: 310 })
+  await x11.show(expected)
+  await soon(async () =>
+    expect([await has(expected, '_NET_WM_STATE_ABOVE'), await active()]).toEqual([true, expected]),
+  )
+  expect(await x.positionOf(expected)).toEqual({ x: 420, y: 310 })
+})
+
+it.runIf(canRun)('leaves the window to its program when we end before it is shown', async () => {
+  const ours = await openConnection(process.env.DISPLAY!)
+  let window = 0
+  const hiding = createX11(ours).hideNext({ role: 'new' }, async () => {
+    window = await makeWindow('Newcomer', 'new')
+    await soon(async () => expect(await x.parentOf(window)).not.toBe(x.root))
+    ours.close()
+  })
+  await expect(hiding).rejects.toThrow('closed')
+  await soon(async () => expect(await isShown(window)).toBe(true))
 })
 
 it.runIf(canRun)('knows the monitors', async () => {
