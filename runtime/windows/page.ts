@@ -1,3 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
 import { access } from 'node:fs/promises'
 import { pathToFileURL } from 'node:url'
 
@@ -42,6 +44,7 @@ const HEARTBEAT_MS = 5_000
 const MISSED_BEATS = 3
 /** The question whether the page may go follows the start of a navigation within this time. */
 const LEAVING_MS = 3_000
+const BLANK_PATIENCE_MS = 1_000
 /** A page that draws nothing is ready this long after it has loaded. */
 const PAINT_PATIENCE_MS = 300
 
@@ -65,6 +68,10 @@ export class BrowserPage implements Page {
   private requestedUrl = ''
   private firstUrl = ''
   private isOpening = true
+  /** The empty page that the window opens with has loaded. */
+  private blankLoaded: PromiseWithResolvers<void> | null = null
+  /** The empty page is only on the way to another. */
+  private isPassing = false
   /** What this process itself wants to load: the application isn't asked about its own wishes. */
   private orderedUrl = ''
   private isOrdered = false
@@ -133,6 +140,8 @@ export class BrowserPage implements Page {
 
   private async navigate(url: string): Promise<void> {
     await this.prepared.promise // Nobody would hear of a page that is faster than our preparations.
+    // Nor of one that takes the place of an unfinished page.
+    await Promise.race([this.blankLoaded?.promise, delay(BLANK_PATIENCE_MS, undefined, { ref: false })])
     const { errorText, loaderId } = await this.command('Page.navigate', { url })
     if (errorText) {
       this.failedUrl = url
@@ -211,6 +220,8 @@ export class BrowserPage implements Page {
   firstAddress(): string {
     this.isOpening = false
     if (/^https?:/.test(this.firstUrl) && this.firstUrl.length < LONGEST_ARGUMENT) return this.firstUrl
+    this.blankLoaded = Promise.withResolvers()
+    this.isPassing = this.firstUrl !== ''
     if (this.firstUrl) this.order('loading a page', () => this.navigate(this.firstUrl))
     return BLANK
   }
@@ -307,7 +318,7 @@ export class BrowserPage implements Page {
       this.url = url
       this.events.emit('did-navigate-in-page', { url: this.getURL() })
     })
-    on('Page.domContentEventFired', () => this.touch())
+    on('Page.domContentEventFired', () => this.isPassing || this.touch())
     on('Page.loadEventFired', () => this.finishLoad())
     on('Page.lifecycleEvent', ({ frameId, name }) => {
       if (frameId === targetId && name === 'firstPaint') this.paint()
@@ -341,6 +352,8 @@ export class BrowserPage implements Page {
   }
 
   private finishLoad(): void {
+    this.blankLoaded?.resolve()
+    this.isPassing = false
     if (!this.isShown) return // It was the last page, or the browser's own one about an error.
     this.load?.resolve()
     this.load = null
