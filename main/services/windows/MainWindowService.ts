@@ -116,7 +116,7 @@ export class MainWindowService extends BaseService {
     const zoomFactor = this.preferences.get('app.zoom_factor')
     return {
       ...windowColors(),
-      // A window that waits hidden for its page would flicker: the browser shows every new one at once.
+      // Except on X11, a window that waits hidden for its page flickers: the browser shows every new one at once.
       show: true,
       // Who has chosen none here may have zoomed with the browser's own keys, and it remembers that.
       webPreferences: { zoomFactor: zoomFactor === 1 ? undefined : zoomFactor },

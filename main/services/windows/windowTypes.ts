@@ -97,7 +97,7 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
   },
   SubWindow: {
     lifecycle: 'default',
-    // Hiding it until its page has painted would let it flicker: the browser shows every new window at once.
+    // Except on X11, it would flicker if it waited hidden for its page: the browser shows every new one at once.
     showMode: 'immediate',
     htmlPath: 'windows/subWindow/index.html',
     windowOptions: { title: 'Vorelith', width: 1000, height: 700, minWidth: 600, minHeight: 400 },
