@@ -14,7 +14,7 @@ const PATIENCE_MS = 10_000
  * program, so it is on its way out; if it hangs instead, nobody needs it.
  */
 export async function freeProfile(profile: string, patience = PATIENCE_MS): Promise<void> {
-  if (process.platform === 'win32') return untilFree(path.join(profile, 'lockfile'), 2 * patience)
+  if (process.platform === 'win32') return untilFree(profile, 2 * patience)
   let ended = 0
   for (const start = Date.now(); ; await delay(20)) {
     const holder = findHolder(profile)
@@ -29,16 +29,16 @@ export async function freeProfile(profile: string, patience = PATIENCE_MS): Prom
   }
 }
 
-/** Windows doesn't tell who has the profile, but its browser lets nobody else write to this file while it runs. */
-async function untilFree(lock: string, patience: number): Promise<void> {
-  for (const giveUpAt = Date.now() + patience; isHeld(lock); await delay(20)) {
-    if (Date.now() > giveUpAt) throw new Error(`The browser of the last run still holds "${lock}"`)
+async function untilFree(profile: string, patience: number): Promise<void> {
+  for (const giveUpAt = Date.now() + patience; isHeldOnWindows(profile); await delay(20)) {
+    if (Date.now() > giveUpAt) throw new Error(`The browser of the last run still holds "${profile}"`)
   }
 }
 
-function isHeld(lock: string): boolean {
+/** Windows doesn't tell who has the profile, but its browser lets nobody else write to this file while it runs. */
+export function isHeldOnWindows(profile: string): boolean {
   try {
-    closeSync(openSync(lock, 'r+'))
+    closeSync(openSync(path.join(profile, 'lockfile'), 'r+'))
     return false
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== 'ENOENT'

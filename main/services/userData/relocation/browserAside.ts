@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync } from 'node:fs'
-import { open, readdir, readlink, rmdir } from 'node:fs/promises'
+import { readdir, readlink, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 import { app } from '@runtime'
+import { isHeldOnWindows } from '@runtime/browser/profileLock'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
@@ -48,20 +49,16 @@ export async function letLastBrowserEnd(userData: string): Promise<void> {
   }
 }
 
+/**
+ * In doubt yes, unlike the runtime, which looks whether the process is that browser: it may know the profile by
+ * another path, and a wait in vain is better than a copy of half-written files.
+ */
 async function isInUse(profile: string): Promise<boolean> {
-  if (!isWin) {
-    // "host-process"
-    const lock = await readlink(path.join(profile, 'SingletonLock')).catch(() => '')
-    const owner = Number(/-(\d+)$/.exec(lock)?.[1])
-    return owner > 0 && isProcessRunning(owner)
-  }
-  try {
-    // The browser lets nobody else write to it, and removes it at its end.
-    await (await open(path.join(profile, 'lockfile'), 'r+')).close()
-    return false
-  } catch (error) {
-    return !isNodeError(error, 'ENOENT')
-  }
+  if (isWin) return isHeldOnWindows(profile)
+  // "host-process"
+  const lock = await readlink(path.join(profile, 'SingletonLock')).catch(() => '')
+  const owner = Number(/-(\d+)$/.exec(lock)?.[1])
+  return owner > 0 && isProcessRunning(owner)
 }
 
 /** A browser outlives its program by a moment, so its profile is left to a later start. */
