@@ -4,6 +4,7 @@ import type { Topic } from '@shared/data/topic'
 import type { Page } from 'playwright-core'
 
 import { startModelServer } from '../modelServer'
+import { askDataApi } from '../support/askDataApi'
 import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
@@ -30,12 +31,8 @@ const app = await startApp()
 process.once('exit', () => process.kill(app.pid))
 const { page } = app
 
-async function ask<Answer>(method: string, path: string, body?: unknown): Promise<Answer> {
-  const request = { id: crypto.randomUUID(), method, path, body }
-  const { data, error } = await page.evaluate((given) => window.api.dataApi.request(given as never), request)
-  if (error) throw new Error(error.message)
-  return data as Answer
-}
+const ask = <Answer>(method: string, path: string, body?: unknown): Promise<Answer> =>
+  askDataApi(page, method, path, body)
 
 await ask('POST', '/providers', {
   providerId: 'mine',

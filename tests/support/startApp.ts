@@ -144,6 +144,18 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
   }
 }
 
+/** The process that logged its start last; it may be one that the program started itself. */
+export const lastProcess = (app: StartedApp): number =>
+  Number([...app.log().matchAll(/starts \(process (\d+)/g)].at(-1)?.[1])
+
+export function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false // That is the answer.
+  }
+}
+
 /** Removes what programs that have ended left in a folder; their browsers still write there for a moment. */
 export async function removeProfile(folder: string): Promise<void> {
   for (const end = Date.now() + STOP_TIMEOUT; Date.now() < end && hasBrowser(folder); await delay(50));
@@ -186,7 +198,7 @@ function collectOutput({ stdout, stderr }: ChildProcess): () => string {
   return () => text
 }
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer()
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as { port: number }

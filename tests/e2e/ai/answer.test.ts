@@ -4,28 +4,21 @@ import type { Message } from '@shared/data/message'
 import type { Topic } from '@shared/data/topic'
 import type { StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { startModelServer } from '@tests/modelServer'
-import { startApp, type StartedApp } from '@tests/support/startApp'
-
-/** Asks the data API as the pages do. */
-async function ask<Answer>({ page }: StartedApp, method: string, path: string, body?: unknown) {
-  const request = { id: '1', method, path, body }
-  const response = await page.evaluate((given) => window.api.dataApi.request(given as never), request)
-  if (response.error) throw new Error(response.error.message)
-  return response.data as Answer
-}
+import { askDataApi } from '@tests/support/askDataApi'
+import { startApp } from '@tests/support/startApp'
 
 it('keeps what was said when the program dies in the middle of an answer', async () => {
   await using server = await startModelServer({ reply: { text: 'word '.repeat(1000), pace: 20 } })
   await using app = await startApp()
-  await ask(app, 'POST', '/providers', {
+  await askDataApi(app.page, 'POST', '/providers', {
     providerId: 'mine',
     name: 'Mine',
     defaultChatEndpoint: 'openai-chat-completions',
     endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
     apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
   })
-  await ask(app, 'POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
-  const { id: topicId } = await ask<Topic>(app, 'POST', '/topics', {})
+  await askDataApi(app.page, 'POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  const { id: topicId } = await askDataApi<Topic>(app.page, 'POST', '/topics', {})
   const request = {
     topicId,
     trigger: 'submit-message',
@@ -38,7 +31,8 @@ it('keeps what was said when the program dies in the middle of an answer', async
   }, request)
   expect(reply).toMatchObject({ ok: true, data: { mode: 'started' } })
   const { data } = reply as { data: StreamAcknowledgement & { mode: 'started' } }
-  const readAnswer = (from = app) => ask<Message>(from, 'GET', `/messages/${data.placeholderIds![0]}`)
+  const readAnswer = (from = app) =>
+    askDataApi<Message>(from.page, 'GET', `/messages/${data.placeholderIds![0]}`)
   const saying = { data: { parts: [{}, { text: expect.stringMatching(/^(word ){50}/) as string }] } }
   await vi.waitFor(async () => expect(await readAnswer()).toMatchObject({ status: 'pending', ...saying }))
   expect(await app.page.title()).toMatch(/^\d{2,} pieces$/)

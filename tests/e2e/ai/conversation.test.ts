@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import type { Message } from '@shared/data/message'
 import type { Topic } from '@shared/data/topic'
 import { type ModelServer, startModelServer } from '@tests/modelServer'
+import { askDataApi } from '@tests/support/askDataApi'
 import { startApp, type StartedApp } from '@tests/support/startApp'
 
 import { aliases } from '../../../tools/aliases.ts'
@@ -31,13 +32,8 @@ let app: StartedApp
 let server: ModelServer
 let topicId: string
 
-/** Asks the data API as the pages do. */
-async function ask<Answer>(method: string, address: string, body?: unknown, params?: unknown) {
-  const request = { id: '1', method, path: address, body, params }
-  const response = await app.page.evaluate((given) => window.api.dataApi.request(given as never), request)
-  if (response.error) throw new Error(response.error.message)
-  return response.data as Answer
-}
+const ask = <Answer>(method: string, address: string, body?: unknown): Promise<Answer> =>
+  askDataApi(app.page, method, address, body)
 
 async function bundlePage(): Promise<string> {
   const built = (await build({

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 
 import type { ModelServer } from '@tests/modelServer'
+import { askDataApi } from '@tests/support/askDataApi'
 
 /** What a person does on the page, as the tests of this folder say it. */
 
@@ -32,10 +33,4 @@ export const questions = (page: Page) => page.getByRole('article', { name: 'You'
 export const untilAnswered = (page: Page) =>
   answers(page).last().getByRole('button', { name: 'Regenerate' }).waitFor()
 
-/** Asks the data API as the page does. */
-export async function readStored<Answer>(page: Page, path: string): Promise<Answer> {
-  const request = { id: crypto.randomUUID(), method: 'GET', path }
-  const { data, error } = await page.evaluate((given) => window.api.dataApi.request(given as never), request)
-  if (error) throw new Error(error.message)
-  return data as Answer
-}
+export const readStored = <Answer>(page: Page, path: string): Promise<Answer> => askDataApi(page, 'GET', path)

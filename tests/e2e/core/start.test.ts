@@ -7,7 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { removeProfile, type StartedApp, startApp } from '@tests/support/startApp'
+import { isAlive, lastProcess, removeProfile, type StartedApp, startApp } from '@tests/support/startApp'
 
 let folder: string
 beforeEach(() => {
@@ -16,9 +16,6 @@ beforeEach(() => {
 afterEach(() => removeProfile(folder))
 
 const answer = (...answers: (number | null)[]) => ({ DIALOG_ANSWERS: JSON.stringify(answers) })
-
-/** The process that logged its start last; it may be one that the program started itself. */
-const lastProcess = (log: string) => Number([...log.matchAll(/starts \(process (\d+)/g)].at(-1)?.[1])
 
 describe('a damaged boot configuration', () => {
   let file: string
@@ -33,7 +30,7 @@ describe('a damaged boot configuration', () => {
     expect(await app.ended).toBe(0)
     expect(existsSync(file)).toBe(false)
     await vi.waitFor(() => expect(app.log()).toContain('Bootstrap complete'))
-    const next = lastProcess(app.log())
+    const next = lastProcess(app)
     expect(next).not.toBe(app.pid)
     process.kill(next, 'SIGTERM')
     while (isAlive(next)) await delay(50)
@@ -139,13 +136,4 @@ function browserOf(app: StartedApp): number | undefined {
     (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
   )
   return browser ? Number.parseInt(browser) : undefined
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false // That is the answer.
-  }
 }

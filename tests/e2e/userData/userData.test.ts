@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -7,7 +6,15 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
-import { type StartedApp, startApp } from '@tests/support/startApp'
+import { askDataApi } from '@tests/support/askDataApi'
+import {
+  freePort,
+  isAlive,
+  lastProcess,
+  removeProfile,
+  type StartedApp,
+  startApp,
+} from '@tests/support/startApp'
 
 let folder: string
 let userData: string
@@ -24,10 +31,10 @@ beforeEach(async () => {
   port = await freePort()
 })
 afterEach(async () => {
-  const pid = lastProcess()
+  const pid = lastProcess(app)
   if (isAlive(pid)) process.kill(pid, 'SIGTERM')
   while (isAlive(pid)) await delay(50)
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+  await removeProfile(folder)
 })
 
 /** A start that uses the data of the installation; those that it makes of itself have the same port. */
@@ -48,24 +55,15 @@ async function windowOf(name: string): Promise<Page> {
   throw new Error(`No window "${name}":\n${app.log()}`)
 }
 
-/** The process that logged its start last. */
-const lastProcess = () => Number([...app.log().matchAll(/starts \(process (\d+)/g)].at(-1)?.[1])
-
 const request = (page: Page, route: string, input?: unknown) =>
   page.evaluate(([name, value]) => window.api.ipcApi.request(name as string, value), [route, input])
 
-const topicNames = (page: Page) =>
-  page.evaluate(async () => {
-    const { data } = await window.api.dataApi.request({ method: 'GET', path: '/topics' } as never)
-    return (data as { items: { name: string }[] }).items.map(({ name }) => name)
-  })
-
-async function addTopic(page: Page, name: string): Promise<void> {
-  await page.evaluate(
-    (body) => window.api.dataApi.request({ method: 'POST', path: '/topics', body } as never),
-    { name },
-  )
+async function topicNames(page: Page): Promise<string[]> {
+  const { items } = await askDataApi<{ items: { name: string }[] }>(page, 'GET', '/topics')
+  return items.map(({ name }) => name)
 }
+
+const addTopic = (page: Page, name: string) => askDataApi(page, 'POST', '/topics', { name })
 
 it('moves a profile, also when it is killed on the way, and leaves the old folder as it was', async () => {
   await start()
@@ -85,7 +83,7 @@ it('moves a profile, also when it is killed on the way, and leaves the old folde
   })
   request(main, 'app.user_data_relocation.request', { path: target, copy: true }).catch(() => {}) // It ends the page.
   while (readdirSync(path.dirname(target)).length === 1) await delay(2) // The copy begins beside the target.
-  process.kill(lastProcess(), 'SIGKILL')
+  process.kill(lastProcess(app), 'SIGKILL')
 
   await start()
   const relocation = await windowOf('relocation')
@@ -105,9 +103,9 @@ it('forgets everything after a reset but the files that it did not make', async 
 
   expect(await request(main, 'app.data_reset.request')).toEqual({ ok: true }) // Declined.
   expect(await topicNames(main)).toContain('Travels')
-  const before = lastProcess()
+  const before = lastProcess(app)
   request(main, 'app.data_reset.request').catch(() => {}) // It ends the page.
-  while (lastProcess() === before) await delay(50)
+  while (lastProcess(app) === before) await delay(50)
 
   const fresh = await windowOf('main')
   expect(await topicNames(fresh)).not.toContain('Travels')
@@ -115,19 +113,3 @@ it('forgets everything after a reset but the files that it did not make', async 
   expect(readFileSync(path.join(userData, 'photo.jpg'), 'utf8')).toBe('photo')
   expect(app.log()).toContain('Data reset complete')
 })
-
-async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port: free } = server.address() as { port: number }
-  await new Promise((resolve) => server.close(resolve))
-  return free
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false // That is the answer.
-  }
-}
