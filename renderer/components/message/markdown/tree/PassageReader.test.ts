@@ -84,10 +84,11 @@ Setext
 
     code
 
-Last [words][docs] and [others].
+Last [words][docs], [others] and [Straße \\[1\\]].
 
 [docs]: https://example.com/docs "Title"
 [others]: https://example.com/others
+[Straße \\[1\\]]: https://example.com/street
 
 [^n]: The note
 

@@ -69,7 +69,7 @@ export class PassageReader {
     const news = [...all.keys()].filter((label) => !this.definitions.has(label))
     const earlier = kept.map((passage) => {
       const isOutdated =
-        news.some((label) => mentions(passage.source, label)) ||
+        mentioned(passage.source, news).length > 0 ||
         // What is being written may be a definition at one moment and none at the next.
         passage.references.some((label) => !all.has(label))
       return isOutdated
@@ -84,10 +84,10 @@ export class PassageReader {
   private parse(source: string, definitions: Definitions): Root {
     const hasTooMany = (source.match(UNDERLINE)?.length ?? 0) > MOST_UNDERLINES
     const options = hasTooMany ? this.optionsWithoutUnderlines : this.options
-    const labels = [...definitions.keys()].filter((label) => mentions(source, label))
+    const labels = mentioned(source, [...definitions.keys()])
     if (labels.length === 0) return fromMarkdown(source, options)
     // The comment keeps an indented beginning of the source from going on with a footnote.
-    const lines = [...labels.map((label) => `[${label.replace(/[\\[\]]/g, '\\$&')}]: x`), '<!---->', '']
+    const lines = [...labels.map((label) => `[${label}]: x`), '<!---->', '']
     const preamble = lines.join('\n\n')
     const tree = fromMarkdown(preamble + source, options)
     moveBy(tree, -preamble.length)
@@ -187,8 +187,15 @@ const definitionsOf = (passages: readonly Passage[]): Definitions =>
       .map((node) => [node.type === 'definition' ? node.identifier : `^${node.identifier}`, node]),
   )
 
-const mentions = (source: string, label: string): boolean =>
-  source.replace(/\s+/g, ' ').toLowerCase().includes(`[${label}`)
+/** Those of the labels that the source may refer to. */
+function mentioned(source: string, labels: readonly string[]): readonly string[] {
+  if (labels.length === 0) return labels
+  const words = foldCase(source.replace(/\s+/g, ' '))
+  return labels.filter((label) => words.includes(`[${foldCase(label)}`))
+}
+
+/** As the parser compares labels: "ß" is "SS". */
+const foldCase = (text: string): string => text.toLowerCase().toUpperCase()
 
 function withTargets(passage: Passage, definitions: Definitions): Passage {
   const targets = passage.references
