@@ -29,6 +29,7 @@ async function run(): Promise<KeyStoreAnswer> {
     running.child.stdin?.on('error', () => {}).end(input)
     return { output: (await running).stdout.trim() }
   } catch (error) {
-    return { error: (error as Error).message.slice(0, 500) }
+    // The command and the first complaint: PowerShell goes on with the line that failed, which may hold the key.
+    return { error: (error as Error).message.split('\n', 2).join('\n').slice(0, 500) }
   }
 }

@@ -265,4 +265,12 @@ describe.skipIf(process.platform === 'win32')('where the system has a key store'
     expect((await start(folder)).read()).toEqual(SECRETS)
     expect(clearKey()).toEqual(expect.any(String))
   })
+
+  it('tells why the store refuses a key, but not the key', async () => {
+    installKeychain('echo "It is locked" >&2; cat >&2; exit 1')
+    const { systemKeyStore } = await import('./keyStore')
+    const refusal = await systemKeyStore()!.keep('id', SECRET).catch(String)
+    expect(refusal).toContain('It is locked')
+    expect(refusal).not.toContain(SECRET)
+  })
 })
