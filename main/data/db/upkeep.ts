@@ -28,6 +28,7 @@ export class Upkeep {
   private logWorker: Worker | undefined
   private nextLook: NodeJS.Timeout | undefined
   private hasEnded = false
+  private isTidying = false
 
   constructor(private readonly db: Db) {
     this.totalChanges = db.$client.prepare<[], number>('SELECT total_changes()').pluck()
@@ -41,9 +42,16 @@ export class Upkeep {
   /** Now and then. */
   run = async (): Promise<void> => {
     this.noteWrite()
-    for (const { bringInStep, merge } of this.indexes) {
-      while (this.db.$client.open && bringInStep()) await setImmediate()
-      while (this.db.$client.open && this.changesAnything(merge)) await setImmediate()
+    // After a large deletion this takes longer than the time to the next call, and two at once are no small steps.
+    if (this.isTidying) return
+    this.isTidying = true
+    try {
+      for (const { bringInStep, merge } of this.indexes) {
+        while (this.db.$client.open && bringInStep()) await setImmediate()
+        while (this.db.$client.open && this.changesAnything(merge)) await setImmediate()
+      }
+    } finally {
+      this.isTidying = false
     }
   }
 
