@@ -6,7 +6,7 @@ import type { DbOrTx, Tx } from '../db/DbService'
 import { agentKnowledgeBaseTable, agentMcpServerTable, agentTable } from '../db/schema'
 import { idList, isOneOf, prepareOnce } from './database'
 import { modelService } from './ModelService'
-import { nullsToUndefined, timesOf } from './rows'
+import { nullsToUndefined, timesOf, uniqueTime } from './rows'
 
 /** How agents are read, with the names of their models and their links to servers and knowledge bases. */
 
@@ -67,23 +67,17 @@ export function replaceAgentLinksTx(
   agentId: string,
   { mcps, knowledgeBaseIds }: { mcps?: string[]; knowledgeBaseIds?: string[] },
 ): void {
-  const now = Date.now()
-  // Increasing times keep the order in which the links were given.
-  const times = (index: number) => ({ createdAt: now + index })
+  // Their times keep the order in which the links were given.
   if (mcps) {
     tx.delete(agentMcpServerTable).where(eq(agentMcpServerTable.agentId, agentId)).run()
-    for (const [index, mcpServerId] of [...new Set(mcps)].entries()) {
-      tx.insert(agentMcpServerTable)
-        .values({ agentId, mcpServerId, ...times(index) })
-        .run()
+    for (const mcpServerId of new Set(mcps)) {
+      tx.insert(agentMcpServerTable).values({ agentId, mcpServerId, createdAt: uniqueTime() }).run()
     }
   }
   if (knowledgeBaseIds) {
     tx.delete(agentKnowledgeBaseTable).where(eq(agentKnowledgeBaseTable.agentId, agentId)).run()
-    for (const [index, knowledgeBaseId] of [...new Set(knowledgeBaseIds)].entries()) {
-      tx.insert(agentKnowledgeBaseTable)
-        .values({ agentId, knowledgeBaseId, ...times(index) })
-        .run()
+    for (const knowledgeBaseId of new Set(knowledgeBaseIds)) {
+      tx.insert(agentKnowledgeBaseTable).values({ agentId, knowledgeBaseId, createdAt: uniqueTime() }).run()
     }
   }
 }
