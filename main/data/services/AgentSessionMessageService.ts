@@ -30,7 +30,7 @@ import { agentSessionService } from './AgentSessionService'
 import { aiUsageRecordService } from './AiUsageRecordService'
 import { applicationDatabase, type DataSource, isOneOf, prepareOnce } from './database'
 import { cutPage, encodeCursor, parseCursor, parseNumberKey } from './keysetCursor'
-import { extractChatMessageFileRefs, selectExistingFileEntryIdsTx } from './messageFileRefs'
+import { findFileRefsTx } from './messageFileRefs'
 import { registerDataService } from './registry'
 import { timesOf } from './rows'
 import { type MessageSearch, searchWithCursor } from './search/searchWithCursor'
@@ -357,16 +357,8 @@ function replaceFileRefsTx(tx: Tx, messageId: string, data: MessageData): void {
   tx.delete(agentSessionMessageFileRefTable)
     .where(eq(agentSessionMessageFileRefTable.sourceId, messageId))
     .run()
-  const refs = extractChatMessageFileRefs(data)
-  const existing = selectExistingFileEntryIdsTx(
-    tx,
-    refs.map((ref) => ref.fileEntryId),
-  )
-  for (const ref of refs) {
-    if (!existing.has(ref.fileEntryId)) continue
-    tx.insert(agentSessionMessageFileRefTable)
-      .values({ ...ref, sourceId: messageId })
-      .run()
+  for (const ref of findFileRefsTx(tx, messageId, data)) {
+    tx.insert(agentSessionMessageFileRefTable).values(ref).run()
   }
 }
 

@@ -19,12 +19,17 @@ const logger = loggerService.withContext('DataApi:MessageFileRefs')
  * Which files a message uses: what is attached to it, and the tool outputs that were moved to files. The
  * references keep those files from being cleaned up, and are made anew whenever the message's data is written.
  */
-export interface ChatMessageFileRef {
+interface ChatMessageFileRef {
   fileEntryId: string
   role: 'attachment' | 'tool_output'
 }
 
-export function extractChatMessageFileRefs(data: MessageData): ChatMessageFileRef[] {
+interface NewFileRef extends ChatMessageFileRef {
+  /** The message. */
+  sourceId: string
+}
+
+function extractChatMessageFileRefs(data: MessageData): ChatMessageFileRef[] {
   const refs = new Map<string, ChatMessageFileRef>()
   for (const ref of data.parts.flatMap(refsOfPart)) {
     const key = `${ref.role}:${ref.fileEntryId}`
@@ -49,11 +54,15 @@ export function selectExistingFileEntryIdsTx(tx: DbOrTx, ids: readonly string[])
   return new Set(rows.map((row) => row.id))
 }
 
-/** A file that no longer exists is no reason to refuse the message: its reference is dropped. */
 export function replaceChatMessageFileRefsTx(tx: Tx, messageId: string, data: MessageData): void {
   queries(tx).removeOf.run({ messageId })
+  insertRefs(tx, findFileRefsTx(tx, messageId, data))
+}
+
+/** A file that no longer exists is no reason to refuse the message: its reference is dropped. */
+export function findFileRefsTx(tx: DbOrTx, messageId: string, data: MessageData): NewFileRef[] {
   const refs = extractChatMessageFileRefs(data)
-  if (refs.length === 0) return
+  if (refs.length === 0) return []
   const existing = selectExistingFileEntryIdsTx(
     tx,
     refs.map((ref) => ref.fileEntryId),
@@ -67,10 +76,7 @@ export function replaceChatMessageFileRefsTx(tx: Tx, messageId: string, data: Me
       total: refs.length,
     })
   }
-  insertRefs(
-    tx,
-    kept.map((ref) => ({ ...ref, sourceId: messageId })),
-  )
+  return kept.map((ref) => ({ ...ref, sourceId: messageId }))
 }
 
 /** For copied messages: their copies use the same files. */
@@ -85,7 +91,7 @@ export function copyChatMessageFileRefsBySourceIdMapTx(tx: Tx, copyIdOf: Readonl
 /** Bounds the values of one statement. */
 const SQLITE_INSERT_CHUNK = 500
 
-function insertRefs(tx: Tx, refs: (ChatMessageFileRef & { sourceId: string })[]): void {
+function insertRefs(tx: Tx, refs: NewFileRef[]): void {
   for (let start = 0; start < refs.length; start += SQLITE_INSERT_CHUNK) {
     tx.insert(chatMessageFileRefTable)
       .values(refs.slice(start, start + SQLITE_INSERT_CHUNK))
