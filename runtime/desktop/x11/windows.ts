@@ -158,24 +158,31 @@ async function keepPosition(x: Protocol, window: number): Promise<void> {
   await x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', values)
 }
 
-async function isMatch(x: Protocol, window: number, query: X11WindowQuery): Promise<boolean> {
+/** Asks only for what the query names: it looks at the windows of all programs, and often many times in a row. */
+async function isMatch(
+  x: Protocol,
+  window: number,
+  { pid, wmClass, title, role }: X11WindowQuery,
+): Promise<boolean> {
+  const textOf = async (name: string) => (await x.getProperty(window, name)).toString('latin1')
   try {
-    const [classes, pids, name, oldName, role] = await Promise.all([
-      x.getProperty(window, 'WM_CLASS'),
-      x.getNumbers(window, '_NET_WM_PID'),
-      x.getProperty(window, '_NET_WM_NAME'),
-      x.getProperty(window, 'WM_NAME'),
-      x.getProperty(window, 'WM_WINDOW_ROLE'),
+    const fits = await Promise.all([
+      pid === undefined || x.getNumbers(window, '_NET_WM_PID').then(([owner]) => owner === pid),
+      wmClass === undefined || textOf('WM_CLASS').then((classes) => classes.split('\0').includes(wmClass)),
+      title === undefined || titleOf(x, window).then((shown) => shown === title),
+      role === undefined || textOf('WM_WINDOW_ROLE').then((played) => played === role),
     ])
-    const title = name.length ? name.toString() : oldName.toString('latin1')
-    return (
-      (query.pid === undefined || pids[0] === query.pid) &&
-      (query.wmClass === undefined || classes.toString('latin1').split('\0').includes(query.wmClass)) &&
-      (query.title === undefined || title === query.title) &&
-      (query.role === undefined || role.toString('latin1') === query.role)
-    )
+    return fits.every(Boolean)
   } catch (error) {
     if (isGone(error)) return false
     throw error
   }
+}
+
+async function titleOf(x: Protocol, window: number): Promise<string> {
+  const [name, oldName] = await Promise.all([
+    x.getProperty(window, '_NET_WM_NAME'),
+    x.getProperty(window, 'WM_NAME'),
+  ])
+  return name.length ? name.toString() : oldName.toString('latin1')
 }
