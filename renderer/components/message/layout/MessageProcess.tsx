@@ -3,6 +3,7 @@ import { memo, type ReactNode, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useMessageRenderConfig } from '@renderer/components/message-list'
+import { shallowEqual } from '@renderer/hooks/useCache'
 
 import { Disclosure } from '../parts/disclosure/Disclosure'
 import { usePlaceholderElapsedMs, withElapsed } from '../parts/elapsed'
@@ -70,12 +71,11 @@ export const MessageProcess = memo(function MessageProcess({
   )
 }, isSameProcess)
 
-function isSameProcess(previous: MessageProcessProps, next: MessageProcessProps): boolean {
-  const { items, ...rest } = next
-  return (
-    areLiveLayoutItemsEqual(previous.items, items) &&
-    Object.entries(rest).every(([name, value]) => value === previous[name as keyof typeof rest])
-  )
+function isSameProcess(
+  { items: previous, ...before }: MessageProcessProps,
+  { items: next, ...now }: MessageProcessProps,
+): boolean {
+  return areLiveLayoutItemsEqual(previous, next) && shallowEqual(before, now)
 }
 
 interface MessageProcessGroupProps {

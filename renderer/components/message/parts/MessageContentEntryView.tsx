@@ -2,6 +2,7 @@ import { type FilePart, isImageFilePart, isToolUIPart, type PartEntry } from '@s
 import { memo } from 'react'
 
 import { cn } from '@renderer/components/kit'
+import { shallowEqual } from '@renderer/hooks/useCache'
 
 import { AnimatedBlockWrapper } from './AnimatedBlockWrapper'
 import { areEntriesEqual, entriesOf, getPartId, type GroupedEntry } from './entries'
@@ -57,12 +58,11 @@ export const MessageContentEntryView = memo(function MessageContentEntryView({
   )
 }, isSameBlock)
 
-function isSameBlock(previous: EntryViewProps, next: EntryViewProps): boolean {
-  const { entry, ...rest } = previous
-  return (
-    areEntriesEqual(entriesOf(entry), entriesOf(next.entry)) &&
-    Object.entries(rest).every(([name, value]) => value === next[name as keyof EntryViewProps])
-  )
+function isSameBlock(
+  { entry: previous, ...before }: EntryViewProps,
+  { entry: next, ...now }: EntryViewProps,
+): boolean {
+  return areEntriesEqual(entriesOf(previous), entriesOf(next)) && shallowEqual(before, now)
 }
 
 const isShownByItself = ({ part }: PartEntry) => !isImageFilePart(part) || !getShownImageUrl(part)
