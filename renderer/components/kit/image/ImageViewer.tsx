@@ -1,3 +1,4 @@
+import { clamp } from '@shared/utils/clamp'
 import { ChevronLeftIcon, ChevronRightIcon, MinusIcon, PlusIcon, XIcon } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
 import { type ComponentProps, type PointerEvent, useState, type WheelEvent } from 'react'
@@ -162,7 +163,7 @@ function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: nu
       onKeyDown={(event) => keys[event.key]?.()}
       // In proportion to the turn: a touch pad sends many small ones.
       onWheel={({ deltaY }: WheelEvent) =>
-        zoomTo((before) => Math.min(SCALES.at(-1)!, Math.max(SCALES[0]!, before * Math.exp(-deltaY / 400))))
+        zoomTo((before) => clamp(before * Math.exp(-deltaY / 400), SCALES[0]!, SCALES.at(-1)!))
       }
     >
       <Primitive.Title className="sr-only">{alt || t('preview.label')}</Primitive.Title>

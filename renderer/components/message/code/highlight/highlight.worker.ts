@@ -1,3 +1,5 @@
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
 import { TokenizerPool } from './TokenizerPool'
 import type { HighlightChunkResult, WorkerAnswer, WorkerRequest } from './types'
 
@@ -8,7 +10,7 @@ addEventListener('message', ({ data }: MessageEvent<WorkerRequest>) => {
   try {
     answer = { id: data.id, type: 'result', result: handle(data) }
   } catch (error) {
-    answer = { id: data.id, type: 'error', error: error instanceof Error ? error.message : String(error) }
+    answer = { id: data.id, type: 'error', error: getErrorMessage(error) }
   }
   postMessage(answer)
 })
