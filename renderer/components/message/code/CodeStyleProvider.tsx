@@ -77,6 +77,9 @@ export function useCodeStyle(): CodeStyle {
   return style
 }
 
+/** The same for all themes, or each view of code would clean up twice when the theme changes. */
+const cleanupTokenizers = (callerId: string) => shikiStreamService.cleanupTokenizers(callerId)
+
 function createCodeStyle(theme: string, { isDark, style }: Paper): CodeStyle {
   const highlight = (code: string, language: string) =>
     shikiStreamService.highlightToElement(code, language, theme)
@@ -95,6 +98,6 @@ function createCodeStyle(theme: string, { isDark, style }: Paper): CodeStyle {
     },
     highlightStreamingCode: (code, language, callerId) =>
       shikiStreamService.highlightStreamingCode(code, language, theme, callerId),
-    cleanupTokenizers: (callerId) => shikiStreamService.cleanupTokenizers(callerId),
+    cleanupTokenizers,
   }
 }
