@@ -30,7 +30,7 @@ export class ShikiStreamService {
   private worker: HighlightWorker | undefined
   private workerStart: Promise<HighlightWorker | undefined> | undefined
   private failedWorkerStarts = 0
-  private mainThread: Promise<TokenizerPool> | undefined
+  private mainThread: TokenizerPool | undefined
 
   /**
    * How to get from the caller's lines to those of the new text. A caller has one request at a time, and an id that no
@@ -76,7 +76,7 @@ export class ShikiStreamService {
     this.worker?.send({ type: 'cleanup', callerId }).catch((error: unknown) => {
       logger.warn('Failed to cleanup worker tokenizer:', error)
     })
-    void this.mainThread?.then((pool) => pool.cleanup(callerId))
+    this.mainThread?.cleanup(callerId)
   }
 
   /** Finished code as the element that the theme dresses. */
@@ -145,12 +145,12 @@ export class ShikiStreamService {
   // ---- the page itself ------------------------------------------------------------------------------------
 
   private async prepareMainThread(language: string, theme: string) {
-    this.mainThread ??= import('./TokenizerPool').then((module) => new module.TokenizerPool())
-    const [pool, grammar, loadedTheme] = await Promise.all([
-      this.mainThread,
+    const [module, grammar, loadedTheme] = await Promise.all([
+      import('./TokenizerPool'),
       loadGrammar(language),
       loadTheme(theme),
     ])
+    const pool = (this.mainThread ??= new module.TokenizerPool())
     pool.load(grammar.registrations, loadedTheme.registrations)
     return { pool, highlighter: pool.highlighter, language: grammar.name, theme: loadedTheme.name }
   }
