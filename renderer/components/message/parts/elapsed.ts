@@ -1,10 +1,10 @@
 import type { TFunction } from 'i18next'
 import { useEffect, useState } from 'react'
 
-/** Milliseconds since a moment in ISO text, counting on while `isProcessing`; it stops where it was. */
+/** Milliseconds since a moment, counting on while `isProcessing`; it stops where it was. */
 export function usePlaceholderElapsedMs(
   isProcessing: boolean,
-  createdAt: string,
+  createdAt: string | number,
   updateIntervalMs = 100,
 ): number {
   const [elapsed, setElapsed] = useState(() => (isProcessing ? millisecondsSince(createdAt) : 0))
@@ -18,7 +18,7 @@ export function usePlaceholderElapsedMs(
   return elapsed
 }
 
-const millisecondsSince = (moment: string): number => Date.now() - Date.parse(moment) || 0
+const millisecondsSince = (moment: string | number): number => Date.now() - new Date(moment).getTime() || 0
 
 /** "Reasoning · 12s"; the label alone while "0s" would stand behind it. */
 export const withElapsed = (label: string, elapsedMs: number, t: TFunction): string =>

@@ -34,7 +34,7 @@ export function ThinkingBlock({ part, partId, options }: PartViewProps<Reasoning
 
 function ThinkingSummary({ part, isThinking }: { part: ReasoningPart; isThinking: boolean }) {
   const timeText = useThinkingTimeText(part, isThinking)
-  const preview = useThinkingPreview(part.text)
+  const preview = useThinkingPreview(isThinking ? part.text : '')
   return (
     <>
       <BrainIcon size={14} aria-hidden className="mr-1 shrink-0 text-icon" />
@@ -70,7 +70,7 @@ function useThinkingTimeText(part: ReasoningPart, isThinking: boolean): string {
   const { t } = useTranslation()
   const { startedAt, thinkingMs } = readZentriMeta(part) ?? {}
   const isCounting = isThinking && startedAt !== undefined
-  const elapsed = usePlaceholderElapsedMs(isCounting, new Date(startedAt ?? 0).toISOString(), 1000)
+  const elapsed = usePlaceholderElapsedMs(isCounting, startedAt ?? 0, 1000)
   const duration = isCounting ? elapsed : thinkingMs
   const label = t(isThinking ? 'message.tools.thinkingHeader' : 'common.reasoning_content')
   return withElapsed(label, duration ?? 0, t)
