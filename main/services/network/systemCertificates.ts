@@ -1,19 +1,21 @@
-import { once } from 'node:events'
+import { execFile } from 'node:child_process'
 import path from 'node:path'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
-import { Worker } from 'node:worker_threads'
+import { promisify } from 'node:util'
 
 import { PROGRAM_ROOT } from '../core/program'
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/services/network/certificatesWorker.ts')
+const PRINT_MISSING = path.join(PROGRAM_ROOT, 'main/services/network/printMissingCertificates.js')
 
 /**
  * Trusts whom the system trusts. Many companies and virus scanners read encrypted traffic and seal it again with a
  * certificate that they have put there; Node.js by itself knows only the public ones, and no request would succeed.
+ *
+ * Another process reads them: a thread of this one would leave 15 MB behind for good.
  */
 export async function trustSystemCertificates(): Promise<void> {
-  const [found] = (await once(new Worker(WORKER), 'message')) as [string[]]
-  const known = new Set(getCACertificates('default'))
-  const missing = new Set(found.filter((certificate) => !known.has(certificate)))
-  if (missing.size > 0) setDefaultCACertificates([...known, ...missing])
+  const options = { maxBuffer: Infinity, windowsHide: true }
+  const { stdout } = await promisify(execFile)(process.execPath, [PRINT_MISSING], options)
+  const missing = JSON.parse(stdout) as string[]
+  if (missing.length > 0) setDefaultCACertificates([...getCACertificates('default'), ...missing])
 }
