@@ -346,11 +346,8 @@ function upsertTx(
 }
 
 /** Windows send placeholders for outputs that were too large to reach them; the stored output takes their place. */
-function withWholeOutputs(tx: Tx, sessionId: string, data: MessageData): MessageData {
-  const findParts = (id: string) => queries(tx).byId.get({ sessionId, id })?.data.parts
-  const parts = restoreDeferredOutputs(data.parts, findParts)
-  return parts === data.parts ? data : { ...data, parts }
-}
+const withWholeOutputs = (tx: Tx, sessionId: string, data: MessageData): MessageData =>
+  restoreDeferredOutputs(data, (id) => queries(tx).byId.get({ sessionId, id })?.data.parts)
 
 /** The references keep the files of a message from being cleaned up. */
 function replaceFileRefsTx(tx: Tx, messageId: string, data: MessageData): void {

@@ -1,11 +1,5 @@
 import { DataApiErrorFactory } from '@shared/data/api/errors'
-import {
-  isDeferredToolOutput,
-  isToolUIPart,
-  type MessageData,
-  type MessageStats,
-  restoreDeferredOutputs,
-} from '@shared/data/message'
+import { type MessageData, type MessageStats, restoreDeferredOutputs } from '@shared/data/message'
 import { eq, type SQL, sql } from 'drizzle-orm'
 import { v7 } from 'uuid'
 
@@ -98,11 +92,8 @@ export function createRootMessageTx(tx: Tx, topicId: string): void {
 }
 
 /** Windows send placeholders for outputs that were too large to reach them; the stored output takes their place. */
-export function withWholeOutputs(tx: Tx, data: MessageData): MessageData {
-  if (!data.parts.some((part) => isToolUIPart(part) && isDeferredToolOutput(part.output))) return data
-  const findParts = (id: string) => messageQueries(tx).byId.get({ id })?.data.parts
-  return { ...data, parts: restoreDeferredOutputs(data.parts, findParts) }
-}
+export const withWholeOutputs = (tx: Tx, data: MessageData): MessageData =>
+  restoreDeferredOutputs(data, (id) => messageQueries(tx).byId.get({ id })?.data.parts)
 
 /** Copies the branch that ends at a message below the root of another topic; gives each copy's id by its source's. */
 export function copyBranchTx(

@@ -1,5 +1,6 @@
 import { isRecord } from '../../utils/isRecord'
 import { isToolUIPart, type MessagePart } from './parts'
+import type { MessageData } from './schemas'
 
 /**
  * Large tool outputs don't travel to windows. Two envelopes stand in for them: in the database a reference to
@@ -49,7 +50,7 @@ export function isPersistedToolOutput(output: unknown): output is PersistedToolO
   return isRecord(output) && isRecord(output['$persistedToolOutput'])
 }
 
-export function isDeferredToolOutput(output: unknown): output is DeferredToolOutput {
+function isDeferredToolOutput(output: unknown): output is DeferredToolOutput {
   const address = isRecord(output) && output['$deferredToolResult']
   return (
     isRecord(address) &&
@@ -154,17 +155,24 @@ export function projectStreamChunkPayloadForRenderer<
  * gives the stored parts of a message; an output that is nowhere to be found keeps its placeholder.
  */
 export function restoreDeferredOutputs(
-  parts: MessagePart[],
+  data: MessageData,
   findParts: (messageId: string) => readonly MessagePart[] | undefined,
-): MessagePart[] {
-  return mapChanged(parts, (part) => {
+): MessageData {
+  // Many outputs of one message are missing at once, and it takes long to read.
+  const found = new Map<string, readonly MessagePart[] | undefined>()
+  const parts = mapChanged(data.parts, (part) => {
     if (!isToolUIPart(part) || !isDeferredToolOutput(part.output)) return part
     const { messageId, toolCallId } = part.output.$deferredToolResult
-    const stored = findParts(messageId)?.find(
-      (other) => isToolUIPart(other) && other.toolCallId === toolCallId && other.state === 'output-available',
-    )
+    if (!found.has(messageId)) found.set(messageId, findParts(messageId))
+    const stored = found
+      .get(messageId)
+      ?.find(
+        (other) =>
+          isToolUIPart(other) && other.toolCallId === toolCallId && other.state === 'output-available',
+      )
     return stored ? ({ ...part, output: (stored as { output: unknown }).output } as MessagePart) : part
   })
+  return parts === data.parts ? data : { ...data, parts }
 }
 
 function placeholderOf(ref: PersistedToolOutputRef, address: ToolOutputAddress): DeferredToolOutput {
