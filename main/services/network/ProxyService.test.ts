@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -12,6 +12,7 @@ import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
 import { type TestApp, testApp } from '@tests/support/testApp'
 
+import { loggerService } from '../core/logger'
 import { spawnScript } from '../environment/spawn'
 import { ProxyScript } from './ProxyScript'
 import { ProxyService } from './ProxyService'
@@ -80,6 +81,19 @@ it('stays as it is when the new address is no proxy', async () => {
   expect(await findRoute('http://b.corp')).toBe('http://127.0.0.1:9')
   expect(process.env.HTTP_PROXY).toBe('http://127.0.0.1:9')
 })
+
+it.each(['me:pass@word@127.0.0.1:9', 'http://me:pass@word@no host'])(
+  'keeps the password of a proxy out of the log: %s',
+  async (url) => {
+    loggerService.open({ folder: app.folder, level: 'silly', consoleLevel: 'none' })
+    await choose(url)
+    loggerService.finish()
+    const log = readdirSync(app.folder).filter((name) => name.endsWith('.log'))
+    const text = readFileSync(path.join(app.folder, log[0]!), 'utf8')
+    expect(text).toContain('apply proxy: fixed_servers')
+    expect(text).not.toMatch(/pass|word/)
+  },
+)
 
 it.runIf(process.platform === 'linux')('follows the system while it changes, and its script', async () => {
   const proxy = await startHttpProxy()

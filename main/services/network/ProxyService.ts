@@ -152,5 +152,5 @@ export class ProxyService extends BaseService {
 }
 
 function withoutLogin(address = ''): string {
-  return address.replace(/\/\/.*@/, '//')
+  return address.replace(/^(.*?\/\/)?.*@/, '$1')
 }

@@ -19,7 +19,9 @@ export type ProxyEndpoint =
 /** Nothing for an empty text; an error for an address that is no proxy of ours. */
 export function normalizeProxyEndpoint(text: string): ProxyEndpoint | undefined {
   if (!text.trim()) return undefined
-  const url = new URL(text.trim())
+  const url = URL.parse(text.trim())
+  // The error of `new URL` would repeat the address, and with it a password.
+  if (!url) throw new TypeError('Invalid URL')
   const displayOrigin = `${url.protocol}//${url.host}`
   if (url.protocol === 'http:' || url.protocol === 'https:')
     return { kind: 'http', url: url.href, displayOrigin }
