@@ -1,5 +1,5 @@
 import { ArrowUpIcon, SquareIcon } from 'lucide-react'
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -30,6 +30,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   const [text, setText] = useState(() => readDraft(topic.id))
   const [isSending, setIsSending] = useState(false)
   const field = useRef<HTMLTextAreaElement>(null)
+  const focusField = useCallback(() => field.current?.focus(), [])
   useEffect(() => {
     const element = field.current!
     if (!element.value) return
@@ -105,7 +106,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
             }}
           />
           <div className="flex items-center justify-between gap-2 p-2">
-            <ModelPicker topic={topic} onClose={() => field.current?.focus()} />
+            <ModelPicker topic={topic} onClose={focusField} />
             {canStop ? (
               <Button
                 size="icon"

@@ -1,5 +1,5 @@
 import { PlusIcon } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler, useCommandRuntime } from '@renderer/command'
@@ -14,8 +14,13 @@ import { useChatModels } from '../useChatModels'
 
 const MORE = 'more'
 
-/** Who answers in this topic. New ones begin with the model that was chosen last. */
-export function ModelPicker({ topic, onClose }: { topic: RendererTopic; onClose: () => void }) {
+interface ModelPickerProps {
+  topic: RendererTopic
+  onClose: () => void
+}
+
+/** Who answers in this topic. New ones begin with the model that was chosen last. Draws nothing while the user types. */
+export const ModelPicker = memo(function ModelPicker({ topic, onClose }: ModelPickerProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { models, providers } = useChatModels()
@@ -58,4 +63,4 @@ export function ModelPicker({ topic, onClose }: { topic: RendererTopic; onClose:
       onChange={(id) => void choose(id).catch((error: unknown) => toast.error(formatErrorMessage(error)))}
     />
   )
-}
+})
