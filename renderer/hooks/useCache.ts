@@ -83,14 +83,6 @@ export function useSharedCacheValue<Key extends SharedCacheKey>(
   return useCacheValue(key, () => cacheService.getShared(key))
 }
 
-/** A part of a shared value; `select` must answer the same part for the same value. */
-export function useSharedCacheSlice<Key extends SharedCacheKey, Slice>(
-  key: Key,
-  select: (value: SharedCacheSchema[Key] | undefined) => Slice,
-): Slice {
-  return useCacheValue(key, () => select(cacheService.getShared(key)))
-}
-
 /** A value that outlives the program. */
 export function usePersistCache<Key extends PersistCacheKey>(
   key: Key,

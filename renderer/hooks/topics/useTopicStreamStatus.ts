@@ -5,7 +5,7 @@ import { cacheService } from '@renderer/services/cache/CacheService'
 import { loggerService } from '@renderer/services/LoggerService'
 import { classifyTurn, type TurnFlags } from '@renderer/services/turnState'
 
-import { useSharedCacheSlice, useSharedCacheValue } from '../useCache'
+import { useSharedCacheSelector, useSharedCacheValue } from '../useCache'
 
 const logger = loggerService.withContext('useTopicStreamStatus')
 
@@ -42,7 +42,7 @@ export function useTopicStreamSlice<Slice extends string | boolean | undefined>(
   topicId: string,
   select: (record: StreamStatus | undefined) => Slice,
 ): Slice {
-  return useSharedCacheSlice(statusKey(topicId), select)
+  return useSharedCacheSelector([statusKey(topicId)], ([record]) => select(record))
 }
 
 export function useTopicAwaitingApproval(topicId: string): boolean {
