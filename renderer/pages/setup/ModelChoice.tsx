@@ -6,7 +6,7 @@ import { Alert, Button, Checkbox, ModelAvatar, SearchInput } from '@renderer/com
 import { useModels } from '@renderer/hooks/models'
 import { formatErrorMessage } from '@renderer/services/errors'
 
-import { StepHeading } from './SetupPage'
+import { StepHeading } from './StepHeading'
 import { type Connection, useConnection } from './useConnection'
 
 /** So few models are all taken at first; from a longer list the user picks. */

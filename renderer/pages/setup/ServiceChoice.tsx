@@ -8,7 +8,7 @@ import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
 
 import { listServices } from './services'
 import { ServiceLogo } from './ServiceLogo'
-import { StepHeading } from './SetupPage'
+import { StepHeading } from './StepHeading'
 
 export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) => void }) {
   const { t } = useTranslation()

@@ -21,7 +21,7 @@ import { aiErrorDetail, classifyError, formatErrorMessage } from '@renderer/serv
 
 import { hasOwnAddress } from './services'
 import { ServiceLogo } from './ServiceLogo'
-import { StepHeading } from './SetupPage'
+import { StepHeading } from './StepHeading'
 import { type Connection, isKeyRefused, useConnection } from './useConnection'
 import { toWebAddress } from './webAddress'
 

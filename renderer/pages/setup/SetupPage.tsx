@@ -1,6 +1,6 @@
 import type { Provider } from '@shared/data/provider'
 import { ArrowLeftIcon, XIcon } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
@@ -83,24 +83,5 @@ export function SetupPage({ provider, onDone, onCancel }: SetupPageProps) {
         </div>
       </Scrollbar>
     </div>
-  )
-}
-
-/** What a step asks for. */
-export function StepHeading({
-  icon,
-  title,
-  children,
-}: {
-  icon?: ReactNode
-  title: string
-  children?: ReactNode
-}) {
-  return (
-    <header className="mb-6 flex flex-col gap-1.5">
-      {icon && <div className="mb-2">{icon}</div>}
-      <h1 className="text-2xl font-semibold tracking-tight text-balance">{title}</h1>
-      {children && <p className="text-base text-pretty text-muted-foreground">{children}</p>}
-    </header>
   )
 }
