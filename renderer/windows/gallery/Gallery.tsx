@@ -1,7 +1,10 @@
+import type { ThemeMode } from '@shared/data/preference'
 import { MoonIcon, SunIcon } from 'lucide-react'
 import { useEffect, useState } from 'react'
 
 import { Button, cn, getForegroundColor, PopupHost, ToastHost } from '@renderer/components/kit'
+import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
+import { ThemeContext } from '@renderer/shell/theme/ThemeProvider'
 
 import type { GallerySection } from './section'
 
@@ -28,7 +31,7 @@ const accents = ['#2563EB', '#0F766E', '#7C3AED', '#DB2777', '#EA580C', '#EAB308
 const query = new URLSearchParams(location.search)
 
 export function Gallery() {
-  const [theme, setTheme] = useState(query.get('theme') === 'dark' ? 'dark' : 'light')
+  const [theme, setTheme] = useState<ThemeMode>(query.get('theme') === 'dark' ? 'dark' : 'light')
   const [accent, setAccent] = useState(query.has('accent') ? `#${query.get('accent')}` : accents[0]!)
 
   useEffect(() => {
@@ -44,6 +47,7 @@ export function Gallery() {
     style.setProperty('--zs-theme-primary-foreground', getForegroundColor(accent))
   }, [accent])
 
+  const toggleTheme = () => setTheme(theme === 'dark' ? 'light' : 'dark')
   return (
     <div className="flex h-dvh bg-sidebar">
       <aside className="flex w-52 shrink-0 flex-col gap-4 overflow-y-auto p-3">
@@ -53,7 +57,7 @@ export function Gallery() {
             variant="ghost"
             size="icon-sm"
             aria-label={theme === 'dark' ? 'Light theme' : 'Dark theme'}
-            onClick={() => setTheme(theme === 'dark' ? 'light' : 'dark')}
+            onClick={toggleTheme}
           >
             {theme === 'dark' ? <SunIcon aria-hidden /> : <MoonIcon aria-hidden />}
           </Button>
@@ -96,17 +100,22 @@ export function Gallery() {
         className="relative my-2 mr-2 flex-1 overflow-y-auto rounded-xl border bg-background shadow-xs"
         tabIndex={-1}
       >
-        {sections.map(({ id, title, Examples }, index) => (
-          <article
-            key={id}
-            id={id}
-            data-section={id}
-            className={cn('flex flex-col gap-6 px-8 py-8', index > 0 && 'border-t')}
-          >
-            <h2 className="text-xl font-semibold">{title}</h2>
-            <Examples />
-          </article>
-        ))}
+        {/* No setting knows of the gallery's theme. */}
+        <ThemeContext value={{ theme, settedTheme: theme, setTheme, toggleTheme }}>
+          <CodeStyleProvider>
+            {sections.map(({ id, title, Examples }, index) => (
+              <article
+                key={id}
+                id={id}
+                data-section={id}
+                className={cn('flex flex-col gap-6 px-8 py-8', index > 0 && 'border-t')}
+              >
+                <h2 className="text-xl font-semibold">{title}</h2>
+                <Examples />
+              </article>
+            ))}
+          </CodeStyleProvider>
+        </ThemeContext>
       </main>
       <PopupHost />
       <ToastHost />

@@ -1,3 +1,5 @@
+import '@renderer/services/testing'
+
 import axe from 'axe-core'
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'

@@ -1,7 +1,6 @@
 import { CodeBlock } from '@renderer/components/message/code/CodeBlock'
 import { CodeViewer } from '@renderer/components/message/code/CodeViewer'
 
-import { PageCodeStyle } from '../PageCodeStyle'
 import { Example, type GallerySection } from '../section'
 
 const python = `from dataclasses import dataclass
@@ -27,7 +26,7 @@ const log = Array.from(
 ).join('\n')
 
 const Examples = () => (
-  <PageCodeStyle>
+  <>
     <Example title="In an answer" className="block">
       <CodeBlock code={python} language="python" />
     </Example>
@@ -43,7 +42,7 @@ const Examples = () => (
         className="w-full rounded-xl border bg-card py-2"
       />
     </Example>
-  </PageCodeStyle>
+  </>
 )
 
 export default { title: 'Code in messages', group: 'Content', Examples } satisfies GallerySection

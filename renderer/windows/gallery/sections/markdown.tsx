@@ -1,6 +1,5 @@
 import { ChatMarkdown } from '@renderer/components/message/markdown/ChatMarkdown'
 
-import { PageCodeStyle } from '../PageCodeStyle'
 import { Example, type GallerySection } from '../section'
 
 const answer = `Backups are **copies that you can get back**. A copy that nobody has ever restored is a hope, not a backup; so the first rule is to try it once, on a quiet day, with a file you can afford to lose.
@@ -57,11 +56,9 @@ More in the [handbook](https://example.com/backups)[^1], or press <kbd>F1</kbd>.
 
 function Examples() {
   return (
-    <PageCodeStyle>
-      <Example title="An answer" className="block text-base">
-        <ChatMarkdown block={{ id: 'answer', status: 'success', content: answer }} />
-      </Example>
-    </PageCodeStyle>
+    <Example title="An answer" className="block text-base">
+      <ChatMarkdown block={{ id: 'answer', status: 'success', content: answer }} />
+    </Example>
   )
 }
 

@@ -1,6 +1,5 @@
 import { ChatMarkdown } from '@renderer/components/message/markdown/ChatMarkdown'
 
-import { PageCodeStyle } from '../PageCodeStyle'
 import { Example, type GallerySection } from '../section'
 
 const answer = `1. Install it:
@@ -39,11 +38,9 @@ A formula that is wrong, $\\frac{a}{$, shows its source. An address that is long
 `
 
 const Examples = () => (
-  <PageCodeStyle>
-    <Example title="Boxes, wide things and nested things" className="block text-base">
-      <ChatMarkdown block={{ id: 'details', status: 'success', content: answer }} />
-    </Example>
-  </PageCodeStyle>
+  <Example title="Boxes, wide things and nested things" className="block text-base">
+    <ChatMarkdown block={{ id: 'details', status: 'success', content: answer }} />
+  </Example>
 )
 
 export default { title: 'Markdown in detail', group: 'Content', Examples } satisfies GallerySection

@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react'
 import { Button } from '@renderer/components/kit'
 import { ChatMarkdown } from '@renderer/components/message/markdown/ChatMarkdown'
 
-import { PageCodeStyle } from '../PageCodeStyle'
 import { Example, type GallerySection } from '../section'
 
 const answer = `A queue that **never loses a job** needs three things:
@@ -42,14 +41,12 @@ function Answer() {
 function Examples() {
   const [run, setRun] = useState(0)
   return (
-    <PageCodeStyle>
-      <Example title="While it comes" className="flex-col items-stretch text-base">
-        <Button variant="outline" className="self-start" onClick={() => setRun(run + 1)}>
-          {run === 0 ? 'Ask' : 'Ask again'}
-        </Button>
-        {run > 0 && <Answer key={run} />}
-      </Example>
-    </PageCodeStyle>
+    <Example title="While it comes" className="flex-col items-stretch text-base">
+      <Button variant="outline" className="self-start" onClick={() => setRun(run + 1)}>
+        {run === 0 ? 'Ask' : 'Ask again'}
+      </Button>
+      {run > 0 && <Answer key={run} />}
+    </Example>
   )
 }
 
