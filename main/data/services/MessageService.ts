@@ -222,7 +222,8 @@ export class MessageService {
         status,
       })
       if (!changes) return { row: current, changed: [] }
-      return { row: writeMessageTx(tx, id, changes), changed: Object.keys(changes) }
+      writeMessageTx(tx, id, changes)
+      return { row: getMessageRow(tx, id), changed: Object.keys(changes) }
     })
     if (changed.length > 0) {
       logger.info('Updated message', { id, changes: changed })
@@ -268,8 +269,8 @@ export class MessageService {
 
   /** The end of an answer, however it ended. */
   finalizeAssistantMessage(id: string, { data, status, runtimeStats }: FinalAnswer): Message {
-    const { topicId } = this.database.withWriteTx((tx) => {
-      const { role, stats } = getMessageRow(tx, id)
+    const topicId = this.database.withWriteTx((tx) => {
+      const { topicId, role, stats } = getMessageRow(tx, id)
       if (role !== 'assistant') {
         throw DataApiErrorFactory.invalidOperation(
           'finalize message',
@@ -277,7 +278,8 @@ export class MessageService {
         )
       }
       const newStats = mergeMessageRuntimeStats(stats, runtimeStats) ?? null
-      return writeMessageTx(tx, id, { data, status, stats: newStats })
+      writeMessageTx(tx, id, { data, status, stats: newStats })
+      return topicId
     })
     this.finalized.fire(id)
     announce('projection', [id], topicId)

@@ -74,14 +74,13 @@ const queries = prepareOnce((db) => {
   }
 })
 
-export function writeMessageTx(tx: Tx, id: string, changes: Partial<NewMessageRow>): MessageRow {
+export function writeMessageTx(tx: Tx, id: string, changes: Partial<NewMessageRow>): void {
   const outline = changes.data && { outline: outlineOf(changes.data) }
   tx.update(messageTable)
     .set({ ...changes, ...outline })
     .where(eq(messageTable.id, id))
     .run()
   if (changes.data) replaceChatMessageFileRefsTx(tx, id, changes.data)
-  return getMessageRow(tx, id)
 }
 
 /** Holds the tree of a topic together; it has no content and is never shown. */
