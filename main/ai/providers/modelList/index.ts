@@ -2,9 +2,7 @@ import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { providerService } from '../../../data/services/ProviderService'
 import { loggerService } from '../../../services/core/logger'
-import { hideKeys } from '../../core/hideKeys'
 
 const logger = loggerService.withContext('ModelList')
 
@@ -18,15 +16,11 @@ export async function listModels(
   signal?: AbortSignal,
   options: ListOptions = {},
 ): Promise<Model[]> {
-  let apiKeys: string[] = []
   try {
-    apiKeys = providerService.getApiKeys(provider.id).map(({ key }) => key)
     const { fetchers } = await import('./fetchers')
     const fetcher = fetchers.find(({ match }) => match(provider))!
     return await fetcher.fetch(provider, signal, options)
   } catch (error) {
-    // Services like to repeat the key that they refuse.
-    for (const apiKey of apiKeys) hideKeys(error, { apiKey, headers: provider.settings.extraHeaders })
     logger.error('Error listing models', { providerId: provider.id, error: getErrorMessage(error) })
     if (options.throwOnError) throw error
     return []

@@ -1,8 +1,12 @@
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
 import type { EndpointType, Model } from '@shared/data/model'
 import { testProviders } from '@tests/modelServer/testProviders'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { providerService } from '../../../data/services/ProviderService'
+import { loggerService } from '../../../services/core/logger'
 import { vertexAiService } from '../vertex/VertexAiService'
 import { listModels } from './index'
 
@@ -217,6 +221,20 @@ describe('a list that fails', () => {
     providerService.replaceApiKeys(provider.id, [{ id: '1', key: 'sk-very\nsecret', isEnabled: true }])
     const unsendable = listModels(provider, undefined, { throwOnError: true })
     await expect(unsendable).rejects.toThrow(/^The API key holds a character that no key has/)
+  })
+
+  it('keeps the key out of the log also where the others suffice', async () => {
+    const { app, createProvider, server } = world
+    const apiKeys = [{ id: '1', key: 'like-no-other', isEnabled: true }]
+    const provider = createProvider('openrouter', 'openai-chat-completions', 'SERVER/api/v1', { apiKeys })
+    server.serve('/api/v1/models', openAI('chat'))
+    server.serve('/api/v1/images/models', { error: { message: 'Wrong key: like-no-other' } }, 401)
+    server.serve('/api/v1/embeddings/models', openAI())
+    loggerService.open({ folder: app.folder, level: 'silly', consoleLevel: 'none' })
+    await listModels(provider)
+    loggerService.finish()
+    const log = globSync(join(app.folder, '*.log')).map((file) => readFileSync(file, 'utf8'))
+    expect(log.join('')).toContain('Wrong key: ***')
   })
 
   it('costs only the further lists of OpenRouter', async () => {

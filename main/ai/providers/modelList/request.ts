@@ -8,6 +8,7 @@ import { formatApiHost, type Provider } from '@shared/data/provider'
 import { z } from 'zod'
 
 import { providerService } from '../../../data/services/ProviderService'
+import { hideKeys } from '../../core/hideKeys'
 import { isVerbatim } from '../baseUrls'
 import { getBaseUrl, routeToEndpoint, withoutTrailingSlashes } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
@@ -35,17 +36,22 @@ export interface ListRequest<Body> {
 }
 
 export async function getFromApi<Body>({ responseSchema, ...request }: ListRequest<Body>): Promise<Body> {
-  const { value } = await get({
-    ...request,
-    validateUrl: false,
-    fetch: customFetch,
-    successfulResponseHandler: createJsonResponseHandler(responseSchema),
-    failedResponseHandler: createJsonErrorResponseHandler({
-      errorSchema: ApiErrorSchema,
-      errorToMessage: ({ error, message }) => error?.message ?? message ?? 'Unknown error',
-    }),
-  })
-  return value
+  try {
+    const { value } = await get({
+      ...request,
+      validateUrl: false,
+      fetch: customFetch,
+      successfulResponseHandler: createJsonResponseHandler(responseSchema),
+      failedResponseHandler: createJsonErrorResponseHandler({
+        errorSchema: ApiErrorSchema,
+        errorToMessage: ({ error, message }) => error?.message ?? message ?? 'Unknown error',
+      }),
+    })
+    return value
+  } catch (error) {
+    // Services like to repeat the key that they refuse.
+    throw hideKeys(error, { headers: request.headers })
+  }
 }
 
 export const getKey = (provider: Provider): string =>
