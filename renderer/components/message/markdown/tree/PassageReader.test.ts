@@ -117,7 +117,8 @@ it('reads only what is new', () => {
   const list = (length: number) =>
     Array.from({ length }, (_, index) => `${index + 1}. An **item** with \`code\`\n`).join('')
   const table = (length: number) => `| a | b |\n| - | - |\n${'| one | **two** |\n'.repeat(length)}`
-  for (const text of [TEXT.repeat(12), list(400), table(400)]) {
+  const code = `\`\`\`js\n${'let a = 1\n'.repeat(2000)}`
+  for (const text of [TEXT.repeat(12), list(400), table(400), code]) {
     const timeOf = (run: () => void) => {
       const start = performance.now()
       run()

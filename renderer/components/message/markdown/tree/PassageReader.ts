@@ -1,4 +1,4 @@
-import type { Definition, FootnoteDefinition, Root, RootContent } from 'mdast'
+import type { Code, Definition, FootnoteDefinition, Root, RootContent } from 'mdast'
 import { fromMarkdown, type Options } from 'mdast-util-from-markdown'
 import { type PluggableList, unified } from 'unified'
 
@@ -95,10 +95,14 @@ export class PassageReader {
     return tree
   }
 
-  /** A long list or table is read from its last item on. */
-  private goOn({ source, tree, next }: Passage, rest: string, definitions: Definitions): Root | undefined {
+  /** A long list or table is read from its last item on, and code from its last line. */
+  private goOn(passage: Passage, rest: string, definitions: Definitions): Root | undefined {
+    const { source, tree, next, defines } = passage
     const container = tree.children.at(-1)
-    if (next !== undefined || (container?.type !== 'list' && container?.type !== 'table')) return undefined
+    // The end of a passage may refer to what its beginning defines.
+    if (next !== undefined || defines.length > 0) return undefined
+    if (container?.type === 'code') return this.goOnWithCode(passage, container, rest, definitions)
+    if (container?.type !== 'list' && container?.type !== 'table') return undefined
     const items: RootContent[] = container.children
     const lineOf = (item: RootContent | undefined) =>
       source.lastIndexOf('\n', item!.position!.start.offset! - 1) + 1
@@ -120,6 +124,30 @@ export class PassageReader {
       position: { start: container.position!.start, end: more.position!.end },
       children: [...items.slice(0, index), ...more.children.slice(header ? 1 : 0)],
     } as RootContent
+    return { type: 'root', children: [...tree.children.slice(0, -1), whole, ...others] }
+  }
+
+  private goOnWithCode(
+    { source, tree }: Passage,
+    code: Code,
+    rest: string,
+    definitions: Definitions,
+  ): Root | undefined {
+    const start = source.lastIndexOf('\n', code.position!.start.offset! - 1) + 1
+    const body = source.indexOf('\n', start) + 1
+    const fence = source.slice(start, body)
+    const lines = code.value.slice(0, code.value.trimEnd().lastIndexOf('\n') + 1)
+    const from = body + lines.length
+    // Indented code has no fence, and lines that lose their indentation are not those of the source.
+    const isPlain = /^ {0,3}[`~][^\r]*\r?\n/.test(fence) && source.startsWith(lines, body)
+    if (!lines || !isPlain || !rest.startsWith(source.slice(0, from))) return undefined
+
+    const end = this.parse(fence + rest.slice(from), definitions)
+    const [more, ...others] = end.children
+    if (more?.type !== 'code' || !more.value) return undefined
+    moveBy(end, from - fence.length)
+    const position = { start: code.position!.start, end: more.position!.end }
+    const whole: Code = { ...code, value: lines + more.value, position }
     return { type: 'root', children: [...tree.children.slice(0, -1), whole, ...others] }
   }
 }
