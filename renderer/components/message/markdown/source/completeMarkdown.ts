@@ -1,4 +1,4 @@
-import { codeRanges, type TextRange } from './ranges'
+import { codeRanges, replaceRanges, type TextRange } from './ranges'
 
 /**
  * A last line of nothing but marks: a bullet, a rule, an underline that would turn the text above into a heading. Also
@@ -89,7 +89,8 @@ function closeMarks(text: string): string {
     else if (mark === '[' || isEmpty) cuts.push([at, at + mark.length])
     else closing.unshift(mark)
   }
-  return cut(text, cuts).trimEnd() + closing.join('')
+  const inOrder = cuts.toSorted((a, b) => a[0] - b[0])
+  return replaceRanges(text, inOrder, () => '').trimEnd() + closing.join('')
 }
 
 const isBlank = (character: string | undefined) => character === undefined || /\s/.test(character)
@@ -111,15 +112,4 @@ function noteEmphasis(open: OpenMark[], text: string, run: string, at: number): 
 function takeLast(open: OpenMark[], test: (mark: OpenMark) => boolean): OpenMark | undefined {
   const index = open.findLastIndex(test)
   return index < 0 ? undefined : open.splice(index)[0]
-}
-
-function cut(text: string, ranges: TextRange[]): string {
-  let result = ''
-  let position = 0
-  for (const [start, end] of ranges.toSorted((a, b) => a[0] - b[0])) {
-    if (start < position) continue
-    result += text.slice(position, start)
-    position = end
-  }
-  return result + text.slice(position)
 }

@@ -3,7 +3,7 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { VFile } from 'vfile'
 
 import { PassageReader } from '../tree/PassageReader'
-import type { TextRange } from './ranges'
+import { replaceRanges, type TextRange } from './ranges'
 
 const HTML_LANGUAGE_REGEX = /^(?:html|htm|xhtml)$/i
 const HTML_DOCUMENT_START_REGEX = /^\s*<html[\s>]/i
@@ -50,13 +50,7 @@ export function transformMarkdownOutsideHtmlArtifacts(
 
   let prefix = 'ZSHTML'
   while (source.includes(prefix)) prefix = `_${prefix}`
-  let masked = ''
-  let position = 0
-  for (const [index, [start, end]] of ranges.entries()) {
-    masked += `${source.slice(position, start)}${prefix}${index}__`
-    position = end
-  }
-  masked += source.slice(position)
+  const masked = replaceRanges(source, ranges, (_, index) => `${prefix}${index}__`)
   return transform(masked).replace(new RegExp(`${prefix}(\\d+)__`, 'g'), (_, index: string) =>
     source.slice(...ranges[Number(index)]!),
   )

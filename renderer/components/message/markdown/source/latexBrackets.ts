@@ -1,4 +1,4 @@
-import { blankOut, codeRanges, findRanges, type TextRange } from './ranges'
+import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges'
 
 const HAS_LATEX = /\\[[(]/
 /** The text of a link may hold brackets one level deep. */
@@ -14,20 +14,12 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
   const searched = blankOut(withoutCode, findRanges(withoutCode, LINK))
   const display = findLatexMatches(searched, '\\[', '\\]')
   const inline = findLatexMatches(blankOut(searched, display), '\\(', '\\)')
-  const marks = [...display.map(marked('$$')), ...inline.map(marked(inlineMark))]
-
-  let result = ''
-  let position = 0
-  for (const { start, end, mark } of marks.toSorted((a, b) => a.start - b.start)) {
-    result += text.slice(position, start) + mark + text.slice(start + 2, end - 2) + mark
-    position = end
-  }
-  return result + text.slice(position)
+  const formulas = [...display, ...inline].toSorted((a, b) => a[0] - b[0])
+  return replaceRanges(text, formulas, (formula) => {
+    const mark = formula.startsWith('\\[') ? '$$' : inlineMark
+    return mark + formula.slice(2, -2) + mark
+  })
 }
-
-const marked =
-  (mark: string) =>
-  ([start, end]: TextRange) => ({ start, end, mark })
 
 /** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */
 export function findLatexMatches(text: string, open: string, close: string): TextRange[] {

@@ -14,13 +14,22 @@ export const codeRanges = (markdown: string): TextRange[] =>
 export const findRanges = (text: string, pattern: RegExp): TextRange[] =>
   Array.from(text.matchAll(pattern), ({ 0: found, index }) => [index, index + found.length])
 
-/** Blanks in place of the ranges, so that what is found in the result stands at the same place in the text. */
-export function blankOut(text: string, ranges: readonly TextRange[]): string {
+/** Writes something else in place of the ranges, which stand in order; of two that overlap, the first counts. */
+export function replaceRanges(
+  text: string,
+  ranges: readonly TextRange[],
+  replace: (found: string, index: number) => string,
+): string {
   let result = ''
   let position = 0
-  for (const [start, end] of ranges) {
-    result += text.slice(position, start) + ' '.repeat(end - start)
+  for (const [index, [start, end]] of ranges.entries()) {
+    if (start < position) continue
+    result += text.slice(position, start) + replace(text.slice(start, end), index)
     position = end
   }
   return result + text.slice(position)
 }
+
+/** Blanks in place of the ranges, so that what is found in the result stands at the same place in the text. */
+export const blankOut = (text: string, ranges: readonly TextRange[]): string =>
+  replaceRanges(text, ranges, ({ length }) => ' '.repeat(length))
