@@ -40,8 +40,11 @@ export function handOverStoredAnswers(
     }
     isReading = false
     // Whoever shows the topic next goes on.
-    if (!isStopped && findStoredAnswers(topicId).length > 0)
-      retryTimer = window.setTimeout(onChange, RETRY_MS)
+    if (isStopped) return
+    const left = findStoredAnswers(topicId)
+    // One of several models may have ended meanwhile; its answer need not wait.
+    if (left.some(({ id }) => !ended.some((answer) => answer.id === id))) void look()
+    else if (left.length > 0) retryTimer = window.setTimeout(onChange, RETRY_MS)
   }
   const onChange = () => void look()
 

@@ -106,6 +106,39 @@ it('gives way to the stored message only when that was read', async () => {
   stop()
 })
 
+it('reads again at once when another model has ended meanwhile', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  await renderHook(() => useExecutionOverlay(topic.id))
+  topic.begin('a')
+  topic.say('One')
+  const turn = { topicId: topic.id, turnId: `${topic.id}:1` }
+  const other = { executionId: 'p::other', anchorMessageId: 'b' }
+  mainProcess.emit('ai.stream.chunk', { ...turn, ...other, seq: 1, chunk: { type: 'text-start', id: '0' } })
+  await vi.waitFor(() =>
+    expect(executionStreamOverlayService.getView(topic.id).liveAssistants).toHaveLength(2),
+  )
+
+  const reading = Promise.withResolvers<never[]>()
+  const refresh = vi.fn(() => reading.promise)
+  const stop = handOverStoredAnswers(topic.id, refresh)
+  const tellActive = (activeExecutions: (typeof other)[]) =>
+    mainProcess.syncCache({
+      type: 'shared',
+      key: `topic.stream.statuses.${topic.id}`,
+      value: { ...turn, status: 'streaming', activeExecutions, awaitingApprovalAnchors: [] },
+    })
+  topic.end()
+  tellActive([other])
+  mainProcess.emit('ai.stream.done', { ...turn, ...other, status: 'success', isTopicDone: true })
+  tellActive([])
+  expect(refresh).toHaveBeenCalledOnce()
+  reading.resolve([])
+  await frame()
+  expect(refresh).toHaveBeenCalledTimes(2)
+  stop()
+})
+
 it('does not read on for a reader who left meanwhile', async () => {
   const topic = new ScriptedTopic()
   serveTopics(topic)
