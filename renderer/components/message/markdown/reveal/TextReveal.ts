@@ -1,18 +1,18 @@
 import { clamp } from '@shared/utils/clamp'
 
-export const SUSTAINED_MIN_MS = 1000
-export const TARGET_DELAY_FLOOR_SEC = 0.08
-export const TARGET_DELAY_CAP_SEC = 0.8
-export const STALL_RELEASE_SEC = 6
-export const RELAX_SEC = 0.3
-export const MAX_BACKLOG = 400
-export const MAX_FRAME_DT_MS = 100
-export const POST_STREAM_STEP = 5
-export const POST_STREAM_DRAIN_SEC = 2
-export const MIN_STEP = 1
-export const STALL_ARM_ABS_MIN_SEC = 0.25
-export const STALL_ARM_FACTOR = 6
-export const GAP_SAMPLES = 32
+const SUSTAINED_MIN_MS = 1000
+const TARGET_DELAY_FLOOR_SEC = 0.08
+const TARGET_DELAY_CAP_SEC = 0.8
+const STALL_RELEASE_SEC = 6
+const RELAX_SEC = 0.3
+const MAX_BACKLOG = 400
+const MAX_FRAME_DT_MS = 100
+const POST_STREAM_STEP = 5
+const POST_STREAM_DRAIN_SEC = 2
+const MIN_STEP = 1
+const STALL_ARM_ABS_MIN_SEC = 0.25
+const STALL_ARM_FACTOR = 6
+const GAP_SAMPLES = 32
 
 const LOCALES = 'en-US de-DE es-ES zh-CN zh-TW ja-JP ru-RU el-GR fr-FR pt-PT ro-RO'.split(' ')
 const segmenter = new Intl.Segmenter(LOCALES)

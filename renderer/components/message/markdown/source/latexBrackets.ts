@@ -22,7 +22,7 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
 }
 
 /** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */
-export function findLatexMatches(text: string, open: string, close: string): TextRange[] {
+function findLatexMatches(text: string, open: string, close: string): TextRange[] {
   const opened: number[] = []
   const matches: TextRange[] = []
   for (let at = text.indexOf('\\'); at >= 0; at = text.indexOf('\\', at + 2)) {
