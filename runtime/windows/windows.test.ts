@@ -141,7 +141,10 @@ it('tells of a close also when the browser has not asked', async () => {
 it('hears the last words of a page that closes', async () => {
   const window = await freshWindow()
   const heard = new Promise<unknown>((resolve) => messages.on('bye', (_event, words) => resolve(words)))
+  const stop = messages.handle('hello', () => {})
   await window.page.executeScript(`addEventListener('pagehide', () => api.send('bye', 'draft'))`)
+  await window.page.executeScript(`api.invoke('hello')`) // Its connection may open later than the page.
+  stop()
   window.close()
   expect(await heard).toBe('draft')
 })
