@@ -1,6 +1,5 @@
-import { setTimeout as delay } from 'node:timers/promises'
-
 import { access } from 'node:fs/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import { type DevTools, GoneError } from '../browser/devtools'
@@ -68,10 +67,8 @@ export class BrowserPage implements Page {
   private requestedUrl = ''
   private firstUrl = ''
   private isOpening = true
-  /** The empty page that the window opens with has loaded. */
+  /** There until the empty page has loaded that the window may open with. */
   private blankLoaded: PromiseWithResolvers<void> | null = null
-  /** The empty page is only on the way to another. */
-  private isPassing = false
   /** What this process itself wants to load: the application isn't asked about its own wishes. */
   private orderedUrl = ''
   private isOrdered = false
@@ -221,7 +218,6 @@ export class BrowserPage implements Page {
     this.isOpening = false
     if (/^https?:/.test(this.firstUrl) && this.firstUrl.length < LONGEST_ARGUMENT) return this.firstUrl
     this.blankLoaded = Promise.withResolvers()
-    this.isPassing = this.firstUrl !== ''
     if (this.firstUrl) this.order('loading a page', () => this.navigate(this.firstUrl))
     return BLANK
   }
@@ -318,7 +314,10 @@ export class BrowserPage implements Page {
       this.url = url
       this.events.emit('did-navigate-in-page', { url: this.getURL() })
     })
-    on('Page.domContentEventFired', () => this.isPassing || this.touch())
+    on('Page.domContentEventFired', () => {
+      const isOnlyPassing = this.blankLoaded && this.firstUrl
+      if (!isOnlyPassing) this.touch()
+    })
     on('Page.loadEventFired', () => this.finishLoad())
     on('Page.lifecycleEvent', ({ frameId, name }) => {
       if (frameId === targetId && name === 'firstPaint') this.paint()
@@ -353,7 +352,7 @@ export class BrowserPage implements Page {
 
   private finishLoad(): void {
     this.blankLoaded?.resolve()
-    this.isPassing = false
+    this.blankLoaded = null
     if (!this.isShown) return // It was the last page, or the browser's own one about an error.
     this.load?.resolve()
     this.load = null
