@@ -1,12 +1,13 @@
 import type { Topic } from '@shared/data/topic'
 import { SettingsIcon, SquarePenIcon } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
 import { Button, DynamicVirtualList, type VirtualListHandle } from '@renderer/components/kit'
+import { useLatest } from '@renderer/hooks/useLatest'
 
-import { TopicRow } from './TopicRow'
+import { TopicRow, type TopicRowActions } from './TopicRow'
 import { useTopicActions } from './useTopicActions'
 import { useTopicKeys } from './useTopicKeys'
 
@@ -22,7 +23,7 @@ interface TopicListProps {
 export function TopicList({ topics, activeId, onOpen }: TopicListProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
-  const { isPinned, togglePin, openInNewWindow, rename, remove } = useTopicActions()
+  const { isPinned, ...topicActions } = useTopicActions()
   const [renamedId, setRenamedId] = useState<string>()
   useCommandHandler('topic.rename', () => setRenamedId(activeId), { enabled: activeId !== undefined })
 
@@ -48,6 +49,25 @@ export function TopicList({ topics, activeId, onOpen }: TopicListProps) {
     const index = ordered.indexOf(gone)
     onOpen((ordered[index + 1] ?? ordered[index - 1])?.id)
   }
+  const latest = useLatest({ ...topicActions, onOpen, openNeighbour })
+  const actions = useMemo<TopicRowActions>(
+    () => ({
+      open: ({ id }) => latest.current.onOpen(id),
+      startRenaming: ({ id }) => setRenamedId(id),
+      rename({ id, name }, newName) {
+        setRenamedId(undefined)
+        if (newName && newName !== name) latest.current.rename(id, newName)
+      },
+      togglePin: ({ id }) => latest.current.togglePin(id),
+      openInNewWindow: (topic) => latest.current.openInNewWindow(topic),
+      remove(topic) {
+        // Once it is gone, a newer list no longer tells what stood beside it.
+        const { remove, openNeighbour: openNext } = latest.current
+        void remove(topic, () => openNext(topic))
+      },
+    }),
+    [latest],
+  )
 
   return (
     <nav
@@ -85,15 +105,7 @@ export function TopicList({ topics, activeId, onOpen }: TopicListProps) {
                 isActive={row.id === activeId}
                 isPinned={isPinned(row.id)}
                 isRenaming={row.id === renamedId}
-                onOpen={() => onOpen(row.id)}
-                onStartRenaming={() => setRenamedId(row.id)}
-                onRename={(name) => {
-                  setRenamedId(undefined)
-                  if (name && name !== row.name) rename(row.id, name)
-                }}
-                onTogglePin={() => togglePin(row.id)}
-                onOpenInNewWindow={() => openInNewWindow(row)}
-                onDelete={() => void remove(row, () => openNeighbour(row))}
+                actions={actions}
               />
             )
           }

@@ -1,6 +1,6 @@
 import type { Topic } from '@shared/data/topic'
 import { EllipsisIcon, PencilIcon, PinIcon, PinOffIcon, Trash2Icon } from 'lucide-react'
-import { useRef } from 'react'
+import { memo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
@@ -13,18 +13,24 @@ interface TopicRowProps {
   isActive: boolean
   isPinned: boolean
   isRenaming: boolean
-  onOpen: () => void
-  onStartRenaming: () => void
-  /** With the old name when nothing was changed. */
-  onRename: (name: string) => void
-  onTogglePin: () => void
-  onOpenInNewWindow: () => void
-  onDelete: () => void
+  /** The same ones for all rows and for good: with its two menus a row takes a while to draw. */
+  actions: TopicRowActions
 }
 
-export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...actions }: TopicRowProps) {
+export interface TopicRowActions {
+  open: (topic: Topic) => void
+  startRenaming: (topic: Topic) => void
+  /** With the old name when nothing was changed. */
+  rename: (topic: Topic, name: string) => void
+  togglePin: (topic: Topic) => void
+  openInNewWindow: (topic: Topic) => void
+  remove: (topic: Topic) => void
+}
+
+export const TopicRow = memo(function TopicRow(props: TopicRowProps) {
+  const { topic, isActive, isRenaming, actions } = props
   const { t } = useTranslation()
-  const items = useMenuItems(actions)
+  const items = useMenuItems(props)
   const [beingNamed] = useCache('topic.renaming')
   const name = topic.name || t('chat.conversation.new')
 
@@ -33,7 +39,7 @@ export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...act
   if (isRenaming) {
     const rename = (newName: string, isByKey: boolean) => {
       takesFocus.current = isByKey
-      onRename(newName)
+      actions.rename(topic, newName)
     }
     return <NameField name={topic.name} onRename={rename} />
   }
@@ -55,11 +61,11 @@ export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...act
           aria-current={isActive ? 'page' : undefined}
           title={name}
           className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md pr-1 pl-2 text-left"
-          onClick={onOpen}
-          onDoubleClick={actions.onStartRenaming}
+          onClick={() => actions.open(topic)}
+          onDoubleClick={() => actions.startRenaming(topic)}
           onKeyDown={(event) => {
-            if (event.key === 'F2') actions.onStartRenaming()
-            else if (event.key === 'Delete') actions.onDelete()
+            if (event.key === 'F2') actions.startRenaming(topic)
+            else if (event.key === 'Delete') actions.remove(topic)
           }}
         >
           <span
@@ -88,7 +94,7 @@ export function TopicRow({ topic, isActive, isRenaming, onOpen, onRename, ...act
       </div>
     </CommandContextMenu>
   )
-}
+})
 
 /** Whether an answer is coming, or has come and wasn't read. */
 function TopicActivity({ topicId, isActive }: { topicId: string; isActive: boolean }) {
@@ -97,16 +103,7 @@ function TopicActivity({ topicId, isActive }: { topicId: string; isActive: boole
   return isFulfilled && !isActive ? <span className="size-1.5 shrink-0 rounded-full bg-primary" /> : null
 }
 
-function useMenuItems({
-  isPinned,
-  onStartRenaming,
-  onTogglePin,
-  onOpenInNewWindow,
-  onDelete,
-}: Pick<
-  TopicRowProps,
-  'isPinned' | 'onStartRenaming' | 'onTogglePin' | 'onOpenInNewWindow' | 'onDelete'
->): CommandMenuExtraItem[] {
+function useMenuItems({ topic, isPinned, actions }: TopicRowProps): CommandMenuExtraItem[] {
   const { t } = useTranslation()
   const Pin = isPinned ? PinOffIcon : PinIcon
   return [
@@ -116,21 +113,21 @@ function useMenuItems({
       label: t('common.rename'),
       icon: <PencilIcon aria-hidden />,
       shortcutLabel: 'F2',
-      onSelect: onStartRenaming,
+      onSelect: () => actions.startRenaming(topic),
     },
     {
       type: 'item',
       id: 'pin',
       label: t(isPinned ? 'chat.topics.unpin' : 'chat.topics.pin'),
       icon: <Pin aria-hidden />,
-      onSelect: onTogglePin,
+      onSelect: () => actions.togglePin(topic),
     },
     {
       type: 'item',
       id: 'open-in-new-window',
       label: t('common.open_in_new_window'),
       icon: <OpenInNewWindowIcon aria-hidden />,
-      onSelect: onOpenInNewWindow,
+      onSelect: () => actions.openInNewWindow(topic),
     },
     { type: 'separator' },
     {
@@ -139,7 +136,7 @@ function useMenuItems({
       label: t('common.delete'),
       icon: <Trash2Icon aria-hidden />,
       destructive: true,
-      onSelect: onDelete,
+      onSelect: () => actions.remove(topic),
     },
   ]
 }
