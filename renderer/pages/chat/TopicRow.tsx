@@ -159,6 +159,8 @@ function NameField({ name, onRename }: { name: string; onRename: (name: string, 
         if (event.key === 'Escape') event.currentTarget.value = name
         if (event.key === 'Escape' || event.key === 'Enter') {
           event.stopPropagation()
+          // The row has the focus at once, and Enter would press it.
+          event.preventDefault()
           isByKey.current = true
           event.currentTarget.blur()
         }

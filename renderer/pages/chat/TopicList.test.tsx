@@ -1,0 +1,42 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import type { DataRequest } from '@shared/data/api/transport'
+import type { Topic } from '@shared/data/topic'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
+import { renderUi } from '@renderer/components/kit/testing'
+
+import { TopicList } from './TopicList'
+
+it('renames a topic without opening it, and opens the next when one is deleted', async () => {
+  const renamed = vi.fn(({ body }: DataRequest) => body)
+  mainProcess.serve('GET', '/pins', () => [])
+  mainProcess.serve('PATCH', '/topics/b', renamed)
+  mainProcess.serve('DELETE', '/topics/a', () => undefined)
+  const topics = ['a', 'b'].map((id) => ({ id, name: `Topic ${id}`, activeNodeId: null }) as Topic)
+  const onOpen = vi.fn()
+  await renderUi(
+    <CommandContextKeyProvider>
+      <CommandProvider>
+        <div className="flex h-96">
+          <TopicList topics={topics} activeId="a" onOpen={onOpen} />
+        </div>
+      </CommandProvider>
+    </CommandContextKeyProvider>,
+  )
+  const row = (id: string) => page.getByRole('button', { name: `Topic ${id}`, exact: true })
+  const press = async (id: string, keys: string) => {
+    ;(row(id).element() as HTMLElement).focus()
+    await userEvent.keyboard(keys)
+  }
+
+  await press('b', '{F2}New name{Enter}')
+  await expect.element(row('b')).toHaveFocus()
+  await vi.waitFor(() => expect(renamed.mock.lastCall?.[0].body).toMatchObject({ name: 'New name' }))
+  expect(onOpen).not.toHaveBeenCalled()
+
+  await press('a', '{Delete}')
+  await vi.waitFor(() => expect(onOpen).toHaveBeenCalledExactlyOnceWith('b'))
+})
