@@ -16,8 +16,9 @@ export function useModels(
   query?: ModelFilter,
   { fetchEnabled, fetchOptions }: { fetchEnabled?: boolean; fetchOptions?: SWRConfiguration } = {},
 ) {
-  const { data, isLoading, refetch } = useQuery('/models', { query, enabled: fetchEnabled, fetchOptions })
-  return { models: data ?? EMPTY_MODELS, isLoading, refetch }
+  const options = { query, enabled: fetchEnabled, fetchOptions }
+  const { data, isLoading, error, refetch } = useQuery('/models', options)
+  return { models: data ?? EMPTY_MODELS, isLoading, error, refetch }
 }
 
 export function useModelById(uniqueModelId: UniqueModelId | '' | null | undefined) {

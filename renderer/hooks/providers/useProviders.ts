@@ -19,7 +19,7 @@ export function useProviders(
   query?: { enabled?: boolean },
   { enabled, fetchOptions }: { enabled?: boolean; fetchOptions?: SWRConfiguration } = {},
 ) {
-  const { data, isLoading, refetch } = useQuery('/providers', { query, enabled, fetchOptions })
+  const { data, isLoading, error, refetch } = useQuery('/providers', { query, enabled, fetchOptions })
   const { trigger, isLoading: isCreating, error: createError } = useMutation('POST', '/providers', options)
   const createProvider = useCallback(
     (dto: CreateProviderDto): Promise<Provider> => {
@@ -28,7 +28,8 @@ export function useProviders(
     },
     [trigger],
   )
-  return { providers: data ?? EMPTY_PROVIDERS, isLoading, refetch, createProvider, isCreating, createError }
+  const providers = data ?? EMPTY_PROVIDERS
+  return { providers, isLoading, error, refetch, createProvider, isCreating, createError }
 }
 
 /** One provider and the way to change it. */

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { toast } from '@renderer/components/kit'
 import { useAssistants } from '@renderer/hooks/assistants'
 import {
@@ -18,7 +19,7 @@ import { TopicList } from './TopicList'
 
 /** The conversations and the one that is open. */
 export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) => void }) {
-  const { topics, isLoading } = useTopics({ loadAll: true })
+  const { topics, isLoading, error, refetch } = useTopics({ loadAll: true })
   const { assistants } = useAssistants()
   const { createTopic } = useTopicMutations()
   const [lastId, setLastId] = usePersistCache('ui.chat.last_used_topic_id')
@@ -51,7 +52,7 @@ export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) =
     }
   }
   useCommandHandler('topic.create', () => void create())
-  const isEmpty = !isLoading && !isLastLoading && topics.length === 0
+  const isEmpty = !isLoading && !isLastLoading && !error && topics.length === 0
   useEffect(() => {
     if (isEmpty) void create()
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each time that the last one has gone.
@@ -61,6 +62,7 @@ export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) =
     <div data-ui="chat.page" className="flex h-dvh bg-sidebar">
       <TopicList topics={topics} activeId={topic?.id} onOpen={(id) => setLastId(id ?? null)} />
       <main className="min-w-0 flex-1 border-l bg-background">
+        {!topic && error && <ReadFailure error={error} onRetry={refetch} />}
         {topic && <Conversation key={topic.id} topic={topic} onOpenSettings={onOpenSettings} />}
       </main>
     </div>

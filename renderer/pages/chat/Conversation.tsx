@@ -1,14 +1,13 @@
 import { useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button } from '@renderer/components/kit'
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import {
   type SendInput,
   useChatRuntimeState,
 } from '@renderer/services/conversation/actions/useChatRuntimeState'
 import { useTopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 import { Composer } from './composer/Composer'
 import { MessageArea } from './messages/MessageArea'
@@ -56,18 +55,7 @@ export function Conversation({ topic, onOpenSettings }: ConversationProps) {
           <h1 className="text-2xl font-semibold tracking-tight">{t('chat.empty.title')}</h1>
         </div>
       ) : isUnread ? (
-        <div className="flex-1 p-6">
-          <Alert
-            type="error"
-            showIcon
-            message={formatErrorMessage(history.error)}
-            action={
-              <Button size="sm" variant="outline" onClick={() => void history.refresh()}>
-                {t('common.retry')}
-              </Button>
-            }
-          />
-        </div>
+        <ReadFailure error={history.error!} onRetry={history.refresh} />
       ) : history.isLoading ? (
         // Reading takes a moment, too short for anything to be shown.
         <div className="flex-1" />

@@ -8,8 +8,12 @@ import { hasAddress } from '../setup/services'
 
 /** The models that can answer in a chat: those of the services that are connected. */
 export function useChatModels() {
-  const { models, isLoading: areModelsLoading } = useModels({ enabled: true })
-  const { providers, isLoading } = useProviders({ enabled: true })
+  const allModels = useModels({ enabled: true })
+  const allProviders = useProviders({ enabled: true })
+  const { models, refetch: refetchModels } = allModels
+  const { providers, refetch: refetchProviders } = allProviders
+  const isLoading = allModels.isLoading || allProviders.isLoading
+  const error = allModels.error ?? allProviders.error
   return useMemo(() => {
     const connected = new Map(providers.filter(hasAddress).map((provider) => [provider.id, provider]))
     return {
@@ -17,7 +21,9 @@ export function useChatModels() {
         (model) => !model.isHidden && !isNonChatModel(model) && connected.has(model.providerId),
       ),
       providers: connected,
-      isLoading: areModelsLoading || isLoading,
+      isLoading,
+      error,
+      refetch: () => Promise.all([refetchModels(), refetchProviders()]),
     }
-  }, [models, providers, areModelsLoading, isLoading])
+  }, [models, providers, isLoading, error, refetchModels, refetchProviders])
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { ChatPage } from '@renderer/pages/chat/ChatPage'
 import { useChatModels } from '@renderer/pages/chat/useChatModels'
@@ -11,7 +12,7 @@ import { removeBootSpinner } from '@renderer/shell/window/WindowFatalFallback'
 
 /** The conversations, once there is a model to talk to. */
 export function MainPage() {
-  const { models, providers, isLoading } = useChatModels()
+  const { models, providers, isLoading, error, refetch } = useChatModels()
   const [setup, setSetup] = useState<{ providerId?: string | null }>()
   const [, setTopicId] = usePersistCache('ui.chat.last_used_topic_id')
   const open = (url: string) => {
@@ -33,6 +34,7 @@ export function MainPage() {
 
   if (isLoading) return null
   const close = () => setSetup(undefined)
+  if (models.length === 0 && error) return <ReadFailure error={error} onRetry={refetch} />
   if (models.length === 0) return <SetupPage onDone={close} />
   if (!setup) return <ChatPage onOpenSettings={open} />
   return <SetupPage provider={providers.get(setup.providerId ?? '')} onDone={close} onCancel={close} />

@@ -1,0 +1,32 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+
+import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
+import { renderUi } from '@renderer/components/kit/testing'
+
+import { MainPage } from './MainPage'
+
+it('does not take models that can not be read for none', async () => {
+  mainProcess.serve('GET', '/providers', () => [])
+  mainProcess.serve('GET', '/models', () => {
+    throw new Error('locked')
+  })
+  mainProcess.answer('window.get_init_data', () => undefined)
+  await renderUi(
+    <CommandContextKeyProvider>
+      <CommandProvider>
+        <MainPage />
+      </CommandProvider>
+    </CommandContextKeyProvider>,
+  )
+  const setup = page.getByRole('heading', { name: 'Connect an AI service' })
+  const retry = page.getByRole('button', { name: 'Retry' })
+  await expect.element(retry).toBeVisible()
+  expect(setup.query()).toBeNull()
+
+  mainProcess.serve('GET', '/models', () => [])
+  await retry.click()
+  await expect.element(setup).toBeVisible()
+})
