@@ -5,7 +5,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
 
 const PROGRAM = path.resolve(import.meta.dirname, '../../dist/main/index.js')
 /** All of these are for busy machines: nothing is slower for them. */
@@ -142,6 +142,13 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
     await stop().catch(() => {}) // The failure to start says more than the one to stop.
     throw error
   }
+}
+
+/** Presses a button that closes its own window, which may be gone before the press is reported. */
+export async function pressLast(button: Locator): Promise<void> {
+  await button.click().catch((error: Error) => {
+    if (!error.message.includes('has been closed')) throw error
+  })
 }
 
 /** The process that logged its start last; it may be one that the program started itself. */

@@ -13,6 +13,7 @@ import {
   lastProcess,
   removeProfile,
   type StartedApp,
+  pressLast,
   startApp,
 } from '@tests/support/startApp'
 
@@ -87,7 +88,7 @@ it('moves a profile, also when it is killed on the way, and leaves the old folde
 
   await start()
   const relocation = await windowOf('relocation')
-  await relocation.getByRole('button', { name: 'Restart now' }).click()
+  await pressLast(relocation.getByRole('button', { name: 'Restart now' }))
   expect(await topicNames(await windowOf('main'))).toContain('Travels')
   expect(readdirSync(path.dirname(target))).toEqual(['Vorelith'])
   expect(readFileSync(path.join(target, 'Models/embedding/model.bin')).equals(readFileSync(model))).toBe(true)

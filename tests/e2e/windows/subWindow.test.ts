@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 
 import { startModelServer } from '@tests/modelServer'
-import { startApp } from '@tests/support/startApp'
+import { pressLast, startApp } from '@tests/support/startApp'
 
 import { answers, connectService, say, takeModels, untilAnswered } from '../conversation/page'
 
@@ -25,7 +25,7 @@ it('shows a conversation in a window of its own and gives it back', async () => 
 
   await main.getByRole('button', { name: 'New chat' }).click()
   await answers(main).first().waitFor({ state: 'detached' })
-  await own.getByRole('button', { name: 'Move back to the main window' }).click()
+  await pressLast(own.getByRole('button', { name: 'Move back to the main window' }))
   await answers(main).getByText('You said: second').waitFor()
   await vi.waitFor(() => expect(app.pages()).toEqual([main]))
 })

@@ -15,7 +15,6 @@ import { CodeViewer, type CodeViewerProps } from './CodeViewer'
 import { ShikiStreamService } from './highlight/ShikiStreamService'
 import { applyHighlight, type TokenLine } from './highlight/types'
 
-const LATE = 15_000
 const lineAt = (index: number) =>
   index % 5 === 4 ? '' : `${index % 5 ? '  ' : ''}const value${index} = read("${index}") // $& <b>`
 const source = (length: number) => Array.from({ length }, (_, index) => lineAt(index)).join('\n')
@@ -42,7 +41,7 @@ it('shows 500 lines as they are, and copies them as they are', async () => {
       <CodeBlock code={code} language="ts" />
     </Themed>,
   )
-  await vi.waitFor(isColoured, LATE)
+  await vi.waitFor(isColoured)
   expect(
     lines()
       .map(({ textContent }) => textContent)
@@ -73,21 +72,17 @@ it('breaks long lines on demand', async () => {
 it('changes its colours with the theme', async () => {
   const code = <CodeViewer value={'const a = "b"'} language="typescript" expanded />
   const screen = await render(<Themed>{code}</Themed>)
-  await vi.waitFor(isColoured, LATE)
+  await vi.waitFor(isColoured)
   const light = colours()
   await screen.rerender(<Themed mode="dark">{code}</Themed>)
   await vi.waitFor(() => {
     isColoured()
     expect(colours()).toHaveLength(light.length)
     expect(colours().every((colour, index) => colour !== light[index])).toBe(true)
-  }, LATE)
+  })
   mainProcess.setPreference('chat.code.theme_dark', 'dracula')
-  await vi.waitFor(
-    () =>
-      expect(getComputedStyle(document.querySelector('.code-viewer')!).backgroundColor).toBe(
-        'rgb(40, 42, 54)',
-      ),
-    LATE,
+  await vi.waitFor(() =>
+    expect(getComputedStyle(document.querySelector('.code-viewer')!).backgroundColor).toBe('rgb(40, 42, 54)'),
   )
   mainProcess.setPreference('chat.code.theme_dark', 'github-dark')
 })
@@ -98,7 +93,7 @@ it('goes on colouring when the page changes its theme and the code keeps its own
   const code = <CodeViewer value={source(500)} language="typescript" expanded />
   const screen = await render(<Themed>{code}</Themed>)
   await screen.rerender(<Themed mode="dark">{code}</Themed>)
-  await vi.waitFor(isColoured, LATE)
+  await vi.waitFor(isColoured)
   mainProcess.setPreference('chat.code.theme_light', 'github-light')
   mainProcess.setPreference('chat.code.theme_dark', 'github-dark')
 })
@@ -111,7 +106,7 @@ const Viewer = (props: Partial<CodeViewerProps>) => (
 
 it('draws what is in sight of a long file, and copies what is selected beyond that', async () => {
   await render(<Viewer value={source(20_000)} options={{ lineNumbers: true }} />)
-  await vi.waitFor(isColoured, LATE)
+  await vi.waitFor(isColoured)
   expect(lines().length).toBeLessThan(80)
 
   const beginningOf = (line: number) => {
@@ -150,7 +145,7 @@ it('comes back from a hidden tab with the text of now', async () => {
     </Activity>
   )
   const screen = await render(<Tab value={source(20)} />)
-  await vi.waitFor(isColoured, LATE)
+  await vi.waitFor(isColoured)
   const other = `let other = true\n\n${source(30)}`
   await screen.rerender(<Tab isHidden value={source(20)} />)
   await screen.rerender(<Tab isHidden value={other} />)
@@ -160,9 +155,9 @@ it('comes back from a hidden tab with the text of now', async () => {
       .map(({ textContent }) => textContent)
       .join('\n'),
   ).toBe(other)
-  await vi.waitFor(isColoured, LATE)
+  await vi.waitFor(isColoured)
   await screen.rerender(<Tab value={`${other}\nconst more = 1`} />)
-  await vi.waitFor(isColoured, LATE)
+  await vi.waitFor(isColoured)
   expect(lines().at(-1)!.children.length).toBeGreaterThan(2)
 })
 
@@ -230,7 +225,7 @@ it('gives HTML in which the code is only text', async () => {
       <Reader />
     </Themed>,
   )
-  await vi.waitFor(() => expect(results).toHaveLength(2), LATE)
+  await vi.waitFor(() => expect(results).toHaveLength(2))
   for (const html of results) {
     const { body } = new DOMParser().parseFromString(html, 'text/html')
     expect(body.querySelector('pre.shiki span')).not.toBeNull()

@@ -7,7 +7,6 @@ import { render } from 'vitest-browser-react'
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { ChatMarkdown, type ChatMarkdownProps } from './ChatMarkdown'
 
-const LATE = 15_000
 const Answer = ({ status = 'success', content, ...rest }: AnswerProps) => (
   <CodeStyleProvider>
     <ChatMarkdown block={{ id: 'a', status, content }} {...rest} />
@@ -76,10 +75,10 @@ const look = () =>
     .innerHTML.replaceAll(/token-\d+/g, '')
     .replaceAll(/ style="opacity[^"]*"/g, '')
 
-it('shows a text that has streamed as it shows the stored one', { timeout: 60_000 }, async () => {
+it('shows a text that has streamed as it shows the stored one', async () => {
   const stored = await render(<Answer content={WHOLE} />)
-  await vi.waitFor(isComplete, LATE)
-  await vi.waitFor(() => expect(document.querySelector('details')).not.toBeNull(), LATE)
+  await vi.waitFor(isComplete)
+  await vi.waitFor(() => expect(document.querySelector('details')).not.toBeNull())
   const expected = look()
   expect(markdown().textContent).toContain('about $15 of text')
   expect(
@@ -94,7 +93,7 @@ it('shows a text that has streamed as it shows the stored one', { timeout: 60_00
     await frame()
   }
   await live.rerender(<Answer content={WHOLE} />)
-  await vi.waitFor(() => expect(look()).toBe(expected), LATE)
+  await vi.waitFor(() => expect(look()).toBe(expected))
 })
 
 it('does not write out slowly what has come all at once', async () => {
@@ -104,14 +103,14 @@ it('does not write out slowly what has come all at once', async () => {
   await vi.waitFor(() => expect(markdown().textContent.length).toBeGreaterThan(content.length - 1001), 1000)
 })
 
-it('leaves finished blocks and the reader where they are', { timeout: 60_000 }, async () => {
+it('leaves finished blocks and the reader where they are', async () => {
   const Page = ({ content }: { content: string }) => (
     <div data-testid="list" style={{ height: 300, overflowY: 'auto' }}>
       <Answer status="streaming" content={content} />
     </div>
   )
   const screen = await render(<Page content={SECTION.repeat(3)} />)
-  await vi.waitFor(isComplete, LATE)
+  await vi.waitFor(isComplete)
   const list = screen.getByTestId('list').element()
   const blocks = [...markdown().children]
   list.scrollTop = 200
@@ -121,7 +120,7 @@ it('leaves finished blocks and the reader where they are', { timeout: 60_000 }, 
     await screen.rerender(<Page content={SECTION.repeat(3) + WHOLE.slice(0, end)} />)
     await frame()
   }
-  await vi.waitFor(() => expect(document.querySelectorAll('.markdown table')).toHaveLength(5), LATE)
+  await vi.waitFor(() => expect(document.querySelectorAll('.markdown table')).toHaveLength(5))
   expect(blocks.every((block, index) => markdown().children[index] === block)).toBe(true)
   expect(list.scrollTop).toBe(200)
   expect(blocks[4]!.getBoundingClientRect().top).toBe(place)
@@ -134,15 +133,15 @@ it('lets a drawing shrink with the column, whatever its own sides are', async ()
       <Answer content={drawing} />
     </div>,
   )
-  await vi.waitFor(() => expect(document.querySelector('.markdown svg')).not.toBeNull(), LATE)
+  await vi.waitFor(() => expect(document.querySelector('.markdown svg')).not.toBeNull())
   const { width, height } = document.querySelector('.markdown svg')!.getBoundingClientRect()
   expect([width, height]).toEqual([400, 100])
 })
 
 it('copies formulas as they were written, and code without its bar', async () => {
   await render(<Answer content={'Let $x^2$ be\n\n```js\na\n```\n\n$$\n\\frac{1}{2}\n$$\n\n- so'} />)
-  await vi.waitFor(isComplete, LATE)
-  await vi.waitFor(() => expect(document.querySelectorAll('.katex')).toHaveLength(2), LATE)
+  await vi.waitFor(isComplete)
+  await vi.waitFor(() => expect(document.querySelectorAll('.katex')).toHaveLength(2))
   const before = markdown().innerHTML
   getSelection()!.selectAllChildren(markdown())
   const clipboardData = new DataTransfer()
@@ -158,7 +157,7 @@ it('takes the colours of a drawing from itself, whatever others call theirs', as
   const drawing =
     '<svg width="9" height="9"><linearGradient id="a"><stop offset="0"/></linearGradient><g fill="url(#a)"/></svg>'
   await render(<Answer content={`${drawing} ${drawing}[^n]\n\n[^n]: ${drawing}`} />)
-  await vi.waitFor(() => expect(document.querySelectorAll('.markdown svg')).toHaveLength(3), LATE)
+  await vi.waitFor(() => expect(document.querySelectorAll('.markdown svg')).toHaveLength(3))
   for (const svg of document.querySelectorAll('.markdown svg')) {
     const name = /#([^)]+)/.exec(svg.querySelector('g')!.getAttribute('fill')!)![1]!
     expect(document.getElementById(name)).toBe(svg.querySelector('linearGradient'))
