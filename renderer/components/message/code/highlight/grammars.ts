@@ -21,20 +21,22 @@ function remember<Value>(load: (name: string) => Promise<Value>): (name: string)
   }
 }
 
-/** A language by any of its names, with those that it holds; one that is not known is plain text. */
-export const loadGrammar = remember(async (language): Promise<Loaded<LanguageRegistration>> => {
-  try {
-    const { bundledLanguages } = await import('shiki/langs')
-    const name = language.toLowerCase() as keyof typeof bundledLanguages
-    if (Object.hasOwn(bundledLanguages, name)) {
-      const { default: registrations } = await bundledLanguages[name]()
-      return { name: registrations.at(-1)!.name, registrations }
-    }
-  } catch (error) {
-    logger.warn(`Failed to load the grammar of ${language}`, error)
-  }
-  return { name: 'text', registrations: [] }
+const PLAIN_TEXT: Loaded<LanguageRegistration> = { name: 'text', registrations: [] }
+
+const loadKnownGrammar = remember(async (language): Promise<Loaded<LanguageRegistration>> => {
+  const { bundledLanguages } = await import('shiki/langs')
+  const name = language.toLowerCase() as keyof typeof bundledLanguages
+  if (!Object.hasOwn(bundledLanguages, name)) return PLAIN_TEXT
+  const { default: registrations } = await bundledLanguages[name]()
+  return { name: registrations.at(-1)!.name, registrations }
 })
+
+/** A language by any of its names, with those that it holds; one that is not known, or can't be had now, is plain text. */
+export const loadGrammar = (language: string): Promise<Loaded<LanguageRegistration>> =>
+  loadKnownGrammar(language).catch((error: unknown) => {
+    logger.warn(`Failed to load the grammar of ${language}`, error)
+    return PLAIN_TEXT
+  })
 
 export const loadTheme = remember(async (theme): Promise<Loaded<ThemeRegistration>> => {
   const { bundledThemes } = await import('shiki/themes')
