@@ -83,6 +83,9 @@ it.each([
   ['Incorrect API key provided: sk-proj-abcdefghijklmnop.', 'Incorrect API key provided: ***.'],
   ['Authorization: Bearer abc123def', 'Authorization: Bearer ***'],
   ['No way over http://me:pass@word@proxy:1', 'No way over http://me:***@proxy:1'],
+  ['{"password":"all letters","user":"me"}', '{"password":"***","user":"me"}'],
+  ['x-api-key: 0123abcd4567', 'x-api-key: ***'],
+  ['Password: required', 'Password: required'],
   ['Bearer authentication of this task-force', 'Bearer authentication of this task-force'],
 ])('hides keys in a text: %s', (text, shown) => {
   expect(hideSecrets(text)).toBe(shown)

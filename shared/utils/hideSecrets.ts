@@ -3,6 +3,12 @@ const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
   // "Bearer authentication required" holds none.
   [/\b((?:bearer|basic)\s+)(?:(?=[^\s\d]*\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi, '$1'],
   [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, '$1'],
+  // As JSON, and as a header or a setting, where "password: required" holds none.
+  [/("[\w-]*(?:api[-_]?key|token|secret|password|authorization|cookie)"\s*:\s*")[^"]+/gi, '$1'],
+  [
+    /((?:api[-_]?key|token|secret|password|authorization|cookie)\s*[:=]\s*)(?:(?=[^\s\d]*\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi,
+    '$1',
+  ],
   [/(:\/\/[^\s/:@]*:)[^\s/]+(?=@)/g, '$1'],
   [/\b(?:sk|pk|rk|ghp|gho|xox[abp]|xai|gsk|hf)[-_][\w-]{12,}/g, ''],
   [/\bAIza[\w-]{20,}/g, ''],
