@@ -171,6 +171,7 @@ describe('a conversation', () => {
     server.next({ silent: true })
     await send('Hi')
     await vi.waitFor(async () => expect((await read()).at(-1)?.isBusy).toBe(true))
+    await vi.waitFor(() => expect(server.requests).toHaveLength(1))
     await app.page.evaluate(() => chat.engine.runtime.stop())
     await untilTexts('Hi', '')
     const [, answer] = await read()
