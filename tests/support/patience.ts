@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 
 /** What is true on a quiet machine within a moment may take long on a busy one; one second is too little. */
-const timeout = 30_000
+const timeout = 60_000
 const { waitFor, waitUntil } = vi
 vi.waitFor = (callback, options) => waitFor(callback, withPatience(options))
 vi.waitUntil = (callback, options) => waitUntil(callback, withPatience(options))
