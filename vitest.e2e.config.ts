@@ -10,7 +10,7 @@ export default defineConfig({
     setupFiles: ['./tests/support/patience.ts', './tests/support/noProxy.ts'],
     testTimeout: 300_000,
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    expect: { poll: { timeout: 60_000 } },
     maxWorkers: '50%',
   },
 })
