@@ -1,6 +1,7 @@
 import type { LanguageRegistration, ThemeRegistration } from 'shiki/core'
 
 import type { Loaded } from './grammars'
+import { loadOnce } from './loadOnce'
 import type { HighlightChunkResult, WorkerAnswer, WorkerRequest } from './types'
 
 const REQUEST_TIMEOUT = { init: 5000, highlight: 30_000, default: 10_000 }
@@ -52,16 +53,9 @@ export class HighlightWorker {
     const send = (languages: LanguageRegistration[], themes: ThemeRegistration[]) =>
       this.send({ type: 'load', languages, themes })
     await Promise.all([
-      this.once(`language ${language.name}`, () => send(language.registrations, [])),
-      this.once(`theme ${theme.name}`, () => send([], theme.registrations)),
+      loadOnce(this.loads, `language ${language.name}`, () => send(language.registrations, [])),
+      loadOnce(this.loads, `theme ${theme.name}`, () => send([], theme.registrations)),
     ])
-  }
-
-  private once(name: string, load: () => Promise<unknown>): Promise<unknown> {
-    const known = this.loads.get(name) ?? load()
-    this.loads.set(name, known)
-    known.catch(() => this.loads.delete(name)) // Whoever asked hears of it.
-    return known
   }
 
   end(): void {

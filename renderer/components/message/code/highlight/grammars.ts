@@ -2,6 +2,8 @@ import type { LanguageRegistration, ThemeRegistration } from 'shiki/core'
 
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { loadOnce } from './loadOnce'
+
 const logger = loggerService.withContext('ShikiGrammars')
 
 export interface Loaded<Registration> {
@@ -10,15 +12,9 @@ export interface Loaded<Registration> {
   registrations: Registration[]
 }
 
-/** Loads once for each name, and again after a failure. */
 function remember<Value>(load: (name: string) => Promise<Value>): (name: string) => Promise<Value> {
   const loads = new Map<string, Promise<Value>>()
-  return (name) => {
-    const known = loads.get(name) ?? load(name)
-    loads.set(name, known)
-    known.catch(() => loads.delete(name)) // Whoever asked hears of it.
-    return known
-  }
+  return (name) => loadOnce(loads, name, () => load(name))
 }
 
 const PLAIN_TEXT: Loaded<LanguageRegistration> = { name: 'text', registrations: [] }
