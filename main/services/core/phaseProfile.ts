@@ -31,11 +31,14 @@ export async function profilePhase(
   epoch: number,
 ): Promise<{ finish(spans: readonly ServiceSpan[]): Promise<void> }> {
   const sampler = new EventLoopLagSampler()
-  const profiler = phase === 'whenReady' ? new CpuProfiler() : undefined
+  let profiler = phase === 'whenReady' ? new CpuProfiler() : undefined
   sampler.start(epoch)
   const reportFailure = (error: unknown): void =>
     logger.warn('[Diagnostics] Failed to write CPU profile', error)
-  await profiler?.start().catch(reportFailure)
+  await profiler?.start().catch((error: unknown) => {
+    reportFailure(error)
+    profiler = undefined
+  })
   return {
     async finish(spans) {
       logger.info(`\n${formatPhaseProfile(phase, spans, sampler.stop(), sampler.thresholdMs)}`)
