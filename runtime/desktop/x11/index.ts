@@ -39,7 +39,6 @@ export interface X11 {
   show(window: number, options?: { focus?: boolean; isPlaced?: boolean }): Promise<void>
   /** Raises the window and gives it the focus, also when another program has it. */
   focus(window: number): Promise<void>
-  raise(window: number): Promise<void>
   /** Position and size of the window's content, in physical pixels. */
   setBounds(window: number, bounds: Partial<Rectangle>): Promise<void>
   setAbove(window: number, on: boolean): Promise<void>

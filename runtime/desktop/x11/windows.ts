@@ -119,8 +119,6 @@ export function createX11(connection: X11Connection): X11 {
 
     focus: (window) => order(() => activate(window)),
 
-    raise: (window) => order(() => x.tellManager(window, '_NET_RESTACK_WINDOW', [ON_BEHALF_OF_USER, 0, 0])),
-
     setBounds: (window, { x: left, y: top, width, height }) =>
       order(async () => x.configure(window, [left, top, width, height])),
 
