@@ -87,14 +87,14 @@ const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explo
 
 let shellFolders: string[] | undefined
 
-function shellFolder(name: string): string | undefined {
+function shellFolder(name: string): string {
   shellFolders ??= exportShellFolders()
   const entry = shellFolders.find((line) => line.startsWith(`"${name}"=`)) ?? ''
   const [, plain, bytes = ''] = /=(?:"(.*)"|hex\(2\):(.*))$/.exec(entry) ?? []
   const value =
     plain?.replaceAll('\\\\', '\\') ??
     Buffer.from(bytes.replaceAll(',', ''), 'hex').toString('utf16le').replace(/\0$/, '')
-  return value?.replaceAll(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole)
+  return value.replaceAll(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole)
 }
 
 /** What `reg` prints has lost most names in other letters than English ones; its files hold them. */
@@ -112,26 +112,21 @@ function exportShellFolders(): string[] {
   }
 }
 
+let macLanguages: string | undefined
+
 function firstMacLanguage(): string | undefined {
-  return /[a-z]{2,3}(?:-[A-Za-z]+)*/.exec(answerOf('defaults', ['read', '-g', 'AppleLanguages']))?.[0]
+  macLanguages ??= readMacLanguages()
+  return /[a-z]{2,3}(?:-[A-Za-z]+)*/.exec(macLanguages)?.[0]
 }
 
-const answers = new Map<string, string>()
-
-function answerOf(program: string, args: string[]): string {
-  const question = [program, ...args].join(' ')
-  const known = answers.get(question)
-  if (known !== undefined) return known
-  let answer = ''
+function readMacLanguages(): string {
   try {
-    answer = execFileSync(program, args, {
+    return execFileSync('defaults', ['read', '-g', 'AppleLanguages'], {
       encoding: 'utf8',
       timeout: 3000,
       stdio: ['ignore', 'pipe', 'ignore'],
     })
   } catch {
-    // The setting was never changed: callers use the usual value.
+    return '' // The setting was never changed: callers use the usual value.
   }
-  answers.set(question, answer)
-  return answer
 }
