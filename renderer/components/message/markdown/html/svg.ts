@@ -21,7 +21,8 @@ function visitProperties(
   })
 }
 
-const URL_REFERENCE = /url\(\s*(["']?)#([^"')]+)\1\s*\)/g
+/** Names hold neither blanks nor brackets; with them, one that never ends would hold up the page for seconds. */
+const URL_REFERENCE = /url\(\s*(["']?)#([^"'()\s]+)\1\s*\)/g
 
 /** The sanitizer renames ids; this has the references in the same drawing follow. */
 export function rehypePrefixSvgReferences(prefix = 'user-content-') {

@@ -1,6 +1,7 @@
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { expect, it } from 'vitest'
 
+import { rewriteSvgReference } from '../html/svg'
 import { getCodeBlockId, updateCodeBlock } from './codeBlocks'
 import { completeMarkdown } from './completeMarkdown'
 import { transformMarkdownOutsideHtmlArtifacts } from './htmlArtifacts'
@@ -31,6 +32,7 @@ it('goes once through delimiters that are never closed', () => {
   const start = performance.now()
   processLatexBrackets('\\( [a '.repeat(20_000))
   cleanMarkdownContent('[a]('.repeat(2000))
+  rewriteSvgReference(`url(#a${' '.repeat(50_000)}`, new Map())
   expect(performance.now() - start).toBeLessThan(500)
 })
 
