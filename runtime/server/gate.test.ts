@@ -8,11 +8,11 @@ import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 
 import { startHttpProxy, startSocksProxy } from '../fixtures/proxies'
-import { pageServer } from '../index'
+import { pageServer, setErrorHook } from '../index'
 import type { MessageEvent, Page } from '../types'
 import type { Visitor } from './conversation'
 import { type Gate, openGate } from './gate'
@@ -151,6 +151,17 @@ it('lets pages read only the files that the application names, and runs none of 
   expect((await ask(fileAddress('../../etc/passwd'))).status).toBe(403)
   pageServer.setFileGuard(() => false)
   expect((await ask(fileAddress('letters.txt'))).status).toBe(403)
+})
+
+it("tells of a failure without the page's token", async () => {
+  const report = vi.fn()
+  setErrorHook(report)
+  pageServer.setFileGuard(() => {
+    throw new Error('Guard failed')
+  })
+  await expect(ask(fileAddress('letters.txt'))).rejects.toThrow('hang up')
+  const [, doing] = report.mock.calls[0]!
+  expect(doing).toMatch(/^answering file\/.*letters\.txt$/)
 })
 
 it('hands bytes to the application and back, and says who sends them', async () => {

@@ -89,7 +89,8 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     const isOwn = url.hostname === ownHost
     const served = isOwn ? serveOwnHost(request, response, url) : network.forward(request, response, url)
     served.catch((error) => {
-      reportError(error, `answering ${url.pathname}`)
+      // Without the page's token: it would stand in the log.
+      reportError(error, `answering ${splitGuarded(url)?.[1] ?? url.pathname}`)
       response.destroy()
     })
   }
