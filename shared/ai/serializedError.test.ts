@@ -84,11 +84,17 @@ it.each([
   ['Authorization: Bearer abc123def', 'Authorization: Bearer ***'],
   ['No way over http://me:pass@word@proxy:1', 'No way over http://me:***@proxy:1'],
   ['{"password":"all letters","user":"me"}', '{"password":"***","user":"me"}'],
+  ['{"password":"one\\"two","user":""}', '{"password":"***","user":""}'],
   ['x-api-key: 0123abcd4567', 'x-api-key: ***'],
   ['Password: required', 'Password: required'],
   ['Bearer authentication of this task-force', 'Bearer authentication of this task-force'],
 ])('hides keys in a text: %s', (text, shown) => {
   expect(hideSecrets(text)).toBe(shown)
+})
+
+it('looks for keys in a long text without taking minutes', { timeout: 30_000 }, () => {
+  const text = 'token:'.repeat(200_000)
+  expect(hideSecrets(text)).toBe(text)
 })
 
 it('names models for the gateway, where it can', () => {

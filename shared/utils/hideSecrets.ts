@@ -3,10 +3,15 @@ const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
   // "Bearer authentication required" holds none.
   [/\b((?:bearer|basic)\s+)(?:(?=[^\s\d]*\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi, '$1'],
   [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, '$1'],
-  // As JSON, and as a header or a setting, where "password: required" holds none.
-  [/("[\w-]*(?:api[-_]?key|token|secret|password|authorization|cookie)"\s*:\s*")[^"]+/gi, '$1'],
+  // As JSON, up to the first quote that is not part of the value.
   [
-    /((?:api[-_]?key|token|secret|password|authorization|cookie)\s*[:=]\s*)(?:(?=[^\s\d]*\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi,
+    /("[\w-]*(?:api[-_]?key|token|secret|password|authorization|cookie)"\s*:\s*")(?!")[^]+?(?=(?<!\\)"|$)/gi,
+    '$1',
+  ],
+  // As a header or a setting, where "password: required" holds none. Without a bound, each place would look for a
+  // digit in all that follows, and a long answer could stop the program for minutes.
+  [
+    /((?:api[-_]?key|token|secret|password|authorization|cookie)\s*[:=]\s*)(?:(?=[^\s\d]{0,40}\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi,
     '$1',
   ],
   [/(:\/\/[^\s/:@]*:)[^\s/]+(?=@)/g, '$1'],
