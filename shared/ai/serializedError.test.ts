@@ -85,6 +85,7 @@ it.each([
   ['No way over http://me:pass@word@proxy:1', 'No way over http://me:***@proxy:1'],
   ['{"password":"all letters","user":"me"}', '{"password":"***","user":"me"}'],
   ['{"password":"one\\"two","user":""}', '{"password":"***","user":""}'],
+  ['{"input":"{\\"token\\":\\"all letters\\",\\"n\\":1}"}', '{"input":"{\\"token\\":\\"***\\",\\"n\\":1}"}'],
   ['x-api-key: 0123abcd4567', 'x-api-key: ***'],
   ['Password: required', 'Password: required'],
   ['Bearer authentication of this task-force', 'Bearer authentication of this task-force'],

@@ -3,9 +3,9 @@ const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
   // "Bearer authentication required" holds none.
   [/\b((?:bearer|basic)\s+)(?:(?=[^\s\d]*\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi, '$1'],
   [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, '$1'],
-  // As JSON, up to the first quote that is not part of the value.
+  // As JSON, also inside a text of JSON, such as the arguments of a tool: there a backslash stands before each quote.
   [
-    /("[\w-]*(?:api[-_]?key|token|secret|password|authorization|cookie)"\s*:\s*")(?!")[^]+?(?=(?<!\\)"|$)/gi,
+    /((\\{0,3})"[\w-]*(?:api[-_]?key|token|secret|password|authorization|cookie)\2"\s*:\s*\2")(?!\2")[^]+?(?=(?<!\\)\2"|$)/gi,
     '$1',
   ],
   // As a header or a setting, where "password: required" holds none. Without a bound, each place would look for a
