@@ -58,3 +58,13 @@ it('brings readers back to the place where they left a topic', async () => {
   await second.unmount()
   expect((await open(3000)).list.scrollTop).toBe(2900)
 })
+
+it('shows no way to the end when what was read is gone and the rest fits', async () => {
+  const first = await render(<Growing height={1000} groups={10} />)
+  first.getByTestId('list').element().scrollTo({ top: 430 })
+  await expect.element(first.getByText('To the end')).toBeVisible()
+  await first.unmount()
+
+  const second = await render(<Growing height={50} />)
+  expect(second.getByText('To the end').query()).toBeNull()
+})

@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
 
-import { findReadingPlace, keepReadingPlace, returnToReadingPlace } from './readingPlaces'
+import { keepReadingPlace, returnToReadingPlace } from './readingPlaces'
 
 /** Closer than this counts as at the end; zoomed pages have fractions of pixels. */
 const NEAR = 24
@@ -13,7 +13,7 @@ const NEAR = 24
 export function useFollowEnd(scroller: RefObject<HTMLElement | null>, topicId: string) {
   const isFollowing = useRef(true)
   const lastTop = useRef(0)
-  const [isAway, setIsAway] = useState(() => findReadingPlace(topicId) !== undefined)
+  const [isAway, setIsAway] = useState(false)
 
   const follow = useCallback((next: boolean) => {
     isFollowing.current = next
@@ -30,7 +30,8 @@ export function useFollowEnd(scroller: RefObject<HTMLElement | null>, topicId: s
 
   useLayoutEffect(() => {
     const element = scroller.current!
-    isFollowing.current = !returnToReadingPlace(topicId, element)
+    // oxlint-disable-next-line react/set-state-in-effect -- only the page knows whether the place is still there.
+    follow(!returnToReadingPlace(topicId, element))
     if (isFollowing.current) scroll()
     const observer = new ResizeObserver(() => {
       if (isFollowing.current) scroll()
@@ -41,7 +42,7 @@ export function useFollowEnd(scroller: RefObject<HTMLElement | null>, topicId: s
       observer.disconnect()
       keepReadingPlace(topicId, element, isFollowing.current)
     }
-  }, [scroller, topicId, scroll])
+  }, [scroller, topicId, follow, scroll])
 
   const goToEnd = useCallback(() => {
     follow(true)
