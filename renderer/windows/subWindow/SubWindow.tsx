@@ -3,6 +3,7 @@ import type { SubWindowInitData } from '@shared/ipc/window'
 import { useEffect, useMemo } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { mapApiTopicToRendererTopic, useTopicById } from '@renderer/hooks/topics'
 import { Conversation } from '@renderer/pages/chat/Conversation'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -15,7 +16,7 @@ import { TitleBar } from './TitleBar'
 /** One conversation in a window of its own. */
 export function SubWindow() {
   const tab = useWindowInitData<SubWindowInitData>()
-  const { topic: stored, error } = useTopicById(tab && topicOfUrl(tab.url))
+  const { topic: stored, error, refetch } = useTopicById(tab && topicOfUrl(tab.url))
   const topic = useMemo(() => stored && mapApiTopicToRendererTopic(stored), [stored])
   const title = topic?.name || tab?.title || ''
   const isDeleted = isDataApiNotFoundError(error)
@@ -34,6 +35,7 @@ export function SubWindow() {
     <div data-ui="app.detached-window" className="flex h-dvh flex-col bg-background">
       <TitleBar tab={{ ...rest, id, title }} />
       <main className="min-h-0 flex-1">
+        {!topic && error && !isDeleted && <ReadFailure error={error} onRetry={refetch} />}
         {topic && <Conversation topic={topic} onOpenSettings={openInMainWindow} />}
       </main>
     </div>
