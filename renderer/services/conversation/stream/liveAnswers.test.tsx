@@ -5,6 +5,8 @@ import { Activity, type ReactNode } from 'react'
 import { expect, it, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 
+import { stopClock } from '@renderer/components/kit/testing'
+
 import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '../testing'
 import { executionStreamOverlayService } from './ExecutionStreamOverlayService'
 import { handOverStoredAnswers } from './handOver'
@@ -152,8 +154,9 @@ it('does not read on for a reader who left meanwhile', async () => {
   const refresh = vi.fn(() => reading.promise)
   const stop = handOverStoredAnswers(topic.id, refresh)
   stop()
+  stopClock()
   reading.reject(new Error('The database is busy'))
-  await new Promise((resolve) => setTimeout(resolve, 1200))
+  await vi.advanceTimersByTimeAsync(5000)
   expect(refresh).toHaveBeenCalledTimes(1)
 })
 
