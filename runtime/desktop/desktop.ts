@@ -7,6 +7,7 @@ import { promisify } from 'node:util'
 import type { Desktop } from '../types'
 import { connectDBus } from './dbus'
 import { moveToTrash } from './trash'
+import { powerShellProgram, windowsProgram } from './windowsProgram'
 
 const STARTED_MS = 3000
 
@@ -74,7 +75,7 @@ const run = promisify(execFile)
 /** The target travels in the environment, where nothing reads it a second time. */
 async function runPowerShell(script: string, target: string): Promise<void> {
   const command = `$ErrorActionPreference = 'Stop'; ${script}`
-  await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command], {
+  await run(powerShellProgram(), ['-NoProfile', '-NonInteractive', '-Command', command], {
     env: { ...process.env, TARGET: target },
     windowsHide: true,
   })
@@ -99,7 +100,7 @@ async function showInFileManager(item: string): Promise<void> {
 
 /** Explorer reads its command line in a way of its own and always ends with code 1. */
 function showInExplorer(item: string): Promise<void> {
-  const child = spawn('explorer.exe', [`/select,"${item}"`], {
+  const child = spawn(windowsProgram('..\\explorer.exe'), [`/select,"${item}"`], {
     windowsVerbatimArguments: true,
     stdio: 'ignore',
   })

@@ -3,6 +3,7 @@ import { promisify } from 'node:util'
 
 import { reportError } from '../errors'
 import type { Display, Displays, Rectangle } from '../types'
+import { powerShellProgram } from './windowsProgram'
 import { isX11Session } from './x11/index'
 import { openConnection } from './x11/connection'
 import { createMonitors } from './x11/monitors'
@@ -122,6 +123,6 @@ ConvertTo-Json @($screens) -Depth 3`
 
 async function askWindows(): Promise<Display[]> {
   const options = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCREENS]
-  const { stdout } = await run('powershell.exe', options, { windowsHide: true })
+  const { stdout } = await run(powerShellProgram(), options, { windowsHide: true })
   return JSON.parse(stdout) as Display[]
 }

@@ -3,6 +3,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
+import { windowsProgram } from '../desktop/windowsProgram'
 import type { SystemPath } from '../types'
 
 const chosen = new Map<SystemPath, string>()
@@ -102,7 +103,7 @@ function exportShellFolders(): string[] {
   const file = path.join(os.tmpdir(), `shell-folders-${process.pid}.reg`)
   try {
     const options = { stdio: 'ignore', timeout: 3000, windowsHide: true } as const
-    execFileSync('reg', ['export', SHELL_FOLDERS, file, '/y'], options)
+    execFileSync(windowsProgram('reg.exe'), ['export', SHELL_FOLDERS, file, '/y'], options)
     const longLines = readFileSync(file, 'utf16le').replaceAll(/\\\r?\n\s*/g, '')
     return longLines.split(/\r?\n/)
   } catch {

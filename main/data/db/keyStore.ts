@@ -2,9 +2,10 @@ import { once } from 'node:events'
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
+import { powerShellProgram } from '@runtime/desktop/windowsProgram'
+
 import { isMac, isWin } from '../../services/core/platform'
 import { PROGRAM_ROOT } from '../../services/core/program'
-import { windowsProgram } from '../../services/environment/commandInterpreter'
 import type { KeyStoreAnswer, KeyStoreOrder } from './keyStoreWorker'
 
 /**
@@ -51,7 +52,7 @@ const dataProtection: KeyStore = {
 }
 
 const protectedData = (operation: 'Protect' | 'Unprotect', base64: string): Command => ({
-  program: windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe'),
+  program: powerShellProgram(),
   args: ['-NoProfile', '-NonInteractive', '-Command', '-'],
   input: [
     'Add-Type -AssemblyName System.Security',

@@ -4,11 +4,12 @@ import os from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 
+import { windowsProgram } from '@runtime/desktop/windowsProgram'
+
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { isDev, isLinux, isMac, isPortable, isWin } from '../core/platform'
 import { PROGRAM_NAME, PROGRAM_ROOT } from '../core/program'
-import { windowsProgram } from '../environment/commandInterpreter'
 import { atomicWriteFile } from '../files/atomicWrite'
 
 const logger = loggerService.withContext('AppService')

@@ -1,11 +1,4 @@
-import path from 'node:path'
-
-/**
- * A program of Windows itself by its full path: by its name alone, one in the current folder would run instead.
- */
-export function windowsProgram(name: string): string {
-  return path.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', name)
-}
+import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
 /** What starts the command interpreter with this line, which it must get as it stands. */
 export const interpret = (line: string): [program: string, args: string[]] => [

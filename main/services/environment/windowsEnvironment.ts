@@ -1,9 +1,11 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
+import { windowsProgram } from '@runtime/desktop/windowsProgram'
+
 import { loggerService } from '../core/logger'
 import type { Environment } from './binaries'
-import { interpret, toCommand, windowsProgram } from './commandInterpreter'
+import { interpret, toCommand } from './commandInterpreter'
 import { searchPathKeys } from './searchPath'
 
 const logger = loggerService.withContext('ShellEnv')

@@ -4,8 +4,9 @@ import os from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 
+import { windowsProgram } from '@runtime/desktop/windowsProgram'
+
 import { isNodeError } from '../core/fs'
-import { windowsProgram } from '../environment/commandInterpreter'
 
 /** What the operating system says about proxies. */
 export interface SystemProxy {

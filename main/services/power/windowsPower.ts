@@ -1,4 +1,5 @@
-import { windowsProgram } from '../environment/commandInterpreter'
+import { powerShellProgram } from '@runtime/desktop/windowsProgram'
+
 import { PROGRAM_NAME } from '../core/program'
 import type { PowerSignal, PowerSystem } from './PowerSystem'
 import { ask, runBeside } from './systemProgram'
@@ -20,7 +21,7 @@ export const windowsPower: PowerSystem = {
 
 /** In plain text: virus scanners distrust encoded commands. */
 function powerShell(script: string): [program: string, args: string[]] {
-  const program = windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe')
+  const program = powerShellProgram()
   return [program, ['-NoProfile', '-NonInteractive', '-InputFormat', 'None', '-Command', script]]
 }
 

@@ -2,9 +2,10 @@ import { execFile } from 'node:child_process'
 import { mkdir, realpath } from 'node:fs/promises'
 import { promisify } from 'node:util'
 
+import { windowsProgram } from '@runtime/desktop/windowsProgram'
+
 import { loggerService } from '../../core/logger'
 import { isWin } from '../../core/platform'
-import { windowsProgram } from '../../environment/commandInterpreter'
 
 const logger = loggerService.withContext('UserDataRelocation')
 const run = promisify(execFile)
