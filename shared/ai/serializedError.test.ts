@@ -87,6 +87,7 @@ it.each([
   ['{"password":"one\\"two","user":""}', '{"password":"***","user":""}'],
   ['{"input":"{\\"token\\":\\"all letters\\",\\"n\\":1}"}', '{"input":"{\\"token\\":\\"***\\",\\"n\\":1}"}'],
   ['x-api-key: 0123abcd4567', 'x-api-key: ***'],
+  ['{"at":"http://host:8080","to":"me@home"}', '{"at":"http://host:8080","to":"me@home"}'],
   ['Password: required', 'Password: required'],
   ['Bearer authentication of this task-force', 'Bearer authentication of this task-force'],
 ])('hides keys in a text: %s', (text, shown) => {
