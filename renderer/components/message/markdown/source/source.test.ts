@@ -32,6 +32,7 @@ it('goes once through delimiters that are never closed', () => {
   const start = performance.now()
   processLatexBrackets('\\( [a '.repeat(20_000))
   cleanMarkdownContent('[a]('.repeat(2000))
+  removeSvgEmptyLines(`<svg></svg>${'<svg>'.repeat(50_000)}`)
   rewriteSvgReference(`url(#a${' '.repeat(50_000)}`, new Map())
   expect(performance.now() - start).toBeLessThan(500)
 })
