@@ -10,6 +10,7 @@ import { LEGACY_CUSTOM_CSS_MARKER, useCustomCss } from './theme/useCustomCss'
 import { useLanguageSync } from './window/useLanguageSync'
 import { prepareWindow } from './window/prepareWindow'
 import { WindowFatalFallback } from './window/WindowFatalFallback'
+import { WindowShell } from './window/WindowShell'
 
 const root = document.documentElement
 const systemTheme = Promise.withResolvers<'light' | 'dark'>()
@@ -68,6 +69,20 @@ it('replaces the sign of life when nothing else can be shown', async () => {
   document.body.insertAdjacentHTML('beforeend', '<div id="spinner"></div>')
   const screen = await render(<WindowFatalFallback error={new Error('no way')} />)
   await expect.element(screen.getByText('no way')).toBeVisible()
+  expect(document.getElementById('spinner')).toBeNull()
+})
+
+it('covers no failure of the first drawing with the sign of life', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<div id="spinner"></div>')
+  const Page = () => {
+    throw new Error('no page')
+  }
+  const screen = await render(
+    <WindowShell>
+      <Page />
+    </WindowShell>,
+  )
+  await expect.element(screen.getByText('no page')).toBeVisible()
   expect(document.getElementById('spinner')).toBeNull()
 })
 

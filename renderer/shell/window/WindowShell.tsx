@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 
 import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
 import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
@@ -7,6 +7,7 @@ import { useTopicAutoRenameSync } from '@renderer/hooks/topics'
 
 import { useCustomCss } from '../theme/useCustomCss'
 import { useLanguageSync } from './useLanguageSync'
+import { removeBootSpinner } from './WindowFatalFallback'
 
 /** What stands around the pages of a window, whatever they are. */
 export function WindowShell({ children }: { children: ReactNode }) {
@@ -27,5 +28,6 @@ function WindowRuntime() {
   useLanguageSync()
   useCustomCss()
   useTopicAutoRenameSync()
+  useEffect(removeBootSpinner, [])
   return null
 }

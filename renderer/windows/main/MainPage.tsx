@@ -8,7 +8,6 @@ import { useChatModels } from '@renderer/pages/chat/useChatModels'
 import { SetupPage } from '@renderer/pages/setup/SetupPage'
 import { topicOfUrl } from '@renderer/shell/navigation/conversationRoute'
 import { useRouteRequests } from '@renderer/shell/navigation/useRouteRequests'
-import { removeBootSpinner } from '@renderer/shell/window/WindowFatalFallback'
 
 /** The conversations, once there is a model to talk to. */
 export function MainPage() {
@@ -27,7 +26,6 @@ export function MainPage() {
   useCommandHandler('app.settings.open', () => setSetup({}))
   useRouteRequests(open)
   useEffect(() => {
-    removeBootSpinner()
     // oxlint-disable-next-line no-console -- begun by the page itself, before any script had loaded.
     console.timeEnd('init')
   }, [])
