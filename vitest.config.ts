@@ -55,6 +55,8 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['renderer/**/*.test.tsx'],
+          // On a busy machine a press may still be sent to the frame of the test file before, which is gone.
+          retry: { count: 2, condition: /frame was detached/i },
           browser: {
             enabled: true,
             headless: true,
