@@ -90,7 +90,7 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
 
     const hidden = createWindow({ show: false, x: 300, y: 200, width: 500, height: 400 })
     const painted = next(hidden, 'ready-to-show').then(() => true)
-    void hidden.page.loadFile(fixture('pages/frames.html'))
+    const loaded = hidden.page.loadFile(fixture('pages/frames.html'))
     const seen = new Set<string>()
     do seen.add(await lookFor('Frames|frames.html'))
     while (!(await Promise.race([painted, delay(5, false)])))
@@ -102,6 +102,7 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     await soon(() => expect(findOnScreen('Frames')).toBeDefined())
     await soon(() => expect(hidden.getBounds()).toEqual({ x: 300, y: 200, width: 500, height: 400 }))
     await soon(() => expect(front.isFocused()).toBe(false))
+    await loaded // On a slow machine a page is painted long before it is whole.
     hidden.destroy()
     await soon(() => expect(findOnScreen('Frames')).toBeUndefined())
   })

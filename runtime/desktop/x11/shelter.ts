@@ -72,6 +72,17 @@ export function createShelter(connection: X11Connection, x: Protocol) {
       }
     }
 
+    /** The window manager was about to show it, and went on. */
+    const lose = (window: number) => {
+      guest = null
+      found.resolve({ window, isHidden: false })
+    }
+
+    /** It may have had the window just before us: then the news of that comes late. */
+    const checkLoss = async (window: number) => {
+      if ((await x.parentOf(window)) !== shelter && window === guest) lose(window)
+    }
+
     const listen = (event: Buffer) => {
       const kind = event.readUInt8(0) & 0x7f
       const window = event.readUInt32LE(8)
@@ -85,9 +96,12 @@ export function createShelter(connection: X11Connection, x: Protocol) {
         return
       } else if (kind === MAPPED) {
         found.resolve({ window, isHidden: true })
-      } else if (kind === DESTROYED || (kind === REPARENTED && event.readUInt32LE(12) !== shelter)) {
-        guest = null
-        found.resolve({ window, isHidden: false }) // The window manager was about to show it, and went on.
+      } else if (kind === DESTROYED) {
+        lose(window)
+      } else if (kind === REPARENTED && event.readUInt32LE(12) !== shelter) {
+        checkLoss(window).catch((error) => {
+          if (!isGone(error)) found.reject(error)
+        })
       }
     }
 

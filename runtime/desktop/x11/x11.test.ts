@@ -152,6 +152,28 @@ it.runIf(canRun)('hides a window that its program shows at once, and no other', 
   expect(await x.positionOf(expected)).toEqual({ x: 420, y: 310 })
 })
 
+it.runIf(canRun)('keeps a window that the window manager had taken just before', async () => {
+  const ours = await openConnection(process.env.DISPLAY!)
+  const REPARENT = 7
+  const frame = await makeWindow('Frame')
+  const overtaken = (order: Buffer) => {
+    if (order.readUInt8(0) === REPARENT && order.readUInt32LE(8) === ours.firstId) {
+      ours.tell(request(REPARENT, 0, order.readUInt32LE(4), frame, 0))
+    }
+    ours.tell(order)
+  }
+  const late = createX11({ ...ours, tell: overtaken })
+  const window = await late.hideNext({ role: 'new' }, async () => {
+    const newcomer = await makeWindow('Newcomer', 'new')
+    await soon(async () => expect(await x.parentOf(newcomer)).toBe(ours.firstId))
+    x.map(newcomer)
+  })
+  expect(await x.parentOf(window!)).toBe(x.root)
+  await late.show(window!)
+  await soon(async () => expect(await isShown(window!)).toBe(true))
+  ours.close()
+})
+
 it.runIf(canRun)('leaves the window to its program when we end before it is shown', async () => {
   const ours = await openConnection(process.env.DISPLAY!)
   let window = 0
