@@ -100,7 +100,8 @@ it('does not write out slowly what has come all at once', async () => {
   const live = await render(<Answer status="streaming" content="" />)
   const content = 'word '.repeat(4000)
   await live.rerender(<Answer content={content} />)
-  await vi.waitFor(() => expect(markdown().textContent.length).toBeGreaterThan(content.length - 1001), 1000)
+  await vi.waitFor(() => expect(markdown().textContent).not.toBe(''))
+  expect(markdown().textContent.length).toBeGreaterThan(content.length - 1001)
 })
 
 it('leaves finished blocks and the reader where they are', async () => {
