@@ -238,7 +238,9 @@ describe('says what a running turn is doing', () => {
         value: { status, turnId: 't', activeExecutions: [], awaitingApprovalAnchors: [] },
       })
     }
-    await renderUi(scene({ id, status: 'pending', parts }))
+    // However slowly it is drawn, the turn has not lasted long enough for its time to be told.
+    const createdAt = new Date(Date.now() + 3_600_000).toISOString()
+    await renderUi(scene({ id, status: 'pending', parts, createdAt }))
     await vi.waitFor(() => expect(shown()).toBe(expected))
   })
 })

@@ -29,12 +29,12 @@ it.each([
 })
 
 it('goes once through delimiters that are never closed', () => {
-  const start = performance.now()
+  const start = process.threadCpuUsage()
   processLatexBrackets('\\( [a '.repeat(20_000))
   cleanMarkdownContent('[a]('.repeat(2000))
   removeSvgEmptyLines(`<svg></svg>${'<svg>'.repeat(50_000)}`)
   rewriteSvgReference(`url(#a${' '.repeat(50_000)}`, new Map())
-  expect(performance.now() - start).toBeLessThan(500)
+  expect(process.threadCpuUsage(start).user).toBeLessThan(500_000)
 })
 
 it.each([

@@ -120,9 +120,9 @@ it('reads only what is new', () => {
   const code = `\`\`\`js\n${'let a = 1\n'.repeat(2000)}`
   for (const text of [TEXT.repeat(12), list(400), table(400), code]) {
     const timeOf = (run: () => void) => {
-      const start = performance.now()
+      const start = process.threadCpuUsage()
       run()
-      return performance.now() - start
+      return process.threadCpuUsage(start).user
     }
     const whole = Math.min(...[1, 2, 3].map(() => timeOf(() => new PassageReader(PLUGINS).read(text))))
     const reader = new PassageReader(PLUGINS)
