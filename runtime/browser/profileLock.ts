@@ -16,15 +16,14 @@ const PATIENCE_MS = 10_000
 export async function freeProfile(profile: string, patience = PATIENCE_MS): Promise<void> {
   if (process.platform === 'win32') return untilFree(profile, 2 * patience)
   let ended = 0
-  for (const start = Date.now(); ; await delay(20)) {
+  for (let since = Date.now(); ; await delay(20)) {
     const holder = findHolder(profile)
     if (!holder) return
-    const waited = Date.now() - start
-    if (waited > 2 * patience)
-      throw new Error(`The browser of the last run can't be ended (process ${holder})`)
-    if (waited < patience || ended === holder) continue
+    if (Date.now() - since < patience) continue
+    if (ended === holder) throw new Error(`The browser of the last run can't be ended (process ${holder})`)
     process.kill(holder, 'SIGKILL')
     ended = holder
+    since = Date.now()
     reportError(new Error(`Process ${holder} had to be ended`), 'waiting for the browser of the last run')
   }
 }
