@@ -15,7 +15,7 @@ import {
   PopupHost,
   ToastHost,
 } from '.'
-import { renderUi } from './testing'
+import { renderUi, stopClock } from './testing'
 
 it('copies, and says so in the way that was asked for', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
@@ -27,6 +27,7 @@ it('copies, and says so in the way that was asked for', async () => {
       <CopyButton textToCopy="key" aria-label="Never" onClick={(event) => event.preventDefault()} />
     </>,
   )
+  stopClock() // What it says stays only for a moment.
   await page.getByRole('button', { name: 'Never' }).click()
   await page.getByRole('button', { name: 'Quietly' }).click()
   expect(write).toHaveBeenCalledExactlyOnceWith('key')
@@ -49,6 +50,7 @@ it('runs a confirmed action once, and stays open when it fails', async () => {
   const action = vi.fn().mockRejectedValueOnce(new Error('The disk is full')).mockResolvedValue(undefined)
   const answer = ConfirmActionPopup.show({ title: 'Restore?', okText: 'Restore', action })
   const ok = page.getByRole('button', { name: 'Restore' })
+  stopClock()
   await ok.click()
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   await ok.dblClick()

@@ -1,9 +1,9 @@
 import { Activity, createRef, useState } from 'react'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
 import { DynamicVirtualList, Scrollbar, type VirtualListHandle } from '..'
-import { renderUi } from '../testing'
+import { renderUi, stopClock } from '../testing'
 
 const rows = Array.from({ length: 20_000 }, (_, index) => index)
 const isHeader = (index: number) => index % 100 === 0
@@ -98,8 +98,10 @@ it('shows the bar while one scrolls and for a moment after', async () => {
   )
   const box = screen.getByTestId('box')
   await expect.element(box).toHaveAttribute('data-scrolling', 'false')
+  stopClock()
   box.element().scrollTop = 200
   await expect.element(box).toHaveAttribute('data-scrolling', 'true')
+  vi.advanceTimersByTime(1500)
   await expect.element(box).toHaveAttribute('data-scrolling', 'false')
   expect(scrolls).toBe(1)
   expect((box.element() as HTMLElement).style.scrollbarColor).toBe('transparent transparent')
