@@ -14,7 +14,7 @@ import {
   runProgram,
 } from './fixtures/runProgram'
 
-beforeAll(buildProgram, 30_000)
+beforeAll(buildProgram)
 afterAll(() => rmSync(programFolder, { recursive: true, force: true, maxRetries: 5 }))
 
 const browserIsGone = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]))
@@ -33,9 +33,10 @@ it('leaves no browser behind, however it ends, and all that this one stored in i
   await Promise.all([second.says(/ready-to-show/), second.says(/typed/)])
   second.interrupt()
   expect(await second.ended).toEqual([0, null])
-  expect(second.said.slice(-2)).toEqual(['before-quit', 'will-quit'])
+  // What it said last may come after its end.
+  await vi.waitFor(() => expect(second.said.slice(-2)).toEqual(['before-quit', 'will-quit']))
   await browserIsGone()
-}, 60_000)
+})
 
 it('asks for a dictionary when the spelling is to be checked, and only then', async () => {
   for (const isWished of [false, true]) {
@@ -49,21 +50,17 @@ it('asks for a dictionary when the spelling is to be checked, and only then', as
     expect(program.said.some((line) => line.startsWith('asks'))).toBe(isWished)
     await browserIsGone()
   }
-}, 60_000)
+})
 
-it.skipIf(whyNoDisplay)(
-  'opens its windows also on a display that only the browser can reach',
-  async () => {
-    const endDisplay = await startDisplay()
-    const { DISPLAY = '' } = process.env
-    rmSync(`/tmp/.X11-unix/X${DISPLAY.slice(1)}`) // The browser knows a second way.
-    const program = runProgram({ DISPLAY })
-    await program.says(/reaching the X server/)
-    await program.says(/typed/)
-    program.process.kill('SIGTERM')
-    expect(await program.ended).toEqual([0, null])
-    await browserIsGone()
-    endDisplay()
-  },
-  60_000,
-)
+it.skipIf(whyNoDisplay)('opens its windows also on a display that only the browser can reach', async () => {
+  const endDisplay = await startDisplay()
+  const { DISPLAY = '' } = process.env
+  rmSync(`/tmp/.X11-unix/X${DISPLAY.slice(1)}`) // The browser knows a second way.
+  const program = runProgram({ DISPLAY })
+  await program.says(/reaching the X server/)
+  await program.says(/typed/)
+  program.process.kill('SIGTERM')
+  expect(await program.ended).toEqual([0, null])
+  await browserIsGone()
+  endDisplay()
+})

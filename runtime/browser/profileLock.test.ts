@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
@@ -25,9 +26,8 @@ describe.skipIf(process.platform === 'win32')('a lock that a crash has left', ()
     ['has the number of another program', `${os.hostname()}-${process.pid}`],
   ])('holds nobody up when it %s', async (_, holder) => {
     lock(holder)
-    const start = performance.now()
-    await freeProfile(profile)
-    expect(performance.now() - start).toBeLessThan(PATIENCE_MS)
+    const outcomes = [freeProfile(profile).then(() => 'free'), nextTurn('held')]
+    expect(await Promise.race(outcomes)).toBe('free')
   })
 
   it('goes with its browser when that one hangs', async () => {

@@ -242,7 +242,7 @@ it('gives up what a page no longer waits for, also before the first word of the 
   request.on('error', () => {}).end()
   const { socket } = (await asked)[0]
   request.destroy()
-  await once(socket, 'close', { signal: AbortSignal.timeout(2_000) })
+  await once(socket, 'close')
   site.close()
 })
 

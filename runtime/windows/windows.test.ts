@@ -25,7 +25,7 @@ beforeAll(async () => {
     await endRuntime()
     site.close()
   }
-}, 30_000)
+})
 
 const bridged = { webPreferences: { bridge: fixture('bridge.js') } }
 const open: AppWindow[] = []

@@ -169,8 +169,8 @@ export async function removeProfile(folder: string): Promise<void> {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
 
-/** Also one that has only just begun to start. */
-const hasBrowser = (folder: string): boolean =>
+/** Whether a browser runs on a profile in the folder, also one that has only just begun to start. */
+export const hasBrowser = (folder: string): boolean =>
   String(spawnSync('ps', ['-eo', 'args']).stdout).includes(`--user-data-dir=${folder}`)
 
 /** The person who runs the tests may have moved these folders; the program must find its own. */

@@ -55,12 +55,14 @@ async function openedPage(): Promise<Page> {
 }
 
 async function press(page: Page, ...keys: string[]): Promise<void> {
-  for (const key of keys) {
-    await page.keyboard.press(key).catch((error) => {
-      if (!page.isClosed()) throw error // The dialog went before the key came up again.
-    })
-  }
+  for (const key of keys) await unlessGone(page, page.keyboard.press(key))
 }
+
+/** The dialog may go before the key or the button of the mouse comes up again. */
+const unlessGone = (page: Page, action: Promise<void>) =>
+  action.catch((error) => {
+    if (!page.isClosed()) throw error
+  })
 
 const box = { message: 'Continue?', buttons: ['Yes', 'No', 'Exit'], defaultId: 1, cancelId: 2 }
 
@@ -138,7 +140,7 @@ it('asks before a saved file replaces another one', async () => {
   const again = dialogs.showSaveDialog({ defaultPath: path.join(folder, 'notes.md') })
   const nextPage = await openedPage()
   await press(nextPage, 'Enter')
-  await nextPage.getByRole('button', { name: 'Replace' }).click()
+  await unlessGone(nextPage, nextPage.getByRole('button', { name: 'Replace' }).click())
   expect(await again).toEqual({ canceled: false, filePath: path.join(folder, 'notes.md') })
 })
 

@@ -8,7 +8,10 @@ import { askDataApi } from '@tests/support/askDataApi'
 import { startApp } from '@tests/support/startApp'
 
 it('keeps what was said when the program dies in the middle of an answer', async () => {
-  await using server = await startModelServer({ reply: { text: 'word '.repeat(1000), pace: 20 } })
+  const neverEnds = { after: 100, until: new Promise<void>(() => {}) }
+  await using server = await startModelServer({
+    reply: { text: 'word '.repeat(1000), pace: 20, hold: neverEnds },
+  })
   await using app = await startApp()
   await askDataApi(app.page, 'POST', '/providers', {
     providerId: 'mine',
@@ -35,7 +38,7 @@ it('keeps what was said when the program dies in the middle of an answer', async
     askDataApi<Message>(from.page, 'GET', `/messages/${data.placeholderIds![0]}`)
   const saying = { data: { parts: [{}, { text: expect.stringMatching(/^(word ){50}/) as string }] } }
   await vi.waitFor(async () => expect(await readAnswer()).toMatchObject({ status: 'pending', ...saying }))
-  expect(await app.page.title()).toMatch(/^\d{2,} pieces$/)
+  await vi.waitFor(async () => expect(await app.page.title()).toMatch(/^\d{2,} pieces$/))
   await app.kill()
 
   await using next = await startApp({ folder: app.folder })

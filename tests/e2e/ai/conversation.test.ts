@@ -214,25 +214,27 @@ describe('a conversation', () => {
   })
 
   it('is answered by several models at once, and takes what the user says meanwhile', async () => {
-    server.reply = ({ call }) => ({ text: `I am ${call?.model}`, pace: 50 })
+    const asked = Promise.withResolvers<void>()
+    server.reply = ({ call }) => ({ text: `I am ${call?.model}`, hold: { after: 1, until: asked.promise } })
     await send('Who?', ['mine::gpt-4o', 'mine::gpt-4o-mini'])
     await vi.waitFor(async () => expect((await read()).filter(({ isBusy }) => isBusy)).toHaveLength(2))
     await send('Really?')
+    asked.resolve()
     await untilTexts('Who?', 'I am gpt-4o', 'I am gpt-4o-mini', 'Really?', 'I am gpt-4o')
     expect(await readStored()).toHaveLength(4)
   })
 
   it('drops an answer when its question is asked anew', async () => {
-    server.next({ text: 'Too long '.repeat(200), pace: 20 })
+    server.next({ text: 'Too long', hold: { after: 1, until: new Promise(() => {}) } })
     await send('Hi')
-    await vi.waitFor(async () => expect((await read()).at(-1)?.text).toContain('Too long'))
+    await vi.waitFor(async () => expect((await read()).at(-1)?.text).toContain('Too'))
     const [question] = await read()
     await app.page.evaluate(
       (id) => chat.engine.actions.editAndResend(id, [{ type: 'text', text: 'Hello' }]),
       question!.id,
     )
     await untilTexts('Hello', 'Good morning')
-    expect(server.requests.map(({ isCutOff }) => isCutOff)).toEqual([true, false])
+    await vi.waitFor(() => expect(server.requests.map(({ isCutOff }) => isCutOff)).toEqual([true, false]))
   })
 
   it('gets a boundary and loses it again', async () => {

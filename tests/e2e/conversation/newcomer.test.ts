@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 
 import { startModelServer } from '@tests/modelServer'
+import { friendly } from '@tests/modelServer/friendly'
 import { startApp } from '@tests/support/startApp'
 
 import { answers, composer, connectService, takeModels, questions, say, untilAnswered } from './page'
@@ -41,6 +42,11 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   await page.keyboard.press('Enter')
   await page.keyboard.press('Control+n')
   await page.getByRole('heading', { name: 'What would you like to know?' }).waitFor()
+  const neverEnds = { after: 100, until: new Promise<void>(() => {}) }
+  server.reply = (request) => ({
+    ...friendly(request),
+    ...(request.call?.prompt === 'long' && { hold: neverEnds }),
+  })
   await say(page, 'long')
   await answers(page).getByText('Paragraph 1').waitFor()
   await page.keyboard.press('Escape')

@@ -68,6 +68,8 @@ it('gives a message back that could not be sent', async () => {
   await connectService(page, server)
   await takeModels(page)
   await page.evaluate(() => {
+    // A notice goes after some seconds; here it stays.
+    window.setTimeout = (() => 0) as unknown as typeof window.setTimeout
     const { ipcApi } = window.api
     const { request } = ipcApi
     const refusal = { ok: false, error: { code: 'INTERNAL', message: 'The disk is full' } }

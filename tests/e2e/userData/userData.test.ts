@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { askDataApi } from '@tests/support/askDataApi'
 import {
   freePort,
+  hasBrowser,
   isAlive,
   lastProcess,
   removeProfile,
@@ -66,13 +67,25 @@ async function topicNames(page: Page): Promise<string[]> {
 
 const addTopic = (page: Page, name: string) => askDataApi(page, 'POST', '/topics', { name })
 
+/** Strikes a program that copies the model as a loss of power would, however fast the copy is. */
+const strikeInCopy = `
+import fs from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
+const { open } = fs
+fs.open = async (file, flags, mode) => {
+  const opened = await open(file, flags, mode)
+  if (flags === 'wx' && String(file).endsWith('model.bin')) process.kill(process.pid, 'SIGKILL')
+  return opened
+}
+syncBuiltinESMExports()`
+
 it('moves a profile, also when it is killed on the way, and leaves the old folder as it was', async () => {
-  await start()
+  await start({ NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(strikeInCopy)}` })
   const main = await windowOf('main')
   await addTopic(main, 'Travels')
   mkdirSync(path.join(userData, 'Models/embedding'), { recursive: true })
   const model = path.join(userData, 'Models/embedding/model.bin')
-  writeFileSync(model, Buffer.alloc(100 * 1024 * 1024, 'model'))
+  writeFileSync(model, Buffer.alloc(3 * 1024 * 1024, 'model'))
   const target = path.join(folder, 'disk/Vorelith')
   mkdirSync(target, { recursive: true })
 
@@ -83,8 +96,8 @@ it('moves a profile, also when it is killed on the way, and leaves the old folde
     error: { code: 'same_path' },
   })
   request(main, 'app.user_data_relocation.request', { path: target, copy: true }).catch(() => {}) // It ends the page.
-  while (readdirSync(path.dirname(target)).length === 1) await delay(2) // The copy begins beside the target.
-  process.kill(lastProcess(app), 'SIGKILL')
+  while (readdirSync(path.dirname(target)).length === 1) await delay(50) // The copy begins beside the target.
+  while (hasBrowser(folder)) await delay(50)
 
   await start()
   const relocation = await windowOf('relocation')
