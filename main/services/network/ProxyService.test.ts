@@ -17,6 +17,11 @@ import { spawnScript } from '../environment/spawn'
 import { ProxyScript } from './ProxyScript'
 import { ProxyService } from './ProxyService'
 
+vi.mock('node:child_process', async (load) => {
+  const { patientPrograms } = await import('../environment/fixtures/patientPrograms')
+  return patientPrograms(await load())
+})
+
 const services = { DbService, PreferenceService, ProxyService }
 let app: TestApp<typeof services>
 let site: string
