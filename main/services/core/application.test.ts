@@ -19,6 +19,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
+  vi.useRealTimers()
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
   setRunMode('packaged')
@@ -116,6 +117,8 @@ describe('the end', () => {
 })
 
 it('stays open while work holds it, also that of a page, and then ends in order', async () => {
+  // An end that takes too long is forced, which would end the tests.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   vi.spyOn(process, 'on').mockReturnThis()
   vi.spyOn(app, 'whenReady').mockResolvedValue()
   const exit = vi.spyOn(app, 'exit').mockReturnValue(undefined as never)

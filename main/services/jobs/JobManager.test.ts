@@ -76,8 +76,12 @@ describe('a run', () => {
     expect(jobService.getById(job.id)).toEqual(job)
   })
 
-  // Five seconds after the start every queue is looked at anyway.
-  it('leaves its place to others while it waits for the next attempt', { timeout: 4000 }, async () => {
+  it('leaves its place to others while it waits for the next attempt', async () => {
+    // Some seconds after the start, and then now and again, every queue is looked at anyway.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    await app.restart()
+    jobs = app.get('JobManager')
     handle({
       defaultRetryPolicy: { baseDelayMs: 60_000, maxDelayMs: 60_000 },
       execute: (context) => {
@@ -167,11 +171,14 @@ describe('a queue', () => {
   })
 
   it('starts a delayed job at its time', async () => {
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
     handle({ execute: () => Date.now() })
     const scheduledAt = Date.now() + 100
     const delayed = jobs.enqueue('work', null, { scheduledAt })
     expect(delayed.snapshot.status).toBe('delayed')
-    expect((await delayed.finished).output).toBeGreaterThanOrEqual(scheduledAt)
+    await vi.advanceTimersByTimeAsync(100)
+    expect((await delayed.finished).output).toBe(scheduledAt)
   })
 })
 
@@ -295,7 +302,7 @@ describe('a pause', () => {
       startupRecoveryPending: false,
     })
     work.open()
-    expect(await jobs.drainInFlight({ timeoutMs: 1000 })).toMatchObject({ stragglerIds: [] })
+    expect(await jobs.drainInFlight({ timeoutMs: 60_000 })).toMatchObject({ stragglerIds: [] })
     holds[0]!.dispose()
     holds[0]!.dispose()
     await delay(20)
