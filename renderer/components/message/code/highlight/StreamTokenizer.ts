@@ -13,6 +13,8 @@ export class StreamTokenizer {
   private hasLastLine = false
   /** Where the grammar stands before the last line. */
   private state: GrammarState | undefined
+  /** It has lines that take too long by themselves. */
+  private isSlow = false
 
   constructor(
     private readonly highlighter: HighlighterCore,
@@ -35,11 +37,17 @@ export class StreamTokenizer {
   private tokenize(text: string): ThemedToken[][] {
     const { lang, theme, state } = this
     const options = { lang, theme, grammarState: state, tokenizeTimeLimit: LINE_LIMIT_MS }
-    const read = () => this.highlighter.codeToTokensBase(text, options)
-    const start = Date.now()
-    const tokens = read()
-    // A grammar is prepared while it reads its first lines, which on a busy machine uses up their time.
-    return this.length === 0 && Date.now() - start > LINE_LIMIT_MS ? read() : tokens
+    const read = () => {
+      const start = Date.now()
+      const tokens = this.highlighter.codeToTokensBase(text, options)
+      return { tokens, isLate: Date.now() - start > LINE_LIMIT_MS }
+    }
+    const first = read()
+    if (!first.isLate || this.isSlow) return first.tokens
+    // A grammar is prepared while it reads what is new to it, which on a busy machine uses up the time of the line.
+    const second = read()
+    this.isSlow = second.isLate
+    return second.tokens
   }
 }
 

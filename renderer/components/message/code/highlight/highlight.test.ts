@@ -35,13 +35,18 @@ it.each([1, 7, 40])('colours code that comes in pieces of %i as it colours the w
   expect(lines).toEqual(whole(CODE))
 })
 
-it('colours the first lines right when preparing the grammar has taken all their time', () => {
+it('colours each piece right when preparing the grammar for it has taken all its time', () => {
   const expected = whole(CODE)
-  let time = 0
-  let looks = 0
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += looks++ < 5 ? 2000 : 0))
-  expect(whole(CODE)).toEqual(expected)
-  clock.mockRestore()
+  let lines: TokenLine[] = []
+  for (let start = 0; start < CODE.length; start += 40) {
+    let time = 0
+    let looks = 0
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += looks++ < 5 ? 2000 : 0))
+    const chunk = CODE.slice(start, start + 40)
+    lines = applyHighlight(lines, pool.highlight({ ...names, start, chunk })!)
+    clock.mockRestore()
+  }
+  expect(lines).toEqual(expected)
 })
 
 it('refuses to go on with a text that it has not read up to there', () => {
