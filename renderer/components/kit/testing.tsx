@@ -17,7 +17,12 @@ await i18next.use(initReactI18next).init({
 /** Until the test ends, time passes for the page only when `vi.advanceTimersByTime` lets it. */
 export function stopClock(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
-  onTestFinished(() => void vi.useRealTimers())
+  // Or else it would go on while Vitest waits for something, and on a busy machine that takes long.
+  const asked = vi.spyOn(vi, 'isFakeTimers').mockReturnValue(false)
+  onTestFinished(() => {
+    asked.mockRestore()
+    vi.useRealTimers()
+  })
 }
 
 /** Draws something for a test as a window would: with the styles and the English texts. */

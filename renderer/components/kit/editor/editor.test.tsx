@@ -1,6 +1,6 @@
 import { Activity, createRef, useState } from 'react'
 import { expect, it, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
 
 import { CodeEditor, type CodeEditorHandle } from '..'
 import { renderUi } from '../testing'
@@ -81,8 +81,11 @@ it('brings a line into view and flashes it', async () => {
   const editor = createRef<CodeEditorHandle>()
   await renderUi(<CodeEditor ref={editor} value={lines(3000, '\n')} language="txt" height="200px" readOnly />)
   await expect.element(page.getByText('line 2', { exact: true })).toBeVisible()
+  const flashed = new Promise<Element>((resolve) =>
+    addEventListener('animationstart', ({ target }) => resolve(target as Element), { once: true }),
+  )
   editor.current!.scrollToLine(2500, { highlight: true })
-  await expect.element(page.getByText('line 2500')).toHaveClass('animation-locate-highlight')
+  expect(await flashed).toHaveTextContent('line 2500')
   editor.current!.scrollToLine(99_999)
   await expect.element(page.getByText('line 3000')).toBeInViewport()
   editor.current!.scrollToLine(0)
@@ -92,6 +95,6 @@ it('brings a line into view and flashes it', async () => {
 it('colours the text and marks mistakes in JSON', async () => {
   await renderUi(<CodeEditor value={'{"a": 1,}'} language="json" options={{ lint: true }} />)
   await vi.waitFor(() => expect(document.querySelector('[class*=cm-lint]')).not.toBeNull())
-  const key = getComputedStyle(page.getByText('"a"').element()).color
-  expect(key).not.toBe(getComputedStyle(text.element()).color)
+  const colourOf = (locator: Locator) => getComputedStyle(locator.element()).color
+  await expect.poll(() => colourOf(page.getByText('"a"'))).not.toBe(colourOf(text))
 })

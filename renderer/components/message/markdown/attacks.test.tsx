@@ -109,8 +109,8 @@ it('neither runs nor fetches anything that a text brings along', async () => {
   for (const status of ['success', 'streaming']) {
     const screen = await renderUi(<Texts status={status} />)
     // Formulas and HTML need modules that come late.
-    await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull(), 15_000)
-    await vi.waitFor(() => expect(document.querySelector('.markdown rect')).not.toBeNull(), 15_000)
+    await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull())
+    await vi.waitFor(() => expect(document.querySelector('.markdown rect')).not.toBeNull())
     for (const name of Object.keys(ATTACKS)) {
       const section = screen.getByRole('region', { name }).element()
       expect(section.textContent, name).toContain('The end')
@@ -142,7 +142,7 @@ it('keeps a formula from covering what stands around the text, and code that may
       />
     </CodeStyleProvider>,
   )
-  await vi.waitFor(() => expect(document.querySelector('.katex-html')).not.toBeNull(), 15_000)
+  await vi.waitFor(() => expect(document.querySelector('.katex-html')).not.toBeNull())
   const covered = [...document.querySelectorAll('.katex-html')].map((formula) => {
     const words = [...formula.querySelectorAll('*')].findLast(
       ({ textContent }) => textContent === 'Harmless',
