@@ -5,6 +5,8 @@ import { Activity, memo, type ReactNode } from 'react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 
+import { stopClock } from '@renderer/components/kit/testing'
+
 import {
   followDataChanges,
   prefetch,
@@ -47,6 +49,8 @@ const renderAll = <Result extends object>(useHook: () => Result) => renderHook((
 
 describe('a query', () => {
   it('shares its entry by value, and keeps what did not change', async () => {
+    // After some seconds the second one would ask again.
+    stopClock()
     const query = ownList()
     const first = await renderAll(() => useQuery('/topics', { query }))
     const second = await renderAll(() => useQuery('/topics', { query: { ...query, cursor: undefined } }))

@@ -24,4 +24,4 @@ it('shows every component without a serious accessibility fault, in both themes'
   await page.getByRole('button', { name: 'Dark theme' }).click()
   expect(document.documentElement.className).toBe('dark')
   expect(await seriousFindings()).toEqual([])
-}, 60_000)
+})

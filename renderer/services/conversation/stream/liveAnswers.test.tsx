@@ -45,8 +45,8 @@ it('shows each piece once, whenever it came', async () => {
 it('asks again when the main process could not tell what there was', async () => {
   const topic = new ScriptedTopic()
   serveTopics(topic)
-  topic.attachGate = Promise.reject(new Error('busy'))
   await renderHook(() => useExecutionOverlay(topic.id))
+  topic.attachGate = Promise.reject(new Error('busy'))
   topic.begin('a')
   topic.say('1')
   await vi.waitFor(() =>
