@@ -276,14 +276,17 @@ describe('two models', () => {
     const good = addModel('gpt-4o')
     const bad = addModel('gpt-5')
     const topicId = addTopic(good)
+    const hasFailed = Promise.withResolvers<void>()
     server.reply = ({ body }) =>
       JSON.stringify(body).includes('gpt-5')
         ? { refuse: { status: 400 } }
-        : { text: 'Fine, thanks', pace: 50 }
+        : { text: 'Fine, thanks', hold: { after: 1, until: hasFailed.promise } }
     const { executionIds, placeholderIds } = await window.say(topicId, 'How are you?', {
       mentionedModelIds: [good, bad],
     })
     expect(executionIds).toEqual([good, bad])
+    await until(() => expect(window.payloadsOf('ai.stream.error')).toHaveLength(1))
+    hasFailed.resolve()
     await untilStatus(topicId, 'error')
     const [fine, failed] = placeholderIds!.map((id) => messageService.getById(id))
     expect(fine).toMatchObject({ status: 'success', modelId: good })
@@ -455,15 +458,20 @@ describe('a failure', () => {
   it('of a service that falls silent comes when its time is up, and keeps what was said', async () => {
     const { addModel, manager, server } = await testStreams()
     server.next({ text: 'One two three', breakOff: { after: 2, by: 'silence' } })
+    const hasSpoken = Promise.withResolvers<void>()
     const ended = Promise.withResolvers<unknown>()
-    const listener = {
+    const listener: StreamListener = {
       id: 'test',
-      onChunk: () => {},
+      onChunk: (chunk) => {
+        if (chunk.type === 'text-delta' && chunk.delta === 'two ') hasSpoken.resolve()
+      },
       onDone: ended.reject,
       onPaused: ended.resolve,
       onError: ended.reject,
       isAlive: () => true,
     }
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
     manager.streamPrompt({
       streamId: 'once',
       uniqueModelId: addModel(),
@@ -471,6 +479,8 @@ describe('a failure', () => {
       listener,
       idleTimeoutMs: 300,
     })
+    await Promise.race([hasSpoken.promise, ended.promise])
+    vi.advanceTimersByTime(300)
     expect(await ended.promise).toMatchObject({
       status: 'paused',
       error: { name: 'TimeoutError', message: 'Stream idle timeout exceeded' },

@@ -137,7 +137,7 @@ it('tells files apart whose names differ only in letter case', () => {
 
 describe('the clean-up', () => {
   const offered = () =>
-    fileEntryService.findCleanupCandidates({ graceMs: 1000, limit: 10 }).map((entry) => entry.id)
+    fileEntryService.findCleanupCandidates({ graceMs: 60_000, limit: 10 }).map((entry) => entry.id)
   const letTimePass = () => database().update(fileEntryTable).set({ createdAt: 0 }).run()
 
   it('is offered a file when the last message that uses it is gone, but not at once', async () => {

@@ -217,12 +217,16 @@ it('guards the managed default model', async () => {
   })
 })
 
-/** Others use this machine too, so the best of many runs counts; the first that is quick enough ends them. */
+/**
+ * Others use this machine too, so the thread's own time and the best of many runs count; the first that is quick enough
+ * ends them.
+ */
 async function isEverFaster(limitMs: number, work: () => unknown): Promise<boolean> {
   for (let run = 0; run < 150; run++) {
-    const start = performance.now()
+    const start = process.threadCpuUsage()
     await work()
-    if (performance.now() - start < limitMs) return true
+    const { user, system } = process.threadCpuUsage(start)
+    if (user + system < limitMs * 1000) return true
   }
   return false
 }

@@ -41,10 +41,12 @@ describe('signed requests', () => {
     expect(server.requests).toHaveLength(0)
 
     vi.stubEnv('ZENTRIAI_CLIENT_SECRET', 'secret')
+    const start = Math.floor(Date.now() / 1000)
     await zentriAiFetch(chatUrl(), post(chat, { 'X-Title': 'mine' }))
     const { headers, body } = server.requests[0]!
     const time = headers['x-timestamp']!
-    expect(Math.abs(Number(time) - Date.now() / 1000)).toBeLessThan(5)
+    expect(Number(time)).toBeGreaterThanOrEqual(start)
+    expect(Number(time)).toBeLessThanOrEqual(Date.now() / 1000)
     expect(headers).toMatchObject({
       'x-client-id': 'zentri-studio',
       'x-title': 'mine',

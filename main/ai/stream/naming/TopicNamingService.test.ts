@@ -16,9 +16,6 @@ vi.mock('@runtime', async (original) => {
   return { ...(await original<object>()), createWindow: fakeWindow }
 })
 
-/** The first answer waits for the model SDK to load. */
-const PATIENCE = 5000
-
 async function testNaming() {
   const all = await testStreams()
   await all.app.get('PreferenceService').set('topic.naming.enabled', true)
@@ -34,14 +31,14 @@ it('names a topic after its first words, then after what was said', async () => 
   server.reply = (request) => (isNaming(request) ? '"Das **Wetter** in Lyon."\n' : 'It is sunny.')
   await window.say(topicId, 'How is the weather in Lyon, the old city where the Rhône, and the Saône, meet?')
   expect(nameOf(topicId)).toBe('How is the weather in Lyon, the old city where the Rhône')
-  await vi.waitFor(() => expect(nameOf(topicId)).toBe('Das Wetter in Lyon'), PATIENCE)
+  await vi.waitFor(() => expect(nameOf(topicId)).toBe('Das Wetter in Lyon'))
   expect(window.payloadsOf('ai.topic.auto_renamed')).toEqual([{ topicId }, { topicId }])
   expect(topicService.getById(topicId).isNameManuallyEdited).toBe(false)
 
   // From now on the name stays.
   await window.say(topicId, 'And in Turin?')
-  await vi.waitFor(() => expect(server.requests).toHaveLength(3), PATIENCE)
-  await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(2), PATIENCE)
+  await vi.waitFor(() => expect(server.requests).toHaveLength(3))
+  await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(2))
   expect(server.requests.filter(isNaming)).toHaveLength(1)
 })
 
@@ -53,8 +50,8 @@ it('leaves a name that a person has chosen, even while the model thinks', async 
     return 'Sunny'
   }
   await window.say(topicId, 'How is the weather?')
-  await vi.waitFor(() => expect(server.requests).toHaveLength(2), PATIENCE)
-  await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1), PATIENCE)
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(1))
   expect(nameOf(topicId)).toBe('Mine')
 })
 
@@ -66,12 +63,10 @@ it('says in the main window when the model for names fails', async () => {
   const topicId = addTopic()
   server.reply = (request) => (isNaming(request) ? { refuse: { status: 403 } } : 'Sunny')
   await window.say(topicId, 'How is it?')
-  await vi.waitFor(
-    () =>
-      expect(send).toHaveBeenCalledWith(expect.anything(), 'ai.topic.naming_failed', {
-        message: expect.stringContaining('may not use') as string,
-      }),
-    PATIENCE,
+  await vi.waitFor(() =>
+    expect(send).toHaveBeenCalledWith(expect.anything(), 'ai.topic.naming_failed', {
+      message: expect.stringContaining('may not use') as string,
+    }),
   )
   expect(nameOf(topicId)).toBe('How is it?')
 })
