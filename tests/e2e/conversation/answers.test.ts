@@ -78,6 +78,7 @@ it('draws whatever a model writes and runs none of it, today and tomorrow', asyn
   expect(await today.page.title()).toBe('Vorelith')
   // The last words appear a moment after they have come.
   await vi.waitFor(async () => expect(await answer.innerText()).toContain('const line500 = 499'))
+  await today.page.evaluate(() => document.fonts.ready.then(() => {})) // Formulas have their own.
   const before = await describeAnswer(answer)
   await today.quit()
 

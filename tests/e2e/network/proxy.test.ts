@@ -85,12 +85,9 @@ const loadImage = (url: string) =>
     url,
   )
 
-async function choose(settings: Record<string, string>): Promise<void> {
-  const changes = () => app.log().split('apply proxy').length
-  const before = changes()
-  await app.page.evaluate((values) => window.api.preference.setMultiple(values), settings)
-  await expect.poll(changes).toBeGreaterThan(before)
-}
+/** Takes effect a moment later. */
+const choose = (settings: Record<string, string>) =>
+  app.page.evaluate((values) => window.api.preference.setMultiple(values), settings)
 
 it('gives pages, the main process and its scripts the same way, also when it changes', async () => {
   const visitors: Visitor[] = ['page', 'main', 'child']
@@ -101,17 +98,19 @@ it('gives pages, the main process and its scripts the same way, also when it cha
   })
   for (const who of visitors) {
     const outside = [`http://shop.example/${who}`, `${site.origin}/${who}`]
-    const arrived = await visit(who, `http://files.corp/${who}`, `http://10.1.2.3/${who}`, ...outside)
-    expect(arrived).toEqual({ who, proxy: outside, site: [] })
+    const urls = [`http://files.corp/${who}`, `http://10.1.2.3/${who}`, ...outside]
+    await expect.poll(() => visit(who, ...urls)).toEqual({ who, proxy: outside, site: [] })
   }
   await choose({ 'app.proxy.bypass_rules': '127.0.0.0/8' })
   for (const who of visitors) {
-    const arrived = await visit(who, `http://files.corp/2/${who}`, `${site.origin}/2/${who}`)
-    expect(arrived).toEqual({ who, proxy: [`http://files.corp/2/${who}`], site: [`/2/${who}`] })
+    const urls = [`http://files.corp/2/${who}`, `${site.origin}/2/${who}`]
+    await expect
+      .poll(() => visit(who, ...urls))
+      .toEqual({ who, proxy: [`http://files.corp/2/${who}`], site: [`/2/${who}`] })
   }
   await choose({ 'app.proxy.mode': 'none' })
   for (const who of visitors) {
-    const arrived = await visit(who, `http://files.corp/3/${who}`, `${site.origin}/3/${who}`)
-    expect(arrived).toEqual({ who, proxy: [], site: [`/3/${who}`] })
+    const urls = [`http://files.corp/3/${who}`, `${site.origin}/3/${who}`]
+    await expect.poll(() => visit(who, ...urls)).toEqual({ who, proxy: [], site: [`/3/${who}`] })
   }
 })

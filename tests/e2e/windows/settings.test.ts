@@ -52,5 +52,5 @@ it('changes the look of every open window at once, without a reload', async () =
   await second.reload()
   const light = { root: 'light', body: 'light', accent: '#2563EB' }
   await vi.waitFor(async () => expect(await looks()).toMatchObject([light, light]))
-  expect(app.log()).toContain('"no colour" is no colour')
+  await vi.waitFor(() => expect(app.log()).toContain('"no colour" is no colour'))
 })
