@@ -126,8 +126,10 @@ async function tellRunningBrowser(profile: string, argv: string[]): Promise<bool
   const socket = net.connect(await readlink(link).catch(() => link))
   try {
     socket.end(['START', process.cwd(), ...argv].join('\0'))
-    const [answer] = (await once(socket, 'data', { signal: AbortSignal.timeout(2_000) })) as [Buffer]
-    return answer.toString().startsWith('ACK')
+    // A browser that is only slow still does what it was told: told again, it would open a second window.
+    const signal = AbortSignal.timeout(SECOND_START_MS)
+    const [answer] = await Promise.race([once(socket, 'data', { signal }), once(socket, 'end', { signal })])
+    return String(answer).startsWith('ACK')
   } catch {
     return false // No such socket, or a browser that speaks otherwise: the caller has another way.
   } finally {

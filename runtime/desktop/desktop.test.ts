@@ -23,6 +23,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, force: true })
 })
@@ -85,6 +86,8 @@ describe.runIf(process.platform === 'linux')('trash', () => {
 it.runIf(process.platform === 'linux')(
   'hands an address to the system as it stands, and reports refusals',
   async () => {
+    // A program that runs for some seconds counts as started; here none pass.
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
     const opener = write(
       path.join(folder, 'xdg-open'),
       `#!/bin/sh\nprintf '%s' "$*" > "${folder}/opened"\nexit $CODE\n`,

@@ -9,7 +9,7 @@ import { createLink, type Link } from './link'
 const codec = createCodec()
 /** A page that has not come for its messages by then never will. */
 const MOST_WAITING = 20_000
-const LAST_WORDS_MS = 2_000
+const LAST_WORDS_MS = 10_000
 
 /** What the server must know of a page to serve it. */
 export interface Visitor {

@@ -1,8 +1,9 @@
-import { execFile } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as delay } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 
@@ -122,6 +123,18 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     own.hide()
     await soon(() => expect(findOnScreen('Own')).toBeUndefined())
     expect(findOnScreen('Frames')).toBeDefined()
+  })
+
+  it('gives each window its own page, however slow the browser is to open them', async () => {
+    const browser = Number(execFileSync('pgrep', ['-of', `user-data-dir=${profile}`]))
+    process.kill(browser, 'SIGSTOP')
+    const files = [PAGE, fixture('pages/listener.html')]
+    const windows = files.map(() => createWindow())
+    const loaded = Promise.all(windows.map(({ page }, index) => page.loadFile(files[index]!)))
+    await delay(3_000)
+    process.kill(browser, 'SIGCONT')
+    await loaded
+    expect(windows.map(({ page }) => page.getURL())).toEqual(files.map((file) => pathToFileURL(file).href))
   })
 })
 
