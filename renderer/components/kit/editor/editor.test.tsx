@@ -79,13 +79,16 @@ it('keeps text and history while its tab is hidden', async () => {
 
 it('brings a line into view and flashes it', async () => {
   const editor = createRef<CodeEditorHandle>()
-  await renderUi(<CodeEditor ref={editor} value={lines(3000, '\n')} language="txt" height="200px" readOnly />)
-  await expect.element(page.getByText('line 2', { exact: true })).toBeVisible()
-  const flashed = new Promise<Element>((resolve) =>
-    addEventListener('animationstart', ({ target }) => resolve(target as Element), { once: true }),
+  await renderUi(
+    <>
+      {/* Or else the flash may be over before anyone looks. */}
+      <style>{'* { animation-play-state: paused !important }'}</style>
+      <CodeEditor ref={editor} value={lines(3000, '\n')} language="txt" height="200px" readOnly />
+    </>,
   )
+  await expect.element(page.getByText('line 2', { exact: true })).toBeVisible()
   editor.current!.scrollToLine(2500, { highlight: true })
-  expect(await flashed).toHaveTextContent('line 2500')
+  await expect.element(page.getByText('line 2500')).toHaveClass('animation-locate-highlight')
   editor.current!.scrollToLine(99_999)
   await expect.element(page.getByText('line 3000')).toBeInViewport()
   editor.current!.scrollToLine(0)
