@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -42,3 +42,22 @@ describe.skipIf(process.platform === 'win32')('a lock that a crash has left', ()
     expect(await ended).toEqual([null, 'SIGKILL'])
   })
 })
+
+it.runIf(process.platform === 'linux')(
+  'waits for a browser that still puts away what pages stored',
+  async () => {
+    const file = path.join(profile, 'Default/Local Storage/leveldb/LOCK')
+    mkdirSync(path.dirname(file), { recursive: true })
+    const script = `
+    const database = new (require('node:sqlite').DatabaseSync)(process.argv[1])
+    database.exec('BEGIN EXCLUSIVE')
+    console.log('locked')
+    process.stdin.resume()`
+    const browser = spawn(process.execPath, ['-e', script, '--', file, `--user-data-dir=${profile}`])
+    await once(browser.stdout, 'data')
+    const free = freeProfile(profile).then(() => 'free')
+    expect(await Promise.race([free, nextTurn('held')])).toBe('held')
+    browser.stdin.end()
+    expect(await free).toBe('free')
+  },
+)

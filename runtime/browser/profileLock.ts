@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { closeSync, openSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readlinkSync, rmSync, statSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -17,7 +17,7 @@ export async function freeProfile(profile: string, patience = PATIENCE_MS): Prom
   if (process.platform === 'win32') return untilFree(profile, 2 * patience)
   let ended = 0
   for (let since = Date.now(); ; await delay(20)) {
-    const holder = findHolder(profile)
+    const holder = findHolder(profile) ?? findWriter(profile)
     if (!holder) return
     if (Date.now() - since < patience) continue
     if (ended === holder) throw new Error(`The browser of the last run can't be ended (process ${holder})`)
@@ -55,6 +55,20 @@ function findHolder(profile: string): number | undefined {
     else if (commandOf(pid!).includes(`--user-data-dir=${profile}`)) return Number(pid)
   } catch {
     // No lock, or its process is gone.
+  }
+  return undefined
+}
+
+/** On its way out a browser gives up its lock before it has put away what pages have stored. */
+function findWriter(profile: string): number | undefined {
+  if (process.platform !== 'linux') return undefined
+  try {
+    const { ino } = statSync(path.join(profile, 'Default/Local Storage/leveldb/LOCK'))
+    const lock = new RegExp(`^\\d+: POSIX .* (\\d+) [\\da-f]+:[\\da-f]+:${ino} `, 'm')
+    const [, pid] = lock.exec(readFileSync('/proc/locks', 'utf8')) ?? []
+    if (pid && commandOf(pid).includes(`--user-data-dir=${profile}`)) return Number(pid)
+  } catch {
+    // Nothing was ever stored, or its process is gone.
   }
   return undefined
 }

@@ -58,7 +58,8 @@ export function createShelter(connection: X11Connection, x: Protocol) {
     let isOver = false
 
     const consider = async (window: number) => {
-      for (const giveUpAt = Date.now() + DESCRIPTION_MS; Date.now() < giveUpAt; await delay(LOOK_MS)) {
+      for (let waited = 0; waited < DESCRIPTION_MS; waited += LOOK_MS) {
+        if (waited > 0) await delay(LOOK_MS)
         const [fits, place, parent] = await Promise.all([
           isExpected(window),
           x.positionOf(window),

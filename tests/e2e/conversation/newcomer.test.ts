@@ -54,7 +54,11 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   expect(await answers(page).innerText()).not.toContain('Paragraph 40')
   await page.getByRole('button', { name: 'Greetings', exact: true }).click()
   await answers(page).getByText('You said: hi', { exact: true }).waitFor()
+  // The page notes a moment later where its reader is.
+  const place = await page.locator('[aria-current=page]').getAttribute('data-topic')
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('zentri.cache.persist'))).toContain(place)
   await page.keyboard.type('And then')
+  expect(await composer(page).inputValue()).toBe('And then')
   await today.quit()
 
   await using tomorrow = await startApp({ folder: today.folder })
