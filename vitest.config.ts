@@ -57,8 +57,11 @@ export default defineConfig({
           include: ['renderer/**/*.test.tsx'],
           // On a busy machine a press may still be sent to the frame of the test file before, which is gone.
           retry: { count: 2, condition: /frame was detached/i },
+          // In a fresh clone the first pages wait for everything they need to be built.
+          env: { VITEST_BROWSER_IFRAME_TIMEOUT: '300000' },
           browser: {
             enabled: true,
+            connectTimeout: 300_000,
             headless: true,
             screenshotFailures: false,
             provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
