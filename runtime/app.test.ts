@@ -24,6 +24,7 @@ it('leaves no browser behind, however it ends, and all that this one stored in i
   expect(await first.says(/^\d+$/)).toBe('1')
   expect(browserProcesses().length).toBeGreaterThan(1)
   expect(existsSync(path.join(programProfile, 'Crashpad'))).toBe(true)
+  await first.says(/typed/) // By now the browser has heard what its page stores.
   first.process.kill('SIGKILL')
   await first.ended
 
