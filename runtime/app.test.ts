@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -17,6 +17,11 @@ import {
 beforeAll(buildProgram)
 afterAll(() => rmSync(programFolder, { recursive: true, force: true, maxRetries: 5 }))
 
+const storage = path.join(programProfile, 'Default/Local Storage/leveldb')
+const readStorage = () =>
+  readdirSync(storage)
+    .map((file) => readFileSync(path.join(storage, file), 'latin1'))
+    .join()
 const browserIsGone = () => vi.waitFor(() => expect(browserProcesses()).toEqual([]))
 
 it('leaves no browser behind, however it ends, and all that this one stored in its profile', async () => {
@@ -24,7 +29,7 @@ it('leaves no browser behind, however it ends, and all that this one stored in i
   expect(await first.says(/^\d+$/)).toBe('1')
   expect(browserProcesses().length).toBeGreaterThan(1)
   expect(existsSync(path.join(programProfile, 'Crashpad'))).toBe(true)
-  await first.says(/typed/) // By now the browser has heard what its page stores.
+  await vi.waitFor(() => expect(readStorage()).toContain('starts'))
   first.process.kill('SIGKILL')
   await first.ended
 

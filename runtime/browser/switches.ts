@@ -45,6 +45,9 @@ const UNWANTED_FEATURES = [
   'msForceBrowserSignIn',
 ]
 
+/** What pages store reaches the disk after a second, not after five and more: it should survive a crash. */
+const CAREFUL = ['enable-aggressive-domstorage-flushing']
+
 /** Covered windows would stop drawing and their timers would slow down. */
 const ALWAYS_AWAKE = [
   'disable-background-timer-throttling',
@@ -73,6 +76,7 @@ export function switchesFor({ profile, proxyPort, headless, debugPort, extra }: 
     ...WITHOUT_KEY_STORE,
     ...NO_SECOND_THOUGHTS,
     ...ALWAYS_AWAKE,
+    ...CAREFUL,
     ...(headless ? ['headless'] : []),
     ...(debugPort === undefined ? [] : [`remote-debugging-port=${debugPort}`]),
     // The browser refuses to run as root with its sandbox; only root goes without.
