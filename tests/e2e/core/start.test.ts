@@ -131,9 +131,12 @@ it('is what "npm start" becomes: arguments, signals and exit code are its own', 
 
 /** The process of the browser that shows the program's windows, while there is one. */
 function browserOf(app: StartedApp): number | undefined {
-  const processes = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
-  const browser = processes.find(
-    (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
-  )
-  return browser ? Number.parseInt(browser) : undefined
+  const browsers = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter(
+      (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
+    )
+    .map((line) => line.trim().split(/\s+/, 2).map(Number))
+  // A process that it has just started still looks like the browser itself.
+  return browsers.find(([, parent]) => browsers.every(([pid]) => pid !== parent))?.[0]
 }
