@@ -30,7 +30,7 @@ vi.mock('node:fs/promises', async (original) => ({
   statfs: async () => ({ bsize: 1024 ** 3, bavail: disk.free, blocks: 100 }),
 }))
 vi.mock('node:child_process', async (load) => {
-  const { patientPrograms } = await import('../environment/fixtures/patientPrograms')
+  const { patientPrograms } = await import('@tests/support/patientPrograms')
   return patientPrograms(await load())
 })
 

@@ -11,7 +11,7 @@ import { expandWindowsEnvVars, getWindowsEnvironment } from './windowsEnvironmen
 // Everything but Windows itself, whose programs are played by scripts.
 vi.mock('../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
 vi.mock('node:child_process', async (load) => {
-  const { patientPrograms } = await import('./fixtures/patientPrograms')
+  const { patientPrograms } = await import('@tests/support/patientPrograms')
   return patientPrograms(await load())
 })
 

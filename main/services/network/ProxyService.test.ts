@@ -18,7 +18,7 @@ import { ProxyScript } from './ProxyScript'
 import { ProxyService } from './ProxyService'
 
 vi.mock('node:child_process', async (load) => {
-  const { patientPrograms } = await import('../environment/fixtures/patientPrograms')
+  const { patientPrograms } = await import('@tests/support/patientPrograms')
   return patientPrograms(await load())
 })
 
