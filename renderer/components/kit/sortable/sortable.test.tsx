@@ -55,8 +55,11 @@ function Letters({
 const order = page.getByRole('status').last()
 const letter = (name: string) => page.getByRole('button', { name, exact: true })
 
-/** Moves as a hand does, in steps. */
-const drag = (from: Locator, to: Locator) => from.dropTo(to, { steps: 12 })
+/** Moves as a hand does, in steps. For 50 ms after a drop the page takes no click, so that none comes from the drop. */
+async function drag(from: Locator, to: Locator) {
+  await from.dropTo(to, { steps: 12 })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+}
 
 it('is put in order by the mouse, and leaves plain clicks to its items', async () => {
   const onPress = vi.fn()
