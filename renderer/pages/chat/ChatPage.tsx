@@ -60,7 +60,12 @@ export function ChatPage({ onOpenSettings }: { onOpenSettings: (route: string) =
 
   return (
     <div data-ui="chat.page" className="flex h-dvh bg-sidebar">
-      <TopicList topics={topics} activeId={topic?.id} onOpen={(id) => setLastId(id ?? null)} />
+      <TopicList
+        topics={topics}
+        activeId={topic?.id}
+        onOpen={(id) => setLastId(id ?? null)}
+        failure={topic && error && <ReadFailure error={error} onRetry={refetch} className="shrink-0 p-2" />}
+      />
       <main className="min-w-0 flex-1 border-l bg-background">
         {!topic && error && <ReadFailure error={error} onRetry={refetch} />}
         {topic && <Conversation key={topic.id} topic={topic} onOpenSettings={onOpenSettings} />}

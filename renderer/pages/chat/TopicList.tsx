@@ -1,6 +1,14 @@
 import type { Topic } from '@shared/data/topic'
 import { SettingsIcon, SquarePenIcon } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
@@ -18,9 +26,11 @@ interface TopicListProps {
   activeId: string | undefined
   /** Without one the last topic is gone. */
   onOpen: (topicId: string | undefined) => void
+  /** Says why topics are missing. */
+  failure?: ReactNode
 }
 
-export function TopicList({ topics, activeId, onOpen }: TopicListProps) {
+export function TopicList({ topics, activeId, onOpen, failure }: TopicListProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { isPinned, ...topicActions } = useTopicActions()
@@ -111,6 +121,7 @@ export function TopicList({ topics, activeId, onOpen }: TopicListProps) {
           }
         </DynamicVirtualList>
       </div>
+      {failure}
       <div className="shrink-0 p-2">
         <Button
           variant="ghost"

@@ -1,0 +1,38 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import type { Topic } from '@shared/data/topic'
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+
+import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
+import { renderUi } from '@renderer/components/kit/testing'
+
+import { ChatPage } from './ChatPage'
+
+it('says that the list of conversations ends too early, and reads on when asked', async () => {
+  const topic = (id: string) => ({ id, name: `Topic ${id}`, activeNodeId: null }) as Topic
+  let isLocked = true
+  mainProcess.serve('GET', '/pins', () => [])
+  mainProcess.serve('GET', '/assistants', () => ({ items: [] }))
+  mainProcess.serve('GET', '/topics', ({ params }) => {
+    if (!params?.['cursor']) return { items: [topic('a')], nextCursor: 'b' }
+    if (isLocked) throw new Error('locked')
+    return { items: [topic('b')] }
+  })
+  await renderUi(
+    <CommandContextKeyProvider>
+      <CommandProvider>
+        <ChatPage onOpenSettings={() => {}} />
+      </CommandProvider>
+    </CommandContextKeyProvider>,
+  )
+  const list = page.getByRole('navigation')
+  const retry = list.getByRole('button', { name: 'Retry' })
+  await expect.element(retry).toBeVisible()
+  await expect.element(list.getByRole('button', { name: 'Topic a', exact: true })).toBeVisible()
+
+  isLocked = false
+  await retry.click()
+  await expect.element(list.getByRole('button', { name: 'Topic b', exact: true })).toBeVisible()
+  await expect.element(retry).not.toBeInTheDocument()
+})
