@@ -9,10 +9,29 @@ const root = path.resolve(import.meta.dirname, '..')
 const program = new URL('../dist/main/index.js', import.meta.url)
 
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
+endWithNpm()
 requireBrowser()
 if (isOutdated()) await build()
 process.env.NODE_ENV = 'production'
 await import(program.href)
+
+/**
+ * Whoever ends npm means the program. But many systems have a shell between the two, and npm ends only that: we would
+ * go on without anybody knowing.
+ */
+function endWithNpm(): void {
+  const isFromNpm = process.env['npm_lifecycle_event'] === 'start'
+  // A program that starts anew comes along here again, then without npm.
+  delete process.env['npm_lifecycle_event']
+  if (!isFromNpm) return
+  const parent = process.ppid
+  const watch = setInterval(() => {
+    if (process.ppid === parent) return
+    clearInterval(watch)
+    process.kill(process.pid, 'SIGTERM')
+  }, 500)
+  watch.unref()
+}
 
 function isOutdated(): boolean {
   const built = ['dist/main/index.js', 'dist/bridge/index.js', 'dist/renderer/windows/main/index.html']

@@ -129,6 +129,19 @@ it('is what "npm start" becomes: arguments, signals and exit code are its own', 
   expect(await once(started, 'exit')).toEqual([0, null])
 })
 
+it('ends with the npm that started it', async () => {
+  const userData = path.join(folder, 'elsewhere')
+  const npm = spawn('npm', ['start', '--', '--headless', `--user-data-dir=${userData}`], {
+    env: { ...process.env, HOME: folder, npm_config_update_notifier: 'false' },
+    stdio: 'inherit',
+  })
+  const locks = () => globSync('Singleton*', { cwd: userData })
+  while (npm.exitCode === null && !existsSync(path.join(userData, 'version.log'))) await delay(50)
+  expect(locks()).not.toEqual([])
+  npm.kill('SIGTERM')
+  await vi.waitFor(() => expect(locks()).toEqual([]))
+})
+
 /** The process of the browser that shows the program's windows, while there is one. */
 function browserOf(app: StartedApp): number | undefined {
   const browsers = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' })
