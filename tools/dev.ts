@@ -3,12 +3,14 @@ import { once } from 'node:events'
 
 import { build, createServer, type Rolldown } from 'vite'
 
+import { endWithNpm } from './endWithNpm.ts'
 import { requireBrowser } from './requireBrowser.ts'
 
 /**
  * What `npm run dev` runs: live pages, and the program itself, which starts anew whenever the main process or
  * the bridge has changed. Arguments go to the program. Closing its last window ends everything.
  */
+endWithNpm()
 requireBrowser()
 process.env.NODE_ENV = 'development'
 

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 
+import { endWithNpm } from './endWithNpm.ts'
 import { requireBrowser } from './requireBrowser.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
@@ -14,24 +15,6 @@ requireBrowser()
 if (isOutdated()) await build()
 process.env.NODE_ENV = 'production'
 await import(program.href)
-
-/**
- * Whoever ends npm means the program. But many systems have a shell between the two, and npm ends only that: we would
- * go on without anybody knowing.
- */
-function endWithNpm(): void {
-  const isFromNpm = process.env['npm_lifecycle_event'] === 'start'
-  // A program that starts anew comes along here again, then without npm.
-  delete process.env['npm_lifecycle_event']
-  if (!isFromNpm) return
-  const parent = process.ppid
-  const watch = setInterval(() => {
-    if (process.ppid === parent) return
-    clearInterval(watch)
-    process.kill(process.pid, 'SIGTERM')
-  }, 500)
-  watch.unref()
-}
 
 function isOutdated(): boolean {
   const built = ['dist/main/index.js', 'dist/bridge/index.js', 'dist/renderer/windows/main/index.html']
