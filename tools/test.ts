@@ -9,9 +9,8 @@ const steps: [name: string, command: string][] = [
   ['lint', 'oxlint --type-aware --deny-warnings'],
   ['format', 'oxfmt --check'],
   ['texts', 'node tools/checkTexts.ts'],
-  ['unit and page tests', 'vitest run'],
   ['build', 'node tools/build.ts'],
-  ['end-to-end tests', 'vitest run --config vitest.e2e.config.ts'],
+  ['tests', 'node tools/runTests.ts vitest.config.ts vitest.e2e.config.ts'],
 ]
 
 requireBrowser()
