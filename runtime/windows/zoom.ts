@@ -30,16 +30,19 @@ export function createZoom(devtools: DevTools): (target: Target, factor: number)
     if (Math.abs(cssVisualViewport.zoom - factor) < CLOSE_ENOUGH) return
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
     const folder = await mkdtemp(path.join(os.tmpdir(), 'window-helper-'))
+    let id: string | undefined
     try {
       for (const [name, text] of Object.entries(HELPER)) await writeFile(path.join(folder, name), text)
-      const { id } = await devtools.send('Extensions.loadUnpacked', { path: folder })
+      id = (await devtools.send('Extensions.loadUnpacked', { path: folder })).id
       const worker = await startWorker(id)
       await evaluate(
         worker,
         `chrome.tabs.query({ windowId: ${windowId} }).then(([tab]) => chrome.tabs.setZoom(tab.id, ${factor}))`,
       )
-      await devtools.send('Extensions.uninstall', { id })
+    } catch (error) {
+      throw new Error('This browser does not let the application zoom its pages', { cause: error })
     } finally {
+      if (id) await devtools.send('Extensions.uninstall', { id })
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     }
   }
@@ -59,7 +62,7 @@ export function createZoom(devtools: DevTools): (target: Target, factor: number)
     let worker: string | undefined
     for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await delay(20)) {
       worker ??= await findWorker(extension)
-      if (worker && (await evaluate(worker, 'Boolean(chrome.tabs)'))) return worker
+      if (worker && (await evaluate(worker, 'Boolean(globalThis.chrome?.tabs)'))) return worker
     }
     throw new Error('The browser did not start the helper that zooms')
   }
