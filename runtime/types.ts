@@ -327,7 +327,37 @@ export interface Dialogs {
   ): Promise<{ canceled: boolean; filePath?: string }>
 }
 
+/** What the desktop has to know of a program. */
+export interface ProgramEntry {
+  /** Names it among all programs: "org.example.Program". */
+  id: string
+  name: string
+  /** Path of a picture. */
+  icon?: string
+  /** Links that begin with it and a colon are for this program. */
+  scheme: string
+  /** Program and arguments that start it; the link comes last. */
+  command: string[]
+  /** Linux: where a script may lie that runs the command; best a path without blanks. */
+  launcher: string
+}
+
+export interface Notice {
+  title: string
+  body?: string
+  silent?: boolean
+  /** The person wants to see what it is about. */
+  onClick?: () => void
+}
+
 export interface Desktop {
+  /**
+   * Makes the program known to the system, which then starts it for links of its scheme. Notices and global shortcuts
+   * go by the same entry, so this comes first. False: the system learns it only from an installed program.
+   */
+  registerProgram(entry: ProgramEntry): Promise<boolean>
+  /** Shows a notice beside all windows. Fails where nothing can show it. */
+  notify(notice: Notice): Promise<void>
   /** Hands an address to the system's default program. The caller has checked the scheme. */
   openExternal(url: string): Promise<void>
   openPath(path: string): Promise<void>

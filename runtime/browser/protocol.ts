@@ -4,6 +4,10 @@ export interface Commands {
   'Browser.getVersion': [undefined, object]
   'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number; bounds: WindowBounds }]
   'Browser.setContentsSize': [{ windowId: number; width?: number; height?: number }, object]
+  'Browser.setPermission': [
+    { origin: string; permission: { name: string }; setting: 'granted' | 'denied' | 'prompt' },
+    object,
+  ]
   'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, object]
   'DOM.getFileInfo': [{ objectId: string }, { path: string }]
   'DOM.setFileInputFiles': [{ files: string[]; objectId: string }, object]

@@ -6,12 +6,17 @@ import { promisify } from 'node:util'
 
 import type { Desktop } from '../types'
 import { connectDBus } from './dbus'
+import { notify } from './notify'
+import { registerProgram } from './program'
 import { moveToTrash } from './trash'
 import { powerShellProgram, windowsProgram } from './windowsProgram'
 
 const STARTED_MS = 3000
 
 export const desktop: Desktop = {
+  registerProgram,
+  notify,
+
   openExternal: (url) => openWithSystem(url),
 
   async openPath(file) {
@@ -92,7 +97,7 @@ async function showInFileManager(item: string): Promise<void> {
   }
   try {
     if (!bus) throw new Error('No session bus')
-    await bus.call(manager, [[pathToFileURL(item).href], ''])
+    await bus.call(manager, 'ass', [[pathToFileURL(item).href], ''])
   } catch {
     await start('xdg-open', [path.dirname(item)]) // No file manager that can select things.
   }

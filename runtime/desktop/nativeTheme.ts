@@ -74,7 +74,7 @@ const linux: System = {
   async isDark() {
     const bus = await connectDBus()
     const target = { ...PORTAL, destination: 'org.freedesktop.portal.Desktop', member: 'Read' }
-    const asked = bus?.call(target, ['org.freedesktop.appearance', 'color-scheme'])
+    const asked = bus?.call(target, 'ss', ['org.freedesktop.appearance', 'color-scheme'])
     const [scheme] = (await asked?.catch(() => null)) ?? [] // Small desktops have no portal.
     if (scheme === PREFERS_DARK || scheme === PREFERS_LIGHT) return scheme === PREFERS_DARK
     const gnome = (key: string) => answerOf('gsettings', ['get', 'org.gnome.desktop.interface', key])

@@ -8,7 +8,7 @@ import { Emitter } from '../emitter'
 import { reportError } from '../errors'
 import type { Gate } from '../server/gate'
 import type { Page, Rectangle, WindowOptions } from '../types'
-import type { PageHost, Target } from './page'
+import type { BrowserPage, PageHost, Target } from './page'
 import { BrowserWindow } from './window'
 import { createZoom } from './zoom'
 
@@ -116,6 +116,11 @@ export class Desk implements PageHost {
       if (!(await window.tryClose())) return false
     }
     return true
+  }
+
+  /** For what the browser does only for a page. */
+  findOwnPage(): BrowserPage | undefined {
+    return [...this.windows].find((window) => window.page.isOwn())?.page
   }
 
   // ---- for the windows themselves -----------------------------------------------------------------------
@@ -249,7 +254,7 @@ export class Desk implements PageHost {
   private remindBrowser(): void {
     if (performance.now() - this.remindedAt < REMIND_MS) return
     this.remindedAt = performance.now()
-    const page = [...this.windows].find((window) => window.page.isOwn())?.page
+    const page = this.findOwnPage()
     const expression = `{
       const frame = Object.assign(document.createElement('iframe'), { src: '/-/', hidden: true })
       frame.onload = () => frame.remove()

@@ -1,7 +1,8 @@
 import { messages } from '../messages'
-import type { AppWindow, WindowOptions } from '../types'
+import type { AppWindow, Notice, WindowOptions } from '../types'
 import { Desk, type DeskOptions } from './desk'
 import { BrowserPage } from './page'
+import { showPageNotice } from './pageNotice'
 
 let desk: Desk | null = null
 
@@ -15,6 +16,18 @@ export function createWindow(options: WindowOptions = {}): AppWindow {
   if (options.webPreferences?.partition)
     throw new Error('Windows have no storage partitions of their own yet')
   return desk.createWindow(options)
+}
+
+/** Shows a notice as the browser does for its pages; for desktops without a service of their own. */
+export async function notifyFromPage(notice: Notice): Promise<void> {
+  const page = desk?.findOwnPage()
+  if (!desk || !page) throw new Error('Without a window nothing here can show a notice')
+  await desk.devtools.send('Browser.setPermission', {
+    origin: desk.gate.addresses.origin,
+    permission: { name: 'notifications' },
+    setting: 'granted',
+  })
+  await showPageNotice(page, notice)
 }
 
 /** `pageTransport.pathOf` asks so; no other sender can have a named file. */
