@@ -13,7 +13,12 @@ import { findBrowser } from './runtime/browser/findBrowser.ts'
  * Loading what it tests takes most of the time of a small test, so files that leave nothing behind share their
  * processes. Those that replace modules, or deal with the process itself, get one of their own.
  */
-const nodeTests = '{main/ai,main/data,renderer,shared,tools}/**/*.test.ts'
+const ownProcess = [
+  '{runtime,bridge}/**/*.test.ts',
+  'main/{core,services,files}/**/*.test.ts',
+  'main/*.test.ts',
+]
+const nodeTests = '{main,renderer,shared,tools}/**/*.test.ts'
 const replaceModules = globSync(nodeTests)
   .filter((file) => readFileSync(file, 'utf8').includes('vi.mock('))
   .map((file) => file.replaceAll('\\', '/'))
@@ -33,7 +38,7 @@ export default defineConfig({
         test: {
           name: 'node',
           setupFiles: ['./tests/support/noProxy.ts'],
-          include: ['{runtime,bridge,main/services}/**/*.test.ts', 'main/*.test.ts', ...replaceModules],
+          include: [...ownProcess, ...replaceModules],
         },
       },
       {
@@ -42,7 +47,7 @@ export default defineConfig({
           name: 'node-shared',
           setupFiles: ['./tests/support/noProxy.ts'],
           include: [nodeTests],
-          exclude: replaceModules,
+          exclude: [...ownProcess, ...replaceModules],
           isolate: false,
           restoreMocks: true,
           unstubEnvs: true,

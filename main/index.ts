@@ -8,20 +8,20 @@ import { app, dialogs } from '@runtime'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { application } from './services/core/application'
-import { parseCommandLine } from './services/core/commandLine'
-import { DIAGNOSTICS_ENABLED } from './services/core/diagnostics'
-import { devServerUrl } from './services/core/ipc/sender'
-import { loggerService } from './services/core/logger'
-import { LOGS_DIR } from './services/core/paths'
-import { isDev, isPackaged } from './services/core/platform'
+import { application } from './core/application'
+import { parseCommandLine } from './core/commandLine'
+import { DIAGNOSTICS_ENABLED } from './core/diagnostics'
+import { devServerUrl } from './core/ipc/sender'
+import { loggerService } from './core/logger'
+import { LOGS_DIR } from './core/paths'
+import { isDev, isPackaged } from './core/platform'
 import {
   configureRuntimeSwitches,
   installProcessErrorHandlers,
   watchForHangingPages,
-} from './services/core/prepareRuntime'
-import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './services/core/program'
-import { resolveUserDataLocation } from './services/core/userDataLocation'
+} from './core/prepareRuntime'
+import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './core/program'
+import { resolveUserDataLocation } from './core/userDataLocation'
 import { runDataReset } from './services/userData/dataReset'
 import { keepBrowserAside } from './services/userData/relocation/browserAside'
 

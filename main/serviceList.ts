@@ -1,16 +1,16 @@
 import { AiService } from './ai/AiService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
+import { IpcApiService } from './core/ipc/IpcApiService'
 import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
 import { PreferenceService } from './data/PreferenceService'
+import { PathService } from './files/PathService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
-import { IpcApiService } from './services/core/ipc/IpcApiService'
 import { ThemeService } from './services/desktop/ThemeService'
-import { PathService } from './services/files/PathService'
-import { ProxyService } from './services/network/ProxyService'
 import { JobManager } from './services/jobs/JobManager'
+import { ProxyService } from './services/network/ProxyService'
 import { PowerService } from './services/power/PowerService'
 import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
@@ -40,5 +40,8 @@ export const serviceList = {
   MainWindowService,
 }
 
-export type Services = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }
-export type ServiceName = keyof Services
+type Listed = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }
+
+declare module './core/application' {
+  interface Services extends Listed {}
+}

@@ -1,6 +1,8 @@
+import { application } from './core/application'
+import { answerRoutes } from './core/ipc/IpcApiService'
+import { ipcHandlers } from './ipcHandlers'
 import { serviceList } from './serviceList'
 import { versionService } from './services/app/versionService'
-import { application } from './services/core/application'
 import { runUserDataRelocation } from './services/userData/relocation/runUserDataRelocation'
 
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
@@ -8,6 +10,7 @@ export async function startApp(runtime: Promise<void>): Promise<void> {
   // Gates stand here, before any service: each may take over this start.
   if ((await runUserDataRelocation()) === 'handled') return
   application.registerAll(serviceList)
+  answerRoutes(ipcHandlers)
   application.registerApplicationIpc()
   await Promise.all([runtime, application.bootstrap()])
   versionService.recordCurrentVersion()

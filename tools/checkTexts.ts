@@ -14,7 +14,7 @@ const packs: { files: string[]; pack: string }[] = [
     files: find('renderer/windows/relocation/**/*.{ts,tsx}'),
     pack: 'renderer/windows/relocation/locales/en-US.json',
   },
-  { files: find('main/**/*.ts'), pack: 'main/services/core/locales/en-US.json' },
+  { files: find('main/**/*.ts'), pack: 'main/core/locales/en-US.json' },
 ]
 
 /** `t('a.b')`, `i18n.t("a.b")` and `<Trans i18nKey="a.b">`; keys put together at run time can't be checked. */

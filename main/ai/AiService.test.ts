@@ -14,11 +14,11 @@ import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
 import type { IpcError } from '@shared/ipc/IpcError'
 import { testAi, textOf, userMessage } from '@tests/support/testAi'
 
-import { aiUsageRecordService } from '../data/services/AiUsageRecordService'
-import { assistantDataService } from '../data/services/AssistantDataService'
-import { messageService } from '../data/services/MessageService'
-import { topicService } from '../data/services/TopicService'
-import { loggerService } from '../services/core/logger'
+import { loggerService } from '../core/logger'
+import { assistantDataService } from '../data/assistant/AssistantDataService'
+import { messageService } from '../data/message/MessageService'
+import { topicService } from '../data/topic/TopicService'
+import { aiUsageRecordService } from '../data/usage/AiUsageRecordService'
 import { aiHandlers } from './aiHandlers'
 
 const DIALECTS = [

@@ -1,8 +1,8 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { isAgentSessionTopic } from '@shared/data/agent/topicId'
 
-import { application } from '../services/core/application'
-import { BaseService, Injectable, Phase, ServicePhase } from '../services/core/lifecycle'
+import { application } from '../core/application'
+import { BaseService, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { type ApprovalResponse, respondToolApproval, type TopicTurns } from './core/toolApprovals'
 import { installProviderUserAgentInterceptor } from './providers/fetch/customFetch'
 import type {

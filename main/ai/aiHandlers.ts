@@ -3,8 +3,8 @@ import { AI_REQUEST_FAILED, type aiRoutes } from '@shared/ipc/ai'
 import type { HandlersOf } from '@shared/ipc/define'
 import { IpcError } from '@shared/ipc/IpcError'
 
-import { application } from '../services/core/application'
-import { loggerService } from '../services/core/logger'
+import { application } from '../core/application'
+import { loggerService } from '../core/logger'
 
 const logger = loggerService.withContext('AiRoutes')
 

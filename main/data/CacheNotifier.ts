@@ -1,4 +1,4 @@
-import { loggerService } from '../services/core/logger'
+import { loggerService } from '../core/logger'
 import { KeyedCallbacks } from './KeyedCallbacks'
 
 const logger = loggerService.withContext('CacheService')

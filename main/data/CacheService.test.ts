@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { application } from '../services/core/application'
+import { application } from '../core/application'
 import { CacheService } from './CacheService'
 
 const services = { CacheService }

@@ -1,4 +1,4 @@
-import type { Page, RequestHandler } from '@runtime'
+import type { Page, Rectangle, RequestHandler } from '@runtime'
 import {
   isExpired,
   type CacheEntry,
@@ -11,19 +11,25 @@ import { IpcChannel } from '@shared/ipc/channels'
 import { readFileSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 
-import { application } from '../services/core/application'
-import { isNodeError } from '../services/core/fs'
-import { validateSender } from '../services/core/ipc/sender'
-import { BaseService, Injectable, Phase, ServicePhase } from '../services/core/lifecycle'
-import { loggerService } from '../services/core/logger'
-import { atomicWriteFileSync } from '../services/files/atomicWrite'
-import type { SavedBounds } from '../services/windows/windowBounds'
+import { application } from '../core/application'
+import { atomicWriteFileSync } from '../core/atomicFiles/atomicWrite'
+import { isNodeError } from '../core/fs'
+import { validateSender } from '../core/ipc/sender'
+import { BaseService, Injectable, Phase, ServicePhase } from '../core/lifecycle'
+import { loggerService } from '../core/logger'
 import { CacheNotifier } from './CacheNotifier'
 
 const logger = loggerService.withContext('CacheService')
 
 const GC_INTERVAL_MS = 60_000
 const SAVE_DELAY_MS = 300
+
+/** How a window stood when it was last closed. */
+export interface SavedBounds extends Rectangle {
+  isMaximized: boolean
+  /** The display it was on, to find the same one again. */
+  displayBounds: Rectangle
+}
 
 /** The few values of the main process that outlive it. Others that are found in the file are dropped. */
 export const DefaultMainPersistCache = {

@@ -1,6 +1,6 @@
 import type { PreferenceKey } from '@shared/data/preference'
 
-import { loggerService } from '../services/core/logger'
+import { loggerService } from '../core/logger'
 import { KeyedCallbacks } from './KeyedCallbacks'
 
 const logger = loggerService.withContext('PreferenceService')

@@ -8,9 +8,9 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
-import { application } from '../services/core/application'
-import { bootConfigService } from '../services/core/bootConfig'
-import { loggerService } from '../services/core/logger'
+import { application } from '../core/application'
+import { bootConfigService } from '../core/bootConfig'
+import { loggerService } from '../core/logger'
 import { DbService } from './db/DbService'
 import { PreferenceService } from './PreferenceService'
 

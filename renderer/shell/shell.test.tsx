@@ -5,10 +5,12 @@ import { render, renderHook } from 'vitest-browser-react'
 
 import i18n from '@renderer/i18n'
 
-import { ThemeProvider, useTheme } from './theme/ThemeProvider'
+import { useTheme } from '@renderer/hooks/useTheme'
+
+import { ThemeProvider } from './theme/ThemeProvider'
 import { LEGACY_CUSTOM_CSS_MARKER, useCustomCss } from './theme/useCustomCss'
-import { useLanguageSync } from './window/useLanguageSync'
 import { prepareWindow } from './window/prepareWindow'
+import { useLanguageSync } from './window/useLanguageSync'
 import { WindowFatalFallback } from './window/WindowFatalFallback'
 import { WindowShell } from './window/WindowShell'
 

@@ -10,7 +10,7 @@ import { tabRoutes, windowRoutes, type WindowEvents } from './window'
 
 /**
  * Every typed route, gathered from the tables of the domains. A domain adds its table and its events here,
- * and its handlers in main/services/core/ipc/handlers.ts.
+ * and its handlers in main/ipcHandlers.ts.
  */
 export const ipcRequestSchemas = {
   ...aiRoutes,

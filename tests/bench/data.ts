@@ -2,8 +2,8 @@ import { rmSync } from 'node:fs'
 
 import { DataApiService } from '@main/data/api/DataApiService'
 import { DbService } from '@main/data/db/DbService'
-import { modelService } from '@main/data/services/ModelService'
-import { topicService } from '@main/data/services/TopicService'
+import { modelService } from '@main/data/model/ModelService'
+import { topicService } from '@main/data/topic/TopicService'
 import { createCodec } from '@runtime/server/codec'
 import type { HttpMethod } from '@shared/data/api/define'
 

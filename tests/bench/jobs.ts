@@ -7,7 +7,7 @@ import { messages } from '@runtime'
 
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
-import { application } from '@main/services/core/application'
+import { application } from '@main/core/application'
 import { JobManager } from '@main/services/jobs/JobManager'
 import { shareThread } from '@main/services/jobs/shareThread'
 import { SchedulerService } from '@main/services/scheduler/SchedulerService'

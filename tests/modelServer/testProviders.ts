@@ -3,8 +3,8 @@ import type { CreateProviderDto, Provider } from '@shared/data/provider'
 
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
-import { modelService } from '@main/data/services/ModelService'
-import { providerService } from '@main/data/services/ProviderService'
+import { modelService } from '@main/data/model/ModelService'
+import { providerService } from '@main/data/provider/ProviderService'
 import { testApp } from '../support/testApp'
 import { type ModelServerOptions, startModelServer } from './index'
 

@@ -5,10 +5,10 @@ import path from 'node:path'
 import { app as runtime } from '@runtime'
 
 import { SeedRunner } from '@main/data/db/seeds/SeedRunner'
-import { application } from '@main/services/core/application'
-import { bootConfigService } from '@main/services/core/bootConfig'
-import { loggerService } from '@main/services/core/logger'
-import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@main/services/core/lifecycle'
+import { application } from '@main/core/application'
+import { bootConfigService } from '@main/core/bootConfig'
+import { loggerService } from '@main/core/logger'
+import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@main/core/lifecycle'
 
 type ServiceClasses = Readonly<Record<string, ServiceClass>>
 
@@ -24,6 +24,15 @@ export interface TestApp<Classes extends ServiceClasses> {
 }
 
 const FOLDERS = ['home', 'appData', 'userData', 'temp', 'logs', 'downloads', 'documents', 'desktop'] as const
+
+/** Loaded only for tests that use it: the handlers bring the whole program with them. */
+async function handInRoutes(): Promise<void> {
+  const [{ answerRoutes }, { ipcHandlers }] = await Promise.all([
+    import('@main/core/ipc/IpcApiService'),
+    import('@main/ipcHandlers'),
+  ])
+  answerRoutes(ipcHandlers)
+}
 
 const runSeeders = SeedRunner.prototype.runAll
 
@@ -51,6 +60,7 @@ export async function testApp<Classes extends ServiceClasses>({
     LifecycleManager.reset()
     application.initPathRegistry()
     application.registerAll(services)
+    if ('IpcApiService' in services) await handInRoutes()
     const manager = LifecycleManager.getInstance()
     await Promise.all([manager.startPhase(Phase.Background), manager.startPhase(Phase.BeforeReady)])
     await manager.startPhase(Phase.WhenReady)

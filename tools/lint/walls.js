@@ -12,20 +12,51 @@ const MAY_IMPORT = {
 }
 const WITHOUT_NODE = ['shared', 'renderer', 'bridge']
 
-/** @param {string} file @param {string} specifier */
-function topFolderOf(file, specifier) {
-  const alias = /^@(runtime|main|shared|renderer|tests)(\/|$)/.exec(specifier)
+/**
+ * The floors of a top folder, from the ground up. A room imports from the floors below its own, not from above nor
+ * from its neighbours; folders that stand in one string are one room. In main/, every folder that isn't named here is
+ * a capability and stands on the top floor. Files that lie directly in the top folder know everybody.
+ */
+const FLOORS = {
+  main: [['core'], ['data'], ['services'], ['files', 'web'], ['ai']],
+  renderer: [
+    ['styles'],
+    ['services i18n'],
+    ['hooks'],
+    ['components/kit assets'],
+    ['command'],
+    ['components'],
+    ['conversation'],
+    ['shell'],
+    ['pages'],
+    ['windows'],
+  ],
+}
+
+/** @param {string} file Relative to the repository. */
+function placeOf(file) {
+  const [top, first, second] = file.split('/')
+  const isHere = (folder) => folder === `${first}/${second}` || folder === first
+  const rooms = FLOORS[top].flatMap((names, floor) => names.map((name) => ({ name, floor })))
+  return rooms.find(({ name }) => name.split(' ').some(isHere)) ?? { name: first, floor: FLOORS[top].length }
+}
+
+/** @param {string} file @param {string} specifier The imported file, relative to the repository. */
+function targetOf(file, specifier) {
+  const alias = /^@((?:runtime|main|shared|renderer|tests)(?:\/.*)?)$/.exec(specifier)
   if (alias) return alias[1]
   if (!specifier.startsWith('.')) return null
-  return path.relative(root, path.resolve(path.dirname(file), specifier)).split(path.sep)[0]
+  return path.relative(root, path.resolve(path.dirname(file), specifier)).replaceAll(path.sep, '/')
 }
 
 const walls = {
   create(context) {
     const file = context.filename
-    const [home] = path.relative(root, file).split(path.sep)
+    const source = path.relative(root, file).replaceAll(path.sep, '/')
+    const [home] = source.split('/')
     const allowed = MAY_IMPORT[home]
     if (!allowed || /\.test\.tsx?$/.test(file)) return {}
+    const hasFloor = home in FLOORS && source.split('/').length > 2
     const check = (node) => {
       const specifier = node.source?.value
       if (typeof specifier !== 'string') return
@@ -35,9 +66,23 @@ const walls = {
           message: `${home}/ runs in pages too: no Node.js modules here (${specifier}).`,
         })
       }
-      const target = topFolderOf(file, specifier)
-      if (target && target !== home && !allowed.includes(target)) {
-        context.report({ node, message: `${home}/ must not import from ${target}/ (${specifier}).` })
+      const target = targetOf(file, specifier)
+      if (!target) return
+      const [targetHome] = target.split('/')
+      if (targetHome !== home) {
+        if (!allowed.includes(targetHome)) {
+          context.report({ node, message: `${home}/ must not import from ${targetHome}/ (${specifier}).` })
+        }
+        return
+      }
+      if (!hasFloor) return
+      const here = placeOf(source)
+      const there = placeOf(target)
+      if (there.name !== here.name && there.floor >= here.floor) {
+        context.report({
+          node,
+          message: `${home}/${here.name} must not know ${home}/${there.name}, which isn't below it (${specifier}).`,
+        })
       }
     }
     return {

@@ -4,9 +4,9 @@ import type { ChatChunk } from '@shared/ai/chat'
 import { isEmbeddingModel, isFunctionCallingModel, isRerankModel, type Model } from '@shared/data/model'
 import { type AiUsageMessageRef, type AiUsageSource, sourceSnapshotForAssistant } from '@shared/data/usage'
 
-import { providerRegistryService } from '../../data/services/ProviderRegistryService'
-import { providerService } from '../../data/services/ProviderService'
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
+import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
+import { providerService } from '../../data/provider/ProviderService'
 import { mergeProviderModelsWithRegistry } from '../providers/mergeModels'
 import { listModels as listRemoteModels } from '../providers/modelList'
 import type {

@@ -3,7 +3,7 @@ import type { ModelMessage, PrepareStepFunction, PrepareStepResult, StepResult, 
 
 import { serializeError } from '@shared/ai/serializedError'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('AgentHooks')
 

@@ -3,8 +3,8 @@ import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import type { MessagePart } from '@shared/data/message'
 import { testAi } from '@tests/support/testAi'
 
-import { messageService } from '../../data/services/MessageService'
-import { topicService } from '../../data/services/TopicService'
+import { messageService } from '../../data/message/MessageService'
+import { topicService } from '../../data/topic/TopicService'
 import type { TopicTurns } from './toolApprovals'
 
 type Turn = Parameters<TopicTurns['continueTurn']>[0]

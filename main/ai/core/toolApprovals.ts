@@ -1,8 +1,8 @@
 import { serializeError } from '@shared/ai/serializedError'
 import type { ApprovalDecision } from '@shared/data/message'
 
-import { messageService } from '../../data/services/MessageService'
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
+import { messageService } from '../../data/message/MessageService'
 
 const logger = loggerService.withContext('AiService')
 

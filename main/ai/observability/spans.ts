@@ -4,8 +4,8 @@ import { randomBytes } from 'node:crypto'
 import { serializeError } from '@shared/ai/serializedError'
 import type { SpanEntity, SpanEvent } from '@shared/ai/spanEntity'
 
-import { application } from '../../services/core/application'
-import { loggerService } from '../../services/core/logger'
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('Spans')
 

@@ -5,7 +5,7 @@ import { serializeError } from '@shared/ai/serializedError'
 import { isToolUIPart } from '@shared/data/message'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import { type Span, startSpan } from './spans'
 
 const logger = loggerService.withContext('TurnSpans')

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
-import { providerService } from '../../data/services/ProviderService'
-import { PROGRAM_NAME, PROGRAM_VERSION } from '../../services/core/program'
+import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
+import { providerService } from '../../data/provider/ProviderService'
 import { customFetch } from './fetch/customFetch'
 
 /** Copilot answers editors, and wants to know which one asks. */

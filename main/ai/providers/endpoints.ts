@@ -1,7 +1,7 @@
 import { ENDPOINT_TYPE, type EndpointType, type Model } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
 
-import { providerRegistryService } from '../../data/services/ProviderRegistryService'
+import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
 import { allExtensions } from './extensions/core'
 import type { ProviderExtension } from './extensions/ProviderExtension'
 import { resolveGatewayRoute } from './gatewayRoutes'

@@ -1,6 +1,6 @@
 import type { Provider } from '@shared/data/provider'
 
-import { PROGRAM_NAME } from '../../services/core/program'
+import { PROGRAM_NAME } from '../../core/program'
 import { getExtraHeaders } from './endpoints'
 import { PROVIDER_USER_AGENT_HEADER, resolveUserAgent } from './fetch/customFetch'
 

@@ -3,7 +3,7 @@ import type { CreateProviderDto } from '@shared/data/provider'
 import { testProviders } from '@tests/modelServer/testProviders'
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 
-import { providerService } from '../../data/services/ProviderService'
+import { providerService } from '../../data/provider/ProviderService'
 import { buildEndpointBaseURLs, formatBaseURL } from './baseUrls'
 import {
   getExtraHeaders,

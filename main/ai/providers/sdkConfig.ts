@@ -13,7 +13,7 @@ import {
   type Provider,
 } from '@shared/data/provider'
 
-import { providerService } from '../../data/services/ProviderService'
+import { providerService } from '../../data/provider/ProviderService'
 import { resolveBaseURL } from './baseUrls'
 import { buildAzureConfig, buildBedrockConfig, buildVertexConfig } from './builders/clouds'
 import type { BuilderContext, BuiltConfig, BuiltWithCredential } from './builders/context'

@@ -5,7 +5,7 @@ import type { ToolSet } from 'ai'
 import { ENDPOINT_TYPE, type EndpointType, isAnthropicModel, type ThinkingOption } from '@shared/data/model'
 import { type CredentialReceipt, finalizeWebToolRoutes, type ServerToolKind } from '@shared/data/provider'
 
-import { providerRegistryService } from '../../data/services/ProviderRegistryService'
+import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
 import type { CallOptions } from '../core/Agent'
 import type { HookSet } from '../core/hooks'
 import { type AiPlugin, definePlugin } from '../core/plugins'

@@ -8,7 +8,7 @@ import {
 } from '@shared/data/model'
 import { matchesPreset, type Provider, type WebToolRoutes } from '@shared/data/provider'
 
-import { application } from '../../services/core/application'
+import { application } from '../../core/application'
 import { resolveAiSdkProviderId } from '../providers/endpoints'
 import { extensionRegistry } from '../providers/extensions/core'
 import { buildProviderBuiltinWebSearchConfig, type WebSearchPluginConfig } from './webSearch'

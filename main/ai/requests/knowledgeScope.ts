@@ -1,4 +1,4 @@
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('KnowledgeScope')
 

@@ -17,7 +17,7 @@ import {
 } from '@shared/data/provider'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import type { ProviderOptions } from './AiRequest'
 import type { RequestCapabilities } from './capabilities'
 import { normalizeOpenAICompatibleParams } from './customParameters'

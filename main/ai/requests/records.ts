@@ -2,9 +2,9 @@ import type { Assistant } from '@shared/data/assistant'
 import { type Model, parseUniqueModelId } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 
-import { assistantDataService } from '../../data/services/AssistantDataService'
-import { modelService } from '../../data/services/ModelService'
-import { providerService } from '../../data/services/ProviderService'
+import { assistantDataService } from '../../data/assistant/AssistantDataService'
+import { modelService } from '../../data/model/ModelService'
+import { providerService } from '../../data/provider/ProviderService'
 import type { AiRequest } from './AiRequest'
 
 export interface RequestRecords {

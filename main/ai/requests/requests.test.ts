@@ -4,7 +4,7 @@ import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
 import type { ThinkingOption } from '@shared/data/model'
 import { testAi, textOf, userMessage } from '@tests/support/testAi'
 
-import { assistantDataService } from '@main/data/services/AssistantDataService'
+import { assistantDataService } from '@main/data/assistant/AssistantDataService'
 
 /** What the services are asked, in their own words. */
 

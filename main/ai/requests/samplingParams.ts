@@ -13,7 +13,7 @@ import {
 } from '@shared/data/model'
 import { isAwsBedrockProvider, isVertexProvider, type Provider } from '@shared/data/provider'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import type { ReasoningInvocation } from './reasoning'
 
 const logger = loggerService.withContext('SamplingParams')

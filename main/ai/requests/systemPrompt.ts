@@ -5,8 +5,8 @@ import { describeMoment, fillPromptVariables, type PromptVariable } from '@share
 import type { Assistant } from '@shared/data/assistant'
 import type { Model } from '@shared/data/model'
 
-import { application } from '../../services/core/application'
-import { loggerService } from '../../services/core/logger'
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
 import { escapeAttribute } from './markup'
 
 const logger = loggerService.withContext('SystemPrompt')

@@ -2,7 +2,7 @@ import { InvalidToolInputError, jsonSchema, Output, type ToolCallRepairFunction,
 
 import { serializeError } from '@shared/ai/serializedError'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import type { AiPlugin } from '../core/plugins'
 import { createExecutor } from '../core/RuntimeExecutor'
 import type { SdkConfig } from '../providers/providerSettings'

@@ -14,7 +14,7 @@ import {
   type WebToolRoutes,
 } from '@shared/data/provider'
 
-import { application } from '../../services/core/application'
+import { application } from '../../core/application'
 import { registry, type ToolEntry } from '../tools/ToolRegistry'
 import type { AiRequest } from './AiRequest'
 import type { RequestToolSignals } from './toolSignals'

@@ -18,7 +18,7 @@ import {
   type UsageTimes,
 } from '@shared/data/usage'
 
-import { aiUsageRecordService } from '../../data/services/AiUsageRecordService'
+import { aiUsageRecordService } from '../../data/usage/AiUsageRecordService'
 import { type AiPlugin, definePlugin } from '../core/plugins'
 import type { ProviderCall } from '../core/RuntimeExecutor'
 

@@ -4,8 +4,7 @@ import type { RuntimeSpan } from '@shared/data/message'
 import type { AttachResult, StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
-import { topicService } from '../../data/services/TopicService'
-import { application } from '../../services/core/application'
+import { application } from '../../core/application'
 import {
   BaseService,
   DependsOn,
@@ -14,8 +13,9 @@ import {
   LifecycleState,
   Phase,
   ServicePhase,
-} from '../../services/core/lifecycle'
-import { loggerService } from '../../services/core/logger'
+} from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
+import { topicService } from '../../data/topic/TopicService'
 import type { TopicTurns } from '../core/toolApprovals'
 import { withActiveSpan } from '../observability/spans'
 import { type ActiveWork, describeWork, findWritingWork, type WorkDescription } from './activeWork'

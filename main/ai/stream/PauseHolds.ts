@@ -1,5 +1,5 @@
-import type { Disposable } from '../../services/core/lifecycle'
-import { loggerService } from '../../services/core/logger'
+import type { Disposable } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
 
 /**
  * A backup can be restored only while nobody writes. Each holder keeps a service quiet until it gives its hold back;

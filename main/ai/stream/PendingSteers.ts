@@ -1,9 +1,9 @@
 import { serializeError } from '@shared/ai/serializedError'
 import type { ThinkingOption } from '@shared/data/model'
 
-import { messageService } from '../../data/services/MessageService'
-import { topicService } from '../../data/services/TopicService'
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
+import { messageService } from '../../data/message/MessageService'
+import { topicService } from '../../data/topic/TopicService'
 import type { NamedWork } from './PauseHolds'
 
 const logger = loggerService.withContext('AiStreamManager')

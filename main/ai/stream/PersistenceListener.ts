@@ -2,7 +2,7 @@ import type { ChatMessage } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import type { MessageStats } from '@shared/data/message'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import { mergeErrorIntoMessage } from '../requests/messages/endings'
 import type { StreamExecutionResult, StreamListener } from './StreamListener'
 

@@ -2,7 +2,7 @@ import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import type { RuntimeTiming } from '@shared/data/message'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import type { Span } from '../observability/spans'
 import { applyTurnOutputAttributes } from '../observability/turnSpans'
 import type { ChatRequest } from '../requests/AiRequest'

@@ -2,7 +2,7 @@ import type { ChatChunk } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import type { StreamStatus } from '@shared/data/cache'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import type { ExecutionOutcome, StreamExecution } from './StreamExecution'
 import type { StreamLifecycle } from './streamLifecycles'
 import {

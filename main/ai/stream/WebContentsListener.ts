@@ -1,7 +1,7 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { projectStreamChunkForRenderer } from '@shared/data/message'
 
-import { application } from '../../services/core/application'
+import { application } from '../../core/application'
 import type { ChunkPlace, ExecutionResult, FailedResult, StreamListener } from './StreamListener'
 
 /** Sends a topic's stream to one window. Once a window and topic; shared/ipc/aiStream.ts says what it gets. */

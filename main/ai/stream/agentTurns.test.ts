@@ -5,9 +5,9 @@ import { buildAgentSessionTopicId } from '@shared/data/agent/topicId'
 import type { MessagePart } from '@shared/data/message'
 import { testStreams } from '@tests/support/testStreams'
 
-import { agentService } from '../../data/services/AgentService'
-import { agentSessionMessageService } from '../../data/services/AgentSessionMessageService'
-import { agentSessionService } from '../../data/services/AgentSessionService'
+import { agentService } from '../../data/agent/AgentService'
+import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
+import { agentSessionService } from '../../data/agent/AgentSessionService'
 import type { AgentTopics } from './AiStreamManager'
 import { nullStreamListener, type StreamListener } from './StreamListener'
 

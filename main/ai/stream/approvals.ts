@@ -1,7 +1,7 @@
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { approvalIdOf, type MessagePart } from '@shared/data/message'
 
-import { messageService } from '../../data/services/MessageService'
+import { messageService } from '../../data/message/MessageService'
 
 /** Tool calls of stored answers that wait for the user. */
 

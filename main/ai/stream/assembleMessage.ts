@@ -3,7 +3,7 @@ import type { UIMessage, UIMessageChunk } from 'ai'
 import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('AiStreamManager')
 

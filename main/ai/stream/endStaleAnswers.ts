@@ -1,7 +1,7 @@
 import { serializeError } from '@shared/ai/serializedError'
 
-import { messageService } from '../../data/services/MessageService'
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
+import { messageService } from '../../data/message/MessageService'
 import { finalizeInterruptedParts } from '../requests/messages/endings'
 
 const logger = loggerService.withContext('AiStreamManager')

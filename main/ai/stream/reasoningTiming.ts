@@ -1,6 +1,6 @@
 import type { ChatChunk } from '@shared/ai/chat'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('AiStreamManager')
 

@@ -1,7 +1,7 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import { IdleTimeoutController } from './IdleTimeoutController'
 import { createReasoningTimer } from './reasoningTiming'
 import type { ExecutionOutcome } from './StreamExecution'

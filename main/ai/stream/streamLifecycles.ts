@@ -1,6 +1,6 @@
 import type { StreamAnchor } from '@shared/data/cache'
 
-import { application } from '../../services/core/application'
+import { application } from '../../core/application'
 import type { StreamExecution } from './StreamExecution'
 import type { TopicStream } from './TopicStream'
 

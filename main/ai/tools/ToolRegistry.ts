@@ -5,7 +5,7 @@ import type { Assistant } from '@shared/data/assistant'
 import type { ImageGenerationSupport } from '@shared/data/model'
 import type { WebToolRoutes } from '@shared/data/provider'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('ToolRegistry')
 

@@ -9,7 +9,7 @@ import { testApi } from '@tests/support/testApi'
 import { afterEach, describe, expect, it } from 'vitest'
 import { z } from 'zod'
 
-import { application } from '../../services/core/application'
+import { application } from '../../core/application'
 import { ApiServer } from './ApiServer'
 import { type ApiHandlers, implementApi } from './implementApi'
 import { MiddlewareEngine } from './MiddlewareEngine'

@@ -7,9 +7,9 @@ import {
 } from '@shared/data/api/errors'
 import type { DataRequest, DataResponse } from '@shared/data/api/transport'
 
-import { DIAGNOSTICS_ENABLED, SLOW_THRESHOLD_MS } from '../../services/core/diagnostics'
-import { loggerService } from '../../services/core/logger'
-import { isDev } from '../../services/core/platform'
+import { DIAGNOSTICS_ENABLED, SLOW_THRESHOLD_MS } from '../../core/diagnostics'
+import { loggerService } from '../../core/logger'
+import { isDev } from '../../core/platform'
 import type { ApiHandler, ApiHandlers } from './implementApi'
 import { type ApiRequestContext, type Middleware, MiddlewareEngine } from './MiddlewareEngine'
 

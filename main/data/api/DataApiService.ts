@@ -1,9 +1,9 @@
 import type { DataChangeEffect } from '@shared/data/api'
 
-import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../services/core/lifecycle'
-import { loggerService } from '../../services/core/logger'
+import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
 import { onSecretsReturn } from '../db/secretKeys'
-import { temporaryTopicService } from '../services/TemporaryTopicService'
+import { temporaryTopicService } from '../topic/TemporaryTopicService'
 import { ApiServer } from './ApiServer'
 import { notifyDataApiDataChange } from './dataChange'
 import { apiHandlers } from './handlers'

@@ -4,8 +4,8 @@ import { DataApiErrorFactory, ErrorCode, toDataApiError, type DataApiError } fro
 import type { DataRequest, DataResponse } from '@shared/data/api/transport'
 import { IpcChannel } from '@shared/ipc/channels'
 
-import { validateSender } from '../../services/core/ipc/sender'
-import { loggerService } from '../../services/core/logger'
+import { validateSender } from '../../core/ipc/sender'
+import { loggerService } from '../../core/logger'
 import type { ApiServer } from './ApiServer'
 
 const logger = loggerService.withContext('DataApi:IpcAdapter')

@@ -2,7 +2,7 @@ import type { HttpMethod } from '@shared/data/api/define'
 import { toDataApiError } from '@shared/data/api/errors'
 import type { DataRequest, DataResponse } from '@shared/data/api/transport'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('DataApi:MiddlewareEngine')
 

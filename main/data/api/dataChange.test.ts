@@ -1,12 +1,12 @@
-import { DbService } from '../db/DbService'
 import { WindowManager } from '../../services/windows/WindowManager'
 import { WindowType } from '../../services/windows/windowTypes'
+import { DbService } from '../db/DbService'
 import { IpcChannel } from '@shared/ipc/channels'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp } from '@tests/support/testApp'
 import { expect, it, vi } from 'vitest'
 
-import { topicService } from '../services/TopicService'
+import { topicService } from '../topic/TopicService'
 
 vi.mock('@runtime', async (original) => {
   const { fakeWindow } = await import('@tests/support/fakeWindow')

@@ -1,7 +1,7 @@
 import type { DataChangeEffect } from '@shared/data/api'
 import { IpcChannel } from '@shared/ipc/channels'
 
-import { application } from '../../services/core/application'
+import { application } from '../../core/application'
 
 /**
  * Tells every open window which answers are out of date. Call it after the transaction has committed; before

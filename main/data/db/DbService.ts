@@ -1,5 +1,5 @@
-import { application } from '../../services/core/application'
-import { BaseService, Injectable, Phase, ServicePhase } from '../../services/core/lifecycle'
+import { application } from '../../core/application'
+import { BaseService, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { openDatabase, type Db, type Tx } from './connection'
 import { applyMigrations } from './migrations'
 import { appStateTable } from './schema'

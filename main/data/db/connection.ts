@@ -3,7 +3,7 @@ import { drizzle, type BetterSQLite3Database } from 'drizzle-orm/better-sqlite3'
 import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-import { DIAGNOSTICS_ENABLED } from '../../services/core/diagnostics'
+import { DIAGNOSTICS_ENABLED } from '../../core/diagnostics'
 import * as schema from './schema'
 import { loadSecretKeys, receiveSecretKeys } from './secretKeys'
 import { reportSlowQueries } from './slowQueries'

@@ -1,6 +1,6 @@
 import { DataApiErrorFactory, type DataApiError } from '@shared/data/api/errors'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('Constraints')
 

@@ -4,8 +4,8 @@ import { Worker } from 'node:worker_threads'
 
 import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 
-import { isMac, isWin } from '../../services/core/platform'
-import { PROGRAM_ROOT } from '../../services/core/program'
+import { isMac, isWin } from '../../core/platform'
+import { PROGRAM_ROOT } from '../../core/program'
 import type { KeyStoreAnswer, KeyStoreOrder } from './keyStoreWorker'
 
 /**

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import type { Db } from './connection'
 import { fullTextStatements } from './fullText'
 import { keepUnreadSecrets } from './unreadSecrets'

@@ -2,9 +2,9 @@ import Database from 'better-sqlite3'
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 
-import { Emitter } from '../../services/core/lifecycle'
-import { loggerService } from '../../services/core/logger'
-import { atomicWriteFileSync } from '../../services/files/atomicWrite'
+import { atomicWriteFileSync } from '../../core/atomicFiles/atomicWrite'
+import { Emitter } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
 import { systemKeyStore, type Answer, type KeyStore } from './keyStore'
 
 /**

@@ -17,7 +17,7 @@ import type { Db } from './connection'
 import { testFolder } from './testDatabase'
 
 const platform = vi.hoisted(() => ({ isMac: false, isWin: false }))
-vi.mock('../../services/core/platform', async (original) => ({
+vi.mock('../../core/platform', async (original) => ({
   ...(await original<object>()),
   get isMac() {
     return platform.isMac

@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
-import { loggerService } from '../../services/core/logger'
+import { loggerService } from '../../core/logger'
 import { currentKey, findKey } from './secretKeys'
 
 /**

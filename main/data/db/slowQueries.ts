@@ -1,7 +1,7 @@
 import type Database from 'better-sqlite3'
 
-import { SLOW_THRESHOLD_MS } from '../../services/core/diagnostics'
-import { loggerService } from '../../services/core/logger'
+import { SLOW_THRESHOLD_MS } from '../../core/diagnostics'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('DbService')
 

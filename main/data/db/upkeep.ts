@@ -3,8 +3,8 @@ import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 
-import { loggerService } from '../../services/core/logger'
-import { PROGRAM_ROOT } from '../../services/core/program'
+import { loggerService } from '../../core/logger'
+import { PROGRAM_ROOT } from '../../core/program'
 import type { Db } from './connection'
 
 const logger = loggerService.withContext('DbUpkeep')

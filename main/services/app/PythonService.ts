@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 
 import { IpcChannel } from '@shared/ipc/channels'
 
-import { application } from '../core/application'
-import { BaseService, Injectable } from '../core/lifecycle'
+import { application } from '../../core/application'
+import { BaseService, Injectable } from '../../core/lifecycle'
 import { WindowType } from '../windows/windowTypes'
 
 const DEFAULT_TIMEOUT_MS = 60_000

@@ -3,9 +3,9 @@ import { statfs } from 'node:fs/promises'
 import type { StorageHealth } from '@shared/ipc/bridge'
 import { IpcChannel } from '@shared/ipc/channels'
 
-import { application } from '../core/application'
-import { BaseService, type Disposable, Injectable } from '../core/lifecycle'
-import { loggerService } from '../core/logger'
+import { application } from '../../core/application'
+import { BaseService, type Disposable, Injectable } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
 import { WindowType } from '../windows/windowTypes'
 
 const logger = loggerService.withContext('StorageMonitor')

@@ -3,7 +3,7 @@ import { app } from '@runtime'
 import type { appRoutes } from '@shared/ipc/app'
 import type { HandlersOf } from '@shared/ipc/define'
 
-import { application } from '../core/application'
+import { application } from '../../core/application'
 import { appService } from './appService'
 
 export const appHandlers: HandlersOf<typeof appRoutes> = {

@@ -6,11 +6,11 @@ import { promisify } from 'node:util'
 
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
-import { application } from '../core/application'
-import { loggerService } from '../core/logger'
-import { isDev, isLinux, isMac, isPortable, isWin } from '../core/platform'
-import { PROGRAM_NAME, PROGRAM_ROOT } from '../core/program'
-import { atomicWriteFile } from '../files/atomicWrite'
+import { application } from '../../core/application'
+import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
+import { loggerService } from '../../core/logger'
+import { isDev, isLinux, isMac, isPortable, isWin } from '../../core/platform'
+import { PROGRAM_NAME, PROGRAM_ROOT } from '../../core/program'
 
 const logger = loggerService.withContext('AppService')
 const run = promisify(execFile)

@@ -5,9 +5,9 @@ import { promisify } from 'node:util'
 
 import type { ExternalApp } from '@shared/ipc/system'
 
-import { readOrNull } from '../core/fs'
-import { loggerService } from '../core/logger'
-import { isMac, isWin } from '../core/platform'
+import { readOrNull } from '../../core/fs'
+import { loggerService } from '../../core/logger'
+import { isMac, isWin } from '../../core/platform'
 import { queryRegValue } from '../environment/windowsEnvironment'
 
 const logger = loggerService.withContext('ExternalApps')

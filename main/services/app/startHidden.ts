@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 
-import { PROGRAM_ROOT } from '../core/program.ts'
+import { PROGRAM_ROOT } from '../../core/program.ts'
 
 /**
  * What Windows runs at login. A program started there gets a console, which would stay on the screen as long as it

@@ -2,8 +2,8 @@ import { appendFileSync } from 'node:fs'
 
 import { app } from '@runtime'
 
-import { application } from '../core/application'
-import { loggerService } from '../core/logger'
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('VersionService')
 

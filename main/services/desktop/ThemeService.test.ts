@@ -7,7 +7,7 @@ import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
 import { testApp } from '@tests/support/testApp'
 
-import { IpcApiService } from '../core/ipc/IpcApiService'
+import { IpcApiService } from '../../core/ipc/IpcApiService'
 import { ThemeService } from './ThemeService'
 
 it("makes the desktop's colours follow the setting, and tells the pages", async () => {

@@ -2,8 +2,8 @@ import { nativeTheme, type ThemeSource } from '@runtime'
 
 import type { NativeThemeName } from '@shared/ipc/system'
 
-import { application } from '../core/application'
-import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../core/lifecycle'
+import { application } from '../../core/application'
+import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 
 const SOURCES: readonly unknown[] = ['light', 'dark', 'system']
 

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 
 import { openLocalPath } from './openOutside'
 
-vi.mock('../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
+vi.mock('../../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
 
 it.each([
   ['report.pdf', true],

@@ -7,7 +7,7 @@ import { IpcError } from '@shared/ipc/IpcError'
 import { FILE_OPEN_BLOCKED_UNSAFE_TYPE } from '@shared/ipc/system'
 import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
-import { isWin } from '../core/platform'
+import { isWin } from '../../core/platform'
 
 export const isWebAddress = (url: string): boolean => /^https?:/i.test(url) && URL.canParse(url)
 

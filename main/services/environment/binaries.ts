@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 
-import { application } from '../core/application'
-import { isWin } from '../core/platform'
+import { application } from '../../core/application'
+import { isWin } from '../../core/platform'
 
 export type Environment = Record<string, string>
 

@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers'
 import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { application } from '../core/application'
+import { application } from '../../core/application'
 import { getBinaryPath, getBinaryShimsDir } from './binaries'
 import { toCommand } from './commandInterpreter'
 import { findCommandInShellEnv, findExecutableInEnv } from './executables'

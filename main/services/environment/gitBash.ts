@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 
-import { loggerService } from '../core/logger'
-import { isWin } from '../core/platform'
+import { loggerService } from '../../core/logger'
+import { isWin } from '../../core/platform'
 import { findExecutable, getCommonGitRoots } from './executables'
 
 const logger = loggerService.withContext('GitBash')

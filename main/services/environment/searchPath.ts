@@ -1,6 +1,6 @@
 import path from 'node:path'
 
-import { isWin } from '../core/platform'
+import { isWin } from '../../core/platform'
 import {
   type Environment,
   getBinaryExecutionEnv,

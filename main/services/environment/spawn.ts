@@ -2,8 +2,8 @@ import { type ChildProcess, spawn, type SpawnOptions } from 'node:child_process'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
-import { isWin } from '../core/platform'
-import { PROGRAM_ROOT } from '../core/program'
+import { isWin } from '../../core/platform'
+import { PROGRAM_ROOT } from '../../core/program'
 import { interpret, toCommand } from './commandInterpreter'
 
 export type ProgramOptions = Pick<

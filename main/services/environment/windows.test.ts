@@ -9,7 +9,7 @@ import { findGitBash } from './gitBash'
 import { expandWindowsEnvVars, getWindowsEnvironment } from './windowsEnvironment'
 
 // Everything but Windows itself, whose programs are played by scripts.
-vi.mock('../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
+vi.mock('../../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
 vi.mock('node:child_process', async (load) => {
   const { patientPrograms } = await import('@tests/support/patientPrograms')
   return patientPrograms(await load())

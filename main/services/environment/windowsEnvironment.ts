@@ -3,7 +3,7 @@ import { promisify } from 'node:util'
 
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
-import { loggerService } from '../core/logger'
+import { loggerService } from '../../core/logger'
 import type { Environment } from './binaries'
 import { interpret, toCommand } from './commandInterpreter'
 import { searchPathKeys } from './searchPath'

@@ -1,10 +1,7 @@
 import type { JobScheduleSnapshot, JobSnapshot } from '@shared/data/job'
 import { endsWithin } from '@shared/utils/endsWithin'
 
-import type { Tx } from '../../data/db/DbService'
-import { jobScheduleService, type JobSchedulePatch } from '../../data/services/JobScheduleService'
-import { type JobFilter, jobService } from '../../data/services/JobService'
-import { application, SHUTDOWN_TIMEOUT_MS } from '../core/application'
+import { application, SHUTDOWN_TIMEOUT_MS } from '../../core/application'
 import {
   BaseService,
   DependsOn,
@@ -14,8 +11,11 @@ import {
   LifecycleEvents,
   LifecycleManager,
   toDisposable,
-} from '../core/lifecycle'
-import { loggerService } from '../core/logger'
+} from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
+import type { Tx } from '../../data/db/DbService'
+import { jobScheduleService, type JobSchedulePatch } from '../../data/job/JobScheduleService'
+import { type JobFilter, jobService } from '../../data/job/JobService'
 import type { CancelResult, EnqueueOptions, JobHandle, JobHandler } from './jobHandler'
 import type { JobGate } from './JobQueues'
 import { JobRunner } from './JobRunner'

@@ -2,10 +2,10 @@ import { JOB_ERROR_CODES, type JobError, type JobSnapshot, type TerminalJobStatu
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
 import type { Tx } from '../../data/db/DbService'
-import { jobService } from '../../data/services/JobService'
-import { application } from '../core/application'
-import { loggerService } from '../core/logger'
+import { jobService } from '../../data/job/JobService'
 
 const logger = loggerService.withContext('JobManager')
 

@@ -1,15 +1,15 @@
 import { CORRUPT_TRIGGER, type JobScheduleSnapshot, type Trigger, triggersEqual } from '@shared/data/job'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
+import { application } from '../../core/application'
+import type { Disposable } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
 import type { Tx } from '../../data/db/DbService'
 import {
   type JobSchedulePatch,
   jobScheduleService,
   type NewJobSchedule,
-} from '../../data/services/JobScheduleService'
-import { application } from '../core/application'
-import type { Disposable } from '../core/lifecycle'
-import { loggerService } from '../core/logger'
+} from '../../data/job/JobScheduleService'
 import { assertValidTrigger } from '../scheduler/trigger'
 import { computeCatchUpAction, isScheduleOverdue } from './catchUp'
 import { JobManagerError } from './jobErrors'

@@ -1,6 +1,6 @@
 import type { JobScheduleSnapshot } from '@shared/data/job'
 
-import { loggerService } from '../core/logger'
+import { loggerService } from '../../core/logger'
 import type { JobHandler, JobMissedEvent } from './jobHandler'
 
 const logger = loggerService.withContext('JobManager')

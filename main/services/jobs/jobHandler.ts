@@ -1,6 +1,6 @@
 import type { JobError, JobSnapshot } from '@shared/data/job'
 
-import type { ContextLogger } from '../core/logger'
+import type { ContextLogger } from '../../core/logger'
 import type { RetryPolicy } from './retryPolicy'
 
 /** What a service knows how to do: the work of one job type. How jobs end is told in README.md. */

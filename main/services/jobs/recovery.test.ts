@@ -9,9 +9,9 @@ import { text } from 'node:stream/consumers'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { build } from 'vite'
 
-import { jobService } from '../../data/services/JobService'
-import { application } from '../core/application'
-import { type LifecycleEventPayload, LifecycleEvents, LifecycleManager } from '../core/lifecycle'
+import { application } from '../../core/application'
+import { type LifecycleEventPayload, LifecycleEvents, LifecycleManager } from '../../core/lifecycle'
+import { jobService } from '../../data/job/JobService'
 import type { JobContext, JobHandler } from './jobHandler'
 import { settleLeftover } from './startupRecovery'
 

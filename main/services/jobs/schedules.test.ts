@@ -2,8 +2,8 @@ import { JOB_ERROR_CODES, type JobScheduleSnapshot, type Trigger } from '@shared
 import { testJobs } from '@tests/support/testJobs'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { jobScheduleService } from '../../data/services/JobScheduleService'
-import { jobService } from '../../data/services/JobService'
+import { jobScheduleService } from '../../data/job/JobScheduleService'
+import { jobService } from '../../data/job/JobService'
 import { computeCatchUpAction } from './catchUp'
 import type { JobHandler } from './jobHandler'
 import type { JobScheduleInput } from './JobSchedules'

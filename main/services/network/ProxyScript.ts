@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-import { loggerService } from '../core/logger'
-import { PROGRAM_ROOT } from '../core/program'
+import { loggerService } from '../../core/logger'
+import { PROGRAM_ROOT } from '../../core/program'
 
 const logger = loggerService.withContext('ProxyScript')
 

@@ -12,7 +12,7 @@ import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
 import { type TestApp, testApp } from '@tests/support/testApp'
 
-import { loggerService } from '../core/logger'
+import { loggerService } from '../../core/logger'
 import { spawnScript } from '../environment/spawn'
 import { ProxyScript } from './ProxyScript'
 import { ProxyService } from './ProxyService'

@@ -2,10 +2,17 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { pageServer } from '@runtime'
 
-import { application } from '../core/application'
-import { createLatestReconciler, type LatestReconciler } from '../core/latestReconciler'
-import { BaseService, DependsOn, type Disposable, Injectable, Phase, ServicePhase } from '../core/lifecycle'
-import { loggerService } from '../core/logger'
+import { application } from '../../core/application'
+import { createLatestReconciler, type LatestReconciler } from '../../core/latestReconciler'
+import {
+  BaseService,
+  DependsOn,
+  type Disposable,
+  Injectable,
+  Phase,
+  ServicePhase,
+} from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
 import { getInheritedProxy } from './childEnvironment'
 import type { NodeProxyController, ProxyRoutingSnapshot } from './NodeProxyController'
 import { type ProxyConfig, proxyConfigKey, resolveProxyConfig } from './proxyConfig'

@@ -1,6 +1,6 @@
 import { Dispatcher } from 'undici'
 
-import { loggerService } from '../core/logger'
+import { loggerService } from '../../core/logger'
 import { createProxyDispatcher } from './proxy/dispatchers'
 import { normalizeProxyEndpoint } from './proxy/endpoint'
 import type { ProxyScript } from './ProxyScript'

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { promisify } from 'node:util'
 
-import { PROGRAM_ROOT } from '../core/program'
+import { PROGRAM_ROOT } from '../../core/program'
 
 const PRINT_MISSING = path.join(PROGRAM_ROOT, 'main/services/network/printMissingCertificates.js')
 

@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
-import { isNodeError } from '../core/fs'
+import { isNodeError } from '../../core/fs'
 
 /** What the operating system says about proxies. */
 export interface SystemProxy {

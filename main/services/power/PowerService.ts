@@ -2,10 +2,17 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { endsWithin } from '@shared/utils/endsWithin'
 
-import { application } from '../core/application'
-import { BaseService, DependsOn, type Disposable, Emitter, Injectable, toDisposable } from '../core/lifecycle'
-import { loggerService } from '../core/logger'
-import { isWin } from '../core/platform'
+import { application } from '../../core/application'
+import {
+  BaseService,
+  DependsOn,
+  type Disposable,
+  Emitter,
+  Injectable,
+  toDisposable,
+} from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
+import { isWin } from '../../core/platform'
 import { type PowerSignal, type PowerSystem, powerSystem } from './PowerSystem'
 
 const logger = loggerService.withContext('PowerService')

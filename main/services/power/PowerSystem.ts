@@ -1,5 +1,5 @@
-import type { Disposable } from '../core/lifecycle'
-import { isMac, isWin } from '../core/platform'
+import type { Disposable } from '../../core/lifecycle'
+import { isMac, isWin } from '../../core/platform'
 import { linuxPower } from './linuxPower'
 import { macPower } from './macPower'
 import { windowsPower } from './windowsPower'

@@ -1,8 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 
-import { toDisposable } from '../core/lifecycle'
-import { PROGRAM_NAME } from '../core/program'
+import { toDisposable } from '../../core/lifecycle'
+import { PROGRAM_NAME } from '../../core/program'
 import type { PowerSignal, PowerSystem } from './PowerSystem'
 import { ask, runBeside } from './systemProgram'
 

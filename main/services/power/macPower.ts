@@ -1,4 +1,4 @@
-import { toDisposable } from '../core/lifecycle'
+import { toDisposable } from '../../core/lifecycle'
 import { onClockJump } from '../scheduler/clockJumps'
 import type { PowerSystem } from './PowerSystem'
 import { ask, runBeside } from './systemProgram'

@@ -2,9 +2,9 @@ import { execFile, spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { promisify } from 'node:util'
 
-import { type Disposable, toDisposable } from '../core/lifecycle'
-import { loggerService } from '../core/logger'
-import { isWin } from '../core/platform'
+import { type Disposable, toDisposable } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
+import { isWin } from '../../core/platform'
 
 const logger = loggerService.withContext('PowerService')
 

@@ -1,6 +1,6 @@
 import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 
-import { PROGRAM_NAME } from '../core/program'
+import { PROGRAM_NAME } from '../../core/program'
 import type { PowerSignal, PowerSystem } from './PowerSystem'
 import { ask, runBeside } from './systemProgram'
 

@@ -1,7 +1,7 @@
 import type { Trigger } from '@shared/data/job'
 
-import { BaseService, type Disposable, Injectable, toDisposable } from '../core/lifecycle'
-import { loggerService } from '../core/logger'
+import { BaseService, type Disposable, Injectable, toDisposable } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
 import { onClockJump } from './clockJumps'
 import { type FireTimes, fireTimesOf } from './trigger'
 

@@ -1,4 +1,4 @@
-import { type Disposable, toDisposable } from '../core/lifecycle'
+import { type Disposable, toDisposable } from '../../core/lifecycle'
 
 const LOOK_EVERY_MS = 30_000
 const TOLERANCE_MS = 2000

@@ -5,9 +5,9 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { application } from '../core/application'
-import { buildPathMap } from '../core/paths'
-import { isPathWithin } from '../core/userDataLocation'
+import { application } from '../../core/application'
+import { buildPathMap } from '../../core/paths'
+import { isPathWithin } from '../../core/userDataLocation'
 import { runDataReset } from './dataReset'
 import { isOwnEntry, noteEarlierFiles } from './ownEntries'
 

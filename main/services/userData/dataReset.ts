@@ -1,5 +1,5 @@
-import { normalizeForComparison } from '../core/fs'
-import { loggerService } from '../core/logger'
+import { normalizeForComparison } from '../../core/fs'
+import { loggerService } from '../../core/logger'
 import { canonicalUserData } from './installation'
 import { putMarkerAside, readMarker, removeMarker } from './resetMarker'
 import { wipeUserData, wipeV1RemigrationData } from './wipe'

@@ -1,8 +1,8 @@
 import { realpathSync } from 'node:fs'
 
-import { application } from '../core/application'
-import { parseCommandLine } from '../core/commandLine'
-import { isPackaged } from '../core/platform'
+import { application } from '../../core/application'
+import { parseCommandLine } from '../../core/commandLine'
+import { isPackaged } from '../../core/platform'
 
 /** The folder of the user data; the same text for the same folder at every start. */
 export function canonicalUserData(): string {

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 
-import { isNodeError } from '../core/fs'
-import { atomicWriteFileSync } from '../files/atomicWrite'
+import { atomicWriteFileSync } from '../../core/atomicFiles/atomicWrite'
+import { isNodeError } from '../../core/fs'
 
 /**
  * What the application makes below the user data, by folder. A reset removes this and nothing else: the folder may

@@ -1,7 +1,7 @@
 import { type AppWindow, dialogs } from '@runtime'
 
-import { application } from '../core/application'
-import { t } from '../core/i18n'
+import { application } from '../../core/application'
+import { t } from '../../core/i18n'
 import { canonicalUserData } from './installation'
 import { type ResetOperation, writeMarker } from './resetMarker'
 

@@ -2,10 +2,10 @@ import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 
 import { z } from 'zod'
 
-import { application } from '../core/application'
-import { isNodeError } from '../core/fs'
-import { loggerService } from '../core/logger'
-import { atomicWriteFileSync } from '../files/atomicWrite'
+import { application } from '../../core/application'
+import { atomicWriteFileSync } from '../../core/atomicFiles/atomicWrite'
+import { isNodeError } from '../../core/fs'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('DataReset')
 

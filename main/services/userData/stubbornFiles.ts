@@ -2,9 +2,9 @@ import { chmodSync, lstatSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 
-import { isNodeError } from '../core/fs'
-import { isWin } from '../core/platform'
-import { untilFree, untilFreeSync } from '../files/heldFiles'
+import { untilFree, untilFreeSync } from '../../core/atomicFiles/heldFiles'
+import { isNodeError } from '../../core/fs'
+import { isWin } from '../../core/platform'
 
 /** Removing and renaming what resists. */
 

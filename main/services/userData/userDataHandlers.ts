@@ -2,10 +2,10 @@ import type { HandlersOf } from '@shared/ipc/define'
 import { IpcError } from '@shared/ipc/IpcError'
 import type { userDataRoutes } from '@shared/ipc/userData'
 
-import { application } from '../core/application'
+import { application } from '../../core/application'
 import { callingWindow } from '../windows/callingWindow'
-import { inspectUserDataRelocationTarget, requestUserDataRelocation } from './relocation/request'
 import { RelocationValidationError } from './relocation/RelocationValidationError'
+import { inspectUserDataRelocationTarget, requestUserDataRelocation } from './relocation/request'
 import { requestDataReset } from './requestDataReset'
 
 export const userDataHandlers: HandlersOf<typeof userDataRoutes> = {

@@ -11,10 +11,10 @@ import { IpcChannel } from '@shared/ipc/channels'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { application } from '../core/application'
-import { IpcApiService } from '../core/ipc/IpcApiService'
-import { MainWindowService } from './MainWindowService'
+import { application } from '../../core/application'
+import { IpcApiService } from '../../core/ipc/IpcApiService'
 import { openRouteInMainWindow } from './mainWindowRequests'
+import { MainWindowService } from './MainWindowService'
 import { WindowManager } from './WindowManager'
 import { WindowType } from './windowTypes'
 

@@ -5,8 +5,8 @@ import { app, type AppWindow, type CloseRequest, type Page } from '@runtime'
 import { IpcChannel } from '@shared/ipc/channels'
 import { isSafeExternalUrl } from '@shared/utils/externalUrl'
 
-import { application } from '../core/application'
-import { isAppRendererUrl, isPathInside } from '../core/ipc/sender'
+import { application } from '../../core/application'
+import { isAppRendererUrl, isPathInside } from '../../core/ipc/sender'
 import {
   BaseService,
   DependsOn,
@@ -15,9 +15,9 @@ import {
   Injectable,
   Phase,
   ServicePhase,
-} from '../core/lifecycle'
-import { loggerService } from '../core/logger'
-import { isLinux } from '../core/platform'
+} from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
+import { isLinux } from '../../core/platform'
 import { isWebAddress, openLocalPath, openWebsite } from '../desktop/openOutside'
 import { windowColors } from './windowOptions'
 import { type WindowOptionSet, WindowType } from './windowTypes'

@@ -7,7 +7,7 @@ import { IpcChannel } from '@shared/ipc/channels'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { IpcApiService } from '../core/ipc/IpcApiService'
+import { IpcApiService } from '../../core/ipc/IpcApiService'
 import { applyWindowBehavior } from './windowBehavior'
 import { WindowManager } from './WindowManager'
 import { mergeWindowOptions } from './windowOptions'

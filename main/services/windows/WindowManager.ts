@@ -3,9 +3,10 @@ import { randomUUID } from 'node:crypto'
 import { createWindow, type AppWindow, type Page } from '@runtime'
 
 import type { IpcEvent, IpcEvents } from '@shared/ipc'
+import { IpcChannel } from '@shared/ipc/channels'
 
-import { application } from '../core/application'
-import { DIAGNOSTICS_ENABLED } from '../core/diagnostics'
+import { application } from '../../core/application'
+import { DIAGNOSTICS_ENABLED } from '../../core/diagnostics'
 import {
   BaseService,
   type Disposable,
@@ -14,19 +15,13 @@ import {
   Phase,
   Priority,
   ServicePhase,
-} from '../core/lifecycle'
-import { loggerService } from '../core/logger'
+} from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
+import type { SavedBounds } from '../../data/CacheService'
 import { isWebAddress, openWebsite } from '../desktop/openOutside'
 import { bridgePath, loadPage } from './pages'
 import { applyWindowBehavior, BehaviorController } from './windowBehavior'
-import {
-  keepInSight,
-  peekBounds,
-  persistNow,
-  placeAgain,
-  placeWindow,
-  type SavedBounds,
-} from './windowBounds'
+import { keepInSight, peekBounds, persistNow, placeAgain, placeWindow } from './windowBounds'
 import { mergeWindowOptions } from './windowOptions'
 import { WindowPools } from './windowPools'
 import {
@@ -80,6 +75,10 @@ export class WindowManager extends BaseService {
   readonly onWindowDestroyed = this.destroyed.event
   /** Changes how a living window behaves. */
   readonly behavior = new BehaviorController((windowId) => this.windows.get(windowId))
+
+  protected override onInit(): void {
+    this.ipcHandle(IpcChannel.Shell_OpenExternal, (_event, url: string) => openWebsite(url))
+  }
 
   protected override onAllReady(): void {
     this.pools.warmUp()

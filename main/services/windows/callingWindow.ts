@@ -1,6 +1,6 @@
 import type { HandlerContext } from '@shared/ipc/define'
 
-import { application } from '../core/application'
+import { application } from '../../core/application'
 import type { ManagedWindow } from './WindowManager'
 
 /** The window whose page sent a request, for routes that act on it. */

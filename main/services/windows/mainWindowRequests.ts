@@ -2,7 +2,7 @@ import type { IpcEvent, IpcEvents } from '@shared/ipc'
 import type { NavigationInitData } from '@shared/ipc/navigation'
 import type { AttachTabInitData, MovedTab } from '@shared/ipc/window'
 
-import { application } from '../core/application'
+import { application } from '../../core/application'
 import { WindowType } from './windowTypes'
 
 /** Opens a path of the application in the main window, whether or not there is one, and shows it. */

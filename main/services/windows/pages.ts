@@ -2,9 +2,9 @@ import path from 'node:path'
 
 import type { Page } from '@runtime'
 
-import { application } from '../core/application'
-import { devServerUrl } from '../core/ipc/sender'
-import { loggerService } from '../core/logger'
+import { application } from '../../core/application'
+import { devServerUrl } from '../../core/ipc/sender'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('WindowManager')
 

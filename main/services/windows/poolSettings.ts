@@ -1,4 +1,4 @@
-import { loggerService } from '../core/logger'
+import { loggerService } from '../../core/logger'
 import { getWindowTypeMetadata, type PoolConfig, type SingletonConfig, type WindowType } from './windowTypes'
 
 const logger = loggerService.withContext('WindowManager')

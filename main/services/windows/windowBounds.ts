@@ -3,15 +3,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { displays, type AppWindow, type Rectangle, type WindowOptions } from '@runtime'
 import { clamp } from '@shared/utils/clamp'
 
-import { application } from '../core/application'
+import { application } from '../../core/application'
+import type { SavedBounds } from '../../data/CacheService'
 import type { WindowType } from './windowTypes'
-
-/** How a window stood when it was last closed. */
-export interface SavedBounds extends Rectangle {
-  isMaximized: boolean
-  /** The display it was on, to find the same one again. */
-  displayBounds: Rectangle
-}
 
 const KEY = 'window.bounds'
 /** What the runtime makes up until the system has told its displays; slow systems do so after the start. */

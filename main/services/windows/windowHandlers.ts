@@ -2,7 +2,7 @@ import type { HandlersOf } from '@shared/ipc/define'
 import type { navigationRoutes } from '@shared/ipc/navigation'
 import type { SubWindowInitData, tabRoutes, windowRoutes } from '@shared/ipc/window'
 
-import { application } from '../core/application'
+import { application } from '../../core/application'
 import { callingWindow } from './callingWindow'
 import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
 import { placeBeside } from './windowBounds'

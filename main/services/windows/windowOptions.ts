@@ -1,6 +1,6 @@
 import { nativeTheme, type WindowOptions } from '@runtime'
 
-import { isMac, isWin } from '../core/platform'
+import { isMac, isWin } from '../../core/platform'
 import { getWindowTypeMetadata, type WindowOptionSet, type WindowType } from './windowTypes'
 
 /**

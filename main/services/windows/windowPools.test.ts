@@ -8,8 +8,8 @@ import { IpcChannel } from '@shared/ipc/channels'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { application } from '../core/application'
-import { IpcApiService } from '../core/ipc/IpcApiService'
+import { application } from '../../core/application'
+import { IpcApiService } from '../../core/ipc/IpcApiService'
 import { WindowManager } from './WindowManager'
 import {
   type PoolConfig,

@@ -1,7 +1,7 @@
 import { isX11Session } from '@runtime/desktop/x11'
 
-import { application } from '../core/application'
-import { loggerService } from '../core/logger'
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
 import { poolSettingsOf, type PoolSettings } from './poolSettings'
 import { getWindowTypeMetadata, WindowType } from './windowTypes'
 

@@ -5,18 +5,18 @@ import { memo } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 
+import { useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
+import { executionStreamOverlayService } from '@renderer/conversation/stream/ExecutionStreamOverlayService'
+import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '@renderer/conversation/testing'
+import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
+import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
 import type { RendererTopic } from '@renderer/hooks/topics'
-import { useChatRuntimeState } from '@renderer/services/conversation/actions/useChatRuntimeState'
-import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '@renderer/services/conversation/testing'
-import { executionStreamOverlayService } from '@renderer/services/conversation/stream/ExecutionStreamOverlayService'
-import { useTopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
 
 import {
   type MessageGroup,
   MessagePartsScopeProvider,
   PartsProvider,
   MessageListProvider,
-  useConversationListValue,
   useMessageListState,
   useMessageParts,
   useStableGroups,

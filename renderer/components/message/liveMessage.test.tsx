@@ -8,13 +8,13 @@ import { renderUi } from '@renderer/components/kit/testing'
 import {
   MessageListProvider,
   MessagePartsScopeProvider,
-  useConversationListValue,
   useMessageParts,
 } from '@renderer/components/message-list'
+import { useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
+import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '@renderer/conversation/testing'
+import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
+import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
 import type { RendererTopic } from '@renderer/hooks/topics'
-import { useChatRuntimeState } from '@renderer/services/conversation/actions/useChatRuntimeState'
-import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '@renderer/services/conversation/testing'
-import { useTopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
 
 import { MessageContent, type ShownMessage } from '.'
 

@@ -2,12 +2,9 @@ import { useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { type SendInput, useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
+import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import type { RendererTopic } from '@renderer/hooks/topics'
-import {
-  type SendInput,
-  useChatRuntimeState,
-} from '@renderer/services/conversation/actions/useChatRuntimeState'
-import { useTopicMessages } from '@renderer/services/conversation/tree/useTopicMessages'
 
 import { Composer } from './composer/Composer'
 import { MessageArea } from './messages/MessageArea'

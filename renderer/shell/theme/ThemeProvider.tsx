@@ -1,19 +1,11 @@
 import { ThemeMode } from '@shared/data/preference'
 import type { NativeThemeName } from '@shared/ipc/system'
-import {
-  createContext,
-  type ReactNode,
-  useCallback,
-  useContext,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useState,
-} from 'react'
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 
 import { isMac, isWin } from '@renderer/components/kit'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { ThemeContext, type ThemeContextValue } from '@renderer/hooks/useTheme'
 import { resolveLanguage } from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -21,25 +13,6 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { useUserTheme } from './useUserTheme'
 
 const logger = loggerService.withContext('ThemeProvider')
-
-export interface ThemeContextValue {
-  /** What the window shows. */
-  theme: ThemeMode
-  /** What the user has chosen. */
-  settedTheme: ThemeMode
-  /** Goes on from light to dark to the system's. */
-  toggleTheme: () => void
-  setTheme: (mode: ThemeMode) => void
-}
-
-export const ThemeContext = createContext<ThemeContextValue>({
-  theme: ThemeMode.system,
-  settedTheme: ThemeMode.dark,
-  toggleTheme: () => {},
-  setTheme: () => {},
-})
-
-export const useTheme = (): ThemeContextValue => useContext(ThemeContext)
 
 const NEXT: Readonly<Record<string, ThemeMode>> = { light: 'dark', dark: 'system', system: 'light' }
 const systemPrefersDark = () => matchMedia('(prefers-color-scheme: dark)').matches

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 
 import { Button, cn, getForegroundColor, PopupHost, ToastHost } from '@renderer/components/kit'
 import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
-import { ThemeContext } from '@renderer/shell/theme/ThemeProvider'
+import { ThemeContext } from '@renderer/hooks/useTheme'
 
 import type { GallerySection } from './section'
 

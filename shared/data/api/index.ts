@@ -26,7 +26,7 @@ import type { usageApi } from './usage'
 
 /**
  * Every path of the data API with what it takes and answers, gathered from the tables of the resources. A
- * resource adds its table here and its handlers in main/data/api/handlers/index.ts. Types only: the schemas
+ * resource adds its table here and its handlers in main/data/api/handlers.ts. Types only: the schemas
  * stay out of the pages.
  */
 export type DataApi = typeof agentChannelApi &

@@ -12,7 +12,7 @@ import { startApp, type StartedApp } from '@tests/support/startApp'
 
 import { aliases } from '../../../tools/aliases.ts'
 
-const PAGE = path.resolve(import.meta.dirname, '../../../renderer/services/conversation/testPage.tsx')
+const PAGE = path.resolve(import.meta.dirname, '../../../renderer/conversation/testPage.tsx')
 
 /** What the page lends a test; the hooks behind it are typed there. */
 declare const chat: {

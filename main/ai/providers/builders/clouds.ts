@@ -1,11 +1,11 @@
 import { ENDPOINT_TYPE } from '@shared/data/model'
 
-import { providerService } from '../../../data/services/ProviderService'
+import { providerService } from '../../../data/provider/ProviderService'
 import { formatPrivateKey, normalizeVertexCredentials } from '../privateKeys'
 import type { ProviderSettings } from '../providerSettings'
 import { getRequestHeaders } from '../requestHeaders'
-import { resolveWireModelId } from '../wireModelId'
 import { isVertexMaasModelId } from '../vertex/publisherModels'
+import { resolveWireModelId } from '../wireModelId'
 import { type BuilderContext, type BuiltConfig, type BuiltWithCredential, built } from './context'
 
 /** Amazon, Google and Microsoft: accounts, regions and deployments. */

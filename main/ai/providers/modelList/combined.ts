@@ -3,7 +3,7 @@ import { matchesPreset, type Provider } from '@shared/data/provider'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
-import { loggerService } from '../../../services/core/logger'
+import { loggerService } from '../../../core/logger'
 import { createVertexModelListRequest } from '../vertex/listRequest'
 import {
   getVertexModelId,

@@ -2,7 +2,7 @@ import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { loggerService } from '../../../services/core/logger'
+import { loggerService } from '../../../core/logger'
 
 const logger = loggerService.withContext('ModelList')
 

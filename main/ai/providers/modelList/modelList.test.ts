@@ -5,8 +5,8 @@ import type { EndpointType, Model } from '@shared/data/model'
 import { testProviders } from '@tests/modelServer/testProviders'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { providerService } from '../../../data/services/ProviderService'
-import { loggerService } from '../../../services/core/logger'
+import { loggerService } from '../../../core/logger'
+import { providerService } from '../../../data/provider/ProviderService'
 import { vertexAiService } from '../vertex/VertexAiService'
 import { listModels } from './index'
 

@@ -7,7 +7,7 @@ import { createUniqueModelId, getDefaultGroupName, isUsableModelId, type Model }
 import { formatApiHost, type Provider } from '@shared/data/provider'
 import { z } from 'zod'
 
-import { providerService } from '../../../data/services/ProviderService'
+import { providerService } from '../../../data/provider/ProviderService'
 import { hideKeys } from '../../core/hideKeys'
 import { isVerbatim } from '../baseUrls'
 import { getBaseUrl, routeToEndpoint, withoutTrailingSlashes } from '../endpoints'

@@ -1,8 +1,8 @@
 import type { Provider } from '@shared/data/provider'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { providerService } from '../../../data/services/ProviderService'
-import { loggerService } from '../../../services/core/logger'
+import { loggerService } from '../../../core/logger'
+import { providerService } from '../../../data/provider/ProviderService'
 import { getBaseUrl } from '../endpoints'
 import { normalizeVertexCredentials } from '../privateKeys'
 import { defaultAppHeaders, getRequestHeaders, mergeHeaders } from '../requestHeaders'

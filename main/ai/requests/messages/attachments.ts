@@ -6,7 +6,7 @@ import type { ChatMessage } from '@shared/ai/chat'
 import { textExts } from '@shared/data/file'
 import { type FilePart, type MessagePart, readZentriMeta } from '@shared/data/message'
 
-import { loggerService } from '../../../services/core/logger'
+import { loggerService } from '../../../core/logger'
 import type { QuorDocumentUpload } from '../../providers/request/documents'
 import type { FileAttachmentRef } from '../../tools/requestContext'
 import { escapeAttribute } from '../markup'

@@ -7,7 +7,7 @@ import type {
 
 import { parseJSONOrText } from '@shared/utils/parseJson'
 
-import { loggerService } from '../../../services/core/logger'
+import { loggerService } from '../../../core/logger'
 
 const logger = loggerService.withContext('DsmlToolCalls')
 

@@ -6,9 +6,9 @@ import { WindowType } from '@main/services/windows/windowTypes'
 import type { ServedRequest } from '@tests/modelServer'
 import { testStreams } from '@tests/support/testStreams'
 
-import { agentService } from '../../../data/services/AgentService'
-import { agentSessionService } from '../../../data/services/AgentSessionService'
-import { topicService } from '../../../data/services/TopicService'
+import { agentService } from '../../../data/agent/AgentService'
+import { agentSessionService } from '../../../data/agent/AgentSessionService'
+import { topicService } from '../../../data/topic/TopicService'
 import { topicNamingService } from './TopicNamingService'
 
 vi.mock('@runtime', async (original) => {

@@ -10,12 +10,12 @@ import type { MessageData, MessagePart } from '@shared/data/message'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import { isExternalCliProvider } from '@shared/data/provider'
 
-import { messageService } from '../../../data/services/MessageService'
-import { modelService } from '../../../data/services/ModelService'
-import { providerService } from '../../../data/services/ProviderService'
-import { application } from '../../../services/core/application'
-import { getAppLanguage } from '../../../services/core/i18n'
-import { loggerService } from '../../../services/core/logger'
+import { application } from '../../../core/application'
+import { getAppLanguage } from '../../../core/i18n'
+import { loggerService } from '../../../core/logger'
+import { messageService } from '../../../data/message/MessageService'
+import { modelService } from '../../../data/model/ModelService'
+import { providerService } from '../../../data/provider/ProviderService'
 import { WindowType } from '../../../services/windows/windowTypes'
 import {
   findAutomaticName,

@@ -1,10 +1,10 @@
 import { serializeError } from '@shared/ai/serializedError'
 import { isAutomaticName } from '@shared/ai/conversationTitle'
 
-import { agentSessionService } from '../../../data/services/AgentSessionService'
-import { topicService } from '../../../data/services/TopicService'
-import { application } from '../../../services/core/application'
-import { loggerService } from '../../../services/core/logger'
+import { application } from '../../../core/application'
+import { loggerService } from '../../../core/logger'
+import { agentSessionService } from '../../../data/agent/AgentSessionService'
+import { topicService } from '../../../data/topic/TopicService'
 
 const logger = loggerService.withContext('TopicNamingService')
 

@@ -10,9 +10,9 @@ import {
 import type { Model, ThinkingOption } from '@shared/data/model'
 import type { Topic } from '@shared/data/topic'
 
-import { messageService, type TurnMessages } from '../../../data/services/MessageService'
-import { topicService } from '../../../data/services/TopicService'
-import { application } from '../../../services/core/application'
+import { application } from '../../../core/application'
+import { messageService, type TurnMessages } from '../../../data/message/MessageService'
+import { topicService } from '../../../data/topic/TopicService'
 import { endTurnRootSpansWithError, startAiChildTurnSpan } from '../../observability/turnSpans'
 import { mergeErrorIntoMessage } from '../../requests/messages/endings'
 import { findAssistant } from '../../requests/records'

@@ -7,7 +7,7 @@ import {
   toContentRole,
 } from '@shared/data/message'
 
-import { messageService } from '../../../data/services/MessageService'
+import { messageService } from '../../../data/message/MessageService'
 
 /**
  * The conversation that led to a message, which is the last, as a model gets it. Nothing from before the last context

@@ -2,8 +2,8 @@ import type { Assistant } from '@shared/data/assistant'
 import type { MessageSnapshot } from '@shared/data/message'
 import { type Model, parseUniqueModelId } from '@shared/data/model'
 
-import { modelService } from '../../../data/services/ModelService'
-import { application } from '../../../services/core/application'
+import { application } from '../../../core/application'
+import { modelService } from '../../../data/model/ModelService'
 
 /** The models that the user named, else the one of the topic's assistant, else the default one. */
 export function resolveModels(mentioned: readonly string[] = [], assistant: Assistant | undefined): Model[] {

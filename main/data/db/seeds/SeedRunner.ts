@@ -1,6 +1,6 @@
 import { inArray } from 'drizzle-orm'
 
-import { loggerService } from '../../../services/core/logger'
+import { loggerService } from '../../../core/logger'
 import type { Db } from '../connection'
 import { appStateTable } from '../schema'
 

@@ -4,8 +4,8 @@ import { app, type AppWindow, createWindow, type MessageEvent, messages } from '
 
 import { type RelocationProgress, UserDataRelocationIpcChannels } from '@shared/ipc/userData'
 
-import { application } from '../../core/application'
-import { loggerService } from '../../core/logger'
+import { application } from '../../../core/application'
+import { loggerService } from '../../../core/logger'
 import { bridgePath } from '../../windows/pages'
 import { windowColors } from '../../windows/windowOptions'
 

@@ -8,11 +8,11 @@ import { isHeldOnWindows } from '@runtime/browser/profileLock'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { application } from '../../core/application'
-import { isNodeError } from '../../core/fs'
-import { isProcessRunning } from '../../core/isProcessRunning'
-import { loggerService } from '../../core/logger'
-import { isWin } from '../../core/platform'
+import { application } from '../../../core/application'
+import { isNodeError } from '../../../core/fs'
+import { isProcessRunning } from '../../../core/isProcessRunning'
+import { loggerService } from '../../../core/logger'
+import { isWin } from '../../../core/platform'
 import { removeTree } from '../stubbornFiles'
 import { failUserDataRelocation, readUserDataRelocationState } from './storedRequest'
 

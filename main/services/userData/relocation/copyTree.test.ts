@@ -14,7 +14,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 
 import { copyTree, measureTree } from './copyTree'
 
-vi.mock('../../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
+vi.mock('../../../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
 
 // Windows lists everything in a cloud folder as links, and lets most people make junctions only.
 vi.mock('node:fs/promises', async (load) => {

@@ -1,7 +1,7 @@
 import { mkdir, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 
-import { loggerService } from '../../core/logger'
+import { loggerService } from '../../../core/logger'
 import { noteEarlierFiles } from '../ownEntries'
 import { clearTraces, createWorkFolder, promote, recoverInterruptedCopy, undoCopy } from './artifacts'
 import { letLastBrowserEnd } from './browserAside'

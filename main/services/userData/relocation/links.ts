@@ -1,7 +1,7 @@
 import path from 'node:path'
 
-import { loggerService } from '../../core/logger'
-import { isPathWithin } from '../../core/userDataLocation'
+import { loggerService } from '../../../core/logger'
+import { isPathWithin } from '../../../core/userDataLocation'
 import { realpathOrSelf } from './places'
 
 const logger = loggerService.withContext('UserDataRelocation')

@@ -6,7 +6,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 
 import { makePrivateFolder } from './privateFolder'
 
-vi.mock('../../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
+vi.mock('../../../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
 
 // Scripts play its programs.
 it.skipIf(process.platform === 'win32')(

@@ -4,8 +4,8 @@ import { promisify } from 'node:util'
 
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
-import { loggerService } from '../../core/logger'
-import { isWin } from '../../core/platform'
+import { loggerService } from '../../../core/logger'
+import { isWin } from '../../../core/platform'
 
 const logger = loggerService.withContext('UserDataRelocation')
 const run = promisify(execFile)

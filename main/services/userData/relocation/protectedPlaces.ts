@@ -1,12 +1,12 @@
 import path from 'node:path'
 
-import { application } from '../../core/application'
-import { normalizeForComparison } from '../../core/fs'
-import { isMac, isWin } from '../../core/platform'
-import { isPathWithin } from '../../core/userDataLocation'
+import { application } from '../../../core/application'
+import { normalizeForComparison } from '../../../core/fs'
+import { isMac, isWin } from '../../../core/platform'
+import { isPathWithin } from '../../../core/userDataLocation'
+import { sessionRoot } from './browserAside'
 import { canonicalPath } from './places'
 import { RelocationValidationError } from './RelocationValidationError'
-import { sessionRoot } from './browserAside'
 
 /** Right below the root of the system's disk; deeper folders are the user's own decision. */
 const SYSTEM_FOLDERS = isWin

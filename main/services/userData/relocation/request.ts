@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 
 import type { RelocationReason } from '@shared/ipc/userData'
 
-import { application } from '../../core/application'
-import { loggerService } from '../../core/logger'
+import { application } from '../../../core/application'
+import { loggerService } from '../../../core/logger'
 import { canonicalUserData, usesInstalledData } from '../installation'
 import { assertModeFits, assertRelocationPaths, assertTargetTakesData } from './checks'
 import { canonicalPath } from './places'

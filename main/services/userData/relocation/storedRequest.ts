@@ -1,11 +1,11 @@
 import type { BootConfigSchema } from '@shared/data/bootConfig'
 
-import { application } from '../../core/application'
-import { bootConfigService } from '../../core/bootConfig'
-import { normalizeForComparison } from '../../core/fs'
-import { loggerService } from '../../core/logger'
-import { getNormalizedExecutablePath } from '../../core/userDataLocation'
-import { fsyncDirectoryOf } from '../../files/atomicWrite'
+import { application } from '../../../core/application'
+import { fsyncDirectoryOf } from '../../../core/atomicFiles/atomicWrite'
+import { bootConfigService } from '../../../core/bootConfig'
+import { normalizeForComparison } from '../../../core/fs'
+import { loggerService } from '../../../core/logger'
+import { getNormalizedExecutablePath } from '../../../core/userDataLocation'
 import { canonicalUserData, usesInstalledData } from '../installation'
 import { canonicalPath } from './places'
 

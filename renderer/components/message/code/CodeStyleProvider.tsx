@@ -2,8 +2,8 @@ import { DefaultPreferences } from '@shared/data/preference'
 import { createContext, type CSSProperties, type ReactNode, use, useEffect, useMemo, useState } from 'react'
 
 import { usePreference } from '@renderer/hooks/usePreference'
+import { useTheme } from '@renderer/hooks/useTheme'
 import { loggerService } from '@renderer/services/LoggerService'
-import { useTheme } from '@renderer/shell/theme/ThemeProvider'
 
 import { loadTheme } from './highlight/grammars'
 import { shikiStreamService } from './highlight/ShikiStreamService'

@@ -7,7 +7,7 @@ import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page } from 'vitest/browser'
 
-import { ThemeContext } from '@renderer/shell/theme/ThemeProvider'
+import { ThemeContext } from '@renderer/hooks/useTheme'
 
 import { CodeBlock } from './CodeBlock'
 import { CodeStyleProvider, useCodeStyle } from './CodeStyleProvider'

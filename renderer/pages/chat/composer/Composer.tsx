@@ -3,11 +3,11 @@ import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useStat
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { Button, toast } from '@renderer/components/kit'
 import { COMPOSER_INPUT_MAX_LENGTH } from '@renderer/components/composer/tokenPolicy'
+import { Button, toast } from '@renderer/components/kit'
+import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
-import type { SendInput } from '@renderer/services/conversation/actions/useChatRuntimeState'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { keepDraft, readDraft } from './drafts'

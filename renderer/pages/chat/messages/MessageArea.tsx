@@ -3,14 +3,14 @@ import { memo, type Ref, startTransition, useEffect, useImperativeHandle, useRef
 import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
-import { type ScrollOwnership, ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import {
   type MessageGroup,
   MessageListProvider,
-  useConversationListValue,
   useMessageListState,
   useStableGroups,
 } from '@renderer/components/message-list'
+import { type ScrollOwnership, ScrollOwnershipProvider } from '@renderer/components/message/scroll'
+import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
 
 import { MessageGroupView } from './MessageGroupView'
 import { findReadingPlace } from './readingPlaces'

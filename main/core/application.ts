@@ -1,0 +1,361 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+
+import { app, dialogs, messages, type Page } from '@runtime'
+
+import { IpcChannel } from '@shared/ipc/channels'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { bootConfigService } from './bootConfig'
+import { validateSender } from './ipc/sender'
+import {
+  type Disposable,
+  formatDuration,
+  LifecycleManager,
+  Phase,
+  type ServiceClass,
+  ServiceContainer,
+  ServiceInitError,
+} from './lifecycle'
+import { loggerService } from './logger'
+import { buildPathMap, CREATED_ON_USE, type PathKey, type PathMap } from './paths'
+import { isDev, isPortable } from './platform'
+import { askAboutBootConfig, askAboutFailedService } from './startDialogs'
+
+const logger = loggerService.withContext('Application')
+
+/** The longest a shutdown may take; jobs, sessions and services share it. */
+export const SHUTDOWN_TIMEOUT_MS = 10_000
+
+export interface RelaunchOptions {
+  execPath?: string
+  args?: string[]
+}
+
+/** The services by name. `main/serviceList.ts` fills it: nothing here knows who stands above. */
+export interface Services {}
+export type ServiceName = keyof Services & string
+
+/** Unfinished work that keeps the program open until it is disposed. */
+export interface QuitHold extends Disposable {
+  id: string
+}
+
+/** The root of the main process: starts and ends it, and finds its services and paths. */
+class Application {
+  private pathMap: PathMap | undefined
+  private readonly ensuredKeys = new Set<PathKey>()
+  private isBootstrapped = false
+  private shutdownInProgress: Promise<void> | undefined
+  private quitting = false
+  private readonly quitPreventionHolds = new Map<string, string>()
+  private readonly ipcQuitHolds = new Map<string, QuitHold>()
+
+  // ---- services ---------------------------------------------------------------------------------------
+
+  registerAll(services: Readonly<Record<string, ServiceClass>>): void {
+    for (const service of Object.values(services)) ServiceContainer.getInstance().register(service)
+  }
+
+  get<Name extends ServiceName>(name: Name): Services[Name] {
+    return ServiceContainer.getInstance().get(name) as Services[Name]
+  }
+
+  /** The service if it is up already, for code that also runs before or without it. */
+  getReady<Name extends ServiceName>(name: Name): Services[Name] | undefined {
+    const service = ServiceContainer.getInstance().getInstance(name)
+    return service?.isReady ? (service as Services[Name]) : undefined
+  }
+
+  // ---- paths ------------------------------------------------------------------------------------------
+
+  /** Fixes every path for the life of the process; after the last change of the runtime's own paths. */
+  initPathRegistry(): void {
+    this.pathMap = buildPathMap()
+    this.ensuredKeys.clear()
+  }
+
+  getPath(key: PathKey, filename?: string): string {
+    if (!this.pathMap) {
+      throw new Error(
+        `The path '${key}' was asked for before initPathRegistry(), which follows the last change of the runtime's paths`,
+      )
+    }
+    const location = this.pathMap[key]
+    this.ensureFolder(key, location)
+    if (filename === undefined) return location
+    if (path.isAbsolute(filename) || filename.includes('..') || filename.includes(path.sep)) {
+      logger.warn(
+        `Application.getPath: filename "${filename}" should be a single relative segment (no absolute paths, no '..', no separators). Consider registering a new key in pathRegistry if you need a deeper path.`,
+      )
+    }
+    return path.join(location, filename)
+  }
+
+  private ensureFolder(key: PathKey, location: string): void {
+    if (this.ensuredKeys.has(key) || !CREATED_ON_USE.has(key)) return
+    this.ensuredKeys.add(key)
+    const folder = key.endsWith('file') ? path.dirname(location) : location
+    try {
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+    } catch (error) {
+      // The caller meets the failure itself when it uses the path, and can say what it was for.
+      logger.warn(
+        `application.getPath: mkdir failed for key '${key}' at '${folder}'. Returning path anyway. Error: ${getErrorMessage(error)}`,
+      )
+    }
+  }
+
+  // ---- start ------------------------------------------------------------------------------------------
+
+  async bootstrap(): Promise<void> {
+    if (this.isBootstrapped) {
+      logger.warn('Already bootstrapped')
+      return
+    }
+    if (!this.pathMap) {
+      throw new Error(
+        'Call initPathRegistry() before bootstrap(), once the location of the user data is resolved',
+      )
+    }
+    this.setupSignalHandlers()
+    this.setupQuitHandlers()
+    logger.info('Bootstrapping...')
+    const { total, excluded } = ServiceContainer.getInstance().getRegistrationSummary()
+    logger.info(`Registered ${total} services (${excluded} excluded)`)
+    if (bootConfigService.hasLoadError()) await this.handleBootConfigError()
+
+    const manager = LifecycleManager.getInstance()
+    const start = performance.now()
+    try {
+      await this.startServices(manager)
+    } catch (error) {
+      if (!(error instanceof ServiceInitError)) throw error
+      await this.handleFatalServiceError(error)
+      return
+    }
+    const duration = performance.now() - start
+    logger.info(`Bootstrap complete (${formatDuration(duration)})`)
+    logger.debug(`\n${manager.getBootstrapSummary(duration, excluded)}`)
+  }
+
+  private async startServices(manager: LifecycleManager): Promise<void> {
+    // Its outcome counts only at the end, but a failure must have somebody to hear it from the start.
+    const background = Promise.allSettled([manager.startPhase(Phase.Background)])
+    await Promise.all([manager.startPhase(Phase.BeforeReady), app.whenReady()])
+    await manager.startPhase(Phase.WhenReady)
+    this.isBootstrapped = true
+    const [outcome] = await background
+    if (outcome.status === 'rejected') {
+      if (outcome.reason instanceof ServiceInitError) throw outcome.reason
+      logger.error('Background phase failed:', outcome.reason)
+    }
+    manager.allReady()
+  }
+
+  private async handleFatalServiceError({ serviceName, cause }: ServiceInitError): Promise<void> {
+    logger.error(`Fatal service initialization error: ${serviceName}`, cause)
+    await app.whenReady()
+    const answer = await askAboutFailedService(serviceName)
+    if (answer === 'exit') {
+      logger.info(`User chose to exit due to ${serviceName} initialization failure`)
+      this.forceExit(1)
+    }
+    logger.info(`User chose to restart after ${serviceName} initialization failure`)
+    await this.relaunch()
+  }
+
+  private async handleBootConfigError(): Promise<void> {
+    const error = bootConfigService.getLoadError()!
+    logger.warn(`Boot config load error: ${error.type} - ${error.message}`)
+    await app.whenReady()
+    const answer = await askAboutBootConfig(error)
+    if (answer === 'exit') {
+      logger.info('User chose to exit after boot config error')
+      this.forceExit(1)
+    }
+    if (answer === 'continue') {
+      logger.info('User chose to continue with defaults after boot config error')
+      bootConfigService.clearLoadError()
+      return
+    }
+    const repairs = {
+      read_error: { action: 'restart', run: () => {} },
+      validation_error: { action: 'repair and restart', run: () => bootConfigService.repair() },
+      parse_error: { action: 'reset and restart', run: () => bootConfigService.reset() },
+    }
+    const { action, run } = repairs[error.type]
+    run()
+    logger.info(`User chose to ${action} after boot config error`)
+    await this.relaunch()
+  }
+
+  // ---- end --------------------------------------------------------------------------------------------
+
+  /** True while the process is on its way out: windows close then instead of hiding. */
+  get isQuitting(): boolean {
+    return this.quitting
+  }
+
+  /** Asks to quit; unfinished work may refuse it. */
+  quit(): void {
+    app.quit()
+  }
+
+  /** The updater is about to quit in its own way. */
+  markQuitting(): void {
+    this.quitting = true
+  }
+
+  /** Refuses every quit until the hold is disposed. */
+  preventQuit(reason: string): QuitHold {
+    const id = randomUUID()
+    this.quitPreventionHolds.set(id, reason)
+    logger.info(`Quit prevention hold added: "${reason}" (id: ${id})`)
+    const dispose = (): void => {
+      if (this.quitPreventionHolds.delete(id)) logger.info(`Quit prevention hold removed (id: ${id})`)
+    }
+    return { id, dispose }
+  }
+
+  /** Stops everything in the reverse order of its start. Whoever asks again waits for the same end. */
+  shutdown(): Promise<void> {
+    if (this.shutdownInProgress) logger.warn('Already shutting down')
+    return (this.shutdownInProgress ??= this.endServices())
+  }
+
+  /** Ends the services in good order, unless that takes too long, and starts the program anew. */
+  async restart(): Promise<never> {
+    const timer = setTimeout(() => {
+      logger.warn('Shutdown timed out before relaunch — relaunching anyway')
+      void this.relaunch()
+    }, SHUTDOWN_TIMEOUT_MS)
+    try {
+      await this.shutdown()
+    } catch (error) {
+      logger.error('Error during shutdown before relaunch:', error)
+    }
+    clearTimeout(timer)
+    return this.relaunch()
+  }
+
+  /** Starts the program anew and ends this process at once, without stopping the services. */
+  async relaunch(options: RelaunchOptions = {}): Promise<never> {
+    if (isDev) {
+      logger.warn('Relaunch is not supported in dev mode. Please restart manually.')
+      await dialogs.showMessageBox({
+        type: 'info',
+        title: 'Manual Restart Required',
+        message: 'Auto-relaunch is not available in development mode.',
+        detail: 'The application will now exit. Start it again with "npm run dev".',
+        buttons: ['OK'],
+      })
+    } else {
+      app.relaunch(describeNewInstance(options))
+    }
+    return this.forceExit(0)
+  }
+
+  /** Ends the process at once, without stopping the services. */
+  forceExit(code: number): never {
+    try {
+      bootConfigService.flush()
+    } catch (error) {
+      logger.warn('bootConfig flush error:', error)
+    }
+    loggerService.finish()
+    return app.exit(code)
+  }
+
+  private async endServices(): Promise<void> {
+    this.quitting = true
+    logger.info('Shutting down...')
+    const start = performance.now()
+    try {
+      bootConfigService.flush()
+    } catch (error) {
+      logger.warn('bootConfig flush error:', error)
+    }
+    await LifecycleManager.getInstance().stopAll()
+    await LifecycleManager.getInstance().destroyAll()
+    logger.info(`Shutdown complete (${formatDuration(performance.now() - start)})`)
+  }
+
+  /** The orderly end: code 0, or 1 when it takes too long. */
+  private async shutDownAndExit(afterTimeout: string): Promise<never> {
+    setTimeout(() => {
+      logger.warn(afterTimeout)
+      this.forceExit(1)
+    }, SHUTDOWN_TIMEOUT_MS)
+    try {
+      await this.shutdown()
+    } catch (error) {
+      logger.error('Error during shutdown:', error)
+    }
+    return this.forceExit(0)
+  }
+
+  private setupSignalHandlers(): void {
+    // The last one says that the terminal has closed from which the program was started.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.on(signal, () => void this.shutDownAndExit('Forced exit after shutdown timeout'))
+    }
+  }
+
+  private setupQuitHandlers(): void {
+    app.on('before-quit', (request) => {
+      const reasons = [...this.quitPreventionHolds.values()]
+      this.quitting = reasons.length === 0
+      if (this.quitting) return
+      request.prevent()
+      logger.info(`Quit prevented: ${reasons.join(', ')}`)
+    })
+    app.on('will-quit', (request) => {
+      // Also when a signal has begun the end: letting the quit go on would cut it short.
+      request.prevent()
+      void this.shutDownAndExit('Forced exit after shutdown timeout (will-quit)')
+    })
+  }
+
+  // ---- what pages may ask -----------------------------------------------------------------------------
+
+  /** Before any window can send them. */
+  registerApplicationIpc(): void {
+    const handle = (channel: string, handler: (value: string, page: Page) => unknown): void => {
+      messages.handle(channel, (event, value: string) => {
+        if (!validateSender(event)) throw new Error(`Rejected request from untrusted sender: ${channel}`)
+        return handler(value, event.sender)
+      })
+    }
+    // A page may ask for a restart, not say which program starts. Answers on their way are stored first.
+    handle(IpcChannel.Application_Relaunch, () => this.restart())
+    handle(IpcChannel.Application_PreventQuit, (reason, page) => {
+      const hold = this.preventQuit(reason)
+      this.ipcQuitHolds.set(hold.id, hold)
+      // A page that is gone can't give its hold back, and nobody could quit any more.
+      page.once('destroyed', () => this.allowQuit(hold.id))
+      page.once('did-navigate', () => this.allowQuit(hold.id))
+      return hold.id
+    })
+    handle(IpcChannel.Application_AllowQuit, (id) => this.allowQuit(id))
+  }
+
+  private allowQuit(id: string): void {
+    this.ipcQuitHolds.get(id)?.dispose()
+    this.ipcQuitHolds.delete(id)
+  }
+}
+
+export const application = new Application()
+
+function describeNewInstance({ execPath, args }: RelaunchOptions): RelaunchOptions {
+  // Both kinds unpack themselves to a temporary place: what must start again is the file the user has.
+  if (process.env.APPIMAGE) {
+    return { execPath: process.env.APPIMAGE, args: ['--appimage-extract-and-run', ...(args ?? [])] }
+  }
+  if (isPortable && process.env.PORTABLE_EXECUTABLE_FILE) {
+    return { execPath: process.env.PORTABLE_EXECUTABLE_FILE, args }
+  }
+  return { execPath, args }
+}

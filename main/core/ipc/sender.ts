@@ -1,0 +1,64 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+import type { MessageEvent } from '@runtime'
+
+import { isDev } from '../platform'
+import { BUILD_ROOT } from '../program'
+
+/** Whether a message comes from a page of ours, in the top frame of its window. */
+export function validateSender(event: MessageEvent, appRoot?: string): boolean {
+  if (event.sender.kind === 'webview') return false
+  const frame = event.senderFrame
+  if (!frame || frame.parent) return false
+  return isAppRendererUrl(frame.url, devServerUrl(), appRoot)
+}
+
+/** Whether an address is a page of ours: a file of the program, or in development a live page. */
+export function isAppRendererUrl(
+  url: string,
+  devServer: string | undefined = devServerUrl(),
+  appRoot: string = BUILD_ROOT,
+): boolean {
+  if (!URL.canParse(url)) return false
+  const { protocol, origin } = new URL(url)
+  if (protocol === 'file:') {
+    const file = toPath(url)
+    return file !== null && isPathInside(file, resolveAppRoot(appRoot))
+  }
+  return devServer !== undefined && URL.canParse(devServer) && origin === new URL(devServer).origin
+}
+
+/** Where live pages come from while developing; an installed program never has one. */
+export function devServerUrl(): string | undefined {
+  return (isDev && process.env.ZS_DEV_SERVER_URL) || undefined
+}
+
+let lastRoot: { directory: string; real: string } | undefined
+
+/** The real path of a directory, links resolved. The last answer is kept: every message asks for it. */
+export function resolveAppRoot(directory: string): string {
+  if (lastRoot?.directory === directory) return lastRoot.real
+  try {
+    lastRoot = { directory, real: fs.realpathSync(directory) }
+    return lastRoot.real
+  } catch {
+    // Without a real path the configured one is compared as it stands.
+    return directory
+  }
+}
+
+export function isPathInside(child: string, parent: string): boolean {
+  const relative = path.relative(parent, child)
+  // Across drive letters the relative path is absolute.
+  return relative === '' || (!relative.startsWith('..') && !path.isAbsolute(relative))
+}
+
+function toPath(url: string): string | null {
+  try {
+    return fileURLToPath(url)
+  } catch {
+    return null
+  }
+}

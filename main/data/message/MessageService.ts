@@ -1,0 +1,550 @@
+import type { CursorPage } from '@shared/data/api/define'
+import { DataApiErrorFactory } from '@shared/data/api/errors'
+import {
+  type ActiveNodeStrategy,
+  applyApprovalDecisions,
+  type ApprovalDecision,
+  approvalIdOf,
+  type BranchMessagesPage,
+  completeApprovalWait,
+  type CreateMessage,
+  type DeletedMessages,
+  isToolUIPart,
+  mergeMessageRuntimeStats,
+  type Message,
+  type MessageData,
+  type MessagePart,
+  type MessageStats,
+  type MessageStatus,
+  type MessageTree,
+  type UpdateMessage,
+} from '@shared/data/message'
+import type { TopicMessageHit } from '@shared/data/search'
+
+import { Emitter } from '../../core/lifecycle'
+import { loggerService } from '../../core/logger'
+import { notifyDataApiDataChange } from '../api/dataChange'
+import { applicationDatabase, type DataSource, idList, isOneOf } from '../db/dataSource'
+import type { DbOrTx, Tx } from '../db/DbService'
+import { changesOf, uniqueTime } from '../db/rows'
+import { chatMessageFileRefTable, messageTable } from '../db/schema'
+import { registerDataService } from '../registry'
+import { type MessageSearch, searchWithCursor } from '../search/searchWithCursor'
+import { topicMessages } from '../search/topicMessages'
+import { topicService } from '../topic/TopicService'
+import {
+  getDescendantIdsTx,
+  getMessageRow,
+  getMessageRowOfTopic,
+  getPathRowsToNodeTx,
+  getRootMessageIdTx,
+  isAwaitingInputLeafTx,
+  messageQueries,
+  type MessageRow,
+  readPathUp,
+  readSiblings,
+  rowToMessage,
+} from './messageRows'
+import { buildMessageTree, readTreeMessages } from './messageTree'
+import {
+  deleteMessagesTx,
+  insertMessageTx,
+  type NewMessageRow,
+  reparentChildrenTx,
+  withWholeOutputs,
+  writeMessageTx,
+} from './messageWrites'
+
+const logger = loggerService.withContext('DataApi:MessageService')
+
+const DEFAULT_PAGE_SIZE = 50
+const MAX_PAGE_SIZE = 200
+
+/**
+ * The messages of topics. Each topic has one root without content; every other message has a parent in the
+ * same topic. The topic names its active node, the message from which the conversation goes on.
+ */
+export class MessageService {
+  private readonly finalized = new Emitter<string>()
+  /** With the id of an answer that has just been stored whole. Listeners may still add to its stats. */
+  readonly onDidFinalize = this.finalized.event
+
+  constructor(private readonly database: DataSource = applicationDatabase) {}
+
+  // ---- reading ----------------------------------------------------------------------------------------
+
+  getById(id: string): Message {
+    return rowToMessage(getMessageRow(this.database.getDb(), id))
+  }
+
+  /** The active path with all that branches off it, and the side branches down to `depth` levels. */
+  getTree(topicId: string, { rootId: startId, nodeId, depth = -1 }: TreeQuery = {}): MessageTree {
+    const db = this.database.getDb()
+    const { activeNodeId } = topicService.getByIdTx(db, topicId)
+    for (const id of [startId, nodeId]) if (id !== undefined) getMessageRowOfTopic(db, id, topicId)
+    const rootId = getRootMessageIdTx(db, topicId)
+    const messages = readTreeMessages(db, topicId)
+    const tree = buildMessageTree(rootId, messages, { startId, activeNodeId: nodeId ?? activeNodeId, depth })
+    return { rootId, activeNodeId, ...tree }
+  }
+
+  /** The newest part of a branch; the cursor is the oldest message that the window has. */
+  getBranchMessages(topicId: string, query: BranchQuery = {}): BranchMessagesPage {
+    const db = this.database.getDb()
+    const { activeNodeId, assistantId } = topicService.getByIdTx(db, topicId)
+    const { nodeId = activeNodeId, cursor, includeSiblings } = query
+    const limit = Math.min(query.limit ?? DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE)
+    const endId = cursor ? getMessageRowOfTopic(db, cursor, topicId).parentId : nodeId
+    if (nodeId && nodeId !== activeNodeId) getMessageRowOfTopic(db, nodeId, topicId)
+    const path = endId ? readPathUp(db, endId, { topicId, count: limit + 1 }) : []
+    const rows = path.filter((row) => row.role !== 'root')
+    const page = rows.slice(0, limit).reverse()
+    const siblingsOf = includeSiblings ? readSiblings(db, page) : undefined
+    return {
+      items: page.map((row) => {
+        const siblingsGroup = siblingsOf?.get(row.id)?.map(rowToMessage)
+        return siblingsGroup ? { message: rowToMessage(row), siblingsGroup } : { message: rowToMessage(row) }
+      }),
+      ...(rows.length > limit && { nextCursor: page[0]!.id }),
+      activeNodeId,
+      assistantId,
+    }
+  }
+
+  /** The conversation as it led to a message, which is the last. */
+  getPathToNode(id: string): Message[] {
+    return getPathRowsToNodeTx(this.database.getDb(), id).map(rowToMessage)
+  }
+
+  /** From the first message through `nodeId` to the newest end below it. */
+  getPathThrough(topicId: string, nodeId: string): Message[] {
+    const db = this.database.getDb()
+    getMessageRowOfTopic(db, nodeId, topicId)
+    const leaf = messageQueries(db).newestLeaf.get({ id: nodeId })
+    return getPathRowsToNodeTx(db, leaf?.id ?? nodeId, { topicId }).map(rowToMessage)
+  }
+
+  /** By their text, newest first; in one topic or in all. */
+  search({ topicId, ...search }: MessageSearch & { topicId?: string }): Promise<CursorPage<TopicMessageHit>> {
+    return searchWithCursor(this.database.getDb(), topicMessages(topicId), search)
+  }
+
+  isAwaitingInputLeaf(id: string, topicId: string): boolean {
+    const db = this.database.getDb()
+    const row = messageQueries(db).byId.get({ id })
+    return row?.topicId === topicId && isAwaitingInputLeafTx(db, row)
+  }
+
+  getDescendantIds(id: string): string[] {
+    return getDescendantIdsTx(this.database.getDb(), id)
+  }
+
+  // ---- writing ----------------------------------------------------------------------------------------
+
+  create(topicId: string, { setAsActive = true, ...input }: CreateMessage): Message {
+    const row = this.database.withWriteTx((tx) => {
+      const parentId = findParentTx(tx, topicId, input.parentId)
+      const created = insertMessageTx(tx, { status: 'pending', ...input, topicId, parentId })
+      if (setAsActive) activate(tx, created)
+      return created
+    })
+    const { id, role } = row
+    logger.info('Created message', { id, topicId, role, setAsActive })
+    announce('membership', [id], topicId)
+    return rowToMessage(row)
+  }
+
+  /** An alternative to a message, in one reply group with it. */
+  createSibling(sourceId: string, data: MessageData): Message {
+    const row = this.database.withWriteTx((tx) => {
+      const source = getMessageRow(tx, sourceId)
+      const { topicId, parentId, role } = source
+      if (parentId === null) {
+        throw DataApiErrorFactory.invalidOperation(
+          'create sibling of the virtual root',
+          'the virtual root has no siblings',
+        )
+      }
+      const siblingsGroupId = source.siblingsGroupId || uniqueTime()
+      if (!source.siblingsGroupId) writeMessageTx(tx, sourceId, { siblingsGroupId })
+      const status = role === 'user' ? 'success' : 'pending'
+      const created = insertMessageTx(tx, { topicId, parentId, role, data, status, siblingsGroupId })
+      activate(tx, created)
+      return created
+    })
+    const { id: newId, topicId, parentId, siblingsGroupId } = row
+    logger.info('Created sibling message', { sourceId, newId, parentId, siblingsGroupId })
+    announce('membership', [newId], topicId)
+    return rowToMessage(row)
+  }
+
+  /** An empty user message below an answer, where the user is going to write. */
+  reserveBranch(anchorId: string, shouldActivate = true): Message {
+    const row = this.database.withWriteTx((tx) => {
+      const { topicId, role } = getMessageRow(tx, anchorId)
+      if (role !== 'assistant') {
+        throw DataApiErrorFactory.invalidOperation(
+          'reserve branch',
+          'the branch anchor must be an assistant message',
+        )
+      }
+      const created = insertMessageTx(tx, {
+        topicId,
+        parentId: anchorId,
+        role: 'user',
+        data: { parts: [] },
+        status: 'success',
+      })
+      if (shouldActivate) activate(tx, created)
+      return created
+    })
+    const { id: branchId, topicId } = row
+    logger.info('Reserved message branch', { anchorId, branchId, topicId, activate: shouldActivate })
+    announce('membership', [branchId], topicId)
+    return rowToMessage(row)
+  }
+
+  /** Writes what differs. Members of `data` that the input leaves out stay as they are. */
+  update(id: string, { data, parentId, siblingsGroupId, status }: UpdateMessage): Message {
+    const { row, changed } = this.database.withWriteTx((tx) => {
+      const current = getMessageRow(tx, id)
+      if (parentId !== undefined) assertMayMoveTx(tx, current, parentId)
+      const changes = changesOf(current, {
+        data: data && withWholeOutputs(tx, { ...current.data, ...data }),
+        parentId,
+        siblingsGroupId,
+        status,
+      })
+      if (!changes) return { row: current, changed: [] }
+      writeMessageTx(tx, id, changes)
+      return { row: getMessageRow(tx, id), changed: Object.keys(changes) }
+    })
+    if (changed.length > 0) {
+      logger.info('Updated message', { id, changes: changed })
+      announce('projection', [id], row.topicId)
+    }
+    return rowToMessage(row)
+  }
+
+  // ---- a turn of the conversation ---------------------------------------------------------------------
+
+  /**
+   * Stores the question of a turn, unless it is there already, and one empty answer for each model. All
+   * answers to one question, those of earlier turns too, form a reply group.
+   */
+  createUserMessageWithPlaceholders({ topicId, userMessage, placeholders }: TurnMessages): {
+    userMessage: Message
+    placeholders: Message[]
+  } {
+    const { question, answers } = this.database.withWriteTx((tx) => {
+      const asked = takeQuestionTx(tx, topicId, userMessage)
+      const siblingsGroupId = joinRepliesTx(tx, asked.id, placeholders.length)
+      const reserved = placeholders.map((placeholder) =>
+        insertMessageTx(tx, { ...placeholder, topicId, parentId: asked.id, siblingsGroupId }),
+      )
+      activate(tx, reserved[0] ?? asked)
+      return { question: asked, answers: reserved }
+    })
+    announce(
+      'membership',
+      [question, ...answers].map((row) => row.id),
+      topicId,
+    )
+    return { userMessage: rowToMessage(question), placeholders: answers.map(rowToMessage) }
+  }
+
+  /** What there is of an answer that is still coming. Windows have it from its stream, so nobody is told. */
+  saveProgress(id: string, parts: MessagePart[]): void {
+    this.database.withWriteTx((tx) => {
+      const { data } = getMessageRow(tx, id)
+      writeMessageTx(tx, id, { data: { ...data, parts } })
+    })
+  }
+
+  /** The end of an answer, however it ended. */
+  finalizeAssistantMessage(id: string, { data, status, runtimeStats }: FinalAnswer): Message {
+    const topicId = this.database.withWriteTx((tx) => {
+      const { topicId, role, stats } = getMessageRow(tx, id)
+      if (role !== 'assistant') {
+        throw DataApiErrorFactory.invalidOperation(
+          'finalize message',
+          'only assistant messages can be finalized',
+        )
+      }
+      const newStats = mergeMessageRuntimeStats(stats, runtimeStats) ?? null
+      writeMessageTx(tx, id, { data, status, stats: newStats })
+      return topicId
+    })
+    this.finalized.fire(id)
+    announce('projection', [id], topicId)
+    return this.getById(id)
+  }
+
+  /** While a turn runs: its message isn't written yet, but the file must not be cleaned up. */
+  addToolOutputFileRef(messageId: string, fileEntryId: string): boolean {
+    return this.database.withWriteTx((tx) => {
+      if (!messageQueries(tx).byId.get({ id: messageId })) return false
+      const { changes } = tx
+        .insert(chatMessageFileRefTable)
+        .values({ fileEntryId, sourceId: messageId, role: 'tool_output' })
+        .onConflictDoNothing()
+        .run()
+      return changes > 0
+    })
+  }
+
+  /** Null when the message is gone. An answer that comes twice counts as settled the second time. */
+  applyToolApprovalDecisions(
+    anchorId: string,
+    decisions: readonly ApprovalDecision[],
+  ): ApprovalResult | null {
+    const completedAt = Date.now()
+    const result = this.database.withWriteTx((tx) => {
+      const message = messageQueries(tx).byId.get({ id: anchorId })
+      if (!message) return null
+      const { data, stats } = message
+      const idsOf = (isWaiting: boolean) => {
+        const calls = data.parts.filter(isToolUIPart)
+        const chosen = calls.filter((part) => (part.state === 'approval-requested') === isWaiting)
+        const approvalIds = new Set(chosen.map(approvalIdOf))
+        return decisions.map((decision) => decision.approvalId).filter((id) => approvalIds.has(id))
+      }
+      const parts = applyApprovalDecisions(data.parts, decisions)
+      const appliedApprovalIds = idsOf(true)
+      if (appliedApprovalIds.length > 0) {
+        const newStats = appliedApprovalIds.reduce(
+          (merged, approvalId) => completeApprovalWait(merged, approvalId, completedAt),
+          stats ?? undefined,
+        )
+        writeMessageTx(tx, anchorId, { data: { ...data, parts }, stats: newStats ?? null })
+      }
+      return { parts, appliedApprovalIds, alreadySettledApprovalIds: idsOf(false) }
+    })
+    if (result?.appliedApprovalIds.length) announce('projection', [anchorId])
+    return result
+  }
+
+  /** Answers that nobody is writing any more, when the application has just started. */
+  findPendingAssistantMessageIds(): string[] {
+    return messageQueries(this.database.getDb())
+      .pendingAnswers.all()
+      .map((row) => row.id)
+  }
+
+  markMessagesError(ids: readonly string[]): void {
+    if (ids.length === 0) return
+    this.database
+      .getDb()
+      .update(messageTable)
+      .set({ status: 'error' })
+      .where(isOneOf(messageTable.id, ids))
+      .run()
+    announce('projection', [...ids])
+  }
+
+  // ---- deleting ---------------------------------------------------------------------------------------
+
+  /** With `cascade` all that lies below goes too; otherwise it moves up to the message's parent. */
+  delete(
+    id: string,
+    cascade = false,
+    activeNodeStrategy: ActiveNodeStrategy = 'parent',
+    awaitingInputOnly = false,
+  ): DeletedMessages {
+    const result = this.database.withWriteTx((tx) => {
+      const message = getMessageRow(tx, id)
+      if (message.parentId === null) {
+        throw DataApiErrorFactory.invalidOperation(
+          'delete root message',
+          'the virtual root cannot be deleted',
+        )
+      }
+      if (awaitingInputOnly && !isAwaitingInputLeafTx(tx, message)) {
+        throw DataApiErrorFactory.invalidOperation(
+          'delete awaiting-input message',
+          'the message is no longer an empty user leaf',
+        )
+      }
+      const reparentedIds = cascade ? [] : reparentChildrenTx(tx, [message])
+      const deletedIds = cascade ? [id, ...getDescendantIdsTx(tx, id)] : [id]
+      return deleteAndStepBackTx(tx, message, { deletedIds, reparentedIds, activeNodeStrategy })
+    })
+    const { deletedIds, reparentedIds } = result
+    if (cascade) logger.info('Cascade deleted messages', { rootId: id, count: deletedIds.length })
+    else {
+      const reparentedCount = reparentedIds?.length ?? 0
+      logger.info('Deleted message with reparenting', { id, reparentedCount })
+    }
+    announce('membership', deletedIds)
+    return result
+  }
+
+  /** Every answer of the group to which `id` belongs; what follows them moves up to their question. */
+  deleteReplyGroup(id: string): DeletedMessages {
+    const refuse = (reason: string) => DataApiErrorFactory.invalidOperation('delete message group', reason)
+    const result = this.database.withWriteTx((tx) => {
+      const message = getMessageRow(tx, id)
+      if (message.parentId === null || message.role !== 'assistant') {
+        throw refuse('only an assistant reply can identify a reply group')
+      }
+      const siblings = readSiblings(tx, [message]).get(id) ?? []
+      const targets = [message, ...siblings.filter((sibling) => sibling.role === 'assistant')]
+      if (targets.some((target) => target.status === 'pending')) {
+        throw refuse('a reply in the group is still generating')
+      }
+      const reparentedIds = reparentChildrenTx(tx, targets)
+      const deletedIds = targets.map((target) => target.id)
+      return deleteAndStepBackTx(tx, message, { deletedIds, reparentedIds, activeNodeStrategy: 'parent' })
+    })
+    const { deletedIds, reparentedIds } = result
+    logger.info('Deleted assistant reply group with reparenting', {
+      count: deletedIds.length,
+      reparentedCount: reparentedIds?.length ?? 0,
+    })
+    announce('membership', deletedIds)
+    return result
+  }
+
+  clearTopicMessages(topicId: string): { deletedIds: string[] } {
+    const deletedIds = this.database.withWriteTx((tx) => {
+      getRootMessageIdTx(tx, topicId)
+      const ids = messageQueries(tx)
+        .ofTopic.all({ topicId })
+        .map((row) => row.id)
+      if (ids.length > 0) {
+        deleteMessagesTx(tx, ids)
+        topicService.clearActiveNodeTx(tx, topicId)
+      }
+      return ids
+    })
+    if (deletedIds.length > 0) {
+      logger.info('Cleared topic messages', { topicId, count: deletedIds.length })
+      announce('membership', deletedIds, topicId)
+    }
+    return { deletedIds }
+  }
+}
+
+export const messageService = new MessageService()
+registerDataService('MessageService', messageService)
+
+interface TreeQuery {
+  rootId?: string
+  nodeId?: string
+  depth?: number
+}
+
+interface BranchQuery {
+  nodeId?: string
+  cursor?: string
+  limit?: number
+  includeSiblings?: boolean
+}
+
+type NewUserMessage = Pick<
+  CreateMessage,
+  'parentId' | 'data' | 'siblingsGroupId' | 'modelId' | 'messageSnapshot'
+>
+
+export interface TurnMessages {
+  topicId: string
+  userMessage: { mode: 'existing'; id: string } | ({ mode: 'new' } & NewUserMessage)
+  placeholders: (Pick<NewMessageRow, 'data' | 'modelId' | 'messageSnapshot'> & {
+    role: 'assistant'
+    status: 'pending'
+  })[]
+}
+
+export interface FinalAnswer {
+  data: MessageData
+  status: MessageStatus
+  runtimeStats?: MessageStats
+}
+
+export interface ApprovalResult {
+  parts: MessagePart[]
+  appliedApprovalIds: string[]
+  alreadySettledApprovalIds: string[]
+}
+
+/** Absent: where the conversation stands. Null: its beginning. */
+function findParentTx(tx: Tx, topicId: string, parentId: string | null | undefined): string {
+  const { activeNodeId } = topicService.getByIdTx(tx, topicId)
+  if (parentId) assertSameTopic(getMessageRow(tx, parentId), topicId, 'create message')
+  return (parentId === undefined ? activeNodeId : parentId) ?? getRootMessageIdTx(tx, topicId)
+}
+
+function activate(tx: Tx, { topicId, id }: MessageRow): void {
+  topicService.setActiveNodeTx(tx, topicId, id, { assumeValid: true })
+}
+
+/** Below a message of another topic it would be deleted with that topic. */
+function assertSameTopic(parent: MessageRow, topicId: string, operation: string): void {
+  if (parent.topicId === topicId) return
+  throw DataApiErrorFactory.invalidOperation(operation, 'Parent message does not belong to this topic')
+}
+
+function assertMayMoveTx(tx: Tx, message: MessageRow, parentId: string | null): void {
+  const refuse = (reason: string) => DataApiErrorFactory.invalidOperation('move message', reason)
+  if (message.parentId === null) throw refuse('the virtual root cannot be reparented')
+  if (parentId === null) throw refuse('a message cannot be reparented to the virtual root slot')
+  if (parentId === message.parentId) return
+  if (parentId === message.id || getDescendantIdsTx(tx, message.id).includes(parentId)) {
+    throw refuse('would create cycle')
+  }
+  assertSameTopic(getMessageRow(tx, parentId), message.topicId, 'move message')
+}
+
+function takeQuestionTx(tx: Tx, topicId: string, userMessage: TurnMessages['userMessage']): MessageRow {
+  if (userMessage.mode === 'existing') return getMessageRowOfTopic(tx, userMessage.id, topicId)
+  const { mode: _, ...content } = userMessage
+  const parentId = findParentTx(tx, topicId, content.parentId)
+  return insertMessageTx(tx, { ...content, topicId, parentId, role: 'user', status: 'success' })
+}
+
+/** The reply group for new answers to a question; 0 for its only answer. */
+function joinRepliesTx(tx: Tx, questionId: string, newCount: number): number {
+  const children = messageQueries(tx).children.all({ parentIds: idList([questionId]) })
+  const replies = children.filter((child) => child.role === 'assistant')
+  if (replies.length + newCount < 2) return 0
+  const siblingsGroupId = replies.findLast((reply) => reply.siblingsGroupId)?.siblingsGroupId ?? uniqueTime()
+  for (const reply of replies) if (!reply.siblingsGroupId) writeMessageTx(tx, reply.id, { siblingsGroupId })
+  return siblingsGroupId
+}
+
+/** Deletes messages with one common parent; a conversation that stood at one of them steps back. */
+function deleteAndStepBackTx(
+  tx: Tx,
+  { topicId, parentId }: MessageRow,
+  deletion: { deletedIds: string[]; reparentedIds: string[]; activeNodeStrategy: ActiveNodeStrategy },
+): DeletedMessages {
+  const { deletedIds, reparentedIds, activeNodeStrategy } = deletion
+  const { activeNodeId } = topicService.getByIdTx(tx, topicId)
+  deleteMessagesTx(tx, deletedIds)
+  const result: DeletedMessages = { deletedIds, ...(reparentedIds.length > 0 && { reparentedIds }) }
+  if (!activeNodeId || !deletedIds.includes(activeNodeId)) return result
+  const newActiveNodeId =
+    activeNodeStrategy === 'clear' ? null : resolveActiveNodeFallbackTx(tx, topicId, parentId!)
+  if (newActiveNodeId) topicService.setActiveNodeTx(tx, topicId, newActiveNodeId, { assumeValid: true })
+  else topicService.clearActiveNodeTx(tx, topicId)
+  logger.info('Updated topic activeNodeId after message deletion', {
+    topicId,
+    oldActiveNodeId: activeNodeId,
+    newActiveNodeId,
+  })
+  return { ...result, newActiveNodeId }
+}
+
+/** The parent of what was deleted; in its place the newest other message when that is the root. */
+function resolveActiveNodeFallbackTx(tx: DbOrTx, topicId: string, parentId: string): string | null {
+  if (getMessageRow(tx, parentId).role !== 'root') return parentId
+  return messageQueries(tx).newestLeafOfTopic.get({ topicId })?.id ?? null
+}
+
+/** Without the topic the windows read the messages of all that they show again. */
+function announce(kind: 'membership' | 'projection', entityIds: string[], topicId?: string): void {
+  notifyDataApiDataChange([
+    { endpoint: '/topics/:topicId/messages', ...(topicId && { params: { topicId } }), kind, entityIds },
+    { endpoint: '/messages/:id', entityIds },
+  ])
+}

@@ -1,0 +1,118 @@
+import {
+  hasClearContextPart,
+  isBlankUserTurn,
+  type MessageData,
+  type MessageTree,
+  type MessageTreeNode,
+  extractPreview,
+  toContentRole,
+} from '@shared/data/message'
+
+import type { DbOrTx } from '../db/DbService'
+import { timestampToISO } from '../db/rows'
+import type { MessageOutline } from '../db/schema'
+import { messageQueries } from './messageRows'
+
+/** A message of a topic, as far as its place in the tree is concerned. */
+export type TreeMessage = ReturnType<typeof readTreeMessages>[number]
+
+export interface TreeView {
+  /** Where to start; absent: at the first messages of the topic. */
+  startId?: string
+  /** The messages from this one up to the root are shown with all their children. */
+  activeNodeId: string | null
+  /** How many levels of the side branches are shown; -1 shows them whole. */
+  depth: number
+}
+
+/** Messages that answer the same question are listed together as a group, in the order of `messages`. */
+export function buildMessageTree(
+  rootId: string,
+  messages: readonly TreeMessage[],
+  { startId, activeNodeId, depth }: TreeView,
+): Pick<MessageTree, 'nodes' | 'siblingsGroups'> {
+  const childrenOf = Map.groupBy(messages, (message) => message.parentId)
+  const tree: Pick<MessageTree, 'nodes' | 'siblingsGroups'> = { nodes: [], siblingsGroups: [] }
+  const listedGroups = new Set<string>()
+  const activePath = pathUp(messages, activeNodeId)
+  const toNode = (message: TreeMessage) => messageToTreeNode(message, childrenOf.has(message.id))
+
+  const list = (message: TreeMessage): void => {
+    const { parentId, siblingsGroupId } = message
+    const members =
+      siblingsGroupId === 0
+        ? []
+        : childrenOf.get(parentId)!.filter((sibling) => sibling.siblingsGroupId === siblingsGroupId)
+    if (members.length < 2) {
+      tree.nodes.push(toNode(message))
+      return
+    }
+    const group = `${parentId}:${siblingsGroupId}`
+    if (listedGroups.has(group)) return
+    listedGroups.add(group)
+    const nodes = members.map((member) => {
+      const { parentId: _, ...node } = toNode(member)
+      return node
+    })
+    tree.siblingsGroups.push({ parentId, siblingsGroupId, nodes })
+  }
+
+  // A conversation may be thousands of messages deep, too deep for a function that calls itself.
+  const start =
+    startId === undefined || startId === rootId
+      ? childrenOf.get(rootId)
+      : messages.filter((message) => message.id === startId)
+  const waiting = (start ?? []).map((message) => ({ message, level: 0 })).reverse()
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const { message, level } = next
+    const { id } = message
+    list(message)
+    const isActive = activePath.has(id)
+    if (!isActive && depth !== -1 && level >= depth) continue
+    for (const child of childrenOf.get(id)?.toReversed() ?? []) {
+      waiting.push({ message: child, level: isActive ? 0 : level + 1 })
+    }
+  }
+  return tree
+}
+
+function pathUp(messages: readonly TreeMessage[], activeNodeId: string | null): Set<string> {
+  const parentOf = new Map(messages.map(({ id, parentId }) => [id, parentId]))
+  const path = new Set<string>()
+  for (let id = activeNodeId ?? undefined; id !== undefined; id = parentOf.get(id)) path.add(id)
+  return path
+}
+
+function messageToTreeNode(message: TreeMessage, hasChildren: boolean): MessageTreeNode {
+  const { id, parentId, modelId, status, outline } = message
+  const node: MessageTreeNode = {
+    id,
+    parentId,
+    role: message.role === 'system' ? 'assistant' : toContentRole(message.role),
+    preview: outline.preview,
+    modelId,
+    status,
+    createdAt: timestampToISO(message.createdAt),
+    hasChildren,
+  }
+  if (outline.isContextBoundary) node.isContextBoundary = true
+  if (!hasChildren && outline.isBlank && isBlankUserTurn({ ...message, parts: [] }))
+    node.isAwaitingInput = true
+  return node
+}
+
+/** All messages of a topic but the root, oldest first. */
+export function readTreeMessages(db: DbOrTx, topicId: string) {
+  const { treeOfTopic, byId } = messageQueries(db)
+  const rows = treeOfTopic.all({ topicId })
+  for (const row of rows) row.outline ??= outlineOf(byId.get({ id: row.id })!.data)
+  return rows as ((typeof rows)[number] & { parentId: string; outline: MessageOutline })[]
+}
+
+export function outlineOf({ parts }: MessageData): MessageOutline {
+  return {
+    preview: extractPreview(parts),
+    ...(hasClearContextPart(parts) && { isContextBoundary: true }),
+    ...(isBlankUserTurn({ role: 'user', parts }) && { isBlank: true }),
+  }
+}

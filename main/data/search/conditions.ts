@@ -1,0 +1,94 @@
+import { and, or, type SQL, sql } from 'drizzle-orm'
+import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
+
+import { containsText } from '../db/dataSource'
+import type { DbOrTx } from '../db/DbService'
+
+/** The full-text index knows every sequence of three characters. */
+const INDEXED_LENGTH = 3
+/** More terms don't narrow the search any further; the texts are tested for all. */
+const MAX_CONDITIONS = 10
+
+const isIndexed = (term: string): boolean => Array.from(term).length >= INDEXED_LENGTH
+
+/** A short term that begins more sequences than this is too common to be looked up. */
+const MAX_SEQUENCES = 200
+
+interface IndexSearch {
+  /** Of each list one phrase must occur; a term of an empty list occurs nowhere. */
+  phrases: string[][]
+  /** The terms that the index can't tell of. */
+  others: string[]
+}
+
+export function splitForIndex(db: DbOrTx, index: string, terms: readonly string[]): IndexSearch {
+  const search: IndexSearch = { phrases: [], others: [] }
+  for (const term of terms.slice(0, MAX_CONDITIONS)) {
+    const phrases = isIndexed(term) ? [term] : findSequences(db, index, term)
+    if (phrases) search.phrases.push(phrases)
+    else search.others.push(term)
+  }
+  return search
+}
+
+export function toIndexQuery(phrases: readonly string[][]): string {
+  const quoted = (phrase: string) => `"${phrase.replaceAll('"', '""')}"`
+  return phrases.map((alternatives) => `(${alternatives.map(quoted).join(' OR ')})`).join(' AND ')
+}
+
+/** The indexed sequences that begin with a short term. */
+function findSequences(db: DbOrTx, index: string, term: string): string[] | undefined {
+  // Letters are so few that the sequences that begin with two of them fill half the index.
+  if (isAscii(term)) return undefined
+  const sequences: string[] = []
+  for (const spelling of spellingsOf(term)) {
+    let from = spelling
+    for (;;) {
+      const next = db.get<{ term: string } | undefined>(sql`
+        select term from ${sql.identifier(`${index}_terms`)}
+        where term >= ${from} and term < ${`${spelling}\u{10ffff}`} limit 1`)
+      if (!next) break
+      if (sequences.push(next.term) > MAX_SEQUENCES) return undefined
+      from = `${next.term} ` // Comes right after it.
+    }
+  }
+  return sequences
+}
+
+/** Lets through every text that holds the terms, and hardly any other. */
+export function mayHoldAll(db: DbOrTx, column: SQLiteColumn, terms: readonly string[]): SQL | undefined {
+  return and(
+    ...terms
+      .slice(0, MAX_CONDITIONS)
+      .map((term) => (isIndexed(term) ? containsText(db, column, term) : containsShort(column, term))),
+  )
+}
+
+/**
+ * Short terms are looked for in all messages, which only SQLite's own LIKE does fast enough. It folds the case of
+ * A to Z alone, so it gets the other letters in each case.
+ */
+function containsShort(column: SQLiteColumn, term: string): SQL | undefined {
+  return or(
+    ...spellingsOf(term).map((spelling) => {
+      const pattern = `%${spelling.replace(/[\\%_]/g, String.raw`\$&`)}%`
+      return sql`${column} like ${pattern} escape '\\'`
+    }),
+  )
+}
+
+const spellingsOf = (term: string): string[] =>
+  Array.from(term).reduce<string[]>(
+    (beginnings, character) =>
+      beginnings.flatMap((beginning) => casesOf(character).map((one) => beginning + one)),
+    [''],
+  )
+
+/** The index keeps small letters, and one for all forms of a letter: "µ" as the Greek "μ", "ς" as "σ". */
+function casesOf(character: string): string[] {
+  if (isAscii(character)) return [character.toLowerCase()]
+  const capital = character.toUpperCase()
+  return [...new Set([character, capital, character.toLowerCase(), capital.toLowerCase()])]
+}
+
+const isAscii = (text: string): boolean => /^[\0-\x7f]*$/.test(text)

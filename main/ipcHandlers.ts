@@ -1,0 +1,21 @@
+import type { IpcRoutes } from '@shared/ipc'
+import type { HandlersOf } from '@shared/ipc/define'
+
+import { aiHandlers } from './ai/aiHandlers'
+import { aiStreamHandlers } from './ai/stream/streamHandlers'
+import { appHandlers } from './services/app/appHandlers'
+import { systemHandlers } from './services/desktop/systemHandlers'
+import { userDataHandlers } from './services/userData/userDataHandlers'
+import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
+
+/** Every route of the pages with its handler; a route without one doesn't compile. */
+export const ipcHandlers: HandlersOf<IpcRoutes> = {
+  ...aiHandlers,
+  ...aiStreamHandlers,
+  ...appHandlers,
+  ...navigationHandlers,
+  ...systemHandlers,
+  ...tabHandlers,
+  ...userDataHandlers,
+  ...windowHandlers,
+}
