@@ -68,6 +68,8 @@ export function buildPathMap() {
     'app.userdata': userData,
     'app.userdata.data': data,
     'app.database.file': path.join(data, 'zentri-studio.sqlite'),
+    // What is said of answers that are still coming; a part of the database, as its own log is.
+    'app.database.answers': path.join(data, 'zentri-studio.sqlite-answers'),
     'app.database.migrations': path.join(PROGRAM_ROOT, 'migrations'),
     'app.temp': temp,
     'app.logs': app.getPath('logs'),
@@ -136,6 +138,7 @@ export const CREATED_ON_USE: ReadonlySet<PathKey> = new Set<PathKey>([
   'app.userdata',
   'app.userdata.data',
   'app.database.file',
+  'app.database.answers',
   'app.logs',
   'zentri.home',
   'feature.agents.data',

@@ -3,6 +3,7 @@ import { onTestFinished, vi } from 'vitest'
 import { messages } from '@runtime'
 
 import type { ChatChunk } from '@shared/ai/chat'
+import { LiveMessage } from '@shared/ai/LiveMessage'
 import type { MessagePart } from '@shared/data/message'
 import type { EndpointType, UniqueModelId } from '@shared/data/model'
 import type { IpcEvent, IpcEvents, IpcInput, IpcOutput, IpcRoute } from '@shared/ipc'
@@ -11,7 +12,6 @@ import { IpcChannel } from '@shared/ipc/channels'
 import { IpcError, type IpcReply } from '@shared/ipc/IpcError'
 
 import { AiService } from '@main/ai/AiService'
-import { assembleMessage } from '@main/ai/stream/assembleMessage'
 import { AiStreamManager } from '@main/ai/stream/AiStreamManager'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
@@ -193,9 +193,9 @@ class FollowedTurn {
     return this.window.window.isDestroyed()
   }
 
-  async readParts(executionId: string): Promise<MessagePart[] | undefined> {
-    const { anchorMessageId: id = '', parts = [] } = this.executions.get(executionId) ?? {}
-    const begun = parts.length > 0 ? { id, role: 'assistant' as const, parts } : undefined
-    return (await assembleMessage(this.chunks.get(executionId) ?? [], begun))?.parts
+  readParts(executionId: string): MessagePart[] {
+    const answer = new LiveMessage(this.executions.get(executionId)?.parts)
+    for (const chunk of this.chunks.get(executionId) ?? []) answer.add(chunk)
+    return answer.read()
   }
 }

@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from 'node:fs'
+import { appendFileSync, globSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
@@ -9,11 +9,14 @@ import { z } from 'zod'
 import type { MessagePart, ToolPart } from '@shared/data/message'
 import { testStreams } from '@tests/support/testStreams'
 
+import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { messageService } from '../../data/message/MessageService'
 import { providerService } from '../../data/provider/ProviderService'
 import { topicService } from '../../data/topic/TopicService'
 import { registry } from '../tools/ToolRegistry'
+import { AnswerJournal } from './AnswerJournal'
+import { MESSAGE_JOURNALS } from './endStaleAnswers'
 import { nullStreamListener, type StreamListener } from './StreamListener'
 
 vi.mock('@runtime', async (original) => {
@@ -96,7 +99,7 @@ describe('a message', () => {
     const [, answer] = readPath(topicId)
     expect(textOf(answer!.data.parts)).toBe(text.join(''))
     for (const turn of turns.filter((other) => !other.isCutOff))
-      expect(await turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
+      expect(turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
   })
 
   it('is answered after the running answer, which it knows', async () => {
@@ -380,7 +383,7 @@ describe('a tool that needs consent', () => {
     expect(readCall()).toMatchObject({ state: 'output-available', output: 'paid 1' })
     const [, answer] = readPath(topicId)
     expect(textOf(answer!.data.parts)).toBe('I shall pay.It is paid.')
-    expect(await turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
+    expect(turn.readParts(answer!.modelId!)).toEqual(answer!.data.parts)
     const waits = answer!.stats!.runtimeTiming!.spans.filter(({ kind }) => kind === 'approval-wait')
     expect(waits).toEqual([expect.objectContaining({ completedAt: expect.any(Number) as number })])
   })
@@ -502,6 +505,49 @@ it('marks what a crash left behind as failed, before anybody writes again', asyn
   expect(answer).toMatchObject({ status: 'error', data: { parts: [parts[0], { state: 'output-error' }] } })
   await window.say(topicId, 'Go on')
   await untilStatus(topicId, 'done')
+})
+
+it('knows after a crash what was said until shortly before', async () => {
+  const { app, addTopic, window, readPath, untilStatus } = await testStreams()
+  const topicId = addTopic()
+  const begun: MessagePart[] = [{ type: 'text', text: 'As the database has it' }]
+  const { id: messageId } = messageService.create(topicId, {
+    role: 'assistant',
+    status: 'pending',
+    data: { parts: begun },
+  })
+  const journal = new AnswerJournal({ kind: MESSAGE_JOURNALS, messageId })
+  const folder = application.getPath('app.database.answers')
+  const size = () => globSync(join(folder, '*')).reduce((sum, file) => sum + statSync(file).size, 0)
+  journal.add({ type: 'tool-input-available', toolCallId: '1', toolName: 'read', input: {} })
+  journal.add({
+    type: 'tool-output-available',
+    toolCallId: '1',
+    output: { text: 'x'.repeat(100), odd: () => 1 },
+  })
+  await until(() => expect(size()).toBeGreaterThan(0))
+  const sizeBefore = size()
+  journal.add({ type: 'text-start', id: '0' })
+  for (const delta of ['All ', 'of ', 'it']) journal.add({ type: 'text-delta', id: '0', delta })
+  await until(() => expect(size()).toBeGreaterThan(sizeBefore))
+  // The program ended in the middle of a write.
+  appendFileSync(globSync(join(folder, '*'))[0]!, Buffer.from([200, 0, 0, 0, 1]))
+
+  await app.restart()
+  expect(readPath(topicId)[0]).toMatchObject({
+    status: 'error',
+    data: {
+      parts: [
+        ...begun,
+        { type: 'tool-read', state: 'output-available', output: { text: 'x'.repeat(100) } },
+        { type: 'text', text: 'All of it', state: 'done' },
+      ],
+    },
+  })
+  expect(size()).toBe(0)
+  await window.say(topicId, 'Go on')
+  await untilStatus(topicId, 'done')
+  expect(size()).toBe(0)
 })
 
 it.each([

@@ -1,12 +1,13 @@
 import type { ChatMessage } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
-import type { MessagePart, TurnOptions } from '@shared/data/message'
+import type { TurnOptions } from '@shared/data/message'
 
 import { loggerService } from '../../core/logger'
 import { messageService } from '../../data/message/MessageService'
-import { finalizeInterruptedParts } from '../requests/messages/endings'
+import { closeParts } from '../requests/messages/endings'
 import { reopenApproval } from './approvals'
+import { MESSAGE_JOURNALS } from './endStaleAnswers'
 import type { FinishedAnswer, PersistenceBackend } from './PersistenceListener'
 
 const logger = loggerService.withContext('PersistenceListener')
@@ -20,12 +21,14 @@ interface Options {
 
 /** Keeps the answers of ordinary topics. */
 export class MessageServiceBackend implements PersistenceBackend {
-  readonly kind = 'message'
+  readonly kind = MESSAGE_JOURNALS
+  readonly messageId: string
   /** The message is there already, and would wait for ever. */
   readonly canPersistEmptyTerminal = true
   readonly afterPersist: Options['afterPersist']
 
   constructor(private readonly options: Options) {
+    this.messageId = options.assistantMessageId
     this.afterPersist = options.afterPersist
   }
 
@@ -34,10 +37,10 @@ export class MessageServiceBackend implements PersistenceBackend {
     const given = finalMessage?.parts ?? []
     // The user has approved a tool, and it never came to run: the consent is asked for again.
     const isUntouched = status === 'error' && !hasBegun
-    const parts = isUntouched ? given.map(reopenApproval) : endTexts(finalizeInterruptedParts(given, status))
+    const parts = isUntouched ? given.map(reopenApproval) : closeParts(given, status)
     const data = { parts, ...(turnOptions && { turnOptions }) }
     const store = () =>
-      this.unlessDeleted(() => messageService.finalizeAssistantMessage(id, { data, status, runtimeStats }))
+      unlessDeleted(() => messageService.finalizeAssistantMessage(id, { data, status, runtimeStats }))
     try {
       store()
     } catch (error) {
@@ -47,27 +50,16 @@ export class MessageServiceBackend implements PersistenceBackend {
       throw error
     }
   }
-
-  persistProgress({ parts }: ChatMessage): void {
-    // In the form in which it stays if nobody comes back to it.
-    const closed = endTexts(finalizeInterruptedParts(parts, 'error'))
-    this.unlessDeleted(() => messageService.saveProgress(this.options.assistantMessageId, closed))
-  }
-
-  /** The user may delete a message while it is being written. */
-  private unlessDeleted(write: () => unknown): void {
-    try {
-      write()
-    } catch (error) {
-      if (!isDataApiNotFoundError(error)) throw error
-    }
-  }
 }
 
-const endTexts = (parts: MessagePart[]): MessagePart[] =>
-  parts.map((part) =>
-    part.type === 'text' && part.state === 'streaming' ? { ...part, state: 'done' as const } : part,
-  )
+/** The user may delete a message while it is being written. */
+function unlessDeleted(write: () => unknown): void {
+  try {
+    write()
+  } catch (error) {
+    if (!isDataApiNotFoundError(error)) throw error
+  }
+}
 
 const TRY_AGAIN_MS = 2_000
 

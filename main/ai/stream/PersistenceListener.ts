@@ -1,9 +1,10 @@
-import type { ChatMessage } from '@shared/ai/chat'
+import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import type { MessageStats } from '@shared/data/message'
 
 import { loggerService } from '../../core/logger'
 import { mergeErrorIntoMessage } from '../requests/messages/endings'
+import { AnswerJournal } from './AnswerJournal'
 import type { StreamExecutionResult, StreamListener } from './StreamListener'
 
 const logger = loggerService.withContext('PersistenceListener')
@@ -12,11 +13,11 @@ const logger = loggerService.withContext('PersistenceListener')
 export interface PersistenceBackend {
   /** For the log. */
   readonly kind: string
+  /** The message that waits for the answer; what is said is written down at once (AnswerJournal.ts). */
+  readonly messageId?: string
   /** Whether an answer in which nothing was said is stored. */
   readonly canPersistEmptyTerminal: boolean
   persistAssistant(answer: FinishedAnswer): void | Promise<void>
-  /** Keeps what there is so far, in case the program never comes to the end. */
-  persistProgress?(answer: ChatMessage): void
   afterPersist?(finalMessage: ChatMessage): void | Promise<void>
 }
 
@@ -40,20 +41,26 @@ interface Options {
 /** Stores the answers of a turn when they end. */
 export class PersistenceListener implements StreamListener {
   readonly id: string
+  private readonly journal: AnswerJournal | undefined
 
   constructor(private readonly options: Options) {
-    this.id = `persistence:${options.backend.kind}:${options.modelId ?? ''}`
+    const {
+      modelId = '',
+      backend: { kind, messageId },
+    } = options
+    this.id = `persistence:${kind}:${modelId}`
+    this.journal = messageId === undefined ? undefined : new AnswerJournal({ kind, messageId })
   }
 
-  onChunk(): void {}
+  onChunk(chunk: ChatChunk, modelId: string): void {
+    if (this.isMeant(modelId)) this.journal?.add(chunk)
+  }
+
+  onRemoved = (): void => void this.journal?.remove()
   onDone = (result: StreamExecutionResult): Promise<void> => this.persist(result)
   onPaused = (result: StreamExecutionResult): Promise<void> => this.persist(result)
   onError = (result: StreamExecutionResult): Promise<void> => this.persist(result)
   isAlive = (): boolean => true
-
-  onProgress(answer: ChatMessage, modelId: string): void {
-    if (this.isMeant(modelId)) this.options.backend.persistProgress?.(answer)
-  }
 
   private isMeant(modelId: string | undefined): boolean {
     return this.options.modelId === undefined || this.options.modelId === modelId
@@ -81,6 +88,7 @@ export class PersistenceListener implements StreamListener {
       logger.error('Failed to store an answer', { topicId, backend: backend.kind, err })
       return onPersistFailed(err)
     }
+    await this.journal?.remove()
     if (status === 'success' && finalMessage) await backend.afterPersist?.(finalMessage)
   }
 }

@@ -1,4 +1,5 @@
 import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
+import { LiveMessage } from '@shared/ai/LiveMessage'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import type { RuntimeTiming } from '@shared/data/message'
 
@@ -6,7 +7,6 @@ import { loggerService } from '../../core/logger'
 import type { Span } from '../observability/spans'
 import { applyTurnOutputAttributes } from '../observability/turnSpans'
 import type { ChatRequest } from '../requests/AiRequest'
-import { assembleMessage } from './assembleMessage'
 import { ChunkLog } from './ChunkLog'
 import { MessageRuntimeTimingCollector } from './RuntimeTimingCollector'
 import type { ExecutionResult } from './StreamListener'
@@ -44,6 +44,7 @@ export class StreamExecution {
   readonly runtimeTiming: MessageRuntimeTimingCollector
   /** The answer that this one goes on with, after a tool was approved. */
   readonly begun: ChatMessage | undefined
+  private readonly answer: LiveMessage
   finalMessage: ChatMessage | undefined
   /** Set when its end is told. */
   result: ExecutionResult | undefined
@@ -52,6 +53,7 @@ export class StreamExecution {
   /** Settles when its end was told to all listeners; never fails. */
   loopPromise: Promise<void> = Promise.resolve()
   rootSpan: Span | undefined
+  private hasGap = false
 
   constructor({ modelId, request, runtimeTimingSeed, rootSpan, abortController }: PreparedModel) {
     this.modelId = modelId
@@ -62,6 +64,7 @@ export class StreamExecution {
     this.rootSpan = rootSpan
     const last = request.messages?.at(-1)
     this.begun = last?.role === 'assistant' ? last : undefined
+    this.answer = new LiveMessage(this.begun?.parts)
   }
 
   get isAwaitingApproval(): boolean {
@@ -74,16 +77,21 @@ export class StreamExecution {
     this.abortController.abort(reason)
   }
 
-  /** The answer as far as it has come. */
-  async readAnswer(): Promise<ChatMessage | undefined> {
-    const chunks = this.log.read().map(({ chunk }) => chunk)
-    try {
-      return await assembleMessage(chunks, this.begun)
-    } catch (error) {
-      const { modelId } = this
-      logger.error('Failed to put an answer together', { modelId, error: serializeError(error) })
-      return this.finalMessage ?? this.begun
+  /** Answers the number of the piece. */
+  add(chunk: ChatChunk): number {
+    if (!this.answer.add(chunk) && !this.hasGap) {
+      this.hasGap = true
+      logger.warn('The pieces of an answer do not fit together', { modelId: this.modelId, type: chunk.type })
     }
+    return this.log.add(chunk)
+  }
+
+  /** The answer as far as it has come. */
+  private readAnswer(): ChatMessage | undefined {
+    const { begun, anchorMessageId: id = crypto.randomUUID() } = this
+    if (this.log.seq === 0) return begun
+    const metadata = { ...begun?.metadata, ...this.answer.metadata }
+    return { id, role: 'assistant', ...begun, parts: this.answer.read(), metadata }
   }
 
   /** True when the chunk began the first wait for consent, or ended the last one. */
@@ -107,9 +115,9 @@ export class StreamExecution {
   }
 
   /** Brings everything of the execution to an end, except calls that wait for consent in a complete answer. */
-  async finish(outcome: ExecutionOutcome): Promise<void> {
+  finish(outcome: ExecutionOutcome): void {
     this.timings.completedAt = performance.now()
-    this.finalMessage = await this.readAnswer()
+    this.finalMessage = this.readAnswer()
     this.status = ({ success: 'done', paused: 'aborted', error: 'error' } as const)[outcome.status]
     if (outcome.status !== 'success') this.pendingApprovalToolCallIds.clear()
     this.runtimeTiming.closeOpenToolSpans()

@@ -16,8 +16,8 @@ export interface StreamListener {
   onError(result: FailedResult): void | Promise<void>
   /** False once nothing can reach it any more. */
   isAlive(): boolean
-  /** Now and then while an answer grows, with all of it. */
-  onProgress?(answer: ChatMessage, modelId: string): void
+  /** It was taken off the turn, and will not hear of its end. */
+  onRemoved?(): void
 }
 
 /** Which piece of which turn it is; see shared/ipc/aiStream.ts. */

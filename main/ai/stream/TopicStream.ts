@@ -18,8 +18,6 @@ export type TopicStatus = StreamStatus['status']
 
 export const isLiveStatus = (status: TopicStatus): boolean => status === 'pending' || status === 'streaming'
 
-const PROGRESS_INTERVAL_MS = 5_000
-
 /**
  * One turn of a topic: the models that answer it and everybody who listens. It outlives its last answer for a while, for
  * windows that come late.
@@ -31,7 +29,6 @@ export class TopicStream {
   private readonly executions: ReadonlyMap<string, StreamExecution>
   private readonly listeners = new Map<string, StreamListener>()
   private readonly deliveries = new Set<Promise<void>>()
-  private progressTimer: NodeJS.Timeout | undefined
   private leavingTimer: NodeJS.Timeout | undefined
 
   constructor(
@@ -94,7 +91,10 @@ export class TopicStream {
   }
 
   removeListeners(isMeant: (listener: StreamListener) => boolean): void {
-    for (const listener of this.getListeners()) if (isMeant(listener)) this.listeners.delete(listener.id)
+    for (const listener of this.getListeners().filter(isMeant)) {
+      this.listeners.delete(listener.id)
+      listener.onRemoved?.()
+    }
   }
 
   // ---- pieces -------------------------------------------------------------------------------------------
@@ -105,9 +105,8 @@ export class TopicStream {
     const isWaitChanged = execution.trackApprovals(chunk)
     this.status = 'streaming'
     if (!isAnnounced || isWaitChanged) this.lifecycle.onStatusChanged(this)
-    const seq = execution.log.add(chunk)
+    const seq = execution.add(chunk)
     for (const listener of this.listeners.values()) this.tell(listener, execution, chunk, seq)
-    this.progressTimer ??= setTimeout(() => void this.tellProgress(), PROGRESS_INTERVAL_MS)
   }
 
   private tell(listener: StreamListener, execution: StreamExecution, chunk: ChatChunk, seq: number): void {
@@ -118,22 +117,6 @@ export class TopicStream {
     } catch (error) {
       this.reportFailure(listener, 'onChunk', error)
     }
-  }
-
-  private async tellProgress(): Promise<void> {
-    for (const execution of this.getExecutions()) {
-      const answer = execution.status === 'streaming' ? await execution.readAnswer() : undefined
-      for (const listener of this.listeners.values()) {
-        // It may have ended meanwhile: the last word must not be followed by an earlier one.
-        if (!answer || execution.status !== 'streaming') break
-        try {
-          listener.onProgress?.(answer, execution.modelId)
-        } catch (error) {
-          this.reportFailure(listener, 'onProgress', error)
-        }
-      }
-    }
-    this.progressTimer = undefined
   }
 
   /** The user's answer was handed into the running stream. */
@@ -178,12 +161,9 @@ export class TopicStream {
     outcome: ExecutionOutcome,
     continues: (stream: TopicStream) => boolean,
   ): Promise<boolean> {
-    await execution.finish(outcome)
+    execution.finish(outcome)
     const isLast = this.getExecutions().every((other) => other === execution || other.result)
-    if (isLast) {
-      clearTimeout(this.progressTimer)
-      this.status = this.resolveTerminalStatus()
-    }
+    if (isLast) this.status = this.resolveTerminalStatus()
     const result = {
       ...outcome,
       turnId: this.turnId,

@@ -28,6 +28,12 @@ export const AGENT_SESSION_MESSAGE_INSERT_TRIGGER_NAME = 'agent_session_message_
 const TEXT = "json_extract(value, '$.text')"
 const CONTENT = "json_extract(value, '$.data.content')"
 
+/**
+ * A message is found by so many characters of its beginning. To index one takes SQLite a tenth of a microsecond, in one
+ * piece, while every window waits.
+ */
+const MAX_CHARS = 200_000
+
 /** The readable text of a message by the type of its parts. */
 const MESSAGE_TEXTS = {
   text: TEXT,
@@ -83,7 +89,9 @@ function statementsFor(table: string, texts: Record<string, string>): string[] {
     insertTrigger(table, texts),
     `CREATE TRIGGER IF NOT EXISTS ${table}_data_update AFTER UPDATE OF data ON ${table}
       WHEN OLD.data IS NOT NEW.data BEGIN
-        UPDATE ${table} SET searchable_text = ${searchableText(texts)} WHERE id = NEW.id;
+        -- Every write of a message writes all of it, and may be large.
+        UPDATE ${table} SET searchable_text = found.t FROM (SELECT ${searchableText(texts)} AS t) AS found
+        WHERE id = NEW.id AND searchable_text IS NOT found.t;
       END`,
     `CREATE TRIGGER IF NOT EXISTS ${table}_fts_update AFTER UPDATE OF searchable_text ON ${table}
       WHEN OLD.fts_rowid = NEW.fts_rowid AND OLD.searchable_text IS NOT NEW.searchable_text AND ${isInStep} BEGIN
@@ -103,8 +111,8 @@ function indexed(text: string): string {
 
 function searchableText(texts: Record<string, string>): string {
   const cases = Object.entries(texts).map(([type, text]) => `WHEN '${type}' THEN ${text}`)
-  return `(SELECT COALESCE(group_concat(t, char(10)), '') FROM
-    (SELECT CASE json_extract(value, '$.type') ${cases.join(' ')} END AS t
+  return `(SELECT COALESCE(substr(group_concat(t, char(10)), 1, ${MAX_CHARS}), '') FROM
+    (SELECT substr(CASE json_extract(value, '$.type') ${cases.join(' ')} END, 1, ${MAX_CHARS}) AS t
       FROM json_each(NEW.data, '$.parts') ORDER BY key)
     WHERE t <> '')`
 }

@@ -67,9 +67,9 @@ describe('opening a database', () => {
     cpSync(MIGRATIONS, folder, { recursive: true })
     const journalFile = join(folder, 'meta', '_journal.json')
     const journal = JSON.parse(readFileSync(journalFile, 'utf8'))
-    journal.entries.push({ idx: 6, tag: '0006_broken', when: 9999999999999 })
+    journal.entries.push({ idx: 7, tag: '0007_broken', when: 9999999999999 })
     writeFileSync(journalFile, JSON.stringify(journal))
-    const broken = join(folder, '0006_broken.sql')
+    const broken = join(folder, '0007_broken.sql')
     writeFileSync(broken, 'CREATE TABLE half (id TEXT); INSERT INTO nowhere VALUES (1);')
 
     const db = openDatabase(join(testFolder(), 'broken.sqlite'))

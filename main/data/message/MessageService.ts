@@ -253,14 +253,6 @@ export class MessageService {
     return { userMessage: rowToMessage(question), placeholders: answers.map(rowToMessage) }
   }
 
-  /** What there is of an answer that is still coming. Windows have it from its stream, so nobody is told. */
-  saveProgress(id: string, parts: MessagePart[]): void {
-    this.database.withWriteTx((tx) => {
-      const { data } = getMessageRow(tx, id)
-      writeMessageTx(tx, id, { data: { ...data, parts } })
-    })
-  }
-
   /** The end of an answer, however it ended. */
   finalizeAssistantMessage(id: string, { data, status, runtimeStats }: FinalAnswer): Message {
     const topicId = this.database.withWriteTx((tx) => {

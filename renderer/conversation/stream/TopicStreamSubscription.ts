@@ -1,3 +1,4 @@
+import { LiveMessage } from '@shared/ai/LiveMessage'
 import type { SerializedError } from '@shared/ai/serializedError'
 import type { StreamStatus } from '@shared/data/cache'
 import type { IpcEvents } from '@shared/ipc'
@@ -8,7 +9,6 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { classifyTurn } from '@renderer/services/turnState'
 
-import { LiveMessage } from './LiveMessage'
 import { TopicListeners } from './TopicListeners'
 
 const logger = loggerService.withContext('TopicStreamSubscription')

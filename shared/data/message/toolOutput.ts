@@ -87,6 +87,8 @@ const encoder = new TextEncoder()
 
 export function shouldDeferToolOutput(output: unknown): boolean {
   if (output === undefined || output === null || isDeferredToolOutput(output)) return false
+  // An output may have many megabytes, and is asked about for each window.
+  if (holdsMoreThan(DEFER_TOOL_OUTPUT_CHARS, output)) return true
   const text = toJson(output)
   if (text === undefined) return false
   if (text.length > DEFER_TOOL_OUTPUT_CHARS) return true
@@ -183,6 +185,19 @@ function placeholderOf(ref: PersistedToolOutputRef, address: ToolOutputAddress):
 function mapChanged<Item>(items: Item[], change: (item: Item) => Item): Item[] {
   const changed = items.map(change)
   return changed.some((item, index) => item !== items[index]) ? changed : items
+}
+
+/** Whether the texts in a value alone are longer; what lies very deep is not looked at. */
+function holdsMoreThan(chars: number, value: unknown, depth = 8): boolean {
+  let left = chars
+  const look = (member: unknown, levels: number): boolean => {
+    if (typeof member === 'string') left -= member.length
+    else if (typeof member === 'object' && member !== null && levels > 0) {
+      for (const name in member) if (look((member as Record<string, unknown>)[name], levels - 1)) return true
+    }
+    return left < 0
+  }
+  return look(value, depth)
 }
 
 function toJson(value: unknown): string | undefined {

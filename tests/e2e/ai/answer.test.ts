@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
 import { expect, it, vi } from 'vitest'
 
 import type { Message } from '@shared/data/message'
@@ -34,13 +36,16 @@ it('keeps what was said when the program dies in the middle of an answer', async
   }, request)
   expect(reply).toMatchObject({ ok: true, data: { mode: 'started' } })
   const { data } = reply as { data: StreamAcknowledgement & { mode: 'started' } }
-  const readAnswer = (from = app) =>
+  const readAnswer = (from: typeof app) =>
     askDataApi<Message>(from.page, 'GET', `/messages/${data.placeholderIds![0]}`)
-  const saying = { data: { parts: [{}, { text: expect.stringMatching(/^(word ){50}/) as string }] } }
-  await vi.waitFor(async () => expect(await readAnswer()).toMatchObject({ status: 'pending', ...saying }))
-  await vi.waitFor(async () => expect(await app.page.title()).toMatch(/^\d{2,} pieces$/))
+  await vi.waitFor(async () => expect(await app.page.title()).toMatch(/^1\d{2} pieces$/))
+  // So much may be lost, and no more.
+  await sleep(1000)
   await app.kill()
 
   await using next = await startApp({ folder: app.folder })
-  expect(await readAnswer(next)).toMatchObject({ status: 'error', ...saying })
+  expect(await readAnswer(next)).toMatchObject({
+    status: 'error',
+    data: { parts: [{}, { text: 'word '.repeat(100) }] },
+  })
 })

@@ -18,14 +18,24 @@ const TERMINAL_TOOL_STATES: readonly (ToolPartState | undefined)[] = [
   'cancelled',
 ]
 
+/** The parts as they are stored, however the answer ended. */
+export const closeParts = (parts: MessagePart[], status: MessageStatus, endedAt?: number): MessagePart[] =>
+  finalizeInterruptedParts(parts, status, endedAt).map((part) =>
+    part.type === 'text' && part.state === 'streaming' ? { ...part, state: 'done' as const } : part,
+  )
+
 /** No part of a stored answer may look as if somebody were still at it. */
-export function finalizeInterruptedParts(parts: MessagePart[], status: MessageStatus): MessagePart[] {
+export function finalizeInterruptedParts(
+  parts: MessagePart[],
+  status: MessageStatus,
+  endedAt = Date.now(),
+): MessagePart[] {
   if (status === 'success') return parts
   const isPaused = status === 'paused'
   const taskError = isPaused ? 'Interrupted by user' : 'Stream errored before task completed'
   const toolError = isPaused ? 'Interrupted by user' : 'Stream errored before tool completed'
   return parts.map((part) => {
-    if (part.type === 'reasoning') return part.state === 'streaming' ? endThinking(part) : part
+    if (part.type === 'reasoning') return part.state === 'streaming' ? endThinking(part, endedAt) : part
     if (part.type === 'data-agent-task-event') {
       if (part.data.status !== 'in_progress') return part
       return { ...part, data: { ...part.data, status: 'error', error: part.data.error ?? taskError } }
@@ -35,11 +45,11 @@ export function finalizeInterruptedParts(parts: MessagePart[], status: MessageSt
   })
 }
 
-function endThinking<Part extends MessagePart & { type: 'reasoning' }>(part: Part): Part {
+function endThinking<Part extends MessagePart & { type: 'reasoning' }>(part: Part, endedAt: number): Part {
   const ended = { ...part, state: 'done' }
   const { startedAt, thinkingMs } = readZentriMeta(part) ?? {}
   if (!Number.isFinite(startedAt) || Number.isFinite(thinkingMs)) return ended
-  return withZentriMeta(ended, { thinkingMs: Math.max(0, Date.now() - startedAt!) } as never)
+  return withZentriMeta(ended, { thinkingMs: Math.max(0, endedAt - startedAt!) } as never)
 }
 
 /** The answer as far as it came, and what ended it. */

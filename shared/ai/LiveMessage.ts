@@ -1,7 +1,8 @@
-import type { ChatChunk } from '@shared/ai/chat'
-import { type DataPart, isToolUIPart, type MessagePart, type ToolPart } from '@shared/data/message'
-import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import { parse } from 'partial-json'
+
+import { type DataPart, isToolUIPart, type MessagePart, type ToolPart } from '../data/message'
+import { withoutAbsent } from '../utils/withoutAbsent'
+import type { ChatChunk, ChatMetadata } from './chat'
 
 type ChunkOf<Type extends ChatChunk['type']> = Extract<ChatChunk, { type: Type }>
 type ToolChunk = ChunkOf<Extract<ChatChunk['type'], `tool-${string}`>>
@@ -9,11 +10,13 @@ type DataChunk = ChunkOf<DataPart['type']>
 type Fields = Record<string, unknown>
 
 /**
- * An answer that is still coming, put together from its pieces as the main process does it for the stored one. A part
- * that a piece does not touch stays the same object, and no piece costs more when much has been said already: the SDK's
- * own reader copies the whole message each time.
+ * An answer that is still coming, put together from its pieces: in the main process the one that is stored, in a page
+ * the one that is shown. A part that a piece does not touch stays the same object, and no piece costs more when much has
+ * been said already: the SDK's own reader copies the whole message each time.
  */
 export class LiveMessage {
+  /** What came with the parts. */
+  metadata: ChatMetadata | undefined
   private readonly parts: MessagePart[]
   /** Where the texts and thoughts stand that still go on, by the type and id of their pieces. */
   private open = new Map<string, number>()
@@ -64,10 +67,11 @@ export class LiveMessage {
         return this.push({ type: 'step-start' })
       case 'reset-step':
         return this.resetStep()
-      // What they bring beside the parts is read with the stored message.
       case 'start':
       case 'message-metadata':
       case 'finish':
+        if (chunk.messageMetadata) this.metadata = { ...this.metadata, ...chunk.messageMetadata }
+        return true
       case 'finish-step':
       case 'error':
       case 'abort':

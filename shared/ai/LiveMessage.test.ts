@@ -1,11 +1,11 @@
-import type { ChatChunk } from '@shared/ai/chat'
-import type { MessagePart } from '@shared/data/message'
 import { readUIMessageStream, type UIMessage, type UIMessageChunk } from 'ai'
 import { describe, expect, it } from 'vitest'
 
+import type { MessagePart } from '../data/message'
+import type { ChatChunk } from './chat'
 import { LiveMessage } from './LiveMessage'
 
-/** What the SDK makes of the same pieces; the stored answer is put together by it. */
+/** What the SDK makes of the same pieces; the answer is the same in both forms. */
 async function readWithSdk(chunks: ChatChunk[], parts: MessagePart[]): Promise<unknown> {
   const stream = new ReadableStream<UIMessageChunk>({
     start(controller) {
