@@ -11,9 +11,7 @@ import { Emitter } from '@runtime/emitter'
 
 /**
  * A window without a browser, for unit tests: it keeps its state, remembers what was sent to its page and lets
- * the test raise events as the user or the browser would.
- *
- *     vi.mock('@runtime', async (original) => ({ ...(await original<object>()), createWindow: fakeWindow }))
+ * the test raise events as the user or the browser would. With `testApp` all windows are such.
  */
 export class FakeWindow implements AppWindow {
   private static lastId = 0

@@ -3,12 +3,17 @@ import os from 'node:os'
 import path from 'node:path'
 
 import { app as runtime } from '@runtime'
+import { replaceWindows } from '@runtime/windows'
 
 import { SeedRunner } from '@main/data/db/seeds/SeedRunner'
 import { application } from '@main/core/application'
 import { bootConfigService } from '@main/core/bootConfig'
 import { loggerService } from '@main/core/logger'
 import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@main/core/lifecycle'
+
+import { fakeWindow } from './fakeWindow'
+
+replaceWindows(fakeWindow)
 
 type ServiceClasses = Readonly<Record<string, ServiceClass>>
 
@@ -37,7 +42,8 @@ async function handInRoutes(): Promise<void> {
 const runSeeders = SeedRunner.prototype.runAll
 
 /**
- * Real services on a temporary profile, without runtime and browser. Only the services given exist.
+ * Real services on a temporary profile, without runtime and browser: windows are a `FakeWindow` each. Only the
+ * services given exist.
  *
  *     await using app = await testApp({ services: { DbService } })
  *     app.get('DbService').getDb()

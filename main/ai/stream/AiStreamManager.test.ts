@@ -19,11 +19,6 @@ import { AnswerJournal } from './AnswerJournal'
 import { MESSAGE_JOURNALS } from './endStaleAnswers'
 import { nullStreamListener, type StreamListener } from './StreamListener'
 
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
-
 /** A first answer waits for the model SDK to load. */
 const until = (check: () => unknown, interval = 20) => vi.waitFor(check, { interval })
 

@@ -11,11 +11,6 @@ import { agentSessionService } from '../../data/agent/AgentSessionService'
 import type { AgentTopics } from './AiStreamManager'
 import { nullStreamListener, type StreamListener } from './StreamListener'
 
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
-
 /** A runtime of agents whose turns say what the test writes. */
 async function testAgent() {
   const { app, manager, window, untilStatus } = await testStreams()

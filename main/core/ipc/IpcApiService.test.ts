@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url'
 
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 
 import { messages, type MessageEvent } from '@runtime'
 
@@ -12,11 +12,6 @@ import { testApp, type TestApp } from '@tests/support/testApp'
 
 import { application } from '../application'
 import { IpcApiService } from './IpcApiService'
-
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
 
 const services = { IpcApiService, WindowManager }
 let app: TestApp<typeof services>

@@ -1,17 +1,12 @@
 import { IpcChannel } from '@shared/ipc/channels'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp } from '@tests/support/testApp'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 
 import { WindowManager } from '../../services/windows/WindowManager'
 import { WindowType } from '../../services/windows/windowTypes'
 import { DbService } from '../db/DbService'
 import { fileEntryService } from '../file/FileEntryService'
-
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
 
 it('tells the windows once of all files that come in one go, and again of the next', async () => {
   await using app = await testApp({ services: { DbService, WindowManager } })

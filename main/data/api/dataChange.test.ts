@@ -4,14 +4,9 @@ import { DbService } from '../db/DbService'
 import { IpcChannel } from '@shared/ipc/channels'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp } from '@tests/support/testApp'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 
 import { topicService } from '../topic/TopicService'
-
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
 
 it('tells every window what is out of date, once it is stored', async () => {
   await using app = await testApp({ services: { DbService, WindowManager } })

@@ -21,10 +21,6 @@ import { PythonService } from './PythonService'
 import { StorageMonitorService } from './StorageMonitorService'
 
 const disk = vi.hoisted(() => ({ free: 50 }))
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
 vi.mock('node:fs/promises', async (original) => ({
   ...(await original<object>()),
   statfs: async () => ({ bsize: 1024 ** 3, bavail: disk.free, blocks: 100 }),

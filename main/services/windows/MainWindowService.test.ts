@@ -18,11 +18,6 @@ import { MainWindowService } from './MainWindowService'
 import { WindowManager } from './WindowManager'
 import { WindowType } from './windowTypes'
 
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
-
 const services = {
   DbService,
   CacheService,

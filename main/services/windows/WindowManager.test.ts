@@ -13,11 +13,6 @@ import { WindowManager } from './WindowManager'
 import { mergeWindowOptions } from './windowOptions'
 import { WINDOW_TYPE_REGISTRY, WindowType } from './windowTypes'
 
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
-
 const services = { CacheService, IpcApiService, WindowManager }
 let app: TestApp<typeof services>
 let windows: WindowManager

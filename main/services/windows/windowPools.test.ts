@@ -19,10 +19,6 @@ import {
   type WindowTypeMetadata,
 } from './windowTypes'
 
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
 vi.mock('@runtime/desktop/x11', () => ({ isX11Session: vi.fn(() => true) }))
 
 const services = { IpcApiService, WindowManager }

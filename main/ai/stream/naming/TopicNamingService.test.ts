@@ -11,11 +11,6 @@ import { agentSessionService } from '../../../data/agent/AgentSessionService'
 import { topicService } from '../../../data/topic/TopicService'
 import { topicNamingService } from './TopicNamingService'
 
-vi.mock('@runtime', async (original) => {
-  const { fakeWindow } = await import('@tests/support/fakeWindow')
-  return { ...(await original<object>()), createWindow: fakeWindow }
-})
-
 async function testNaming() {
   const all = await testStreams()
   await all.app.get('PreferenceService').set('topic.naming.enabled', true)
