@@ -1,8 +1,6 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
-
 import { reportError } from '../errors'
 import type { Display, Displays, Rectangle } from '../types'
+import { askProgram } from './askProgram'
 import { powerShellProgram } from './windowsProgram'
 import { isX11Session } from './x11/index'
 import { openConnection } from './x11/connection'
@@ -85,8 +83,6 @@ async function findSource(): Promise<() => Promise<Display[]>> {
   return process.platform === 'darwin' ? askMac : askWindows
 }
 
-const run = promisify(execFile)
-
 /** Measured from the lower left corner of the first screen, upwards. */
 const MAC_SCREENS = `
 ObjC.import('AppKit')
@@ -99,8 +95,9 @@ JSON.stringify(ObjC.unwrap($.NSScreen.screens).map((screen) => ({
 })))`
 
 async function askMac(): Promise<Display[]> {
-  const { stdout } = await run('osascript', ['-l', 'JavaScript', '-e', MAC_SCREENS])
-  const screens = JSON.parse(stdout) as Display[]
+  const screens = JSON.parse(
+    await askProgram('osascript', ['-l', 'JavaScript', '-e', MAC_SCREENS]),
+  ) as Display[]
   const height = screens[0]?.bounds.height ?? 0
   const fromTop = (area: Rectangle) => ({ ...area, y: height - area.y - area.height })
   return screens.map((screen, index) => ({
@@ -123,6 +120,5 @@ ConvertTo-Json @($screens) -Depth 3`
 
 async function askWindows(): Promise<Display[]> {
   const options = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCREENS]
-  const { stdout } = await run(powerShellProgram(), options, { windowsHide: true })
-  return JSON.parse(stdout) as Display[]
+  return JSON.parse(await askProgram(powerShellProgram(), options)) as Display[]
 }

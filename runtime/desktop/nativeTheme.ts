@@ -1,12 +1,11 @@
-import { execFile } from 'node:child_process'
 import { watch } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { promisify } from 'node:util'
 
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
 import type { NativeTheme, ThemeSource } from '../types'
+import { askProgram } from './askProgram'
 import { connectDBus } from './dbus'
 
 const events = new Emitter<{ updated: undefined }>()
@@ -57,14 +56,9 @@ interface System {
   onChange(listener: () => void): Promise<void>
 }
 
-const run = promisify(execFile)
-
 /** Both systems keep the setting out when it was never changed; the question then fails. */
 const answerOf = (program: string, args: string[]): Promise<string> =>
-  run(program, args, { windowsHide: true }).then(
-    ({ stdout }) => stdout,
-    () => '',
-  )
+  askProgram(program, args).catch(() => '')
 
 const PORTAL = { path: '/org/freedesktop/portal/desktop', interface: 'org.freedesktop.portal.Settings' }
 const PREFERS_DARK = 1

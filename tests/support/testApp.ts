@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 
 import { app as runtime } from '@runtime'
+import { setProgramPatience } from '@runtime/desktop/askProgram'
 import { replaceWindows } from '@runtime/windows'
 
 import { SeedRunner } from '@main/data/db/seeds/SeedRunner'
@@ -14,6 +15,7 @@ import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@m
 import { fakeWindow } from './fakeWindow'
 
 replaceWindows(fakeWindow)
+setProgramPatience(60_000)
 
 type ServiceClasses = Readonly<Record<string, ServiceClass>>
 

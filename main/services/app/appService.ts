@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process'
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { promisify } from 'node:util'
 
+import { askProgram } from '@runtime/desktop/askProgram'
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
 import { application } from '../../core/application'
@@ -13,7 +12,6 @@ import { isDev, isLinux, isMac, isPortable, isWin } from '../../core/platform'
 import { PROGRAM_NAME, PROGRAM_ROOT } from '../../core/program'
 
 const logger = loggerService.withContext('AppService')
-const run = promisify(execFile)
 
 export const appService = {
   /** Whether the program starts when the user logs in. */
@@ -109,7 +107,7 @@ const RUN_KEY = `${SETTINGS}\\Run`
 const APPROVAL_KEY = `${SETTINGS}\\Explorer\\StartupApproved\\Run`
 
 async function setWindowsRunKey(isEnabled: boolean): Promise<void> {
-  const reg = (...args: string[]) => run(windowsProgram('reg.exe'), args, { windowsHide: true })
+  const reg = (...args: string[]) => askProgram(windowsProgram('reg.exe'), args)
   const remove = async (key: string) => {
     const isSet = await reg('query', key, '/v', PROGRAM_NAME).then(
       () => true,

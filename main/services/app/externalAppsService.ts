@@ -1,7 +1,7 @@
-import { execFile } from 'node:child_process'
 import os from 'node:os'
 import path from 'node:path'
-import { promisify } from 'node:util'
+
+import { askProgram } from '@runtime/desktop/askProgram'
 
 import type { ExternalApp } from '@shared/ipc/system'
 
@@ -11,7 +11,6 @@ import { isMac, isWin } from '../../core/platform'
 import { queryRegValue } from '../environment/windowsEnvironment'
 
 const logger = loggerService.withContext('ExternalApps')
-const run = promisify(execFile)
 
 /** The editors that can open a file by an address. */
 const EXTERNAL_APPS: readonly Omit<ExternalApp, 'path'>[] = [
@@ -46,8 +45,6 @@ async function detect(app: Omit<ExternalApp, 'path'>): Promise<ExternalApp | und
   }
 }
 
-const OPTIONS = { timeout: 5000, windowsHide: true }
-
 const MAC_HANDLER = `function run([scheme]) {
   ObjC.import('AppKit')
   const app = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(scheme + '://file'))
@@ -55,8 +52,7 @@ const MAC_HANDLER = `function run([scheme]) {
 }`
 
 async function findOnMac(scheme: string): Promise<string | undefined> {
-  const { stdout } = await run('osascript', ['-l', 'JavaScript', '-e', MAC_HANDLER, scheme], OPTIONS)
-  return stdout.trim()
+  return (await askProgram('osascript', ['-l', 'JavaScript', '-e', MAC_HANDLER, scheme])).trim()
 }
 
 async function findOnWindows(scheme: string): Promise<string | undefined> {
@@ -64,8 +60,7 @@ async function findOnWindows(scheme: string): Promise<string | undefined> {
 }
 
 async function findOnLinux(scheme: string): Promise<string | undefined> {
-  const { stdout } = await run('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`], OPTIONS)
-  const name = stdout.trim()
+  const name = (await askProgram('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`])).trim()
   if (!name) return undefined
   const { XDG_DATA_HOME, XDG_DATA_DIRS } = process.env
   const folders = [

@@ -25,10 +25,6 @@ vi.mock('node:fs/promises', async (original) => ({
   ...(await original<object>()),
   statfs: async () => ({ bsize: 1024 ** 3, bavail: disk.free, blocks: 100 }),
 }))
-vi.mock('node:child_process', async (load) => {
-  const { patientPrograms } = await import('@tests/support/patientPrograms')
-  return patientPrograms(await load())
-})
 
 const services = {
   DbService,

@@ -1,8 +1,8 @@
-import { execFile } from 'node:child_process'
 import { existsSync, readlinkSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { promisify } from 'node:util'
+
+import { askProgram } from '@runtime/desktop/askProgram'
 
 import { loggerService } from '../../core/logger'
 import { isWin } from '../../core/platform'
@@ -12,10 +12,8 @@ import { getShellEnv } from './shellEnvironment'
 import { readWindowsProgram } from './windowsEnvironment'
 
 const logger = loggerService.withContext('Executables')
-const run = promisify(execFile)
 
 const COMMAND_NAME = /^[A-Za-z0-9._-]+$/
-const TIMEOUT_MS = 3000
 
 /** The program as the user would get it in a terminal. Our own Git is the last resort. */
 export async function findExecutableInEnv(name: string): Promise<string | undefined> {
@@ -107,8 +105,7 @@ export async function findViaMise(name: string, env: Environment): Promise<strin
   }
   let file: string
   try {
-    const { stdout } = await run(mise, ['which', name], { env, timeout: TIMEOUT_MS, windowsHide: true })
-    file = stdout.split('\n')[0]!.trim()
+    file = (await askProgram(mise, ['which', name], { env })).split('\n')[0]!.trim()
   } catch (error) {
     logger.debug(`mise which ${name} failed`, error)
     return undefined
@@ -131,7 +128,7 @@ export async function findMiseExecutable(env: Environment): Promise<string | und
 /** where.exe also looks into the current folder, which may hold a program that somebody wants us to run. */
 async function where(name: string, env?: Environment): Promise<string[]> {
   try {
-    const answer = await readWindowsProgram('where.exe', [name], { env, timeout: TIMEOUT_MS })
+    const answer = await readWindowsProgram('where.exe', [name], env)
     const lines = answer.split('\n').map((line) => line.trim())
     return lines.filter((line) => line && !isInCurrentFolder(line))
   } catch (error) {

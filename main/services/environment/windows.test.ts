@@ -10,10 +10,6 @@ import { expandWindowsEnvVars, getWindowsEnvironment } from './windowsEnvironmen
 
 // Everything but Windows itself, whose programs are played by scripts.
 vi.mock('../../core/platform', async (load) => ({ ...(await load<object>()), isWin: true }))
-vi.mock('node:child_process', async (load) => {
-  const { patientPrograms } = await import('@tests/support/patientPrograms')
-  return patientPrograms(await load())
-})
 
 let app: TestApp<Record<never, never>>
 beforeEach(async () => {

@@ -1,6 +1,4 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
-
+import { askProgram } from '@runtime/desktop/askProgram'
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
 import { loggerService } from '../../core/logger'
@@ -9,11 +7,9 @@ import { interpret, toCommand } from './commandInterpreter'
 import { searchPathKeys } from './searchPath'
 
 const logger = loggerService.withContext('ShellEnv')
-const run = promisify(execFile)
 
 const SYSTEM_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment'
 const USER_KEY = 'HKCU\\Environment'
-const REGISTRY_TIMEOUT_MS = 5000
 
 /** The code page of UTF-8. */
 const UTF_8 = 65001
@@ -25,16 +21,11 @@ const UTF_8 = 65001
 export async function readWindowsProgram(
   name: string,
   args: readonly string[],
-  options: { env?: NodeJS.ProcessEnv; timeout: number },
+  env?: NodeJS.ProcessEnv,
 ): Promise<string> {
   const useUtf8 = `${toCommand(windowsProgram('chcp.com'), [])} ${UTF_8} >nul`
   const command = toCommand(windowsProgram(name), args)
-  const { stdout } = await run(...interpret(`${useUtf8} & ${command}`), {
-    ...options,
-    windowsHide: true,
-    windowsVerbatimArguments: true,
-  })
-  return stdout
+  return askProgram(...interpret(`${useUtf8} & ${command}`), { env, windowsVerbatimArguments: true })
 }
 
 /** The search path may have changed since our start, for instance by an installer. */
@@ -61,9 +52,7 @@ export async function readWindowsRegistryPath(env: Environment): Promise<string 
 export async function queryRegValue(key: string, valueName: string): Promise<string | undefined> {
   try {
     const which = valueName ? ['/v', valueName] : ['/ve']
-    const answer = await readWindowsProgram('reg.exe', ['query', key, ...which], {
-      timeout: REGISTRY_TIMEOUT_MS,
-    })
+    const answer = await readWindowsProgram('reg.exe', ['query', key, ...which])
     return /REG_(?:EXPAND_)?SZ\s+(.*)/i.exec(answer)?.[1]?.trim()
   } catch {
     return undefined // There is no such value.

@@ -17,11 +17,6 @@ import { spawnScript } from '../environment/spawn'
 import { ProxyScript } from './ProxyScript'
 import { ProxyService } from './ProxyService'
 
-vi.mock('node:child_process', async (load) => {
-  const { patientPrograms } = await import('@tests/support/patientPrograms')
-  return patientPrograms(await load())
-})
-
 const services = { DbService, PreferenceService, ProxyService }
 let app: TestApp<typeof services>
 let site: string

@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { promisify } from 'node:util'
 
+import { askProgram } from '@runtime/desktop/askProgram'
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
 import { isNodeError } from '../../core/fs'
@@ -27,9 +26,6 @@ export async function readSystemProxy(
   // No system sends the computer's talk with itself through a proxy, whatever its list says.
   return { ...proxy, noProxy: [...new Set([...proxy.noProxy, 'localhost', '127.0.0.0/8', '::1'])] }
 }
-
-const run = promisify(execFile)
-const OPTIONS = { timeout: 5000, windowsHide: true }
 
 /** Scheme and host in lower case; name and password stay as they are. */
 function toProxyUrl(address: string, scheme = 'http'): string | undefined {
@@ -66,8 +62,7 @@ async function readLinuxDesktop(): Promise<SystemProxy | undefined> {
     return fromKde(await readText(path.join(folder, 'kioslaverc')))
   }
   try {
-    const { stdout } = await run('gsettings', ['list-recursively', 'org.gnome.system.proxy'], OPTIONS)
-    return fromGnome(stdout)
+    return fromGnome(await askProgram('gsettings', ['list-recursively', 'org.gnome.system.proxy']))
   } catch (error) {
     if (isNodeError(error, 'ENOENT')) return undefined // A system without such settings.
     throw error
@@ -123,7 +118,7 @@ function firstServer(server: (group: string) => string | undefined): { proxyUrl?
 // ---- macOS ----------------------------------------------------------------------------------------------------
 
 const readMac = async (): Promise<SystemProxy | undefined> =>
-  fromScutil((await run('scutil', ['--proxy'], OPTIONS)).stdout)
+  fromScutil(await askProgram('scutil', ['--proxy']))
 
 /** Lines such as "  HTTPSProxy : proxy.example", and a list of exceptions. */
 export function fromScutil(text: string): SystemProxy | undefined {
@@ -151,7 +146,7 @@ function toFullBlock(entry: string): string {
 const INTERNET_SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'
 
 const readWindows = async (): Promise<SystemProxy | undefined> =>
-  fromRegistry((await run(windowsProgram('reg.exe'), ['query', INTERNET_SETTINGS], OPTIONS)).stdout)
+  fromRegistry(await askProgram(windowsProgram('reg.exe'), ['query', INTERNET_SETTINGS]))
 
 /** Lines such as "    ProxyServer    REG_SZ    http=one:80;https=two:80". */
 export function fromRegistry(text: string): SystemProxy | undefined {

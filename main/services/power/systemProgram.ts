@@ -1,6 +1,7 @@
-import { execFile, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
-import { promisify } from 'node:util'
+
+import { askProgram } from '@runtime/desktop/askProgram'
 
 import { type Disposable, toDisposable } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
@@ -43,13 +44,10 @@ export function runBeside(
   })
 }
 
-const run = promisify(execFile)
-
 /** What a program of the system prints; undefined: it can't say. */
 export async function ask(program: string, args: string[]): Promise<string | undefined> {
   try {
-    const { stdout } = await run(program, args, { windowsHide: true, timeout: 10_000 })
-    return stdout
+    return await askProgram(program, args)
   } catch (error) {
     logger.debug(`'${program}' can't say`, error)
     return undefined

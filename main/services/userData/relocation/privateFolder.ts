@@ -1,14 +1,12 @@
-import { execFile } from 'node:child_process'
 import { mkdir, realpath } from 'node:fs/promises'
-import { promisify } from 'node:util'
 
+import { askProgram } from '@runtime/desktop/askProgram'
 import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
 import { loggerService } from '../../../core/logger'
 import { isWin } from '../../../core/platform'
 
 const logger = loggerService.withContext('UserDataRelocation')
-const run = promisify(execFile)
 
 const SYSTEM = 'S-1-5-18'
 const ADMINISTRATORS = 'S-1-5-32-544'
@@ -21,12 +19,11 @@ export async function makePrivateFolder(folder: string): Promise<void> {
   try {
     // Servers know their users by other numbers, and might let nobody in.
     if ((await realpath(folder)).startsWith('\\\\')) return
-    const options = { windowsHide: true, timeout: 10_000 }
-    const { stdout } = await run(windowsProgram('whoami.exe'), ['/user', '/fo', 'csv', '/nh'], options)
-    const user = /"(S-1-[\d-]+)"/.exec(stdout)?.[1]
+    const answer = await askProgram(windowsProgram('whoami.exe'), ['/user', '/fo', 'csv', '/nh'])
+    const user = /"(S-1-[\d-]+)"/.exec(answer)?.[1]
     if (!user) throw new Error('Windows does not say who the user is')
     const rights = [user, SYSTEM, ADMINISTRATORS].map((id) => `*${id}:(OI)(CI)F`)
-    await run(windowsProgram('icacls.exe'), [folder, '/inheritance:r', '/grant:r', ...rights], options)
+    await askProgram(windowsProgram('icacls.exe'), [folder, '/inheritance:r', '/grant:r', ...rights])
   } catch (error) {
     // Such as a disk that knows no rights at all.
     logger.warn('Other users of the computer may be able to read the new folder', { folder }, error)
