@@ -1,5 +1,5 @@
 import { type Browser, startBrowser } from './browser/browser'
-import { wishForSpellCheck } from './browser/preferences'
+import { wishForSpellCheck, wishForZoom } from './browser/preferences'
 import { prepareDesktop } from './desktop/index'
 import { Emitter } from './emitter'
 import { reportError } from './errors'
@@ -11,7 +11,7 @@ import {
   requestSingleInstanceLock,
   setPath,
 } from './instance/index'
-import { startServer } from './server/index'
+import { runningGate, startServer } from './server/index'
 import type { AppEvents, RuntimeApp, RuntimeOptions } from './types'
 import type { Desk } from './windows/desk'
 import { setUpDesk } from './windows/index'
@@ -23,6 +23,7 @@ class App implements RuntimeApp {
   private options: RuntimeOptions | undefined
   private desk: Desk | undefined
   private browser: Browser | undefined
+  private zoomFactor = 0
   private isQuitting = false
   private isEnding = false
   /** Also when a listener takes the end over and knows nothing of the reason. */
@@ -77,6 +78,8 @@ class App implements RuntimeApp {
     const desk = setUpDesk({ browser, gate, headless, environment, traceHangs, keepsStrangers })
     this.desk = desk
     desk.events.on('page-created', (page) => this.events.emit('page-created', page))
+    desk.events.on('zoom-changed', (factor) => this.events.emit('zoom-changed', factor))
+    if (this.zoomFactor) this.setZoomFactor(this.zoomFactor)
     this.browser = browser
     browser.ready.then(
       () => browser.ended.then(() => this.endWithoutBrowser()),
@@ -94,6 +97,13 @@ class App implements RuntimeApp {
   setSpellCheck(on: boolean, languages: readonly string[] = []): void {
     if (!this.options) throw new Error('The profile of the browser is not known before the start')
     wishForSpellCheck(this.options.browserProfile, on, languages)
+  }
+
+  setZoomFactor(factor: number): void {
+    this.zoomFactor = factor
+    if (!this.options || !this.desk) return // The first window brings it.
+    wishForZoom(this.options.browserProfile, new URL(runningGate().addresses.origin).hostname, factor)
+    this.desk.setZoomFactor(factor)
   }
 
   // ---- the system ---------------------------------------------------------------------------------------

@@ -58,6 +58,8 @@ export interface AppEvents {
   /** Another start of the program on the same user data; it has ended itself and left its arguments. */
   'second-instance': { argv: string[]; workingDirectory: string }
   'page-created': Page
+  /** The user has zoomed by the browser's own means. */
+  'zoom-changed': number
 }
 
 export type SystemPath =
@@ -94,6 +96,8 @@ export interface RuntimeApp {
    * the dictionaries from its maker. Only after `start`, and counts from the next one on.
    */
   setSpellCheck(on: boolean, languages?: readonly string[]): void
+  /** Zooms all pages of the application; 1 is their own size. Counts for later starts too. */
+  setZoomFactor(factor: number): void
   /**
    * Takes the lock that lies in the given user-data folder. False: another instance holds it, has been
    * handed this start's arguments, and this process should end.
@@ -115,7 +119,6 @@ export interface PagePreferences {
    * there is `PageTransport` in server/client.ts.
    */
   bridge?: string
-  zoomFactor?: number
   /** A storage partition; absent: the application's own, the only one so far. */
   partition?: string
 }
@@ -246,8 +249,6 @@ export interface Page {
   send(channel: string, ...args: unknown[]): void
   /** Decides what happens when the page asks for a new window; default "deny". */
   setWindowOpenHandler(handler: (request: { url: string }) => 'allow' | 'deny'): void
-  setZoomFactor(factor: number): void
-  getZoomFactor(): number
   executeScript<T = unknown>(source: string): Promise<T>
   /** The script call stack of a page that hangs, or an empty text. */
   collectCallStack(): Promise<string>

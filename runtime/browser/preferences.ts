@@ -36,14 +36,32 @@ export function preparePreferences(profile: string): void {
 
 /** Counts from the next start of the browser on. */
 export function wishForSpellCheck(profile: string, on: boolean, languages: readonly string[]): void {
-  const file = path.join(profile, WISHES)
-  const wishes = {
-    browser: { enable_spellchecking: true },
+  wish(profile, {
+    browser: on ? { enable_spellchecking: true } : undefined,
     // Without the old name for a single one, and without any here, the browser chooses by its own language.
-    spellcheck: { dictionaries: languages, dictionary: null },
-  }
-  if (!on) rmSync(file, { force: true })
-  else if (!isDeepStrictEqual(read(file), wishes)) replace(file, wishes)
+    spellcheck: on ? { dictionaries: languages, dictionary: null } : undefined,
+  })
+}
+
+/**
+ * Counts from the next start of the browser on, so that its first window opens right. The browser itself remembers
+ * a zoom in this form, which nobody has promised to keep: not understood, it does no harm.
+ */
+export function wishForZoom(profile: string, host: string, factor: number): void {
+  const zoom_level = Math.log(factor) / Math.log(1.2)
+  const level = { last_modified: '13400000000000000', zoom_level }
+  wish(profile, { partition: { per_host_zoom_levels: { x: { [host]: level } } } })
+}
+
+/** Undefined stands for a wish that is taken back. */
+function wish(profile: string, changes: Preferences): void {
+  const file = path.join(profile, WISHES)
+  const stored = read(file)
+  const wishes = Object.fromEntries(
+    Object.entries({ ...stored, ...changes }).filter(([, value]) => value !== undefined),
+  )
+  if (Object.keys(wishes).length === 0) rmSync(file, { force: true })
+  else if (!isDeepStrictEqual(stored, wishes)) replace(file, wishes)
 }
 
 /** Nothing when the file is damaged or was never there. */

@@ -53,6 +53,8 @@ export interface PageState {
   focused: boolean
   /** Changes whenever the window may have moved or changed its size or state. */
   place: string
+  /** Changes with the zoom and with the screen. */
+  scale: number
 }
 
 /**
@@ -120,8 +122,8 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
     let last = ''
     const look = () => {
       const place = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join()
-      const state = { focused: document.hasFocus(), place }
-      const now = place + state.focused
+      const state = { focused: document.hasFocus(), place, scale: devicePixelRatio }
+      const now = Object.values(state).join()
       if (now !== last) say(['state', state])
       last = now
     }

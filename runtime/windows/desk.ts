@@ -10,7 +10,7 @@ import type { Gate } from '../server/gate'
 import type { Page, Rectangle, WindowOptions } from '../types'
 import type { BrowserPage, PageHost, Target } from './page'
 import { BrowserWindow } from './window'
-import { createZoom } from './zoom'
+import { Zoom } from './zoom'
 
 export interface DeskOptions {
   browser: Browser
@@ -45,13 +45,13 @@ const APP_WINDOW = 'pop-up'
 
 /** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */
 export class Desk implements PageHost {
-  readonly events = new Emitter<{ 'page-created': Page }>()
+  readonly events = new Emitter<{ 'page-created': Page; 'zoom-changed': number }>()
   readonly devtools: DevTools
   readonly gate: Gate
   readonly environment: Record<string, string | undefined>
   readonly traceHangs: boolean
   readonly headless: boolean
-  readonly setZoom: PageHost['setZoom']
+  readonly zoom: Zoom
 
   private readonly windows = new Set<BrowserWindow>()
   private readonly windowOf = new Map<string, BrowserWindow>()
@@ -67,7 +67,7 @@ export class Desk implements PageHost {
     this.environment = environment
     this.traceHangs = traceHangs
     this.headless = headless
-    this.setZoom = createZoom(this.devtools)
+    this.zoom = new Zoom(this.devtools, (factor) => this.events.emit('zoom-changed', factor))
     this.opening = this.start()
     this.opening.catch(() => {}) // The browser itself tells why it ended.
     void browser.ended.then(() => {
@@ -108,6 +108,12 @@ export class Desk implements PageHost {
     this.windows.add(window)
     this.events.emit('page-created', window.page)
     return window
+  }
+
+  /** For all pages of the application. */
+  setZoomFactor(factor: number): void {
+    this.zoom.set(factor)
+    this.findOwnPage()?.correctZoom()
   }
 
   /** Asks all windows; false as soon as one refuses. */
@@ -254,13 +260,14 @@ export class Desk implements PageHost {
   private remindBrowser(): void {
     if (performance.now() - this.remindedAt < REMIND_MS) return
     this.remindedAt = performance.now()
-    const page = this.findOwnPage()
     const expression = `{
       const frame = Object.assign(document.createElement('iframe'), { src: '/-/', hidden: true })
       frame.onload = () => frame.remove()
       document.documentElement.append(frame)
     }`
-    page?.command('Runtime.evaluate', { expression }).catch(() => {}) // The page is going: the next one does it.
+    this.findOwnPage()
+      ?.command('Runtime.evaluate', { expression })
+      .catch(() => {}) // The page is going: the next one does it.
   }
 
   /** Every document waits here for the word of the application. */

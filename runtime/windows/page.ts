@@ -11,6 +11,7 @@ import type { PageState } from '../server/client'
 import type { Gate } from '../server/gate'
 import type { MessageEvent, Page, PageEvents, PagePreferences, Unsubscribe } from '../types'
 import { bridgeSource, guardSource } from './pageSource'
+import type { Zoom } from './zoom'
 
 export interface Target {
   targetId: string
@@ -24,7 +25,7 @@ export interface PageHost {
   readonly environment: Record<string, string | undefined>
   readonly traceHangs: boolean
   readonly headless: boolean
-  setZoom(target: Target, factor: number): Promise<void>
+  readonly zoom: Zoom
 }
 
 /** What a page tells its window. */
@@ -77,7 +78,8 @@ export class BrowserPage implements Page {
   private isShown = false
   private failedUrl = ''
 
-  private zoomFactor: number
+  /** Dots of the screen for each of the page. */
+  private scale = 0
   private hasPainted = false
   private leavingSince = -Infinity
   private isInDialog = false
@@ -92,12 +94,14 @@ export class BrowserPage implements Page {
     private readonly window: WindowSide,
     private readonly preferences: PagePreferences,
   ) {
-    this.zoomFactor = preferences.zoomFactor ?? 1
     this.opened.promise.catch(() => {}) // Whoever waits for the window hears of it.
     const visitor = {
       event: () => this.messageEvent(),
       onArrival: () => (this.url = this.requestedUrl),
-      onState: (state: PageState) => window.onState(state),
+      onState: (state: PageState) => {
+        this.noteScale(state.scale)
+        window.onState(state)
+      },
       onLeave: (url: string) => void this.isRefused(url),
       allowsWindow: (url: string) => this.allowsWindow(url),
     }
@@ -110,7 +114,6 @@ export class BrowserPage implements Page {
   once: Page['once'] = (event, listener) => this.events.once(event, listener)
   isDestroyed = (): boolean => this.destroyed
   getURL = (): string => this.host.gate.addresses.toApplication(this.url)
-  getZoomFactor = (): number => this.zoomFactor
   setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.decideWindow = handler)
 
   async loadFile(file: string, { query = {}, hash = '' }: Parameters<Page['loadFile']>[1] = {}) {
@@ -156,11 +159,6 @@ export class BrowserPage implements Page {
 
   send(channel: string, ...args: unknown[]): void {
     if (!this.destroyed) this.admission?.conversation.push(channel, args)
-  }
-
-  setZoomFactor(factor: number): void {
-    this.zoomFactor = factor
-    this.order('zooming a page', async () => this.host.setZoom(await this.opened.promise, this.zoomFactor))
   }
 
   async executeScript<T>(source: string): Promise<T> {
@@ -370,9 +368,21 @@ export class BrowserPage implements Page {
   private paint(): void {
     if (this.hasPainted || this.destroyed || !this.url) return
     this.hasPainted = true
-    // The browser remembers the last zoom, which may be another.
-    if (this.preferences.zoomFactor !== undefined) this.setZoomFactor(this.zoomFactor)
+    if (this.isOwn()) this.correctZoom()
     this.window.onPaint()
+  }
+
+  /** The browser remembers the last zoom, which may not be the one that is wanted. */
+  correctZoom = (): void => this.withTarget((target) => this.host.zoom.correct(target))
+
+  private withTarget(action: (target: Target) => void): void {
+    this.opened.promise.then(action, () => {}) // Without its window there is nothing to do.
+  }
+
+  private noteScale(scale: number): void {
+    const before = this.scale
+    this.scale = scale
+    if (before && before !== scale) this.withTarget((target) => this.host.zoom.follow(target))
   }
 
   /** The browser asks before a page goes only when the user has touched it. */

@@ -273,14 +273,27 @@ it('refuses messages from frames, whoever wrote them', async () => {
   expect(answers).toEqual(['no message', 'no bytes'])
 })
 
-it('zooms the page, and leaves the zoom to the next one', async () => {
-  const window = await freshWindow()
-  const width = () => window.page.executeScript<number>('innerWidth')
-  const before = await width()
-  window.page.setZoomFactor(1.25)
-  await soon(async () => expect(await width()).toBeCloseTo(before / 1.25, -1))
-  window.page.setZoomFactor(1)
-  await soon(async () => expect(await width()).toBe(before))
+it('zooms all pages alike, and follows the user', async () => {
+  const windows = [await freshWindow(), await freshWindow()]
+  const scales = () => Promise.all(windows.map(({ page }) => page.executeScript<number>('devicePixelRatio')))
+  const heard = vi.fn()
+  const stop = app.on('zoom-changed', heard)
+  app.setZoomFactor(1.5)
+  await soon(async () => expect(await scales()).toEqual([1.5, 1.5]))
+  windows.push(await freshWindow())
+  app.setZoomFactor(1)
+  await soon(async () => expect(await scales()).toEqual([1, 1, 1]))
+  expect(heard).not.toHaveBeenCalled()
+
+  const { host, opened } = windows[0]!.page as unknown as {
+    host: PageHost
+    opened: { promise: Promise<Target> }
+  }
+  await host.zoom['apply'](await opened.promise, 1.25) // As by Ctrl and the wheel.
+  await soon(() => expect(heard.mock.calls).toEqual([[1.25]]))
+  stop()
+  app.setZoomFactor(1)
+  await soon(async () => expect(await scales()).toEqual([1, 1, 1]))
 })
 
 it('knows its size, state and focus, and tells of changes', async () => {

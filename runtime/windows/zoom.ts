@@ -3,12 +3,11 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-import type { DevTools } from '../browser/devtools'
+import { type DevTools, GoneError } from '../browser/devtools'
+import { reportError } from '../errors'
+import type { Target } from './page'
 
-/**
- * Only an extension may zoom a page as its user can. Ours is in the browser for a moment alone: the browser
- * keeps the zoom, for all pages of the same host and over restarts.
- */
+/** Only an extension may zoom a page as its user can. Ours is in the browser for a moment alone. */
 const HELPER = {
   'manifest.json': JSON.stringify({
     manifest_version: 3,
@@ -20,35 +19,86 @@ const HELPER = {
   'helper.js': 'chrome.runtime.onInstalled.addListener(() => {})',
 }
 const PATIENCE_MS = 5_000
-const CLOSE_ENOUGH = 0.005
+const CLOSE_ENOUGH = 0.015
 
-export function createZoom(devtools: DevTools): (target: Target, factor: number) => Promise<void> {
-  let last: Promise<unknown> = Promise.resolve()
+/**
+ * The browser zooms all pages of a host alike and remembers it, so the application's windows have one zoom. Its own
+ * ways to change it stay open to the user (Ctrl and the wheel, for instance): the application hears of it.
+ */
+export class Zoom {
+  /** What the application has asked for; null: it has never said. */
+  private factor: number | null = null
+  private seen: number | null = null
+  private pendingOrders = 0
+  private last: Promise<unknown> = Promise.resolve()
 
-  async function zoom({ targetId, sessionId }: Target, factor: number): Promise<void> {
-    const { cssVisualViewport } = await devtools.send('Page.getLayoutMetrics', undefined, { sessionId })
-    if (Math.abs(cssVisualViewport.zoom - factor) < CLOSE_ENOUGH) return
+  constructor(
+    private readonly devtools: DevTools,
+    private readonly onChanged: (factor: number) => void,
+  ) {}
+
+  /** Counts from the next `correct` on. */
+  set(factor: number): void {
+    this.factor = factor
+  }
+
+  /** Any page of the application serves to zoom all of them. */
+  correct(page: Target): void {
+    if (this.factor === null) return
+    this.pendingOrders += 1
+    this.enqueue('zooming the pages', async () => {
+      try {
+        const factor = this.factor!
+        if (isClose(await this.read(page), factor)) return
+        await this.apply(page, factor)
+        this.seen = factor
+      } finally {
+        this.pendingOrders -= 1
+      }
+    })
+  }
+
+  /** For a page that draws in another size than before: it may only have come to another screen. */
+  follow(page: Target): void {
+    this.enqueue('looking at the zoom', async () => {
+      const before = this.seen
+      const factor = await this.read(page)
+      if (before === null || this.pendingOrders > 0 || isClose(factor, before)) return
+      if (this.factor !== null && isClose(factor, this.factor)) return
+      this.factor = factor
+      this.onChanged(factor)
+    })
+  }
+
+  private async read({ sessionId }: Target): Promise<number> {
+    const { cssVisualViewport } = await this.devtools.send('Page.getLayoutMetrics', undefined, { sessionId })
+    return (this.seen = Math.round(cssVisualViewport.zoom * 100) / 100)
+  }
+
+  private async apply({ targetId }: Target, factor: number): Promise<void> {
+    const { devtools } = this
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
     const folder = await mkdtemp(path.join(os.tmpdir(), 'window-helper-'))
     let id: string | undefined
     try {
       for (const [name, text] of Object.entries(HELPER)) await writeFile(path.join(folder, name), text)
       id = (await devtools.send('Extensions.loadUnpacked', { path: folder })).id
-      const worker = await startWorker(id)
-      await evaluate(
+      const worker = await this.startWorker(id)
+      await this.evaluate(
         worker,
         `chrome.tabs.query({ windowId: ${windowId} }).then(([tab]) => chrome.tabs.setZoom(tab.id, ${factor}))`,
       )
     } catch (error) {
-      throw new Error('This browser does not let the application zoom its pages', { cause: error })
+      if (error instanceof GoneError) throw error
+      throw new Error('This browser lets its windows be zoomed only when it starts', { cause: error })
     } finally {
       if (id) await devtools.send('Extensions.uninstall', { id })
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     }
   }
 
-  async function evaluate(sessionId: string, expression: string): Promise<unknown> {
-    const { result, exceptionDetails } = await devtools.send(
+  private async evaluate(sessionId: string, expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.devtools.send(
       'Runtime.evaluate',
       { expression, awaitPromise: true, returnByValue: true },
       { sessionId },
@@ -58,16 +108,17 @@ export function createZoom(devtools: DevTools): (target: Target, factor: number)
   }
 
   /** The helper is there a moment before the browser has given it its powers. */
-  async function startWorker(extension: string): Promise<string> {
+  private async startWorker(extension: string): Promise<string> {
     let worker: string | undefined
     for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await delay(20)) {
-      worker ??= await findWorker(extension)
-      if (worker && (await evaluate(worker, 'Boolean(globalThis.chrome?.tabs)'))) return worker
+      worker ??= await this.findWorker(extension)
+      if (worker && (await this.evaluate(worker, 'Boolean(globalThis.chrome?.tabs)'))) return worker
     }
     throw new Error('The browser did not start the helper that zooms')
   }
 
-  async function findWorker(extension: string): Promise<string | undefined> {
+  private async findWorker(extension: string): Promise<string | undefined> {
+    const { devtools } = this
     const { targetInfos } = await devtools.send('Target.getTargets', { filter: [{ type: 'service_worker' }] })
     const found = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`))
     if (!found) return undefined
@@ -75,14 +126,12 @@ export function createZoom(devtools: DevTools): (target: Target, factor: number)
     return (await devtools.send('Target.attachToTarget', { targetId, flatten: true })).sessionId
   }
 
-  return (target, factor) => {
-    const done = last.then(() => zoom(target, factor))
-    last = done.catch(() => {})
-    return done
+  /** One after the other, so that nobody takes the way to a zoom for a wish of the user. */
+  private enqueue(doing: string, action: () => Promise<void>): void {
+    this.last = this.last.then(action).catch((error: unknown) => {
+      if (!(error instanceof GoneError)) reportError(error, doing)
+    })
   }
 }
 
-interface Target {
-  targetId: string
-  sessionId: string
-}
+const isClose = (a: number, b: number): boolean => Math.abs(a - b) < CLOSE_ENOUGH

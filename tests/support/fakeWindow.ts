@@ -109,8 +109,6 @@ class FakePage implements Page {
   }
   send = (...message: unknown[]) => void this.sent.push(message)
   setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.openWindow = handler)
-  setZoomFactor(): void {}
-  getZoomFactor = () => 1
   executeScript = () => Promise.reject(new Error('A fake page runs no scripts'))
   collectCallStack = async () => ''
   toggleDevTools(): void {}

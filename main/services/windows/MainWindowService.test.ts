@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { desktop, messages } from '@runtime'
+import { app as runtime, desktop, messages } from '@runtime'
 
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
@@ -51,12 +51,16 @@ it('opens where and as it was closed', async () => {
   expect(mainWindow().isMaximized()).toBe(true)
 })
 
-it('zooms as the preference says, and without one as the browser remembers', async () => {
-  const zoom = () => mainWindow().options.webPreferences?.zoomFactor
-  expect(zoom()).toBeUndefined()
-  await app.get('PreferenceService').set('app.zoom_factor', 1.2)
-  await app.restart()
-  expect(zoom()).toBe(1.2)
+it('zooms in steps within its limits, and the setting says what the pages show', async () => {
+  const shown = vi.spyOn(runtime, 'setZoomFactor').mockReturnValue()
+  const zoom = async (step: string) => {
+    await request(mainWindow(), 'window.zoom', step)
+    return app.get('PreferenceService').get('app.zoom_factor')
+  }
+  expect([await zoom('in'), await zoom('in'), await zoom('in')]).toEqual([1.1, 1.2, 1.3])
+  await app.get('PreferenceService').set('app.zoom_factor', 0.6)
+  expect([await zoom('out'), await zoom('out'), await zoom('reset')]).toEqual([0.5, 0.5, 1])
+  expect(shown.mock.calls.flat()).toEqual([1.1, 1.2, 1.3, 0.6, 0.5, 1])
 })
 
 describe('closing it', () => {

@@ -21,6 +21,7 @@ import { isLinux } from '../../core/platform'
 import { isWebAddress, openLocalPath, openWebsite } from '../desktop/openOutside'
 import { windowColors } from './windowOptions'
 import { type WindowOptionSet, WindowType } from './windowTypes'
+import { keepZoom } from './zoom'
 
 const logger = loggerService.withContext('MainWindowService')
 
@@ -54,6 +55,7 @@ export class MainWindowService extends BaseService {
         () => this.setSpellCheck(),
       ),
     )
+    this.registerDisposable(keepZoom())
     this.ipcOn(IpcChannel.App_QuoteToMain, (_event, text: string) => this.quoteToMainWindow(text))
   }
 
@@ -113,13 +115,10 @@ export class MainWindowService extends BaseService {
   // ---- a new main window ------------------------------------------------------------------------------
 
   private options(): WindowOptionSet {
-    const zoomFactor = this.preferences.get('app.zoom_factor')
     return {
       ...windowColors(),
       // Except on X11, a window that waits hidden for its page flickers: the browser shows every new one at once.
       show: true,
-      // Who has chosen none here may have zoomed with the browser's own keys, and it remembers that.
-      webPreferences: { zoomFactor: zoomFactor === 1 ? undefined : zoomFactor },
     }
   }
 

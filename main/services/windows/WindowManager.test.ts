@@ -130,13 +130,13 @@ it("lets the caller's options win over the type's, and those for this system ove
     title: 'type',
     width: 1,
     height: 1,
-    webPreferences: { partition: 'type', zoomFactor: 1 },
-    platformOverrides: { [system]: { width: 2, height: 2, x: 2, webPreferences: { zoomFactor: 2 } } },
+    webPreferences: { partition: 'type', bridge: 'a' },
+    platformOverrides: { [system]: { width: 2, height: 2, x: 2, webPreferences: { bridge: 'b' } } },
   }
   const merged = mergeWindowOptions(WindowType.SubWindow, {
     height: 3,
     x: 3,
-    webPreferences: { zoomFactor: 3 },
+    webPreferences: { bridge: 'c' },
     platformOverrides: { [system]: { x: 4 } },
   })
   WINDOW_TYPE_REGISTRY.SubWindow.windowOptions = own
@@ -145,7 +145,7 @@ it("lets the caller's options win over the type's, and those for this system ove
     width: 2,
     height: 3,
     x: 4,
-    webPreferences: { partition: 'type', zoomFactor: 3 },
+    webPreferences: { partition: 'type', bridge: 'c' },
   })
 })
 

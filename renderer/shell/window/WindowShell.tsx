@@ -6,7 +6,9 @@ import { PopupHost, ToastHost } from '@renderer/components/kit'
 import { useTopicAutoRenameSync } from '@renderer/hooks/topics'
 
 import { useCustomCss } from '../theme/useCustomCss'
+import { EditMenu } from './EditMenu'
 import { useLanguageSync } from './useLanguageSync'
+import { useZoomCommands } from './useZoomCommands'
 import { removeBootSpinner } from './WindowFatalFallback'
 
 /** What stands around the pages of a window, whatever they are. */
@@ -16,6 +18,7 @@ export function WindowShell({ children }: { children: ReactNode }) {
       <CommandProvider>
         <WindowRuntime />
         <ErrorBoundaryCustomized>{children}</ErrorBoundaryCustomized>
+        <EditMenu />
         <PopupHost />
         <ToastHost />
       </CommandProvider>
@@ -28,6 +31,7 @@ function WindowRuntime() {
   useLanguageSync()
   useCustomCss()
   useTopicAutoRenameSync()
+  useZoomCommands()
   useEffect(removeBootSpinner, [])
   return null
 }
