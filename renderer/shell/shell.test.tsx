@@ -9,6 +9,7 @@ import { useTheme } from '@renderer/hooks/useTheme'
 
 import { ThemeProvider } from './theme/ThemeProvider'
 import { LEGACY_CUSTOM_CSS_MARKER, useCustomCss } from './theme/useCustomCss'
+import { EditMenu } from './window/EditMenu'
 import { prepareWindow } from './window/prepareWindow'
 import { useLanguageSync } from './window/useLanguageSync'
 import { WindowFatalFallback } from './window/WindowFatalFallback'
@@ -102,4 +103,29 @@ it('opens nothing that is dropped beside the places for it', () => {
     false,
   ])
   field.remove()
+})
+
+it("offers to copy what is selected, and leaves text fields the browser's own menu", async () => {
+  const screen = await render(
+    <div onContextMenu={(event) => event.currentTarget.dataset.ownMenu && event.preventDefault()}>
+      <p>Words</p>
+      <textarea />
+      <EditMenu />
+    </div>,
+  )
+  const text = screen.getByText('Words').element()
+  const field = screen.getByRole('textbox').element()
+  const click = (target: Element) =>
+    target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+  const copy = screen.getByRole('menuitem', { name: 'Copy' })
+
+  expect(click(text)).toBe(false)
+  text.parentElement!.dataset.ownMenu = 'yes'
+  expect(click(field)).toBe(true)
+  getSelection()!.selectAllChildren(text)
+  click(text)
+  await expect.element(copy).not.toBeInTheDocument()
+  delete text.parentElement!.dataset.ownMenu
+  click(text)
+  await expect.element(copy).toBeVisible()
 })
