@@ -1,7 +1,7 @@
 import { app } from '@runtime'
 
-import { application } from '../core/application'
-import { loggerService } from '../core/logger'
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('Zoom')
 
