@@ -5,7 +5,16 @@ import { describe, expect, it, onTestFinished } from 'vitest'
 import { z } from 'zod'
 
 import { isUsableModelId, REASONING_FORMAT_PROFILES } from '@shared/data/model'
-import { SystemProviderIdSchema } from '@shared/data/provider'
+import {
+  CLAUDE_CODE_PROVIDER_ID,
+  getProviderLabelKey,
+  GROK_CLI_PROVIDER_ID,
+  LOCAL_EMBEDDING_PROVIDER_ID,
+  OPENAI_CODEX_PROVIDER_ID,
+  SystemProviderIdSchema,
+  ZENTRIAI_PROVIDER_ID,
+} from '@shared/data/provider'
+import english from '@renderer/i18n/locales/en-US.json'
 import { testApi } from '@tests/support/testApi'
 
 import { ProviderRegistryService, providerRegistryService } from '../ProviderRegistryService'
@@ -40,9 +49,20 @@ describe('the shipped files', () => {
     expect(() => z.array(ModelPresetSchema.strict()).parse(models('models.json'))).not.toThrow()
   })
 
-  it('describe every provider that the application knows by name', () => {
-    const missing = SystemProviderIdSchema.options.filter((id) => !loader.findProvider(id))
-    expect(missing).toEqual([])
+  it('describe the providers that the application knows by name, and no others', () => {
+    const others = [
+      CLAUDE_CODE_PROVIDER_ID,
+      OPENAI_CODEX_PROVIDER_ID,
+      GROK_CLI_PROVIDER_ID,
+      LOCAL_EMBEDDING_PROVIDER_ID,
+      ZENTRIAI_PROVIDER_ID,
+    ]
+    const names = Object.fromEntries(loader.loadProviders().map(({ id, name }) => [id, name]))
+    const textOf = (id: string) =>
+      (english.provider as Record<string, string>)[getProviderLabelKey(id).replace('provider.', '')]
+    expect(names).toEqual(
+      Object.fromEntries([...SystemProviderIdSchema.options, ...others].map((id) => [id, textOf(id)])),
+    )
     for (const { id, defaultChatEndpoint, endpointConfigs } of loader.loadProviders()) {
       if (defaultChatEndpoint) expect(endpointConfigs, id).toHaveProperty(defaultChatEndpoint)
     }
