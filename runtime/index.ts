@@ -5,7 +5,7 @@
  * the rest of the desktop stand beside them. It knows nothing of the program that uses it.
  */
 export { app } from './app'
-export { desktop, dialogs, displays, nativeTheme } from './desktop/index'
+export { createTray, desktop, dialogs, displays, globalShortcuts, nativeTheme } from './desktop/index'
 export { setErrorHook } from './errors'
 export { messages } from './messages'
 export { pageServer } from './server/index'

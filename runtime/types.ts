@@ -366,6 +366,54 @@ export interface Desktop {
   trashItem(path: string): Promise<void>
 }
 
+export interface TrayMenuItem {
+  /** Without one it is a line between the others. */
+  label?: string
+  isEnabled?: boolean
+  /** Gives it a tick, or the place for one. */
+  isChecked?: boolean
+  onClick?(): void
+}
+
+export interface TrayOptions {
+  title: string
+  /** Path of a PNG file with transparency. */
+  icon: string
+  menu: readonly TrayMenuItem[]
+  onClick(): void
+}
+
+export interface Tray {
+  /** Whether the desktop shows it now. Many have no place for it, and it may come and go: nothing may hide behind it then. */
+  readonly isShown: boolean
+  onShownChanged(listener: () => void): Unsubscribe
+  setMenu(items: readonly TrayMenuItem[]): void
+  remove(): void
+}
+
+export interface GlobalShortcut {
+  /** Names it to the desktop, which may remember the keys that the person chose for it. */
+  id: string
+  /** What it does, in words for people. */
+  description: string
+  /** The wished keys, such as "CommandOrControl+Shift+E". */
+  accelerator: string
+  onPressed(): void
+}
+
+export interface ShortcutAnswer {
+  /** "refused": another program has the keys, or the person said no. "unsupported": they can't be had here at all. */
+  state: 'active' | 'refused' | 'unsupported'
+  /** What the desktop calls the keys; there where it lets the person choose them. */
+  keys?: string
+}
+
+/** Keys that reach the program whichever window has the focus. */
+export interface GlobalShortcuts {
+  /** From now on these and no others. Answers by id what became of each. */
+  set(shortcuts: readonly GlobalShortcut[]): Promise<Map<string, ShortcutAnswer>>
+}
+
 export interface Displays {
   getAll(): Display[]
   getPrimary(): Display

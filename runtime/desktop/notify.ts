@@ -1,11 +1,12 @@
 import type { Notice } from '../types'
 import { notifyFromPage } from '../windows/index'
 import { connectDBus, type DBus } from './dbus/index'
+import { isHeadless } from './presence'
 import { programEntry } from './program'
 
 /** The desktop's own notices carry our name and icon; the browser's serve where it has none. */
 export async function notify(notice: Notice): Promise<void> {
-  const bus = process.platform === 'linux' ? await connectDBus() : null
+  const bus = process.platform === 'linux' && !isHeadless() ? await connectDBus() : null
   if (!bus || !(await notifyOverDBus(bus, notice))) await notifyFromPage(notice)
 }
 

@@ -39,7 +39,7 @@ export interface DBusSignal extends Omit<DBusMember, 'destination'> {
 export interface DBusInterface {
   /** Asked anew each time. */
   properties?: () => Record<string, Variant>
-  /** Each takes the values of a call and answers with those of the reply. */
+  /** Each takes the values of a call, then the caller's name, and answers with the values of the reply. */
   methods?: Record<string, (...values: never[]) => Variant[] | void>
 }
 
@@ -58,13 +58,22 @@ export interface DBus {
 
 let shared: Promise<DBus | null> | null = null
 
+/** The connection that all share; most need none of their own. */
 export function connectDBus(): Promise<DBus | null> {
+  shared ??= openDBus().then((bus) => {
+    if (!bus) shared = null
+    void bus?.closed.then(() => (shared = null))
+    return bus
+  })
+  return shared
+}
+
+export async function openDBus(): Promise<DBus | null> {
   const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? defaultAddress()
   const socketPath = /^unix:(?:.*,)?(path|abstract)=([^,;]+)/.exec(address)
-  if (!socketPath) return Promise.resolve(null)
+  if (!socketPath) return null
   const [, kind, name = ''] = socketPath
-  shared ??= open(`${kind === 'abstract' ? '\0' : ''}${decodeURIComponent(name)}`)
-  return shared
+  return open(`${kind === 'abstract' ? '\0' : ''}${decodeURIComponent(name)}`)
 }
 
 const defaultAddress = () =>
@@ -125,7 +134,6 @@ async function open(socketPath: string): Promise<DBus | null> {
   }
 
   const end = () => {
-    shared = null
     for (const reply of replies.values()) reply.reject(new Error(CLOSED))
     replies.clear()
     closed.resolve()
@@ -134,7 +142,6 @@ async function open(socketPath: string): Promise<DBus | null> {
   try {
     await greet(socket)
   } catch {
-    shared = null
     return null // An address without a bus behind it: the same as no bus.
   }
   let received = Buffer.alloc(0)
@@ -195,7 +202,7 @@ const PROPERTIES = 'org.freedesktop.DBus.Properties'
 /** The reply to somebody who calls an object of ours. */
 function answerCall(
   object: Record<string, DBusInterface> | undefined,
-  { interface: wanted = '', member = '', values }: Message,
+  { interface: wanted = '', member = '', values, sender }: Message,
 ): Pick<Message, 'kind' | 'errorName' | 'signature' | 'values'> {
   const fail = (name: string, text: string) => ({
     kind: FAILURE,
@@ -209,7 +216,8 @@ function answerCall(
         ? readProperties(object, member, values as string[])
         : object?.[wanted]?.methods?.[member]
     if (!results) return fail('UnknownMethod', `There is no ${wanted}.${member} here`)
-    const reply = typeof results === 'function' ? (results(...(values as never[])) ?? []) : results
+    const reply =
+      typeof results === 'function' ? (results(...(values as never[]), sender as never) ?? []) : results
     return {
       kind: REPLY,
       signature: reply.map(([signature]) => signature).join(''),

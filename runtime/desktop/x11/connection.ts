@@ -12,6 +12,8 @@ export interface X11Connection {
   ask(request: Buffer): Promise<Buffer>
   /** Sends a request without an answer. */
   tell(request: Buffer): void
+  /** Sends a request without an answer and rejects when the server refuses it. */
+  check(request: Buffer): Promise<void>
   /** Events that were selected on this connection. */
   onEvent(listener: (event: Buffer) => void): void
   onClose(listener: () => void): void
@@ -26,6 +28,8 @@ export class X11Error extends Error {
     this.code = code
   }
 }
+
+const GET_FOCUS = 43
 
 const padded = (length: number) => (length + 3) & ~3
 
@@ -123,6 +127,16 @@ export function openConnection(displayName: string): Promise<X11Connection> {
     socket.write(message)
   }
 
+  const ask = (question: Buffer) => {
+    const answer = Promise.withResolvers<Buffer>()
+    if (socket.destroyed) answer.reject(new Error('The connection to the X server is closed'))
+    else {
+      tell(question)
+      waiting.set(sequence, answer)
+    }
+    return answer.promise
+  }
+
   const welcome = (message: Buffer) => {
     if (message[0] !== 1) {
       const reason = message.toString('latin1', 8, 8 + message.readUInt8(1)).trim()
@@ -135,14 +149,13 @@ export function openConnection(displayName: string): Promise<X11Connection> {
       root: rootOf(message),
       firstId: message.readUInt32LE(12),
       tell,
-      ask(question) {
-        const answer = Promise.withResolvers<Buffer>()
-        if (socket.destroyed) answer.reject(new Error('The connection to the X server is closed'))
-        else {
-          tell(question)
-          waiting.set(sequence, answer)
-        }
-        return answer.promise
+      ask,
+      async check(order) {
+        const refused = ask(order)
+        const number = sequence
+        // The next answer shows that the server has come past the order.
+        await Promise.race([refused, ask(request(GET_FOCUS, 0))])
+        waiting.delete(number)
       },
       onEvent: (listener) => (onEvent = listener),
       onClose: (listener) => (onClose = listener),
