@@ -4,6 +4,7 @@ import type { HandlersOf } from '@shared/ipc/define'
 import { aiHandlers } from './ai/aiHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { appHandlers } from './services/app/appHandlers'
+import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
@@ -14,6 +15,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiStreamHandlers,
   ...appHandlers,
   ...navigationHandlers,
+  ...notificationHandlers,
   ...systemHandlers,
   ...tabHandlers,
   ...userDataHandlers,

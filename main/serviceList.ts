@@ -12,6 +12,7 @@ import { ThemeService } from './services/desktop/ThemeService'
 import { JobManager } from './services/jobs/JobManager'
 import { ProxyService } from './services/network/ProxyService'
 import { PowerService } from './services/power/PowerService'
+import { ProtocolService } from './services/protocol/ProtocolService'
 import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
 import { WindowManager } from './services/windows/WindowManager'
@@ -38,6 +39,7 @@ export const serviceList = {
   AiStreamManager,
   WindowManager,
   MainWindowService,
+  ProtocolService,
 }
 
 type Listed = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }

@@ -1,8 +1,10 @@
 import { application } from './core/application'
 import { answerRoutes } from './core/ipc/IpcApiService'
 import { ipcHandlers } from './ipcHandlers'
+import { linkActions } from './linkActions'
 import { serviceList } from './serviceList'
 import { versionService } from './services/app/versionService'
+import { actOnLinks } from './services/protocol/ProtocolService'
 import { runUserDataRelocation } from './services/userData/relocation/runUserDataRelocation'
 
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
@@ -11,6 +13,7 @@ export async function startApp(runtime: Promise<void>): Promise<void> {
   if ((await runUserDataRelocation()) === 'handled') return
   application.registerAll(serviceList)
   answerRoutes(ipcHandlers)
+  actOnLinks(linkActions)
   application.registerApplicationIpc()
   await Promise.all([runtime, application.bootstrap()])
   versionService.recordCurrentVersion()

@@ -24,6 +24,8 @@ class App implements RuntimeApp {
   private desk: Desk | undefined
   private browser: Browser | undefined
   private zoomFactor = 0
+  /** Further starts from before anybody listens: they may bring something, and the first listener gets them. */
+  private earlyStarts: AppEvents['second-instance'][] | null = []
   private isQuitting = false
   private isEnding = false
   /** Also when a listener takes the end over and knows nothing of the reason. */
@@ -89,7 +91,15 @@ class App implements RuntimeApp {
   }
 
   whenReady = (): Promise<void> => this.ready.promise
-  on: RuntimeApp['on'] = (event, listener) => this.events.on(event, listener)
+  on: RuntimeApp['on'] = (event, listener) => {
+    const stop = this.events.on(event, listener)
+    if (event === 'second-instance') {
+      const early = this.earlyStarts?.splice(0)
+      this.earlyStarts = null
+      for (const start of early ?? []) this.events.emit('second-instance', start)
+    }
+    return stop
+  }
 
   appendSwitch = (name: string, value?: string): void => void this.switches.push([name, value])
   disableHardwareAcceleration = (): void => this.appendSwitch('disable-gpu')
@@ -115,7 +125,8 @@ class App implements RuntimeApp {
   requestSingleInstanceLock(userData: string): Promise<boolean> {
     return requestSingleInstanceLock(userData, (start) => {
       if (this.isEnding) return false
-      this.events.emit('second-instance', start)
+      if (this.earlyStarts) this.earlyStarts.push(start)
+      else this.events.emit('second-instance', start)
     })
   }
 

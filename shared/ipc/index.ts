@@ -4,6 +4,8 @@ import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { navigationRoutes, type NavigationEvents } from './navigation'
+import { notificationRoutes, type NotificationEvents } from './notification'
+import type { ProtocolEvents } from './protocol'
 import { systemRoutes, type SystemEvents } from './system'
 import { userDataRoutes } from './userData'
 import { tabRoutes, windowRoutes, type WindowEvents } from './window'
@@ -17,6 +19,7 @@ export const ipcRequestSchemas = {
   ...aiStreamRoutes,
   ...appRoutes,
   ...navigationRoutes,
+  ...notificationRoutes,
   ...systemRoutes,
   ...tabRoutes,
   ...userDataRoutes,
@@ -29,5 +32,6 @@ export type IpcInput<Route extends IpcRoute> = z.input<IpcRoutes[Route]['input']
 export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['output']>
 
 /** Event name to payload. */
-export interface IpcEvents extends AiStreamEvents, NavigationEvents, SystemEvents, WindowEvents {}
+export interface IpcEvents
+  extends AiStreamEvents, NavigationEvents, NotificationEvents, ProtocolEvents, SystemEvents, WindowEvents {}
 export type IpcEvent = keyof IpcEvents & string

@@ -48,7 +48,6 @@ export class MainWindowService extends BaseService {
     this.registerDisposable(
       this.windowManager.onWindowDestroyedByType(WindowType.Main, () => this.forgetWindow()),
     )
-    this.registerDisposable(app.on('second-instance', () => this.showMainWindow()))
     this.registerDisposable(
       this.preferences.subscribeMultipleChanges(
         ['app.spell_check.enabled', 'app.spell_check.languages'],

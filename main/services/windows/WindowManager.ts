@@ -68,11 +68,14 @@ export class WindowManager extends BaseService {
   private readonly rememberBoundsOverride = new Map<WindowType, boolean>()
   private readonly created = new Emitter<ManagedWindow>()
   private readonly destroyed = new Emitter<ManagedWindow>()
+  private readonly pageReady = new Emitter<ManagedWindow>()
 
   /** A new window, before its page starts to load. */
   readonly onWindowCreated = this.created.event
   /** A window that is gone and forgotten. */
   readonly onWindowDestroyed = this.destroyed.event
+  /** The page of a window is up and listens; again after each reload. */
+  readonly onPageReady = this.pageReady.event
   /** Changes how a living window behaves. */
   readonly behavior = new BehaviorController((windowId) => this.windows.get(windowId))
 
@@ -97,6 +100,7 @@ export class WindowManager extends BaseService {
     this.windows.clear()
     this.created.dispose()
     this.destroyed.dispose()
+    this.pageReady.dispose()
   }
 
   // ---- opening and closing ----------------------------------------------------------------------------
@@ -175,7 +179,12 @@ export class WindowManager extends BaseService {
 
   /** For the page itself. */
   answerInitData(windowId: string): unknown {
-    this.askedForInitData.add(windowId)
+    const managed = this.windows.get(windowId)
+    if (managed && !this.askedForInitData.has(windowId)) {
+      this.askedForInitData.add(windowId)
+      // Whoever has waited for it must not change the answer.
+      setImmediate(() => this.pageReady.fire(managed))
+    }
     return this.getInitData(windowId)
   }
 

@@ -1,0 +1,33 @@
+import { desktop } from '@runtime'
+
+import type { HandlersOf } from '@shared/ipc/define'
+import type { AppNotification, notificationRoutes } from '@shared/ipc/notification'
+
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
+import { openRouteInMainWindow } from '../windows/mainWindowRequests'
+import { WindowType } from '../windows/windowTypes'
+
+const logger = loggerService.withContext('NotificationService')
+
+export const notificationService = {
+  /** Whoever sends has asked the settings whether the person wants it. A click leads back to the main window. */
+  async sendNotification(notification: AppNotification): Promise<void> {
+    const { title, message, silent } = notification
+    try {
+      await desktop.notify({ title, body: message, silent, onClick: () => follow(notification) })
+    } catch (error) {
+      logger.warn('The desktop shows no notification', error)
+    }
+  },
+}
+
+function follow(notification: AppNotification): void {
+  if (notification.path) openRouteInMainWindow(notification.path)
+  else application.get('MainWindowService').showMainWindow()
+  application.get('IpcApiService').broadcastToType(WindowType.Main, 'notification.clicked', notification)
+}
+
+export const notificationHandlers: HandlersOf<typeof notificationRoutes> = {
+  'notification.send': notificationService.sendNotification,
+}

@@ -1,0 +1,35 @@
+import path from 'node:path'
+
+import { desktop } from '@runtime'
+
+import { VORELITH_PROTOCOL } from '@shared/ipc/protocol'
+
+import { application } from '../../core/application'
+import { parseCommandLine } from '../../core/commandLine'
+import { isDev, isLinux } from '../../core/platform'
+import { PROGRAM_NAME } from '../../core/program'
+
+/** The desktop knows the program by this name: links, notifications and global shortcuts hang on it. */
+const DESKTOP_ID = 'io.vorelith.Vorelith'
+
+/** A run that keeps its data elsewhere is a visitor: links go on to the program that the person uses. */
+export async function registerWithDesktop(): Promise<void> {
+  const { headless, userDataDir } = parseCommandLine(process.argv.slice(2))
+  if (headless || userDataDir) return
+  await desktop.registerProgram({
+    id: DESKTOP_ID,
+    name: PROGRAM_NAME,
+    icon: path.join(application.getPath('app.root.resources'), 'icon.png'),
+    scheme: VORELITH_PROTOCOL,
+    command: startCommand(),
+    launcher: path.join(application.getPath('zentri.bin'), 'vorelith-open-link'),
+  })
+}
+
+function startCommand(): string[] {
+  const { APPIMAGE } = process.env
+  if (APPIMAGE) return [APPIMAGE]
+  const command = [process.execPath, ...process.execArgv, path.resolve(process.argv[1]!)]
+  // Its user data lie elsewhere, and so does the way to the running program.
+  return isDev && isLinux ? ['env', 'NODE_ENV=development', ...command] : command
+}

@@ -1,0 +1,27 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+/** A notice of the desktop, beside our windows. */
+export const notificationSchema = z.strictObject({
+  id: z.string(),
+  type: z.enum(['info', 'success', 'warning', 'error']),
+  title: z.string(),
+  message: z.string().optional(),
+  silent: z.boolean().optional(),
+  timestamp: z.number(),
+  /** What it is about, such as "backup". */
+  source: z.string(),
+  /** The route that a click opens in the main window. */
+  path: z.string().optional(),
+})
+export type AppNotification = z.infer<typeof notificationSchema>
+
+export const notificationRoutes = {
+  'notification.send': defineRoute({ input: notificationSchema, output: nothing }),
+}
+
+export interface NotificationEvents {
+  /** The main window is coming forward already. */
+  'notification.clicked': AppNotification
+}

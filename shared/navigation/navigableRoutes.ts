@@ -1,0 +1,45 @@
+/**
+ * Pages that others than our own pages may send the main window to: links from outside, tools of a model. A page that
+ * shows whatever its address names, such as a local file, has no place here.
+ */
+const NAVIGABLE_ROUTES = [
+  '/app/agents',
+  '/app/chat',
+  '/app/code',
+  '/app/files',
+  '/app/knowledge',
+  '/app/launchpad',
+  '/app/mini-app',
+  '/app/mini-app/:appId',
+  '/app/notes',
+  '/app/paintings',
+  '/app/translate',
+  '/settings',
+  '/settings/about',
+  '/settings/api-gateway',
+  '/settings/appearance',
+  '/settings/channels',
+  '/settings/data',
+  '/settings/dependencies',
+  '/settings/file-processing',
+  '/settings/local-models',
+  '/settings/mcp',
+  '/settings/mcp/:page',
+  '/settings/mcp/settings/:serverId',
+  '/settings/notifications',
+  '/settings/provider',
+  '/settings/quick-assistant',
+  '/settings/scheduled-tasks',
+  '/settings/scheduled-tasks/:taskId',
+  '/settings/selection-assistant',
+  '/settings/shortcut',
+  '/settings/skills',
+  '/settings/system',
+  '/settings/usage',
+  '/settings/websearch',
+]
+
+const patterns = NAVIGABLE_ROUTES.map((route) => new RegExp(`^${route.replaceAll(/:\w+/g, '[^/]+')}$`))
+
+/** Takes the path alone, without a query. */
+export const isNavigableRoute = (path: string): boolean => patterns.some((pattern) => pattern.test(path))
