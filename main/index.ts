@@ -23,6 +23,7 @@ import {
 import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './core/program'
 import { resolveUserDataLocation } from './core/userDataLocation'
 import { runDataReset } from './services/userData/dataReset'
+import { noteEarlierFiles } from './services/userData/ownEntries'
 import { keepBrowserAside } from './services/userData/relocation/browserAside'
 
 const logger = loggerService.withContext('Main')
@@ -48,6 +49,7 @@ async function main(): Promise<void> {
   const userData = app.getPath('userData')
   mkdirSync(userData, { recursive: true, mode: 0o700 })
   if (!(await app.requestSingleInstanceLock(userData))) app.exit(0)
+  noteEarlierFiles(userData)
   application.initPathRegistry()
   runDataReset()
   keepBrowserAside()

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
@@ -9,7 +9,7 @@ import { application } from '../../core/application'
 import { buildPathMap } from '../../core/paths'
 import { isPathWithin } from '../../core/userDataLocation'
 import { runDataReset } from './dataReset'
-import { isOwnEntry, noteEarlierFiles } from './ownEntries'
+import { isFormerEntry, isOwnEntry, noteEarlierFiles } from './ownEntries'
 
 let app: TestApp<{}>
 let userData: string
@@ -37,6 +37,7 @@ it('knows every place of the user data that the application has a name for', () 
   const isKnown = (place: string): boolean =>
     place !== userData &&
     (isOwnEntry(path.relative(userData, path.dirname(place)), path.basename(place)) ||
+      isFormerEntry(path.relative(userData, place)) ||
       isKnown(path.dirname(place)))
   const folders = [userData, path.join(userData, 'Data')]
   expect(places.filter((place) => !folders.includes(place) && !isKnown(place))).toEqual([])
@@ -59,21 +60,76 @@ describe('a marker that deletes nothing', () => {
   })
 })
 
-it('leaves what a folder already held when it became the user data, whatever it is called', () => {
-  put('Traces/expedition.gpx', 'mine')
-  put('Data/Notes/diary.md', 'mine')
+const OURS = ['Data/zentri-studio.sqlite', 'Data/zentri-studio.sqlite-wal', 'Browser/Default/Cookies', 'version.log']
+const ID = '0198c0de-0000-7000-8000-00000000000a'
+
+function reset(): void {
+  put('data-reset.json', JSON.stringify(marker()))
+  runDataReset()
+}
+
+const there = (names: readonly string[]): string[] =>
+  names.filter((name) => existsSync(path.join(userData, name)))
+
+it('spares what its owner keeps in the same folder, from before the first start and later', () => {
+  const before = [
+    'config.json',
+    'Cookies for Anna.docx',
+    'Data/Files/photo.jpg',
+    `Data/Files/${ID}.jpg`,
+    'Data/Notes/diary.md',
+    'Network/plan.txt',
+    'Traces/expedition.gpx',
+    'Browser/links.html',
+  ]
+  const later = [
+    'Cookies baked later.docx',
+    'agents.db notes.txt',
+    'Data/Files/later.jpg',
+    'Data/Notes/later.md',
+    'Network/later.txt',
+    'IndexedDB/later.txt',
+    'Local Storage/boxes.txt',
+  ]
+  for (const name of before) put(name, 'mine')
   noteEarlierFiles(userData)
-  put('Traces/1.json', 'the application')
-  put('Data/zentri-studio.sqlite', 'the application')
-  put('version.log', '1.0.0')
-  noteEarlierFiles(userData) // Coming back later, when everything here looks like ours.
+  const blob = `Data/Files/${ID.replace('a', 'b')}.jpg`
+  for (const name of [...later, ...OURS, blob]) put(name, '')
 
   for (const _ of ['first', 'second']) {
-    put('data-reset.json', JSON.stringify(marker()))
-    runDataReset()
-    expect(readFileSync(path.join(userData, 'Traces/expedition.gpx'), 'utf8')).toBe('mine')
-    expect(readFileSync(path.join(userData, 'Data/Notes/diary.md'), 'utf8')).toBe('mine')
-    expect(existsSync(path.join(userData, 'Data/zentri-studio.sqlite'))).toBe(false)
-    expect(existsSync(path.join(userData, 'version.log'))).toBe(false)
+    noteEarlierFiles(userData) // At every start, also when everything here looks like ours.
+    reset()
+    expect(there([...before, ...later])).toEqual([...before, ...later])
+    expect(there([...OURS, blob])).toEqual([])
+    for (const name of OURS) put(name, '')
   }
+})
+
+it('leaves nothing of its own when its first start was cut off', () => {
+  noteEarlierFiles(userData)
+  put('Browser/Default/Cookies', '')
+  noteEarlierFiles(userData)
+  put('Data/Notes/idea.md', '')
+  reset()
+  expect(there(['Browser', 'Data'])).toEqual([])
+})
+
+it('removes what the previous generation left', () => {
+  const former = ['config.json', 'Cookies', 'IndexedDB/file__0/1.log', 'Local Storage/leveldb/1.log']
+  for (const name of [...former, 'version.log']) put(name, '')
+  noteEarlierFiles(userData)
+  reset()
+  expect(there(former)).toEqual([])
+})
+
+it('never touches what lies behind a link', () => {
+  const elsewhere = path.join(userData, 'elsewhere')
+  for (const name of ['Files', 'Notes', 'Skills']) {
+    put(`elsewhere/${name}/${ID}.md`, 'mine')
+    if (name === 'Notes') noteEarlierFiles(userData)
+    mkdirSync(path.join(userData, 'Data'), { recursive: true })
+    symlinkSync(path.join(elsewhere, name), path.join(userData, 'Data', name), 'junction')
+  }
+  reset()
+  expect(readdirSync(elsewhere).flatMap((name) => readdirSync(path.join(elsewhere, name)))).toHaveLength(3)
 })

@@ -89,7 +89,7 @@ const PROFILE: Record<string, string> = {
   'Data/zentri-studio.sqlite-wal': 'log of the database',
   'Data/zentri-studio.sqlite-shm': 'memory of the database',
   'Data/Claude/session.json': 'agent',
-  'Data/Files/a': 'file',
+  'Data/Files/0198c0de-0000-7000-8000-000000000001': 'file',
   'Browser/Default/Cookies': 'cookies',
   'version.log': '1.0.0',
 }
@@ -187,7 +187,11 @@ describe('a reset', { timeout: LONG }, () => {
       const { home, userData } = prepare('full_reset')
       expect(await start(home, { kind: 'kill', at })).toBeUndefined()
       await start(home)
-      expect(contentOf(userData), `after ${at}`).toEqual({ Data: 'folder', ...STRANGERS })
+      expect(contentOf(userData), `after ${at}`).toEqual({
+        Data: 'folder',
+        'earlier-files.json': '[]',
+        ...STRANGERS,
+      })
     })
   })
 

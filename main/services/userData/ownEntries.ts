@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 
 import { atomicWriteFileSync } from '../../core/atomicFiles/atomicWrite'
@@ -6,14 +6,14 @@ import { isNodeError } from '../../core/fs'
 
 /**
  * What the application makes below the user data, by folder. A reset removes this and nothing else: the folder may
- * be one that its owner uses for other things as well. A star stands for any ending.
+ * be one that its owner uses for other things as well.
  */
 export const OWN_ENTRIES: Readonly<Record<string, readonly string[]>> = {
   Data: [
-    'zentri-studio.sqlite*',
-    'secret-keys.json*',
-    'cache.json*',
-    'restore-journal.json*',
+    'zentri-studio.sqlite',
+    'secret-keys.json',
+    'cache.json',
+    'restore-journal.json',
     'Agents',
     'Claude',
     'Files',
@@ -22,49 +22,64 @@ export const OWN_ENTRIES: Readonly<Record<string, readonly string[]>> = {
     'Notes',
     'Skills',
     'Workspaces',
-    'agents.db*',
-    '.zs-*',
+    'agents.db',
   ],
   Models: ['embedding'],
-  '': [
-    'Browser',
-    'Crashpad',
-    'Traces',
-    'restore-staging',
-    'version.log',
-    'work-failed-*',
-    '.zs-*',
-    // The previous generation, whose browser kept its profile right here.
-    '.claude',
-    'agents.db*',
-    'config.json',
-    'memories.db*',
-    'migration_temp',
-    'miniWindow-state.json',
-    'quickAssistant-state.json',
-    'window-state.json',
-    'Cache',
-    'Code Cache',
-    'Cookies*',
-    'GPUCache',
-    'IndexedDB',
-    'Local State',
-    'Local Storage',
-    'Network',
-    'Partitions',
-    'Preferences',
-    'Service Worker',
-    'Session Storage',
-    'WebStorage',
-    'blob_storage',
-  ],
+  '': ['Browser', 'Crashpad', 'Traces', 'restore-staging', 'version.log'],
 }
 
+/** The previous generation, whose browser kept its profile right in the user data. */
+const FORMER_ENTRIES = [
+  '.claude',
+  'agents.db',
+  'config.json',
+  'memories.db',
+  'migration_temp',
+  'miniWindow-state.json',
+  'quickAssistant-state.json',
+  'window-state.json',
+  'Cache',
+  'Code Cache',
+  'Cookies',
+  'GPUCache',
+  'IndexedDB',
+  'Local State',
+  'Network',
+  'Partitions',
+  'Preferences',
+  'Service Worker',
+  'Session Storage',
+  'WebStorage',
+  'blob_storage',
+]
+/** Only with it do those names mean anything, so it goes last: a wipe that was interrupted still knows them. */
+export const FORMER_MARK = 'Local Storage'
+
+/** What databases keep beside them, and damaged files put aside. */
+const ENDING = /^(-wal|-shm|-journal|\.tmp|\.(damaged|corrupt)-\d+)?$/
+const UNMISTAKABLE = /^\.zs-[\w.-]+$|^work-failed-[\w-]+\.sqlite$/
+/** Files, agents, knowledge bases and the like are named by their ids. */
+const NAMED_BY_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}(\.\w+)?$/
+
 export function isOwnEntry(folder: string, name: string): boolean {
-  return (OWN_ENTRIES[folder] ?? []).some((own) =>
-    own.endsWith('*') ? name.startsWith(own.slice(0, -1)) : name === own,
-  )
+  return UNMISTAKABLE.test(name) || isNamed(OWN_ENTRIES[folder] ?? [], name)
 }
+
+export const isFormerEntry = (name: string): boolean => isNamed(FORMER_ENTRIES, name) || name === FORMER_MARK
+
+const isNamed = (known: readonly string[], name: string): boolean =>
+  known.some((own) => name.startsWith(own) && ENDING.test(name.slice(own.length)))
+
+/**
+ * What is ours in a folder that others use too. The browser's names are too many to list: there, what came after us
+ * is taken for its own.
+ */
+export function isOwnContent(folder: string, name: string): boolean {
+  return folder === 'Browser' || UNMISTAKABLE.test(name) || NAMED_BY_ID.test(name)
+}
+
+/** People put files of their own where the application keeps those that they gave it. */
+export const isAlwaysShared = (entry: string): boolean => entry === 'Data/Files'
 
 // ---- folders that had another use before -----------------------------------------------------------------
 
@@ -73,21 +88,26 @@ const EARLIER_FILES = 'earlier-files.json'
 const PROFILE_MARKS = ['Data/zentri-studio.sqlite', 'version.log']
 
 /**
- * Before a folder with files becomes the user data: notes those that only happen to be called like ours, so that
- * no reset takes them for ours. Gives back what undoes it.
+ * Before anything of ours comes into a folder: notes those of its files that only happen to be called like ours, so
+ * that no reset takes them for ours. Gives back what undoes it.
  */
 export function noteEarlierFiles(userData: string): () => void {
-  const file = path.join(userData, EARLIER_FILES)
-  const isKnown = [...PROFILE_MARKS, EARLIER_FILES].some((entry) => existsSync(path.join(userData, entry)))
-  if (isKnown) return () => {}
-  const earlier = Object.keys(OWN_ENTRIES).flatMap((folder) =>
-    listFolder(path.join(userData, folder))
-      .filter((name) => isOwnEntry(folder, name))
-      .map((name) => path.posix.join(folder, name)),
-  )
-  if (earlier.length === 0) return () => {}
-  atomicWriteFileSync(file, JSON.stringify(earlier, null, 2))
-  return () => rmSync(file, { force: true })
+  if ([...PROFILE_MARKS, EARLIER_FILES].some((entry) => existsSync(path.join(userData, entry)))) return () => {}
+  const earlier: string[] = []
+  for (const folder of Object.keys(OWN_ENTRIES)) {
+    for (const name of namesIn(path.join(userData, folder))) {
+      if (!isOwnEntry(folder, name) && !(folder === '' && isFormerEntry(name))) continue
+      const entry = path.posix.join(folder, name)
+      const contents = isRealFolder(path.join(userData, entry)) ? namesIn(path.join(userData, entry)) : undefined
+      if (contents?.length === 0) continue
+      earlier.push(entry)
+      for (const inner of contents ?? []) {
+        if (isOwnContent(entry, inner)) earlier.push(path.posix.join(entry, inner))
+      }
+    }
+  }
+  // Also when there are none: a first start may end before it leaves another mark, and the next would find our files.
+  return writeNote(userData, earlier)
 }
 
 /** As "folder/name"; fails when the note is there and can't be read, for nobody knows then what it held. */
@@ -95,11 +115,21 @@ export function readEarlierFiles(userData: string): Set<string> {
   try {
     return new Set(JSON.parse(readFileSync(path.join(userData, EARLIER_FILES), 'utf8')) as string[])
   } catch (error) {
-    if (isNodeError(error, 'ENOENT')) return new Set()
-    throw error
+    if (!isNodeError(error, 'ENOENT')) throw error
+    // A folder from before there were notes. The wipe takes its marks, and what resists it must not pass for others'.
+    writeNote(userData, [])
+    return new Set()
   }
 }
 
-function listFolder(folder: string): string[] {
-  return existsSync(folder) ? readdirSync(folder) : []
+function writeNote(userData: string, entries: string[]): () => void {
+  const file = path.join(userData, EARLIER_FILES)
+  atomicWriteFileSync(file, JSON.stringify(entries, null, 2))
+  return () => rmSync(file, { force: true })
 }
+
+const namesIn = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : [])
+
+/** Not a link to one: what lies behind a link is never touched. */
+export const isRealFolder = (folder: string): boolean =>
+  lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false

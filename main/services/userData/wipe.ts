@@ -6,7 +6,16 @@ import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { buildPathMap } from '../../core/paths'
 import { usesInstalledData } from './installation'
-import { isOwnEntry, OWN_ENTRIES, readEarlierFiles } from './ownEntries'
+import {
+  FORMER_MARK,
+  isAlwaysShared,
+  isFormerEntry,
+  isOwnContent,
+  isOwnEntry,
+  isRealFolder,
+  OWN_ENTRIES,
+  readEarlierFiles,
+} from './ownEntries'
 import { removeTreeSync, renameStubbornSync } from './stubbornFiles'
 
 const logger = loggerService.withContext('DataReset')
@@ -22,17 +31,39 @@ export function wipeUserData(failures: string[]): void {
   if (!removeTogether(database, failures)) {
     for (const file of database) spared.add(path.posix.join('Data', path.basename(file)))
   }
+  const isOurs = (folder: string, name: string) => !spared.has(path.posix.join(folder, name))
   for (const folder of Object.keys(OWN_ENTRIES)) {
     const location = path.join(userData, folder)
-    const accepts = (name: string) => isOwnEntry(folder, name) && !spared.has(path.posix.join(folder, name))
-    wipeDirectoryEntries(location, accepts, failures)
+    const isShared = (name: string) => !isOurs(folder, name) || isAlwaysShared(path.posix.join(folder, name))
+    for (const name of OWN_ENTRIES[folder]!.filter(isShared)) {
+      const shared = path.posix.join(folder, name)
+      if (!isRealFolder(path.join(userData, shared))) continue
+      const accepts = (inner: string) => isOwnContent(shared, inner) && isOurs(shared, inner)
+      wipeDirectoryEntries(path.join(userData, shared), accepts, failures)
+      removeIfEmpty(path.join(userData, shared))
+    }
+    wipeDirectoryEntries(location, (name) => isOwnEntry(folder, name) && !isShared(name), failures)
     if (folder) removeIfEmpty(location)
   }
+  if (isOurs('', FORMER_MARK)) wipeFormerProfile(userData, (name) => isOurs('', name), failures)
   // Sign-ins to servers lie in the home folder, which all runs share.
   if (usesInstalledData()) {
     const signIns = buildPathMap()['feature.mcp.oauth']
     wipeDirectoryEntries(signIns, (name) => name.endsWith('_oauth.json'), failures)
   }
+}
+
+/** The mark goes last: a wipe that was interrupted finds the rest by it. */
+function wipeFormerProfile(
+  userData: string,
+  isOurs: (name: string) => boolean,
+  failures: string[],
+): void {
+  const mark = path.join(userData, FORMER_MARK)
+  if (!existsSync(path.join(mark, 'leveldb')) && !existsSync(mark + GOING)) return
+  const isMark = (name: string) => name === FORMER_MARK
+  wipeDirectoryEntries(userData, (name) => isFormerEntry(name) && !isMark(name) && isOurs(name), failures)
+  wipeDirectoryEntries(userData, isMark, failures)
 }
 
 /** Removes what the migration from the previous generation makes, so that it runs again. */
