@@ -60,7 +60,12 @@ describe('a marker that deletes nothing', () => {
   })
 })
 
-const OURS = ['Data/zentri-studio.sqlite', 'Data/zentri-studio.sqlite-wal', 'Browser/Default/Cookies', 'version.log']
+const OURS = [
+  'Data/zentri-studio.sqlite',
+  'Data/zentri-studio.sqlite-wal',
+  'Browser/Default/Cookies',
+  'version.log',
+]
 const ID = '0198c0de-0000-7000-8000-00000000000a'
 
 function reset(): void {

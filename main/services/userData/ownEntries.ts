@@ -92,13 +92,16 @@ const PROFILE_MARKS = ['Data/zentri-studio.sqlite', 'version.log']
  * that no reset takes them for ours. Gives back what undoes it.
  */
 export function noteEarlierFiles(userData: string): () => void {
-  if ([...PROFILE_MARKS, EARLIER_FILES].some((entry) => existsSync(path.join(userData, entry)))) return () => {}
+  if ([...PROFILE_MARKS, EARLIER_FILES].some((entry) => existsSync(path.join(userData, entry))))
+    return () => {}
   const earlier: string[] = []
   for (const folder of Object.keys(OWN_ENTRIES)) {
     for (const name of namesIn(path.join(userData, folder))) {
       if (!isOwnEntry(folder, name) && !(folder === '' && isFormerEntry(name))) continue
       const entry = path.posix.join(folder, name)
-      const contents = isRealFolder(path.join(userData, entry)) ? namesIn(path.join(userData, entry)) : undefined
+      const contents = isRealFolder(path.join(userData, entry))
+        ? namesIn(path.join(userData, entry))
+        : undefined
       if (contents?.length === 0) continue
       earlier.push(entry)
       for (const inner of contents ?? []) {

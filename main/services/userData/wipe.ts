@@ -54,11 +54,7 @@ export function wipeUserData(failures: string[]): void {
 }
 
 /** The mark goes last: a wipe that was interrupted finds the rest by it. */
-function wipeFormerProfile(
-  userData: string,
-  isOurs: (name: string) => boolean,
-  failures: string[],
-): void {
+function wipeFormerProfile(userData: string, isOurs: (name: string) => boolean, failures: string[]): void {
   const mark = path.join(userData, FORMER_MARK)
   if (!existsSync(path.join(mark, 'leveldb')) && !existsSync(mark + GOING)) return
   const isMark = (name: string) => name === FORMER_MARK

@@ -1,13 +1,9 @@
 import { readFileSync } from 'node:fs'
 
-import {
-  deriveLegacyReasoningFields,
-  normalizeModelId,
-  type ReasoningSupport,
-  type WireProfile,
-} from '@shared/data/model'
+import { deriveLegacyReasoningFields, type ReasoningSupport, type WireProfile } from '@shared/data/model'
 
 import type { ModelPreset, ProviderModelOverride, ProviderPreset } from './presets'
+import { SpellingIndex } from './SpellingIndex'
 
 export interface RegistryFiles {
   providers: string
@@ -56,41 +52,6 @@ export class RegistryLoader {
 
 // ---- finding by any spelling --------------------------------------------------------------------------
 
-/**
- * Finds records by id: as it stands, else by its base name, so that "openai/gpt-4o-2024-08-06" is gpt-4o. The
- * size of a model is part of its name here. Of several records for one name the first counts.
- */
-class SpellingIndex<Item> {
-  private readonly exact = new Map<string, Item>()
-  private readonly found = new Map<string, Item | undefined>()
-  private readonly byBaseName = once(() => {
-    const names = new Map<string, Item>()
-    for (const [id, item] of this.exact) addOnce(names, baseName(id), item)
-    return names
-  })
-
-  constructor(entries: Iterable<readonly [id: string, item: Item]>) {
-    for (const [id, item] of entries) addOnce(this.exact, id.toLowerCase(), item)
-  }
-
-  find(id: string): Item | undefined {
-    if (this.found.has(id)) return this.found.get(id)
-    const lower = id.toLowerCase()
-    const item =
-      this.exact.get(lower) ?? this.exact.get(lower.split('/').at(-1)!) ?? this.byBaseName().get(baseName(id))
-    // Ids come from outside; a provider that lists endless ones must not fill the memory.
-    if (this.found.size >= 20_000) this.found.clear()
-    this.found.set(id, item)
-    return item
-  }
-}
-
-const baseName = (id: string) => normalizeModelId(id, { keepParameterSize: true })
-
-function addOnce<Item>(map: Map<string, Item>, key: string, item: Item): void {
-  if (!map.has(key)) map.set(key, item)
-}
-
 /** What one provider calls a model, another may call it too. */
 function indexModels(models: readonly ModelPreset[], overrides: readonly ProviderModelOverride[]) {
   const byId = new Map(models.map((model) => [model.id, model]))
@@ -98,7 +59,7 @@ function indexModels(models: readonly ModelPreset[], overrides: readonly Provide
     const model = byId.get(modelId)
     return model ? [apiModelId ?? modelId, ...modelVariants].map((id) => [id, model] as const) : []
   })
-  return new SpellingIndex([...byId, ...aliases])
+  return new SpellingIndex([...byId, ...aliases], true)
 }
 
 interface OverridesOfProvider {

@@ -85,13 +85,117 @@ it.each([
   ['anthropic/claude-3.7-sonnet:thinking', 'claude-3-7-sonnet'],
   ['Pro/deepseek-ai/DeepSeek-V3.2', 'deepseek-v3.2'],
   ['qwen3:8b', 'qwen3-8b'],
-  ['llama3.2-vision:latest', 'llama-3.2-11b-vision-instruct'],
+  ['llama3.2-vision:latest', 'llama-3.2-vision'],
   ['kimi-k2-thinking', 'kimi-k2-thinking'],
   ['gpt-oss:20b', 'gpt-oss-20b'],
-  ['deepseek-r1:7b', undefined],
+  ['deepseek-r1:7b', 'deepseek-r1'],
+  ['moonshotai/kimi-k2:free', 'kimi-k2'],
+  ['gpt-4o-search-preview-2025-03-11', 'gpt-4o-search-preview'],
   ['mystery', undefined],
 ])('%s is the model %s', (id, expected) => {
   expect(loaderOf(SHIPPED).findModel(id)?.id).toBe(expected)
+})
+
+/** As services list them, from their documentation and model pages. */
+const LISTED: Record<string, string[]> = {
+  'function-call image-recognition': [
+    'gpt-4o-2024-08-06',
+    'gpt-4.1-mini-2025-04-14',
+    'gpt-4-turbo-2024-04-09',
+    'claude-3-5-sonnet-20241022',
+    'claude-3-5-sonnet-latest',
+    'claude-3-5-sonnet-v2@20241022',
+    'anthropic.claude-3-haiku-20240307-v1:0',
+    'gemini-2.0-flash-001',
+    'gemini-2.0-flash-lite-001',
+    'google/gemini-2.0-flash-exp:free',
+    'google/gemini-flash-1.5',
+    'gemini-1.5-pro-002',
+    'mistral-medium-2508',
+    'mistral-small-2506',
+    'mistralai/mistral-small-3.2-24b-instruct',
+    'pixtral-12b-2409',
+    'accounts/fireworks/models/llama4-maverick-instruct-basic',
+    'meta-llama/llama-4-scout-17b-16e-instruct',
+    'us.amazon.nova-lite-v1:0',
+  ],
+  'function-call reasoning image-recognition': [
+    'gpt-5-2025-08-07',
+    'o4-mini-2025-04-16',
+    'openai/o4-mini-high',
+    'claude-opus-4-1-20250805',
+    'anthropic/claude-sonnet-4.5',
+    'claude-4-sonnet',
+    'us.anthropic.claude-sonnet-4-5-20250929-v1:0',
+    'gemini-flash-latest',
+    'gemini-2.5-flash-preview-09-2025',
+    'models/gemini-2.5-pro-exp-03-25',
+    'x-ai/grok-4-0709',
+    'doubao-seed-1-6-250615',
+  ],
+  'function-call reasoning': [
+    'o3-mini-2025-01-31',
+    'openai/gpt-oss-20b:free',
+    'gpt-oss:120b-cloud',
+    'accounts/fireworks/models/deepseek-v3p1',
+    'accounts/fireworks/models/glm-4p6',
+    'deepseek-r1:8b',
+    'us.deepseek.r1-v1:0',
+    'magistral-medium-2506',
+    'qwen-plus-latest',
+    'qwen-turbo-2025-04-28',
+    'qwen3:1.7b',
+    'qwen3:30b-a3b-q4_K_M',
+    'Qwen/Qwen3-235B-A22B-fp8-tput',
+    'z-ai/glm-4.5-air:free',
+    'MiniMaxAI/MiniMax-M1-80k',
+    'grok-3-mini-fast-latest',
+    'hunyuan-t1-latest',
+  ],
+  'function-call': [
+    'gpt-3.5-turbo-0125',
+    'mistral-large-2411',
+    'open-mixtral-8x22b',
+    'codestral-2501',
+    'devstral-small-2507',
+    'qwen-max-latest',
+    'qwen2.5:14b-instruct-q4_K_M',
+    'Qwen/Qwen2.5-72B-Instruct-Turbo',
+    'qwen3-coder:30b',
+    'accounts/fireworks/models/llama-v3p3-70b-instruct',
+    'llama-3.3-70b-versatile',
+    'llama3.1:8b',
+    'llama3.2:latest',
+    '@cf/meta/llama-3.1-8b-instruct',
+    'deepseek/deepseek-chat-v3-0324',
+    'kimi-k2-0905-preview',
+    'moonshot-v1-128k',
+    'command-r-08-2024',
+    'glm-4-flash-250414',
+    'doubao-1-5-pro-32k-250115',
+    'ernie-4.5-turbo-128k',
+  ],
+  'image-recognition': [
+    'qwen-vl-max-latest',
+    'gemma3:27b-it-qat',
+    'Qwen/Qwen2.5-VL-32B-Instruct',
+    'llava:7b',
+  ],
+  reasoning: ['o1-mini-2024-09-12', 'deepseek-r1-distill-llama-70b'],
+  'image-generation': ['gemini-2.5-flash-image-preview', 'black-forest-labs/FLUX.1-schnell'],
+  embedding: ['nomic-embed-text:latest', 'BAAI/bge-m3'],
+  rerank: ['Pro/BAAI/bge-reranker-v2-m3'],
+}
+
+it('knows what eighty models can do by the names that services give them', () => {
+  const loader = loaderOf(SHIPPED)
+  const unknown = Object.entries(LISTED).flatMap(([needed, ids]) =>
+    ids.filter(
+      (id) => !needed.split(' ').every((one) => loader.findModel(id)?.capabilities.includes(one as never)),
+    ),
+  )
+  expect(Object.values(LISTED).flat()).toHaveLength(80)
+  expect(unknown).toEqual([])
 })
 
 describe('merging', () => {
