@@ -10,6 +10,7 @@ import { isNodeError } from '../../core/fs'
  */
 export const OWN_ENTRIES: Readonly<Record<string, readonly string[]>> = {
   Data: [
+    'zentri-studio.sqlite-answers',
     'zentri-studio.sqlite',
     'secret-keys.json',
     'cache.json',
