@@ -1,9 +1,10 @@
 import type { SerializedError } from '@shared/ai/serializedError'
 import type { DiagnosisResult } from '@shared/data/message/meta'
-import { Suspense, use } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
+  Button,
   CopyButton,
   createPopup,
   Dialog,
@@ -12,7 +13,6 @@ import {
   DialogTitle,
   type PopupComponentProps,
   ScrollArea,
-  Skeleton,
 } from '@renderer/components/kit'
 import i18n, { isAppLanguage, languageNativeNameMap } from '@renderer/i18n'
 import { formatAiSdkError } from '@renderer/services/errors'
@@ -33,37 +33,13 @@ interface ErrorDetailOptions {
   onDiagnosisComplete?: (diagnosis: DiagnosisResult) => void
 }
 
-/** Shows what a failed request said and, where a model can tell, what to do about it. */
+/** Shows what a failed request said and, when the user asks for it, what a model advises. */
 export function showErrorDetailPopup(options: ErrorDetailOptions): Promise<void> {
-  return popup.show({ error: options.error, diagnosis: diagnose(options) })
+  return popup.show(options)
 }
 
-type Diagnosis = Promise<DiagnosisResult | undefined>
-
-async function diagnose({
-  error,
-  cachedDiagnosis,
-  diagnosisContext,
-  onDiagnosisComplete,
-}: ErrorDetailOptions): Diagnosis {
-  if (cachedDiagnosis || !diagnosisContext || !error.message) return cachedDiagnosis
-  const language = isAppLanguage(i18n.language) ? languageNativeNameMap[i18n.language] : 'English'
-  try {
-    const diagnosis = await diagnoseError(error, diagnosisContext, language)
-    onDiagnosisComplete?.(diagnosis)
-    return diagnosis
-  } catch (failure) {
-    logger.warn('The error could not be diagnosed', failure)
-    return undefined
-  }
-}
-
-interface ErrorDetailProps extends PopupComponentProps<void> {
-  error: SerializedError
-  diagnosis: Diagnosis
-}
-
-function ErrorDetail({ open, resolve, error, diagnosis }: ErrorDetailProps) {
+function ErrorDetail({ open, resolve, ...options }: ErrorDetailOptions & PopupComponentProps<void>) {
+  const { error } = options
   const { t } = useTranslation()
   return (
     <Dialog open={open} onOpenChange={(next) => !next && resolve()}>
@@ -74,9 +50,7 @@ function ErrorDetail({ open, resolve, error, diagnosis }: ErrorDetailProps) {
         </DialogHeader>
         <ScrollArea className="max-h-[60vh]">
           <div className="flex flex-col gap-4 text-sm">
-            <Suspense fallback={<Skeleton className="h-16 w-full" />}>
-              <DiagnosisView diagnosis={diagnosis} />
-            </Suspense>
+            <Advice {...options} />
             {error.cause ? <ErrorCauseView error={error} /> : <BuiltinError error={error} />}
           </div>
         </ScrollArea>
@@ -85,10 +59,46 @@ function ErrorDetail({ open, resolve, error, diagnosis }: ErrorDetailProps) {
   )
 }
 
-function DiagnosisView({ diagnosis }: { diagnosis: Diagnosis }) {
-  const result = use(diagnosis)
-  if (!result) return null
-  const { summary, explanation, steps } = result
+/** The error goes to the maker's free model, so only a press of its own sends it. */
+function Advice({ error, cachedDiagnosis, diagnosisContext, onDiagnosisComplete }: ErrorDetailOptions) {
+  const { t } = useTranslation()
+  const [diagnosis, setDiagnosis] = useState(cachedDiagnosis)
+  const [state, setState] = useState<'idle' | 'asking' | 'failed'>('idle')
+
+  const ask = async (context: Readonly<Record<string, unknown>>) => {
+    setState('asking')
+    const language = isAppLanguage(i18n.language) ? languageNativeNameMap[i18n.language] : 'English'
+    try {
+      const found = await diagnoseError(error, context, language)
+      setDiagnosis(found)
+      onDiagnosisComplete?.(found)
+    } catch (failure) {
+      logger.warn('The error could not be diagnosed', failure)
+      setState('failed')
+    }
+  }
+
+  if (diagnosis) return <DiagnosisView diagnosis={diagnosis} />
+  if (!diagnosisContext || !error.message) return null
+  return (
+    <div className="flex items-center gap-3">
+      <Button
+        size="sm"
+        variant="outline"
+        loading={state === 'asking'}
+        onClick={() => void ask(diagnosisContext)}
+      >
+        {t('error.advice.ask')}
+      </Button>
+      <span className="text-xs text-muted-foreground" role="status">
+        {t(state === 'failed' ? 'error.advice.failed' : 'error.advice.notice')}
+      </span>
+    </div>
+  )
+}
+
+function DiagnosisView({ diagnosis }: { diagnosis: DiagnosisResult }) {
+  const { summary, explanation, steps } = diagnosis
   return (
     <section className="flex flex-col gap-2 rounded-lg border bg-muted p-3 select-text">
       <p className="font-medium">{summary}</p>

@@ -103,14 +103,17 @@ describe('a diagnosis', () => {
     expect(() => parseResponse(output)).toThrow()
   })
 
-  it('is shown with the error, and kept by whoever asked', async () => {
-    mainProcess.answer('ai.text.generate', () => ({ text: JSON.stringify(answer) }))
+  it('is asked for by the user alone, and kept by whoever showed the error', async () => {
+    const generate = vi.fn(() => ({ text: JSON.stringify(answer) }))
+    mainProcess.answer('ai.text.generate', generate)
     const onDiagnosisComplete = vi.fn()
     const screen = await render(<PopupHost />)
     const error = { name: 'AI_APICallError', message: 'refused', stack: null }
     const closed = showErrorDetailPopup({ error, diagnosisContext: { provider: 'p' }, onDiagnosisComplete })
-    await expect.element(screen.getByText('two')).toBeVisible()
     await expect.element(screen.getByText('refused')).toBeVisible()
+    expect(generate).not.toHaveBeenCalled()
+    await screen.getByRole('button', { name: 'Ask ZentriAI for advice' }).click()
+    await expect.element(screen.getByText('two')).toBeVisible()
     expect(onDiagnosisComplete).toHaveBeenCalledExactlyOnceWith(diagnosis)
     await screen.getByRole('button', { name: 'Close' }).click()
     await closed

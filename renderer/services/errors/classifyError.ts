@@ -86,7 +86,10 @@ const categories: [ErrorCategory, (text: string) => boolean][] = [
   ['mcp', isMcpErrorMessage],
   [
     'network',
-    (text) => /fetch failed|network|time.?out|timed out|econn|enotfound|etimedout|socket|dns/i.test(text),
+    (text) =>
+      /fetch failed|network|time.?out|timed out|econn|enotfound|etimedout|socket|dns/i.test(text) ||
+      // The connection broke, or something between answered with a page of its own.
+      /cannot connect|terminated|other side closed|without a finish reason/i.test(text),
   ],
   [
     'server',
@@ -94,12 +97,24 @@ const categories: [ErrorCategory, (text: string) => boolean][] = [
   ],
 ]
 
+/** What these can mean, whatever else is written in the answer; of two the words decide, else it is the last. */
+const statusCategories: Record<number, ErrorCategory[]> = {
+  401: ['auth'],
+  402: ['quota'],
+  403: ['quota', 'auth'],
+  429: ['quota', 'rate_limit'],
+}
+
 /** What kind of trouble it is, and the key of the text that says what to do. */
 export function classifyError(error: Failure): { category: ErrorCategory; i18nKey: string } {
-  // A status says more than many a message; after several attempts the last one has it.
-  const status = [error.statusCode, fieldsOf(error.lastError)['statusCode']]
-  const text = [...status, collectErrorText(error), error.name].filter(Boolean).join(' ')
-  const category = categories.find(([, fits]) => fits(text))?.[0] ?? 'unknown'
+  // After several attempts the last one has the status.
+  const status = error.statusCode ?? fieldsOf(error.lastError)['statusCode']
+  const text = [status, collectErrorText(error), error.name].filter(Boolean).join(' ')
+  const possible = statusCategories[Number(status)]
+  const category =
+    categories.find(([name, fits]) => (possible?.includes(name) ?? true) && fits(text))?.[0] ??
+    possible?.at(-1) ??
+    'unknown'
   return { category, i18nKey: `error.diagnosis.${category}` }
 }
 

@@ -115,10 +115,24 @@ describe('what kind of failure it is', () => {
     ['The model `x` does not exist', 'model_not_found'],
     ['[MCP] gone', 'mcp'],
     ['fetch failed', 'network'],
+    ['Failed to process successful response terminated', 'network'],
+    ['Cannot connect to API: other side closed', 'network'],
+    ['Response stream ended without a finish reason.', 'network'],
     ['Overloaded', 'server'],
     ['hm', 'unknown'],
   ])('%s: %s', (message, category) => {
     expect(classifyError({ name: 'Error', message })).toMatchObject({ category })
+  })
+
+  it.each([
+    [401, 'See our billing page', 'auth'],
+    [403, 'Insufficient balance', 'quota'],
+    [403, 'no', 'auth'],
+    [429, 'Slow down', 'rate_limit'],
+    [500, 'no', 'server'],
+  ])('goes by the status first: %i %s', (statusCode, responseBody, category) => {
+    const failure = { name: 'AI_APICallError', message: 'x', statusCode, responseBody }
+    expect(classifyError(failure)).toMatchObject({ category })
   })
 
   it('tells what the last of several attempts met', () => {

@@ -55,6 +55,8 @@ $$E = mc^2$$
 
 [a bad link](javascript:document.title='taken')
 
+[a good link](https://example.com/)
+
 \`\`\`ts
 ${Array.from({ length: 500 }, (_, line) => `const line${line + 1} = ${line}`).join('\n')}
 \`\`\``
@@ -74,6 +76,12 @@ it('draws whatever a model writes and runs none of it, today and tomorrow', asyn
   await answer.locator('math, .katex').first().waitFor()
   await answer.getByText('Click me').click()
   await answer.getByText('a bad link').click()
+  const link = answer.getByRole('link', { name: 'a good link' })
+  await link.click()
+  for (const key of ['Shift', 'ControlOrMeta'] as const) await link.click({ modifiers: [key] })
+  if (process.platform === 'linux')
+    await vi.waitFor(() => expect(today.openedOutside()).toEqual(Array(3).fill('https://example.com/')))
+  expect(today.pages()).toHaveLength(1)
   expect(await answer.locator('script, [onclick], [onerror], [href^="javascript:" i]').count()).toBe(0)
   expect(await today.page.title()).toBe('Vorelith')
   // The last words appear a moment after they have come.

@@ -1,5 +1,4 @@
 import { isSafeExternalUrl } from '@shared/utils/externalUrl'
-import type { MouseEvent } from 'react'
 
 import { mergeUiProps } from '@renderer/components/kit'
 
@@ -25,8 +24,6 @@ export function Link({ node: _node, href = '', children, title, ...rest }: Eleme
       title={title ? `${address}\n${title}` : address}
       target="_blank"
       rel="noreferrer"
-      // A press on the message around it means something else.
-      onClick={(event: MouseEvent) => event.stopPropagation()}
     >
       {children}
     </a>
