@@ -32,6 +32,9 @@ it('falls back to English, for a whole language as for one text', async () => {
   const screen = await render(<Buttons />)
   await i18n.changeLanguage('de-DE')
   await expect.element(screen.getByText('Abbrechen Close')).toBeVisible()
+  expect(document.documentElement.lang).toBe('de-DE')
+  await i18n.changeLanguage('xx-XX') // Has no texts.
+  expect(document.documentElement.lang).toBe('en-US')
 })
 
 it('reports texts that nobody wrote, unless the caller brought one', () => {

@@ -44,6 +44,10 @@ async function start(): Promise<void> {
   // Needed in any case, so it doesn't wait for the choice of the language.
   void localeLoaders.get(defaultLanguage)?.()
   const lng = await getLanguage()
+  // Screen readers choose their voice by it, so it names the language of the texts: not all are there in each.
+  i18n.on('languageChanged', () => {
+    document.documentElement.lang = i18n.resolvedLanguage ?? defaultLanguage
+  })
   await i18n
     .use(packs)
     .use(initReactI18next)

@@ -14,6 +14,8 @@ export type CommandMenuExtraItem =
       /** Only false disables. */
       enabled?: boolean
       destructive?: boolean
+      /** Present: the item shows whether it is chosen. */
+      checked?: boolean
       shortcutLabel?: string
       onSelect: () => void
     }

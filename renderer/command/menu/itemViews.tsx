@@ -72,20 +72,35 @@ function ResolvedItem({ parts, item, ...rest }: ResolvedItemProps & { parts: Par
   }
 
   const { command, label, enabled, checked, destructive, shortcutLabel } = item
-  const select = () => onSelectItem(() => onExecute(command))
-  const content = (
-    <ContextMenuItemContent icon={icon} shortcut={shortcutLabel}>
-      {label}
-    </ContextMenuItemContent>
+  return (
+    <ActionItem
+      parts={parts}
+      disabled={!enabled}
+      checked={checked}
+      destructive={destructive}
+      onSelect={() => onSelectItem(() => onExecute(command))}
+    >
+      <ContextMenuItemContent icon={icon} shortcut={shortcutLabel}>
+        {label}
+      </ContextMenuItemContent>
+    </ActionItem>
   )
+}
+
+interface ActionItemProps {
+  parts: Parts
+  disabled: boolean
+  checked?: boolean
+  destructive?: boolean
+  onSelect: () => void
+  children: ReactNode
+}
+
+function ActionItem({ parts, checked, destructive, ...rest }: ActionItemProps) {
   return checked === undefined ? (
-    <parts.Item disabled={!enabled} variant={destructive ? 'destructive' : 'default'} onSelect={select}>
-      {content}
-    </parts.Item>
+    <parts.Item variant={destructive ? 'destructive' : 'default'} {...rest} />
   ) : (
-    <parts.CheckboxItem disabled={!enabled} checked={checked} onSelect={select}>
-      {content}
-    </parts.CheckboxItem>
+    <parts.CheckboxItem checked={checked} {...rest} />
   )
 }
 
@@ -119,15 +134,17 @@ function ExtraItem({ parts, item, onSelectItem = runAtOnce }: ExtraItemProps & {
         </parts.SubContent>
       </parts.Sub>
     ) : (
-      <parts.Item
+      <ActionItem
+        parts={parts}
         disabled={isDisabled}
-        variant={item.destructive ? 'destructive' : 'default'}
+        checked={item.checked}
+        destructive={item.destructive}
         onSelect={() => onSelectItem(item.onSelect)}
       >
         <ContextMenuItemContent icon={icon} badge={item.badge} shortcut={item.shortcutLabel}>
           {label}
         </ContextMenuItemContent>
-      </parts.Item>
+      </ActionItem>
     )
   return description ? (
     <Tooltip content={description} placement="right" sideOffset={4} fullWidthTrigger>

@@ -34,6 +34,12 @@ export function queryKey(path: string, query: object = {}): QueryKey {
   return fields.length ? [path, Object.fromEntries(fields)] : [path]
 }
 
+/** One entry holds all pages, so that none is left behind when the list goes out of date. */
+export function pagedKey(path: string, query: object): QueryKey {
+  const [resolved, fields] = queryKey(path, query)
+  return [resolved, fields, PAGES]
+}
+
 /** `entryId` is the key as `unstable_serialize` writes it. */
 export const readEntry = (entryId: string): unknown => cache.get(entryId)?.data
 

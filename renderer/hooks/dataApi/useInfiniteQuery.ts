@@ -9,7 +9,7 @@ import {
 } from '@renderer/services/dataApi/paths'
 
 import { createListActions, type CursorPage, fetchPages } from './pagedList'
-import { fetchDefaults, PAGES, queryKey, type QueryKey } from './queryCache'
+import { fetchDefaults, pagedKey, type QueryKey } from './queryCache'
 import {
   type PlainOptions,
   type QueryState,
@@ -68,7 +68,7 @@ function usePages(
     fetchOptions: { revalidateAll = false, revalidateFirstPage = true, ...fetchOptions } = {},
   }: PlainOptions<InfiniteFetchOptions<CursorPage>> = {},
 ): InfiniteResult<CursorPage> {
-  const key = enabled ? listKey(resolveTemplate(path, params), { ...query, limit }) : null
+  const key = enabled ? pagedKey(resolveTemplate(path, params), { ...query, limit }) : null
   const list = useSWR<CursorPage[], Error>(
     key,
     (wanted: QueryKey) => fetchPages(wanted, { revalidateAll, revalidateFirstPage }),
@@ -88,12 +88,6 @@ function usePages(
     hasNext: () => Boolean(list.data?.at(-1)?.nextCursor),
   }
   return withStateOf(list, { ...actions }, read)
-}
-
-/** One entry holds all pages, so that none is left behind when the list goes out of date. */
-function listKey(path: string, query: object): QueryKey {
-  const [resolved, fields] = queryKey(path, query)
-  return [resolved, fields, PAGES]
 }
 
 interface FlatItemsOptions {

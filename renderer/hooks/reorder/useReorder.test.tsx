@@ -3,7 +3,7 @@ import { mainProcess } from '@renderer/services/testing'
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 
-import { useQuery } from '../dataApi'
+import { useInfiniteQuery, useQuery } from '../dataApi'
 import { useReorder } from './useReorder'
 
 it('shows the new order at once, and the stored one again when it is refused', async () => {
@@ -31,4 +31,30 @@ it('shows the new order at once, and the stored one again when it is refused', a
   mainProcess.serve('PATCH', '/assistants/b/order', () => Promise.reject(new Error('locked')))
   await expect(result.current.moveItem('b', { before: 'c' })).rejects.toThrow('locked')
   await vi.waitFor(() => expect(shown()).toBe('cab'))
+})
+
+it('reorders the pages of a list that grows', async () => {
+  let stored = ['a', 'b', 'c', 'd']
+  mainProcess.serve('GET', '/agents', ({ params }) => {
+    const start = Number(params?.['cursor'] ?? 0)
+    const items = stored.slice(start, start + 2).map((id) => ({ id }))
+    return { items, nextCursor: start ? undefined : '2' }
+  })
+  const { result } = await renderHook(() => ({
+    ...useInfiniteQuery('/agents', { limit: 2 }),
+    ...useReorder('/agents', { limit: 2 }),
+  }))
+  const shown = () => result.current.pages.map(({ items }) => items.map(({ id }) => id).join('')).join()
+  await vi.waitFor(() => expect(shown()).toBe('ab'))
+  await result.current.loadNext()
+  await vi.waitFor(() => expect(shown()).toBe('ab,cd'))
+
+  const answer = Promise.withResolvers<void>()
+  mainProcess.serve('PATCH', '/agents/d/order', () => answer.promise)
+  const storing = result.current.moveItem('d', { before: 'b' })
+  await vi.waitFor(() => expect(shown()).toBe('ad,bc'))
+  stored = ['d', 'a', 'b', 'c'] // Somebody else was quicker.
+  answer.resolve()
+  await storing
+  await vi.waitFor(() => expect(shown()).toBe('da,bc'))
 })

@@ -1,12 +1,13 @@
 import type { DataApiPath } from '@shared/data/api'
 import type { Anchor, Move } from '@shared/data/api/order'
 import { useMemo } from 'react'
+import { unstable_serialize } from 'swr'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@renderer/services/shareStructure'
 
-import { useInvalidateCache, useReadCache, useWriteCache } from '../dataApi'
+import { invalidate, pagedKey, queryKey, readEntry, writeEntry } from '../dataApi/queryCache'
 import { useLatest } from '../useLatest'
 import { computeMinimalMoves, DEFAULT_ID_KEY, reorderLocally } from './minimalMoves'
 
@@ -22,6 +23,8 @@ export type OrderedListPath = DataApiPath extends infer Path
 export interface ReorderOptions<Item> {
   /** That of the view, when it reads the list with one. */
   query?: object
+  /** That of the view, when it reads the list with `useInfiniteQuery`. */
+  limit?: number
   idKey?: string
   /** For cached answers that hold their items elsewhere than in `items`. */
   selectItems?: (cached: unknown) => Item[]
@@ -34,9 +37,6 @@ export interface ReorderOptions<Item> {
  *     const { applyReorderedList } = useReorder('/paintings')
  */
 export function useReorder<Item extends object>(path: OrderedListPath, options: ReorderOptions<Item> = {}) {
-  const read = useReadCache()
-  const write = useWriteCache()
-  const invalidate = useInvalidateCache()
   const latest = useLatest(options)
 
   return useMemo(() => {
@@ -44,20 +44,24 @@ export function useReorder<Item extends object>(path: OrderedListPath, options: 
       arrange: (items: Item[], idKey: string) => Item[],
       send: (moves: Move[]) => Promise<unknown>,
     ): Promise<void> => {
-      const { query, idKey = DEFAULT_ID_KEY, selectItems = itemsOf, updateItems = withItems } = latest.current
-      const cached: unknown = read(path, query)
+      const { query, limit, idKey = DEFAULT_ID_KEY } = latest.current
+      const [key, form] = limit
+        ? [pagedKey(path, { ...query, limit }), pages]
+        : [queryKey(path, query), answer]
+      const { selectItems = form.itemsOf, updateItems = form.withItems } = latest.current
+      const cached = readEntry(unstable_serialize(key))
       const items = selectItems(cached) as Item[]
       const reordered = arrange(items, idKey)
       const moves = computeMinimalMoves(items, reordered, idKey)
       if (!moves.length) return
-      await write(path, updateItems(cached, reordered) as never, query)
+      await writeEntry(key, updateItems(cached, reordered))
       try {
         await send(moves)
       } catch (error) {
         logger.error(`Failed to reorder ${path}`, error)
         throw error
       } finally {
-        await invalidate(path)
+        await invalidate([path])
       }
     }
     const patch = (route: string, body: unknown) =>
@@ -75,16 +79,31 @@ export function useReorder<Item extends object>(path: OrderedListPath, options: 
           () => patch(`${id}/order`, anchor),
         ),
     }
-  }, [path, read, write, invalidate, latest])
+  }, [path, latest])
+}
+
+interface CachedForm {
+  itemsOf: (cached: unknown) => unknown[]
+  withItems: (cached: unknown, items: unknown[]) => unknown
 }
 
 const isPage = (value: unknown): value is { items: unknown[] } =>
   isRecord(value) && Array.isArray(value['items'])
 
-function itemsOf(cached: unknown): unknown[] {
-  if (Array.isArray(cached)) return cached
-  return isPage(cached) ? cached.items : []
+/** A list, or a record with `items`. */
+const answer: CachedForm = {
+  itemsOf: (cached) => (Array.isArray(cached) ? cached : isPage(cached) ? cached.items : []),
+  withItems: (cached, items) => (isPage(cached) ? { ...cached, items } : items),
 }
 
-const withItems = (cached: unknown, items: unknown[]): unknown =>
-  isPage(cached) ? { ...cached, items } : items
+/** All pages that were read; each keeps its length. */
+const pages: CachedForm = {
+  itemsOf: (cached) => ((cached ?? []) as { items: unknown[] }[]).flatMap((page) => page.items),
+  withItems(cached, items) {
+    const rest = [...items]
+    return (cached as { items: unknown[] }[]).map((page) => ({
+      ...page,
+      items: rest.splice(0, page.items.length),
+    }))
+  },
+}

@@ -6,7 +6,6 @@ import { isMac, isWin } from '@renderer/components/kit'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ThemeContext, type ThemeContextValue } from '@renderer/hooks/useTheme'
-import { resolveLanguage } from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -17,10 +16,9 @@ const logger = loggerService.withContext('ThemeProvider')
 const NEXT: Readonly<Record<string, ThemeMode>> = { light: 'dark', dark: 'system', system: 'light' }
 const systemPrefersDark = () => matchMedia('(prefers-color-scheme: dark)').matches
 
-/** Gives the window the colours, fonts and language that the user has chosen. */
+/** Gives the window the colours and fonts that the user has chosen. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
   const [settedTheme, storeTheme] = usePreference('ui.theme_mode', { optimistic: false })
-  const [language] = usePreference('app.language')
   const systemTheme = useSystemTheme(settedTheme)
   const theme = settedTheme === 'light' || settedTheme === 'dark' ? settedTheme : systemTheme
   const { userTheme, initUserTheme } = useUserTheme()
@@ -46,9 +44,6 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   useLayoutEffect(() => {
     document.body.setAttribute('os', isMac ? 'mac' : isWin ? 'windows' : 'linux')
   }, [])
-  useLayoutEffect(() => {
-    document.documentElement.lang = resolveLanguage(language)
-  }, [language])
   useLayoutEffect(() => initUserTheme(userTheme), [initUserTheme, userTheme])
 
   const value = useMemo<ThemeContextValue>(

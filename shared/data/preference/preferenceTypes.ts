@@ -114,6 +114,12 @@ export const GATEWAY_CAPABLE_CLI_TOOLS: readonly CodeCli[] = [
   CodeCli.KIMI_CODE,
 ]
 
+/** Stand among the providers of a tool, but are none: its own sign-in, and Vorelith's gateway. */
+export const CLI_OWN_LOGIN_PROVIDER_ID = 'zentri:cli-own-login'
+export const CLI_API_GATEWAY_PROVIDER_ID = 'zentri:api-gateway'
+export const CLI_API_GATEWAY_PROVIDER_NAME = 'Vorelith API gateway'
+export const isApiGatewayProviderId = (id: string | undefined): boolean => id === CLI_API_GATEWAY_PROVIDER_ID
+
 export const TerminalApp = {
   SYSTEM_DEFAULT: 'Terminal',
   ITERM2: 'iTerm2',
