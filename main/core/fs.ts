@@ -3,7 +3,10 @@ import path from 'node:path'
 
 import { app } from '@runtime'
 
+import { loggerService } from './logger'
 import { isLinux, isMac } from './platform'
+
+const logger = loggerService.withContext('PathGuards')
 
 /** Whether an error is the system's own with this code, such as "ENOENT". */
 export function isNodeError(error: unknown, code: string): error is NodeJS.ErrnoException {
@@ -51,4 +54,15 @@ export function normalizeForComparison(target: string): string {
   const absolute = path.resolve(target)
   if (isLinux) return absolute
   return (isMac ? absolute.normalize() : absolute).toLowerCase()
+}
+
+/** Whether the child is the parent or lies below it, by the look of the paths: links are not followed. */
+export function isPathInside(childPath: string, parentPath: string): boolean {
+  try {
+    const relative = path.relative(normalizeForComparison(parentPath), normalizeForComparison(childPath))
+    return relative === '' || (!relative.startsWith('..') && !path.isAbsolute(relative))
+  } catch (error) {
+    logger.error('Failed to check path relationship:', error)
+    return false
+  }
 }

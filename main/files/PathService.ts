@@ -8,9 +8,9 @@ import { IpcChannel } from '@shared/ipc/channels'
 
 import { application } from '../core/application'
 import { bestEffortUnlinkTmp, temporaryPathFor } from '../core/atomicFiles/temporaryFiles'
-import { expandHome } from '../core/fs'
+import { expandHome, isPathInside } from '../core/fs'
 import { BaseService, Injectable } from '../core/lifecycle'
-import { isPathInside, isRealPathInside } from './pathGuards'
+import { isRealPathInside } from './pathGuards'
 
 /** Answers what pages ask about folders that the user names. */
 @Injectable('PathService')

@@ -7,12 +7,13 @@ import iconv from 'iconv-lite'
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { hashWithSize } from '../core/atomicFiles/contentHash'
+import { isPathInside } from '../core/fs'
 import { collectAssistantFileAttachments } from './assistantAttachments'
 import { checkName, getName } from './fileNames'
 import { isSameFile, read, readChunk } from './fileOperations'
 import { openReadableFileSnapshot } from './fileSnapshot'
 import { getFileType } from './fileType'
-import { getPathStatus, isPathInside, isRealPathInside, resolveAndValidatePath } from './pathGuards'
+import { getPathStatus, isRealPathInside, resolveAndValidatePath } from './pathGuards'
 import {
   decodeTextBufferIfText,
   decodeTextWithAutoEncoding,

@@ -3,11 +3,8 @@ import path from 'node:path'
 
 import { AbsoluteFilePathSchema } from '@shared/data/file'
 
-import { isNodeError, normalizeForComparison } from '../core/fs'
-import { loggerService } from '../core/logger'
+import { isNodeError, isPathInside, normalizeForComparison } from '../core/fs'
 import { stat } from './fileOperations'
-
-const logger = loggerService.withContext('PathGuards')
 
 export type PathStatus =
   | { ok: true; kind: 'directory' | 'file' }
@@ -38,18 +35,7 @@ export function resolveAndValidatePath(baseDirectory: string, relativePath: stri
   return target
 }
 
-/** Whether the child is the parent or lies below it, by the look of the paths: links are not followed. */
-export function isPathInside(childPath: string, parentPath: string): boolean {
-  try {
-    const relative = path.relative(normalizeForComparison(parentPath), normalizeForComparison(childPath))
-    return relative === '' || (!relative.startsWith('..') && !path.isAbsolute(relative))
-  } catch (error) {
-    logger.error('Failed to check path relationship:', error)
-    return false
-  }
-}
-
-/** The same with all links followed, for whatever must not be reached through one. */
+/** `isPathInside` with all links followed, for whatever must not be reached through one. */
 export async function isRealPathInside(childPath: string, parentPath: string): Promise<boolean> {
   const [child, parent] = await Promise.all([findRealPath(childPath), findRealPath(parentPath)])
   return isPathInside(child, parent)

@@ -1,9 +1,9 @@
 import fs from 'node:fs'
-import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 import type { MessageEvent } from '@runtime'
 
+import { isPathInside } from '../fs'
 import { isDev } from '../platform'
 import { BUILD_ROOT } from '../program'
 
@@ -47,12 +47,6 @@ export function resolveAppRoot(directory: string): string {
     // Without a real path the configured one is compared as it stands.
     return directory
   }
-}
-
-export function isPathInside(child: string, parent: string): boolean {
-  const relative = path.relative(parent, child)
-  // Across drive letters the relative path is absolute.
-  return relative === '' || (!relative.startsWith('..') && !path.isAbsolute(relative))
 }
 
 function toPath(url: string): string | null {

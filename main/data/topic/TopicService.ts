@@ -380,6 +380,7 @@ function rowToTopic(row: TopicRow): Topic {
 function announce(kind: 'membership' | 'projection', entityIds: string[]): void {
   notifyDataApiDataChange([
     { endpoint: '/topics', kind, entityIds },
+    { endpoint: '/topics/latest', kind },
     { endpoint: '/topics/:topicId', entityIds },
   ])
 }

@@ -6,7 +6,8 @@ import { IpcChannel } from '@shared/ipc/channels'
 import { isSafeExternalUrl } from '@shared/utils/externalUrl'
 
 import { application } from '../../core/application'
-import { isAppRendererUrl, isPathInside } from '../../core/ipc/sender'
+import { isPathInside } from '../../core/fs'
+import { isAppRendererUrl } from '../../core/ipc/sender'
 import {
   BaseService,
   DependsOn,

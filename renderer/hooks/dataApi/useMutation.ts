@@ -40,7 +40,7 @@ interface PlainArguments {
 /**
  * Changes something through the data API:
  *
- *     const { trigger: rename } = useMutation('PATCH', '/topics/:topicId', { refresh: ['/topics', '/topics/*'] })
+ *     const { trigger: rename } = useMutation('PATCH', '/topics/:topicId', { refresh: ['/topics'] })
  *     await rename({ params: { topicId }, body: { name } })
  */
 export function useMutation<Method extends HttpMethod, Path extends CallPath<Method>>(

@@ -3,9 +3,9 @@ import type { Anchor } from '@shared/data/api/order'
 import { useMemo } from 'react'
 
 import { useInvalidateCache, useMutation } from '../dataApi'
-import { useLatest } from '../useLatest'
 
-const refresh = ['/topics', '/topics/*']
+/** The main process tells which topic changed, so its messages are not read again. */
+const refresh = ['/topics']
 
 /** What users do with topics. Every operation rejects with the data API's error. */
 export function useTopicMutations() {
@@ -16,25 +16,24 @@ export function useTopicMutations() {
     refresh: [...refresh, '/pins'],
   })
   const invalidate = useInvalidateCache()
-  const triggers = useLatest({ create, patch, order, deleteAll })
 
   return useMemo(() => {
     const patchTopic = (topicId: string, body: UpdateTopic): Promise<Topic> =>
-      triggers.current.patch({ params: { topicId }, body })
+      patch({ params: { topicId }, body })
     return {
       createTopic: ({ assistantId }: { assistantId?: string | null } = {}): Promise<Topic> =>
-        triggers.current.create({ body: { assistantId } }),
+        create({ body: { assistantId } }),
       patchTopic,
       /** To another place in the list, another assistant, or both. */
       async moveTopic(id: string, { anchor, assistantId }: { anchor?: Anchor; assistantId?: string | null }) {
-        if (anchor) await triggers.current.order({ params: { id }, body: { ...anchor, assistantId } })
+        if (anchor) await order({ params: { id }, body: { ...anchor, assistantId } })
         else if (assistantId !== undefined) await patchTopic(id, { assistantId })
       },
-      deleteTopicsByAssistantId: (id: string) => triggers.current.deleteAll({ params: { id } }),
+      deleteTopicsByAssistantId: (id: string) => deleteAll({ params: { id } }),
       /** One result each, in the same order; one that fails stops no other. */
       batchUpdateTopics: (updates: readonly { id: string; dto: UpdateTopic }[]) =>
         Promise.allSettled(updates.map(({ id, dto }) => patchTopic(id, dto))),
       refreshTopics: () => invalidate(refresh),
     }
-  }, [triggers, invalidate])
+  }, [create, patch, order, deleteAll, invalidate])
 }

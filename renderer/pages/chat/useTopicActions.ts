@@ -12,7 +12,7 @@ import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
 
 import { keepDraft, readDraft } from './composer/drafts'
 
-const refresh = ['/topics', '/topics/*', '/pins']
+const refresh = ['/topics', '/pins']
 
 /** What the topic list does with a topic. A failure is told to the user. */
 export function useTopicActions() {

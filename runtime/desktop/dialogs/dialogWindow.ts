@@ -40,7 +40,7 @@ export async function runDialog<Result>(
     backgroundColor: isDark ? '#17191c' : '#fbfcfd',
   })
   const closed = new Promise<null>((resolve) => window.once('closed', () => resolve(null)))
-  // Whoever turns to the window behind finds the question first, and it makes no sense without that window.
+  // Focusing the parent focuses the dialog; closing the parent closes it.
   const stops = [parent?.on('focus', () => window.focus()), parent?.on('closed', () => window.destroy())]
 
   const converse = async () => {

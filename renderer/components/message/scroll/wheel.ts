@@ -1,5 +1,3 @@
-import { clamp } from '@shared/utils/clamp'
-
 /** Sides that differ by a pixel come from rounding, not from more to see. */
 const TOLERANCE = 1
 
@@ -45,13 +43,6 @@ export const findVerticalWheelConsumer = (
 
 export const nearestVerticalScrollContainer = (element: Element | null) =>
   ancestorsUpTo(element).find((candidate) => isVerticalScrollContainer(candidate))
-
-export const outermostVerticalScrollContainer = (element: Element | null) =>
-  ancestorsUpTo(element).findLast((candidate) => isVerticalScrollContainer(candidate))
-
-/** One turn that is handed on moves the list by no more than its height, or the reader loses the place. */
-export const clampWheelDelta = (delta: number, { clientHeight }: Element): number =>
-  clamp(delta, -clientHeight, clientHeight)
 
 /** Whether a document inside the page takes a turn of the wheel that happened in it. */
 export function isWheelConsumedByEmbeddedDocument({ target, deltaY }: WheelEvent): boolean {
