@@ -4,8 +4,7 @@ import type { Topic } from '@shared/data/topic'
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 
-import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
-import { renderUi } from '@renderer/components/kit/testing'
+import { renderPage } from '@renderer/shell/testing'
 
 import { ChatPage } from './ChatPage'
 
@@ -19,13 +18,7 @@ it('says that the list of conversations ends too early, and reads on when asked'
     if (isLocked) throw new Error('locked')
     return { items: [topic('b')] }
   })
-  await renderUi(
-    <CommandContextKeyProvider>
-      <CommandProvider>
-        <ChatPage onOpenSettings={() => {}} />
-      </CommandProvider>
-    </CommandContextKeyProvider>,
-  )
+  await renderPage(ChatPage, { url: '/app/chat' })
   const list = page.getByRole('navigation')
   const retry = list.getByRole('button', { name: 'Retry' })
   await expect.element(retry).toBeVisible()

@@ -12,11 +12,10 @@ import { useMessageActions } from './messages/useMessageActions'
 
 interface ConversationProps {
   topic: RendererTopic
-  onOpenSettings: (route: string) => void
 }
 
 /** One topic: what was said, and the place to go on. */
-export function Conversation({ topic, onOpenSettings }: ConversationProps) {
+export function Conversation({ topic }: ConversationProps) {
   const { t } = useTranslation()
   const history = useTopicMessages(topic.id)
   const runtime = useChatRuntimeState({ topicId: topic.id, history })
@@ -24,7 +23,6 @@ export function Conversation({ topic, onOpenSettings }: ConversationProps) {
     topic,
     history,
     isTurnActive: runtime.isTurnActive,
-    onOpenSettings,
   })
   const scrollToEnd = useRef<() => void>(null)
   const { isFulfilled, markSeen, send } = runtime

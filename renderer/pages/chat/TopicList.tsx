@@ -1,5 +1,5 @@
 import type { Topic } from '@shared/data/topic'
-import { SettingsIcon, SquarePenIcon } from 'lucide-react'
+import { SquarePenIcon } from 'lucide-react'
 import {
   type KeyboardEvent,
   type ReactNode,
@@ -122,17 +122,6 @@ export function TopicList({ topics, activeId, onOpen, failure }: TopicListProps)
         </DynamicVirtualList>
       </div>
       {failure}
-      <div className="shrink-0 p-2">
-        <Button
-          variant="ghost"
-          size="sm"
-          className="w-full justify-start px-2 font-normal text-muted-foreground"
-          onClick={() => commands.execute('app.settings.open')}
-        >
-          <SettingsIcon aria-hidden />
-          <span className="truncate">{t('setup.open')}</span>
-        </Button>
-      </div>
     </nav>
   )
 }

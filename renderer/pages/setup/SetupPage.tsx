@@ -50,7 +50,7 @@ export function SetupPage({ provider, onDone, onCancel }: SetupPageProps) {
     <div
       data-ui="setup.page"
       tabIndex={-1}
-      className="flex h-dvh flex-col bg-background outline-none"
+      className="flex h-full flex-col bg-background outline-none"
       onKeyDown={leave}
     >
       <div className="flex h-12 shrink-0 items-center justify-between px-3">

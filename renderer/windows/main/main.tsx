@@ -1,11 +1,13 @@
+import './pages'
+
 import { openWindow } from '@renderer/shell/window/openWindow'
 import { WindowShell } from '@renderer/shell/window/WindowShell'
 
-import { MainPage } from './MainPage'
+import { MainApp } from './MainApp'
 
 await openWindow(
-  <WindowShell>
-    <MainPage />
+  <WindowShell tabs={{}}>
+    <MainApp />
   </WindowShell>,
   { preference: 'all' },
 )

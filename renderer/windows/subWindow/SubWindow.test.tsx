@@ -1,5 +1,7 @@
 import { mainProcess } from '@renderer/services/testing'
 
+import '../main/pages'
+
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { SubWindowInitData } from '@shared/ipc/window'
 import { expect, it, vi } from 'vitest'
@@ -20,7 +22,7 @@ it('says that its conversation can not be read, and closes when there is none an
     throw new Error('locked')
   })
   await renderUi(
-    <WindowShell>
+    <WindowShell tabs={{ initialDefaultTab: null, includePinnedTabs: false }}>
       <SubWindow />
     </WindowShell>,
   )

@@ -1,43 +1,42 @@
-import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { SubWindowInitData } from '@shared/ipc/window'
-import { useEffect, useMemo } from 'react'
+import { useEffect } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
-import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { mapApiTopicToRendererTopic, useTopicById } from '@renderer/hooks/topics'
-import { Conversation } from '@renderer/pages/chat/Conversation'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { topicOfUrl } from '@renderer/shell/navigation/conversationRoute'
-import { openInMainWindow } from '@renderer/shell/navigation/openInMainWindow'
+import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { TabContents } from '@renderer/shell/tabs/TabContents'
+import { useTabs } from '@renderer/shell/tabs/TabsProvider'
 import { useWindowInitData } from '@renderer/shell/window/useWindowInitData'
+import { WindowFrameContext } from '@renderer/shell/window/WindowFrame'
 
 import { TitleBar } from './TitleBar'
 
-/** One conversation in a window of its own. */
-export function SubWindow() {
-  const tab = useWindowInitData<SubWindowInitData>()
-  const { topic: stored, error, refetch } = useTopicById(tab && topicOfUrl(tab.url))
-  const topic = useMemo(() => stored && mapApiTopicToRendererTopic(stored), [stored])
-  const title = topic?.name || tab?.title || ''
-  const isDeleted = isDataApiNotFoundError(error)
+const WINDOW_FRAME = { mode: 'window' } as const
 
-  useCommandHandler('app.settings.open', () => openInMainWindow('/settings'))
+/** One tab in a window of its own. */
+export function SubWindow() {
+  const initData = useWindowInitData<SubWindowInitData>()
+  const { tabs, activeTabId, openTab } = useTabs()
+  useCommandHandler('app.settings.open', () => openSettingsTab())
+
+  const hasTab = tabs.length > 0
+  useEffect(() => {
+    if (!initData || hasTab) return
+    const { tabId: id, url, ...options } = initData
+    openTab(url, { ...options, id, forceNew: true })
+  }, [initData, hasTab, openTab])
+
+  const tab = tabs.find(({ id }) => id === activeTabId) ?? tabs[0]
+  const title = tab?.title
   useEffect(() => {
     if (title) document.title = title
   }, [title])
-  useEffect(() => {
-    if (isDeleted) void ipcApi.request('window.close')
-  }, [isDeleted])
 
-  if (!tab) return null
-  const { tabId: id, ...rest } = tab
   return (
-    <div data-ui="app.detached-window" className="flex h-dvh flex-col bg-background">
-      <TitleBar tab={{ ...rest, id, title }} />
-      <main className="min-h-0 flex-1">
-        {!topic && error && !isDeleted && <ReadFailure error={error} onRetry={refetch} />}
-        {topic && <Conversation topic={topic} onOpenSettings={openInMainWindow} />}
-      </main>
-    </div>
+    <WindowFrameContext value={WINDOW_FRAME}>
+      <div data-ui="app.detached-window" className="flex h-dvh flex-col bg-sidebar">
+        {tab && <TitleBar tab={tab} />}
+        <TabContents />
+      </div>
+    </WindowFrameContext>
   )
 }

@@ -37,7 +37,7 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   await questions(page).getByRole('button', { name: 'Previous' }).click()
   await answers(page).getByText('You said: hi', { exact: true }).waitFor()
 
-  await page.getByRole('navigation').locator('[aria-current=page]').dblclick()
+  await page.locator('[data-topic][aria-current=page]').dblclick()
   await page.keyboard.type('Greetings')
   await page.keyboard.press('Enter')
   await page.keyboard.press('Control+n')
@@ -55,7 +55,7 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   await page.getByRole('button', { name: 'Greetings', exact: true }).click()
   await answers(page).getByText('You said: hi', { exact: true }).waitFor()
   // The page notes a moment later where its reader is.
-  const place = await page.locator('[aria-current=page]').getAttribute('data-topic')
+  const place = await page.locator('[data-topic][aria-current=page]').getAttribute('data-topic')
   await expect.poll(() => page.evaluate(() => localStorage.getItem('zentri.cache.persist'))).toContain(place)
   await page.keyboard.type('And then')
   expect(await composer(page).inputValue()).toBe('And then')
@@ -63,7 +63,7 @@ it('leads from the first start to a conversation that is there tomorrow', async 
 
   await using tomorrow = await startApp({ folder: today.folder })
   await answers(tomorrow.page).getByText('You said: hi', { exact: true }).waitFor()
-  expect(await tomorrow.page.locator('[aria-current=page]').innerText()).toBe('Greetings')
+  expect(await tomorrow.page.locator('[data-topic][aria-current=page]').innerText()).toBe('Greetings')
   await tomorrow.page.keyboard.type(' what?')
   expect(await composer(tomorrow.page).inputValue()).toBe('And then what?')
 })

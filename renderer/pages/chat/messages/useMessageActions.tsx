@@ -16,6 +16,7 @@ import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { openRoute } from '@renderer/shell/navigation/openRoute'
 
 import { AnswerModelMenu } from './AnswerModelMenu'
 
@@ -23,7 +24,6 @@ interface ActionsOptions {
   topic: RendererTopic
   history: TopicMessages
   isTurnActive: boolean
-  onOpenSettings: (route: string) => void
 }
 
 /** What the messages of this page can do. A failure is told to the user here, once. */
@@ -76,7 +76,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           cachedDiagnosis: cachedDiagnosis as DiagnosisResult | undefined,
           diagnosisContext: diagnosisContext as Record<string, unknown> | undefined,
         }),
-      navigateErrorTarget: (route) => latest.current.onOpenSettings(route),
+      navigateErrorTarget: openRoute,
       openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
       notifyInfo: (text) => void toast.info(text),
       notifySuccess: (text) => void toast.success(text),

@@ -3,10 +3,10 @@ import { mainProcess } from '@renderer/services/testing'
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 
-import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
 import { renderUi } from '@renderer/components/kit/testing'
+import { WindowShell } from '@renderer/shell/window/WindowShell'
 
-import { MainPage } from './MainPage'
+import { MainApp } from './MainApp'
 
 it('does not take models that can not be read for none', async () => {
   mainProcess.serve('GET', '/providers', () => [])
@@ -15,11 +15,9 @@ it('does not take models that can not be read for none', async () => {
   })
   mainProcess.answer('window.get_init_data', () => undefined)
   await renderUi(
-    <CommandContextKeyProvider>
-      <CommandProvider>
-        <MainPage />
-      </CommandProvider>
-    </CommandContextKeyProvider>,
+    <WindowShell tabs={{}}>
+      <MainApp />
+    </WindowShell>,
   )
   const setup = page.getByRole('heading', { name: 'Connect an AI service' })
   const retry = page.getByRole('button', { name: 'Retry' })

@@ -1,0 +1,28 @@
+import { lazyRouteComponent } from '@tanstack/react-router'
+import { CloudIcon, type LucideIcon } from 'lucide-react'
+import type { ComponentType } from 'react'
+
+/** The groups of the settings menu, in their order. */
+export const settingsGroups = ['models', 'assistants', 'application'] as const
+export type SettingsGroup = (typeof settingsGroups)[number]
+
+export interface SettingsPageRow {
+  /** Every address below it belongs to the page, too. */
+  path: `/settings/${string}`
+  titleKey: string
+  icon: LucideIcon
+  group: SettingsGroup
+  /** Loads when the page is first shown. */
+  page: ComponentType
+}
+
+/** Every settings page, in the order of the menu. */
+export const settingsPages: readonly SettingsPageRow[] = [
+  {
+    path: '/settings/provider',
+    titleKey: 'setup.open',
+    icon: CloudIcon,
+    group: 'models',
+    page: lazyRouteComponent(() => import('./provider/ProviderSettingsPage'), 'ProviderSettingsPage'),
+  },
+]

@@ -1,0 +1,20 @@
+import { useCommandHandler } from '@renderer/command'
+
+import { openSettingsTab } from './navigation/openRoute'
+import { Sidebar } from './sidebar/Sidebar'
+import { TabBar } from './tabs/TabBar'
+import { TabContents } from './tabs/TabContents'
+
+/** The frame of the main window: places at the left, tabs above, the page. */
+export function AppShell() {
+  useCommandHandler('app.settings.open', () => openSettingsTab())
+  return (
+    <div data-ui="app.shell" className="flex h-dvh bg-sidebar">
+      <Sidebar />
+      <div className="flex min-w-0 flex-1 flex-col">
+        <TabBar />
+        <TabContents />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,85 @@
+import type { TabRecord } from '@shared/data/cache'
+
+import { cacheService } from '@renderer/services/cache/CacheService'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import * as change from './tabList'
+
+const logger = loggerService.withContext('Tabs')
+
+interface TabStoreOptions {
+  initialDefaultTab: TabRecord | null
+  includePinnedTabs: boolean
+}
+
+/** The tabs of one window. Changes count at once, so that two quick ones know of each other. */
+export class TabStore {
+  private list: change.TabList
+  private readonly listeners = new Set<() => void>()
+
+  constructor(private readonly options: TabStoreOptions) {
+    const { normalTabs, activeTabId } = cacheService.getPersist('ui.tabs.session')
+    this.list = change.computeInitialSession({
+      ...options,
+      pinnedTabs: change.migratePinnedTabs(cacheService.getPersist('ui.tabs.pinned')).tabs,
+      persistedNormalTabs: normalTabs,
+      persistedActiveTabId: activeTabId,
+    })
+    this.store()
+  }
+
+  readonly getList = (): change.TabList => this.list
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+  readonly findTab = (id: string | undefined): TabRecord | undefined =>
+    change.allTabs(this.list).find((tab) => tab.id === id)
+
+  /** Shows an address and answers the id of its tab. */
+  readonly openTab = (url: string, options?: change.OpenTabOptions): string => {
+    const [list, id] = change.openTab(this.list, url, options)
+    this.set(list)
+    return id
+  }
+  readonly closeTabs = (ids: readonly string[], activateId?: string): void =>
+    this.set(change.closeTabs(this.list, ids, activateId))
+  readonly closeTab = (id: string): void => this.closeTabs([id])
+  readonly updateTab = (id: string, patch: Partial<TabRecord>): void =>
+    this.set(change.updateTab(this.list, id, patch))
+  readonly setActiveTab = (id: string): void => this.set(change.activateTab(this.list, id))
+  readonly setTabPinned = (id: string, isPinned: boolean): void =>
+    this.set(change.setTabPinned(this.list, id, isPinned))
+  /** To a place in the list that holds the tab. */
+  readonly moveTab = (id: string, to: number): void => this.set(change.moveTab(this.list, id, to))
+
+  /** Moves the tab into a window of its own. */
+  get detachTab(): ((id: string) => void) | undefined {
+    return this.options.includePinnedTabs ? this.detach : undefined
+  }
+
+  private readonly detach = (id: string): void => {
+    const tab = this.findTab(id)
+    if (!tab) return
+    ipcApi.request('tab.detach', tab).then(
+      () => this.closeTab(id),
+      (error: unknown) => logger.error('Failed to open a tab in a window of its own', error),
+    )
+  }
+
+  private set(list: change.TabList): void {
+    if (list === this.list) return
+    this.list = list
+    this.store()
+    for (const listener of this.listeners) listener()
+  }
+
+  /** Only the main window writes the stored tabs. */
+  private store(): void {
+    if (!this.options.includePinnedTabs) return
+    const { pinnedTabs, normalTabs, activeTabId } = this.list
+    cacheService.setPersist('ui.tabs.pinned', [...pinnedTabs])
+    cacheService.setPersist('ui.tabs.session', { normalTabs: [...normalTabs], activeTabId })
+  }
+}

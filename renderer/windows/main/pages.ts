@@ -1,0 +1,29 @@
+import { lazyRouteComponent } from '@tanstack/react-router'
+import { LayoutGridIcon, MessageSquareIcon, SettingsIcon } from 'lucide-react'
+
+import { definePages } from '@renderer/shell/tabs/pages'
+
+/** Every page of the application. Sidebar, launchpad, tabs and search offer what stands here. */
+export const pages = definePages([
+  {
+    path: '/app/chat',
+    titleKey: 'agent.session.group.conversation',
+    icon: MessageSquareIcon,
+    isRepeatable: true,
+    isPageTitled: true,
+    page: lazyRouteComponent(() => import('@renderer/pages/chat/ChatPage'), 'ChatPage'),
+  },
+  {
+    path: '/app/launchpad',
+    titleKey: 'title.launchpad',
+    icon: LayoutGridIcon,
+    isRepeatable: true,
+    page: lazyRouteComponent(() => import('@renderer/shell/launchpad/LaunchpadPage'), 'LaunchpadPage'),
+  },
+  {
+    path: '/settings',
+    titleKey: 'title.settings',
+    icon: SettingsIcon,
+    page: lazyRouteComponent(() => import('@renderer/pages/settings/SettingsPage'), 'SettingsPage'),
+  },
+])
