@@ -91,6 +91,53 @@ const weather = tool({
   execute: ({ city }) => `Sun over ${city}`,
 })
 
+describe('what a service sends', () => {
+  const piece = (delta: object, more = {}) => JSON.stringify({ choices: [{ index: 0, delta }], ...more })
+  const end = JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })
+
+  async function hear(events: string[], contentType = 'text/event-stream') {
+    const { addModel, answer } = await testAi()
+    const model = addModel('gpt-4o')
+    vi.stubGlobal('fetch', async () => {
+      const body = events.map((data) => (data.startsWith('<') ? data : `data: ${data}\r\n\r\n`)).join('')
+      return new Response(body, { headers: { 'content-type': contentType } })
+    })
+    return answer(model)
+  }
+
+  it.each([
+    ['{}'],
+    ['{"type":"ping"}'],
+    [''],
+    ['keepalive'],
+    ['{"choices":null}'],
+    [piece({}, { error: null })],
+    [piece({}, { usage: { prompt_tokens: '3', completion_tokens: '4', total_tokens: '7' } })],
+  ])('is an answer although it holds %j', async (odd) => {
+    const message = await hear([piece({ content: 'Good ' }), odd, piece({ content: 'day' }), end])
+    expect(textOf(message)).toBe('Good day')
+  })
+
+  it('ends where the service says so', async () => {
+    const message = await hear([
+      piece({ content: 'Good day' }),
+      end,
+      '[DONE]',
+      piece({ content: ' and more' }),
+    ])
+    expect(textOf(message)).toBe('Good day')
+  })
+
+  it.each([
+    [['Out of credit'], 'text/event-stream', 'Out of credit'],
+    [['<!doctype html><title>Welcome to our hotel</title>'], 'text/html', 'answered with a web page'],
+  ])('is told to the user when it is no answer at all: %j', async (events, contentType, expected) => {
+    await expect(hear(events, contentType)).rejects.toMatchObject({
+      message: expect.stringContaining(expected) as string,
+    })
+  })
+})
+
 describe('what a request carries', () => {
   it('has a temperature only for models that take one', async () => {
     const { addModel, answer, server } = await testAi()

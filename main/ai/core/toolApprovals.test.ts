@@ -37,7 +37,7 @@ beforeEach(async () => {
   turns = []
   continues = () => true
   const stop = ai.registerTopicTurns({
-    hasLiveStream: () => isLive,
+    isAnswering: () => isLive,
     continueTurn: async (turn) => {
       turns.push(turn)
       return continues()
@@ -60,7 +60,7 @@ it('lets the turn go on once every call is answered', async () => {
   expect(states()).toEqual(['approval-responded', 'approval-responded'])
 })
 
-it('keeps the question open while an answer is being written', async () => {
+it('keeps the question open while the answer is still being written', async () => {
   isLive = true
   expect(await respond('a')).toBe(false)
   expect(states()).toEqual(['approval-requested', 'approval-requested'])

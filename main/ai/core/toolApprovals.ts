@@ -15,15 +15,18 @@ export interface ApprovalResponse extends ApprovalDecision {
 
 /** Whoever runs the turns of topics. */
 export interface TopicTurns {
-  hasLiveStream(topicId: string): boolean
-  /** Goes on with a message whose calls are answered; answers whether it does. */
-  continueTurn(turn: {
-    topicId: string
-    parentAnchorId: string
-    approvalDecisions: ApprovalDecision[]
-    /** The window that follows it. */
-    windowId: string
-  }): Promise<boolean>
+  /** Whether the message is being written. */
+  isAnswering(topicId: string, messageId: string): boolean
+  /** Goes on with a message whose calls are answered, at once or after the running turn; answers whether it will. */
+  continueTurn(turn: ContinuedTurn): Promise<boolean>
+}
+
+export interface ContinuedTurn {
+  topicId: string
+  parentAnchorId: string
+  approvalDecisions: ApprovalDecision[]
+  /** The window that follows it. */
+  windowId: string
 }
 
 /**
@@ -40,7 +43,7 @@ export async function respondToolApproval(
     logger.warn('Tool-approval response had no live registry entry and no anchor context', { approvalId })
     return false
   }
-  if (!turns || turns.hasLiveStream(topicId)) {
+  if (!turns || turns.isAnswering(topicId, anchorId)) {
     logger.warn(
       'Tool-approval response arrived while a stream is live — refusing to avoid a swallowed continuation',
       { topicId, approvalId },

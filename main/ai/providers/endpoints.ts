@@ -58,6 +58,9 @@ export function getBaseUrl(provider: Endpoints, preferred?: EndpointType): strin
   return (type && configs[type]?.baseUrl) ?? ''
 }
 
+export const missingAddress = ({ name }: Pick<Provider, 'name'>): Error =>
+  new Error(`${name} has no address yet. Enter its API host in the provider settings.`)
+
 /** Headers that the user added to every request of the provider. */
 export function getExtraHeaders(
   provider: Pick<Provider, 'id' | 'presetProviderId' | 'settings'>,

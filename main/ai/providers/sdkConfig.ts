@@ -25,7 +25,12 @@ import {
   buildZentriAIConfig,
 } from './builders/plain'
 import { buildCodexConfig, buildCopilotConfig, buildGrokCliConfig } from './builders/signIns'
-import { resolveAiSdkProviderId, resolveEffectiveEndpoint, resolveProviderOptionsKey } from './endpoints'
+import {
+  missingAddress,
+  resolveAiSdkProviderId,
+  resolveEffectiveEndpoint,
+  resolveProviderOptionsKey,
+} from './endpoints'
 import { customFetch } from './fetch/customFetch'
 import type { ResolvedEndpoint, SdkConfig } from './providerSettings'
 import { requireSendable } from './requestHeaders'
@@ -104,8 +109,7 @@ async function buildConfig(
       credentialReceipt: { attribution: 'auth', method: 'iam-gcp' },
     }
   }
-  if (!signIn && !baseURL)
-    throw new Error(`${provider.name} has no address yet. Enter its API host in the provider settings.`)
+  if (!signIn && !baseURL) throw missingAddress(provider)
   const build = signIn?.build ?? findBuilder(context)
   return { config: await build(context), credentialReceipt: apiKeySelection }
 }

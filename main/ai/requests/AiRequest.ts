@@ -36,6 +36,7 @@ export interface ChatRequest extends AiRequest {
   chatId?: string
   trigger?: string
   messages?: ChatMessage[]
+  retainedContext?: RetainedContext
   /** The message that the answer fills. */
   messageId?: string
   /** The turn belongs to an agent, whose runtime answers it. */
@@ -49,6 +50,12 @@ export interface ChatRequest extends AiRequest {
   compactionSink?: CompactionSink
   /** Asked after every step: the turn ends there when the user has said something meanwhile. */
   hasPendingSteer?: () => boolean
+}
+
+/** What an answer may still make use of although it does not go along. */
+export interface RetainedContext {
+  /** A summary has taken their place. Tools can go on reading their files. */
+  messages: ChatMessage[]
 }
 
 export type CompactionSink = (anchorId: string, data: DataParts['compaction-anchor']) => void

@@ -10,7 +10,7 @@ import type { CallOptions } from '../core/Agent'
 import type { HookSet } from '../core/hooks'
 import { type AiPlugin, definePlugin } from '../core/plugins'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
-import type { SdkConfig } from '../providers/providerSettings'
+import type { ResolvedEndpoint, SdkConfig } from '../providers/providerSettings'
 import {
   type QuorDocumentUpload,
   resolveQuorDocumentUpload,
@@ -85,7 +85,10 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
   const isClaudeApi = endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
   const isBedrockClaude = config.providerId === 'bedrock' && isAnthropicModel(model)
 
-  const { standardParams: ownParams, providerParams } = splitCustomParameters(getCustomParameters(assistant))
+  const { standardParams: ownParams, providerParams } = splitCustomParameters(
+    getCustomParameters(assistant),
+    endpointType,
+  )
   const maxOutputTokens = resolveRequestedMaxOutputTokens(
     request.callOverrides?.maxOutputTokens,
     ownParams.maxOutputTokens,
@@ -96,7 +99,11 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
   const effort: ThinkingOption = request.reasoningEffort ?? assistant?.settings.reasoning_effort ?? 'default'
   const reasoning = resolveReasoningInvocation({
     model,
-    profile: providerRegistryService.resolveReasoningProfile(provider, model, endpointType).wire,
+    profile: providerRegistryService.resolveReasoningProfile(
+      provider,
+      model,
+      reasoningEndpointOf(config, endpoint),
+    ).wire,
     selection: effort,
     maxTokens: maxOutputTokens,
     assistantSummary: provider.settings.summaryText,
@@ -104,8 +111,8 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
 
   const requestContext = createRequestContext(input)
   const { fileAttachments, knowledgeBaseIds = [] } = requestContext
-  const signals = resolveRequestToolSignals({ ...request, knowledgeBaseIds })
-  const routes = resolveRequestWebToolRoutes(model, provider, assistant, {
+  const signals = await resolveRequestToolSignals({ ...request, knowledgeBaseIds }, model)
+  const routes = await resolveRequestWebToolRoutes(model, provider, assistant, {
     endpointType,
     hasFunctionToolSignals:
       signals.mcpToolIds.size > 0 ||
@@ -114,7 +121,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
       request.callOverrides?.tools !== undefined,
     reasoningEffort: effort,
   })
-  const { tools, deferredEntries, hasCitableTools } = resolveTools({
+  const { tools, deferredEntries, hasCitableTools } = await resolveTools({
     request,
     assistant,
     model,
@@ -146,7 +153,8 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
           temperature: getTemperature(assistant, model, reasoning),
           topP: getTopP(assistant, model, reasoning),
           ...ownParams,
-          maxOutputTokens,
+          // The user has set the limit under its other name; services refuse both at once.
+          maxOutputTokens: 'max_completion_tokens' in providerParams ? undefined : maxOutputTokens,
         }),
         model,
       ),
@@ -215,6 +223,23 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
   }
 }
 
+/** Over which API the model hears how hard to think, where that isn't the one that is called. */
+function reasoningEndpointOf(
+  { providerId }: SdkConfig,
+  endpoint: ResolvedEndpoint,
+): EndpointType | undefined {
+  const { endpointType, providerOptionsKey = '' } = endpoint
+  if (providerId === 'google-vertex-maas') return ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
+  // The AI gateway hands the options of each maker on.
+  return (providerId === 'gateway' && MAKERS_ENDPOINTS[providerOptionsKey]) || endpointType
+}
+
+const MAKERS_ENDPOINTS: Partial<Record<string, EndpointType>> = {
+  anthropic: ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
+  google: ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
+  openai: ENDPOINT_TYPE.OPENAI_RESPONSES,
+}
+
 /** Next to the model: whoever counts the tokens wants them in the usual form. */
 const gatewayUsagePlugin = definePlugin({
   name: 'gateway-usage',
@@ -226,7 +251,10 @@ function createRequestContext({ request, assistant }: BuildInput): RequestContex
   return {
     topicId: request.chatId,
     requestId: request.messageId ?? crypto.randomUUID(),
-    fileAttachments: collectFileAttachments(request.messages),
+    fileAttachments: collectFileAttachments([
+      ...(request.retainedContext?.messages ?? []),
+      ...(request.messages ?? []),
+    ]),
     knowledgeBaseIds: resolveKnowledgeBaseScope(assistant?.knowledgeBaseIds, request.knowledgeBaseIds),
     persistedOutputPaths: new Set(),
   }

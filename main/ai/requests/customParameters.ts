@@ -1,4 +1,5 @@
 import type { Assistant } from '@shared/data/assistant'
+import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import { isRecord } from '@shared/utils/isRecord'
 import { parseJSONOrText } from '@shared/utils/parseJson'
 
@@ -42,14 +43,21 @@ const STANDARD_NAMES: Record<string, keyof StandardParams> = {
   stop_sequences: 'stopSequences',
 }
 
-export function splitCustomParameters(parameters: CustomParameters): {
-  standardParams: StandardParams
-  providerParams: CustomParameters
-} {
+/** Chat completions know these, and the SDK drops the one and gives the other its old name, which many refuse. */
+const CHAT_COMPLETIONS_NAMES: ReadonlySet<string> = new Set(['top_k', 'max_completion_tokens'])
+
+/** Those that hold for every service, and those that go to the one that answers. */
+export function splitCustomParameters(
+  parameters: CustomParameters,
+  endpointType?: EndpointType,
+): { standardParams: StandardParams; providerParams: CustomParameters } {
+  const isChatCompletions = endpointType === ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
+
   const standardParams: Record<string, unknown> = {}
   const providerParams: CustomParameters = {}
   for (const [name, value] of Object.entries(parameters)) {
-    const standard = Object.hasOwn(STANDARD_NAMES, name) ? STANDARD_NAMES[name]! : undefined
+    const isOwn = isChatCompletions && CHAT_COMPLETIONS_NAMES.has(name)
+    const standard = !isOwn && Object.hasOwn(STANDARD_NAMES, name) ? STANDARD_NAMES[name]! : undefined
     const texts = typeof value === 'string' ? [value] : value
     if (standard === 'stopSequences' && Array.isArray(texts)) standardParams[standard] = texts
     else if (standard && typeof value === 'number') standardParams[standard] = value

@@ -1,10 +1,14 @@
-import { beforeEach, describe, expect, it } from 'vitest'
+import { jsonSchema, tool } from 'ai'
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 
 import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
 import type { ThinkingOption } from '@shared/data/model'
 import { testAi, textOf, userMessage } from '@tests/support/testAi'
 
 import { assistantDataService } from '@main/data/assistant/AssistantDataService'
+
+import { serveMcpTools } from '../tools/mcpTools'
+import { registry, type ToolEntry, type ToolScope } from '../tools/ToolRegistry'
 
 /** What the services are asked, in their own words. */
 
@@ -113,6 +117,63 @@ it.each([
   const [settings, model, expected] = given
   const { body } = await ask('gpt-4o', model, 'openai', settings)
   expect((body as { stream?: boolean }).stream).toBe(expected)
+})
+
+it('tells the makers behind the AI gateway how hard to think, each in its own words', async () => {
+  const provider = { providerId: 'gateway', defaultChatEndpoint: 'openai-chat-completions' as const }
+  const options = { family: 'gateway', provider }
+  // The model server doesn't speak as the gateway does.
+  await expect(
+    ask('anthropic/claude-sonnet-4.5', options, 'gateway', { reasoning_effort: 'high' }),
+  ).rejects.toThrow()
+  expect(test.server.requests[0]!.body).toMatchObject({
+    providerOptions: { anthropic: { thinking: { type: 'enabled' } } },
+  })
+})
+
+it('sends parameters to chat completions as the user has spelled them', async () => {
+  const customParameters = ['top_k', 'max_completion_tokens'].map((name) => ({
+    name,
+    type: 'number' as const,
+    value: 50,
+  }))
+  const { body } = await ask('gpt-4o', {}, 'lmstudio', { customParameters, enableMaxTokens: true })
+  expect(body).toMatchObject({ top_k: 50, max_completion_tokens: 50 })
+  expect(body).not.toHaveProperty('max_tokens')
+})
+
+it('offers the tools that are ready, and those of MCP servers as they are now', async () => {
+  const inputSchema = jsonSchema({ type: 'object' })
+  const entry = (name: string, more: Partial<ToolEntry>): ToolEntry => ({
+    name,
+    namespace: 'test',
+    description: '',
+    defer: 'never',
+    tool: tool({ inputSchema }),
+    ...more,
+  })
+  const isWanted = ({ webToolRoutes }: ToolScope) => webToolRoutes.webSearch === 'client'
+  let isReady = false
+  registry.register(entry('web_search', { isReady: async () => isReady, applies: isWanted }))
+  const endServing = serveMcpTools({
+    resolveAssistantMcpToolIds: async () => ['mcp__a__b'],
+    syncMcpToolsToRegistry: async (target, { selectedToolIds }) => {
+      for (const id of selectedToolIds) {
+        target.register(entry(id, { applies: ({ mcpToolIds }) => mcpToolIds.has(id) }))
+      }
+    },
+  })
+  onTestFinished(() => {
+    endServing()
+    for (const name of ['web_search', 'mcp__a__b']) registry.deregister(name)
+  })
+  const toolsOf = async (providerId: string) => {
+    const { call } = await ask('gpt-4o', { provider: { providerId } }, 'lmstudio', { enableWebSearch: true })
+    return call!.tools
+  }
+  expect(await toolsOf('a')).toEqual(['mcp__a__b'])
+  isReady = true
+  expect(await toolsOf('b')).toEqual(['mcp__a__b', 'web_search'])
 })
 
 it('takes the fast lane only where there is one', async () => {

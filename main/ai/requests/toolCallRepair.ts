@@ -33,6 +33,8 @@ export function createAiRepair({
           `Tool: ${toolName}`,
           `Original arguments: ${typeof input === 'string' ? input : JSON.stringify(input)}`,
           `Validation error: ${error.message}`,
+          // Many services take no schema beside the text.
+          `JSON schema: ${JSON.stringify(schema)}`,
         ].join('\n'),
         output: Output.object({ schema: jsonSchema(schema) }),
         abortSignal,

@@ -1,3 +1,6 @@
+import { isFunctionCallingModel, type Model } from '@shared/data/model'
+
+import { findMcpTools } from '../tools/mcpTools'
 import type { AiRequest } from './AiRequest'
 
 /** What tells before the tools are chosen which kinds of them a request is going to have. */
@@ -6,7 +9,17 @@ export interface RequestToolSignals {
   hasAnyKnowledgeBase: boolean
 }
 
-export const resolveRequestToolSignals = (request: AiRequest): RequestToolSignals => ({
-  mcpToolIds: new Set(request.mcpToolIds),
-  hasAnyKnowledgeBase: !!request.knowledgeBaseIds?.length,
-})
+export async function resolveRequestToolSignals(
+  request: AiRequest,
+  model: Model,
+): Promise<RequestToolSignals> {
+  return {
+    mcpToolIds: new Set(isFunctionCallingModel(model) ? await resolveMcpToolIds(request) : []),
+    hasAnyKnowledgeBase: !!request.knowledgeBaseIds?.length,
+  }
+}
+
+async function resolveMcpToolIds({ mcpToolIds, assistantId }: AiRequest): Promise<readonly string[]> {
+  if (mcpToolIds || !assistantId) return mcpToolIds ?? []
+  return (await findMcpTools()?.resolveAssistantMcpToolIds(assistantId)) ?? []
+}

@@ -15,6 +15,7 @@ import {
 } from '@shared/data/provider'
 
 import { application } from '../../core/application'
+import { findMcpTools } from '../tools/mcpTools'
 import { registry, type ToolEntry } from '../tools/ToolRegistry'
 import type { AiRequest } from './AiRequest'
 import type { RequestToolSignals } from './toolSignals'
@@ -31,7 +32,7 @@ export interface ResolvedTools {
 
 const CITABLE_BUILTIN_TOOL_NAMES: ReadonlySet<string> = new Set(['kb_search', 'web_search', 'web_fetch'])
 
-export function resolveTools({
+export async function resolveTools({
   request,
   assistant,
   model,
@@ -47,7 +48,10 @@ export function resolveTools({
   knowledgeBaseIds: readonly string[]
   webToolRoutes?: WebToolRoutes
   signals: RequestToolSignals
-}): ResolvedTools {
+}): Promise<ResolvedTools> {
+  const { mcpToolIds } = signals
+  if (mcpToolIds.size > 0)
+    await findMcpTools()?.syncMcpToolsToRegistry(registry, { selectedToolIds: mcpToolIds })
   const active = isFunctionCallingModel(model)
     ? registry.selectActive({ assistant, hasFileAttachments, knowledgeBaseIds, webToolRoutes, ...signals })
     : []
@@ -62,17 +66,23 @@ export function resolveTools({
   }
 }
 
-export function resolveRequestWebToolRoutes(
+export async function resolveRequestWebToolRoutes(
   model: Model,
   provider: Provider,
   assistant: Assistant | undefined,
   request: { endpointType?: EndpointType; hasFunctionToolSignals: boolean; reasoningEffort?: ThinkingOption },
-): WebToolRoutes {
+): Promise<WebToolRoutes> {
   if (!assistant) return NO_WEB_TOOL_ROUTES
+  const webSearchEnabled = assistant.settings.enableWebSearch === true
+  const isReady = async (name: string) => webSearchEnabled && registry.isReady(name)
+  const [clientSearchAvailable, clientFetchAvailable] = await Promise.all([
+    isReady('web_search'),
+    isReady('web_fetch'),
+  ])
   return resolveWebToolRoutes(model, provider, {
-    webSearchEnabled: assistant.settings.enableWebSearch === true,
-    clientSearchAvailable: registry.has('web_search'),
-    clientFetchAvailable: registry.has('web_fetch'),
+    webSearchEnabled,
+    clientSearchAvailable,
+    clientFetchAvailable,
     clientToolsPreferred: application.get('PreferenceService').get('chat.web_search.client_tools_preferred'),
     ...request,
   })

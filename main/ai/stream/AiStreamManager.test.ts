@@ -299,6 +299,31 @@ describe('two models', () => {
   })
 })
 
+it('asks every model that was named, also when the question had to wait', async () => {
+  const { addModel, addTopic, server, window, untilStatus } = await testStreams()
+  const models = [addModel('gpt-4o'), addModel('gpt-5')]
+  const topicId = addTopic(models[0])
+  const isAsked = Promise.withResolvers<void>()
+  server.next({ text: 'One two', hold: { after: 1, until: isAsked.promise } })
+  await window.say(topicId, 'First?')
+  await window.say(topicId, 'Second?', { mentionedModelIds: models })
+  isAsked.resolve()
+  await until(() => expect(server.requests).toHaveLength(3))
+  await untilStatus(topicId, 'done')
+  expect(server.requests.slice(1).map(({ call }) => call!.model)).toEqual(['gpt-4o', 'gpt-5'])
+})
+
+it('ends a one-time answer when nobody listens any more', async () => {
+  const { addModel, manager, server } = await testStreams()
+  server.next(unfinished)
+  const hasBegun = Promise.withResolvers<void>()
+  const listener = { ...nullStreamListener, onChunk: () => hasBegun.resolve() }
+  manager.streamPrompt({ streamId: 'once', uniqueModelId: addModel(), prompt: 'Count!', listener })
+  await hasBegun.promise
+  manager.removeListener('once', listener.id)
+  await until(() => expect(server.requests[0]!.isCutOff).toBe(true))
+})
+
 describe('stop', () => {
   it.each([
     ['a slow answer', unfinished, 'word '.repeat(10)],
@@ -332,9 +357,7 @@ describe('stop', () => {
 })
 
 describe('a tool that needs consent', () => {
-  async function askToPay(toolCalls = [{ name: 'pay', input: { amount: 3 } }]) {
-    const all = await testStreams()
-    const { addTopic, server, window, readPath, untilStatus } = all
+  function registerPay(): number[] {
     const payments: number[] = []
     registry.register({
       name: 'pay',
@@ -348,6 +371,13 @@ describe('a tool that needs consent', () => {
       }),
     })
     onTestFinished(() => void registry.deregister('pay'))
+    return payments
+  }
+
+  async function askToPay(toolCalls = [{ name: 'pay', input: { amount: 3 } }]) {
+    const all = await testStreams()
+    const { addTopic, server, window, readPath, untilStatus } = all
+    const payments = registerPay()
     const topicId = addTopic()
     server.next({ text: 'I shall pay.', toolCalls }, 'It is paid.')
     await window.say(topicId, 'Pay!')
@@ -414,6 +444,39 @@ describe('a tool that needs consent', () => {
     await respond(true)
     await untilStatus(topicId, 'done')
     expect(payments).toEqual([3])
+  })
+
+  it('is carried out for each of two models, whenever the user decides', async () => {
+    const { addModel, addTopic, server, window, untilStatus } = await testStreams()
+    const payments = registerPay()
+    const models = [addModel('gpt-4o'), addModel('gpt-5')]
+    const topicId = addTopic(models[0])
+    const call = { name: 'pay', input: { amount: 3 } }
+    const isDecided = Promise.withResolvers<void>()
+    server.next(
+      { toolCalls: [call] },
+      { toolCalls: [call] },
+      { text: 'One two', hold: { after: 1, until: isDecided.promise } },
+      'Three',
+    )
+    const { placeholderIds = [] } = await window.say(topicId, 'Pay!', { mentionedModelIds: models })
+    await untilStatus(topicId, 'awaiting-approval')
+    const decide = (anchorId: string) => {
+      const [part] = messageService.getById(anchorId).data.parts.filter(({ type }) => type === 'tool-pay')
+      const approvalId = (part as ToolPart).approval!.id
+      return window.ask('ai.tool.respond_approval', { approvalId, approved: true, topicId, anchorId })
+    }
+    const [first, second] = placeholderIds as [string, string]
+    expect(await decide(first)).toEqual({ ok: true })
+    const { awaitingApprovalAnchors } = await untilStatus(topicId, 'streaming')
+    expect(awaitingApprovalAnchors).toMatchObject([{ anchorMessageId: second }])
+    expect(await decide(second)).toEqual({ ok: true })
+    expect((await untilStatus(topicId, 'streaming')).awaitingApprovalAnchors).toEqual([])
+    expect(payments).toHaveLength(1)
+    isDecided.resolve()
+    await until(() => expect(payments).toHaveLength(2))
+    await untilStatus(topicId, 'done')
+    expect(textOf(messageService.getById(second).data.parts)).toBe('Three')
   })
 
   it('does not run when the user ends the turn instead', async () => {

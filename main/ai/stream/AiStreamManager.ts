@@ -1,5 +1,6 @@
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import { extractAgentSessionId } from '@shared/data/agent/topicId'
+import type { StreamAnchor } from '@shared/data/cache'
 import type { RuntimeSpan } from '@shared/data/message'
 import type { AttachResult, StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
@@ -16,11 +17,11 @@ import {
 } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { topicService } from '../../data/topic/TopicService'
-import type { TopicTurns } from '../core/toolApprovals'
 import { withActiveSpan } from '../observability/spans'
 import { type ActiveWork, describeWork, findWritingWork, type WorkDescription } from './activeWork'
-import { refuseApprovals, reopenApprovals } from './approvals'
+import { refuseApprovals } from './approvals'
 import { describeForLateWindow } from './attachResult'
+import { DecidedAnswers } from './DecidedAnswers'
 import { endStaleAnswers } from './endStaleAnswers'
 import { PauseHolds } from './PauseHolds'
 import { type PendingSteer, PendingSteers } from './PendingSteers'
@@ -79,10 +80,16 @@ export class AiStreamManager extends BaseService {
     answer: (topicId, steer) => this.answerSteer(topicId, steer),
   })
 
+  private readonly decidedAnswers = new DecidedAnswers({
+    findStream: (topicId) => this.streams.get(topicId),
+    untilIdle: (topicId) => this.untilIdle(topicId),
+    dispatch: (subscriber, request) => this.dispatch(subscriber, request),
+  })
+
   protected override onInit(): void {
     endStaleAnswers()
     this.reconciled.resolve()
-    this.registerDisposable(application.get('AiService').registerTopicTurns(this.topicTurns))
+    this.registerDisposable(application.get('AiService').registerTopicTurns(this.decidedAnswers))
     this.registerDisposable(topicService.onDidDelete((ids) => ids.forEach((id) => this.forgetTopic(id))))
   }
 
@@ -148,17 +155,26 @@ export class AiStreamManager extends BaseService {
     if (pendingSteer) this.enqueuePendingSteer(topicId, pendingSteer)
     try {
       const listeners = [...prepared.listeners, ...followers]
-      return acknowledge(prepared, this.send({ topicId, models, listeners, lifecycle }))
+      const waitingAnchors = trigger === 'continue-conversation' ? this.findWaiting(topicId, models) : []
+      return acknowledge(prepared, this.send({ topicId, models, listeners, lifecycle, waitingAnchors }))
     } catch (error) {
       prepared.abandon?.(error)
       throw error
     }
   }
 
+  /** The other answers of the topic's last turn whose calls wait for consent. */
+  private findWaiting(topicId: string, models: readonly PreparedModel[]): StreamAnchor[] {
+    const last = application.get('CacheService').getShared(`topic.stream.statuses.${topicId}`)
+    const isContinued = ({ anchorMessageId }: StreamAnchor) =>
+      models.some(({ request }) => request.messageId === anchorMessageId)
+    return last?.awaitingApprovalAnchors.filter((anchor) => !isContinued(anchor)) ?? []
+  }
+
   // ---- streams ------------------------------------------------------------------------------------------
 
   /** Registers a turn, whose answers begin at once. Without models the listeners join the running one. */
-  send({ topicId, models, listeners, lifecycle = chatStreamLifecycle }: NewStream): {
+  send({ topicId, models, listeners, lifecycle = chatStreamLifecycle, waitingAnchors }: NewStream): {
     mode: 'started' | 'injected'
     executionIds: string[]
   } {
@@ -181,7 +197,7 @@ export class AiStreamManager extends BaseService {
     this.turnCount += 1
     const turnId = `${Date.now()}:${this.turnCount}`
     const executions = models.map((model) => new StreamExecution(model))
-    const stream = new TopicStream(topicId, turnId, executions, listeners, lifecycle)
+    const stream = new TopicStream(topicId, turnId, executions, listeners, lifecycle, waitingAnchors)
     this.streams.set(topicId, stream)
     lifecycle.onStatusChanged(stream)
     for (const execution of executions) {
@@ -245,6 +261,9 @@ export class AiStreamManager extends BaseService {
     const stream = this.streams.get(topicId)
     if (stream?.isLive) {
       logger.info('Aborting stream', { topicId, reason })
+      this.decidedAnswers.refuse(topicId)
+      for (const { anchorMessageId } of stream.waitingAnchors) refuseApprovals(anchorMessageId)
+      stream.waitingAnchors = []
       return stream.abort(reason)
     }
     const sessionId = extractAgentSessionId(topicId)
@@ -261,16 +280,15 @@ export class AiStreamManager extends BaseService {
 
   private async run(stream: TopicStream, execution: StreamExecution): Promise<void> {
     const { topicId } = stream
-    const { modelId, request, rootSpan, abortController, runtimeTiming } = execution
-    const open = () =>
-      application.get('AiService').streamText({
-        ...request,
-        requestOptions: { ...request.requestOptions, signal: abortController.signal },
-        runtimeTimingSink: runtimeTiming.sink,
-        compactionSink: (id, data) => stream.receive(execution, { type: 'data-compaction-anchor', id, data }),
-        hasPendingSteer: () => this.hasPendingSteer(topicId),
-      })
-    const timeout = request.requestOptions?.timeout ?? IDLE_TIMEOUT_MS
+    const { modelId, rootSpan, abortController, idleTimeoutMs: timeout = IDLE_TIMEOUT_MS } = execution
+    const open = async () => {
+      const request = await execution.completeRequest((id, data) =>
+        stream.receive(execution, { type: 'data-compaction-anchor', id, data }),
+      )
+      return application
+        .get('AiService')
+        .streamText({ ...request, hasPendingSteer: () => this.hasPendingSteer(topicId) })
+    }
     const outcome = await runExecution(() => (rootSpan ? withActiveSpan(rootSpan, open) : open()), {
       topicId,
       modelId,
@@ -309,6 +327,14 @@ export class AiStreamManager extends BaseService {
   /** Resolves when nothing of the topic's last turn is left to be stored. */
   private async untilStored(topicId: string): Promise<void> {
     await this.streams.get(topicId)?.untilStored()
+  }
+
+  /** Resolves when no turn of the topic runs, and none is about to begin by itself. */
+  private async untilIdle(topicId: string): Promise<void> {
+    while (this.hasLiveStream(topicId) || this.steers.isLaunching(topicId)) {
+      await this.untilStored(topicId)
+      await this.steers.untilLaunched(topicId)
+    }
   }
 
   private forgetTopic(topicId: string): void {
@@ -361,25 +387,6 @@ export class AiStreamManager extends BaseService {
   }
 
   // ---- tool approvals -----------------------------------------------------------------------------------
-
-  /** How AiService goes on with an answer whose calls the user has decided on. */
-  private readonly topicTurns: TopicTurns = {
-    hasLiveStream: (topicId) => this.hasLiveStream(topicId),
-    continueTurn: async ({ windowId, ...turn }) => {
-      const { topicId, parentAnchorId } = turn
-      const isAnswering = () => this.streams.get(topicId)?.isFilling(parentAnchorId) ?? false
-      try {
-        const subscriber = new WebContentsListener(windowId, topicId)
-        await this.dispatch(subscriber, { trigger: 'continue-conversation', ...turn })
-      } catch (error) {
-        // The same decision came twice, and the first has set the turn going.
-        if (!isAnswering()) throw error
-      } finally {
-        if (!isAnswering()) reopenApprovals(parentAnchorId)
-      }
-      return isAnswering()
-    },
-  }
 
   /** A decision that was handed into the running stream. True when an answer was waiting for it. */
   resolveToolApproval(topicId: string, toolCallId: string): boolean {
@@ -474,6 +481,8 @@ interface NewStream {
   models: readonly PreparedModel[]
   listeners: readonly StreamListener[]
   lifecycle?: StreamLifecycle
+  /** Answers of the last turn that wait on while another one goes on. */
+  waitingAnchors?: readonly StreamAnchor[]
 }
 
 export interface RuntimeTurn extends PreparedModel {

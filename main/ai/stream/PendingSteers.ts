@@ -11,6 +11,8 @@ const logger = loggerService.withContext('AiStreamManager')
 /** A message that the user sent while an answer was coming. */
 export interface PendingSteer {
   userMessageId: string
+  /** Who answers; none: the model of the topic's assistant. */
+  mentionedModelIds?: string[]
   reasoningEffort?: ThinkingOption
   fastMode: boolean
 }
@@ -39,6 +41,8 @@ export class PendingSteers {
   has = (topicId: string): boolean => this.queues.has(topicId)
   /** The next turn is about to begin, so whatever is said now comes after it. */
   isLaunching = (topicId: string): boolean => this.launches.has(topicId)
+
+  untilLaunched = async (topicId: string): Promise<void> => this.launches.get(topicId)
 
   append(topicId: string, steer: PendingSteer): void {
     this.queues.set(topicId, [...(this.queues.get(topicId) ?? []), steer])

@@ -6,10 +6,11 @@ import type { RuntimeTiming } from '@shared/data/message'
 import { loggerService } from '../../core/logger'
 import type { Span } from '../observability/spans'
 import { applyTurnOutputAttributes } from '../observability/turnSpans'
-import type { ChatRequest } from '../requests/AiRequest'
+import type { ChatRequest, CompactionSink } from '../requests/AiRequest'
 import { ChunkLog } from './ChunkLog'
 import { MessageRuntimeTimingCollector } from './RuntimeTimingCollector'
 import type { ExecutionResult } from './StreamListener'
+import type { HistoryProgress, TurnHistory } from './turns/history'
 
 const logger = loggerService.withContext('AiStreamManager')
 
@@ -19,6 +20,10 @@ export interface PreparedModel {
   modelId: string
   /** Its `messageId` is the message that the answer fills. */
   request: ChatRequest
+  /** Brings the messages of the request. Asked when the answer begins, for it may take long. */
+  resolveHistory?(progress: HistoryProgress): Promise<TurnHistory>
+  /** The answer that this one goes on with, after a tool was approved. Absent: the last message, if it is an answer. */
+  begun?: ChatMessage
   /** The timing of that message so far, when the answer goes on with it. */
   runtimeTimingSeed?: RuntimeTiming
   rootSpan?: Span
@@ -34,7 +39,6 @@ export type ExecutionOutcome =
 /** One model answering one turn. */
 export class StreamExecution {
   readonly modelId: string
-  readonly request: ChatRequest
   readonly anchorMessageId: string | undefined
   readonly abortController: AbortController
   status: 'streaming' | 'done' | 'aborted' | 'error' = 'streaming'
@@ -42,7 +46,6 @@ export class StreamExecution {
   readonly pendingApprovalToolCallIds = new Set<string>()
   readonly timings: { startedAt: number; completedAt?: number } = { startedAt: performance.now() }
   readonly runtimeTiming: MessageRuntimeTimingCollector
-  /** The answer that this one goes on with, after a tool was approved. */
   readonly begun: ChatMessage | undefined
   private readonly answer: LiveMessage
   finalMessage: ChatMessage | undefined
@@ -55,16 +58,34 @@ export class StreamExecution {
   rootSpan: Span | undefined
   private hasGap = false
 
-  constructor({ modelId, request, runtimeTimingSeed, rootSpan, abortController }: PreparedModel) {
+  constructor(private readonly model: PreparedModel) {
+    const { modelId, request, runtimeTimingSeed, rootSpan, abortController } = model
     this.modelId = modelId
-    this.request = request
     this.anchorMessageId = request.messageId
     this.abortController = abortController ?? new AbortController()
     this.runtimeTiming = new MessageRuntimeTimingCollector(runtimeTimingSeed)
     this.rootSpan = rootSpan
     const last = request.messages?.at(-1)
-    this.begun = last?.role === 'assistant' ? last : undefined
+    this.begun = model.begun ?? (last?.role === 'assistant' ? last : undefined)
     this.answer = new LiveMessage(this.begun?.parts)
+  }
+
+  /** What the model is asked. */
+  async completeRequest(compactionSink: CompactionSink): Promise<ChatRequest> {
+    const { request, resolveHistory } = this.model
+    const { signal } = this.abortController
+    return {
+      ...request,
+      ...(await resolveHistory?.({ signal, compactionSink })),
+      requestOptions: { ...request.requestOptions, signal },
+      runtimeTimingSink: this.runtimeTiming.sink,
+      compactionSink,
+    }
+  }
+
+  /** Absent: the usual one. */
+  get idleTimeoutMs(): number | undefined {
+    return this.model.request.requestOptions?.timeout
   }
 
   get isAwaitingApproval(): boolean {

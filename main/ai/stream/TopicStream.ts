@@ -1,6 +1,6 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
-import type { StreamStatus } from '@shared/data/cache'
+import type { StreamAnchor, StreamStatus } from '@shared/data/cache'
 
 import { loggerService } from '../../core/logger'
 import type { ExecutionOutcome, StreamExecution } from './StreamExecution'
@@ -37,6 +37,8 @@ export class TopicStream {
     executions: readonly StreamExecution[],
     listeners: readonly StreamListener[],
     readonly lifecycle: StreamLifecycle,
+    /** Answers of an earlier turn whose tool calls still wait for consent, while another one of them goes on. */
+    public waitingAnchors: readonly StreamAnchor[] = [],
   ) {
     this.executions = new Map(executions.map((execution) => [execution.modelId, execution]))
     for (const listener of listeners) this.listeners.set(listener.id, listener)
@@ -49,7 +51,7 @@ export class TopicStream {
 
   /** Whether it is writing this message. */
   isFilling(messageId: string): boolean {
-    return this.isLive && this.getExecutions().some(({ anchorMessageId }) => anchorMessageId === messageId)
+    return this.getExecutions().some((other) => other.anchorMessageId === messageId && !other.isStored)
   }
 
   getExecutions(): StreamExecution[] {
@@ -95,6 +97,7 @@ export class TopicStream {
       this.listeners.delete(listener.id)
       listener.onRemoved?.()
     }
+    this.endUnlessHeard()
   }
 
   // ---- pieces -------------------------------------------------------------------------------------------
@@ -107,6 +110,13 @@ export class TopicStream {
     if (!isAnnounced || isWaitChanged) this.lifecycle.onStatusChanged(this)
     const seq = execution.add(chunk)
     for (const listener of this.listeners.values()) this.tell(listener, execution, chunk, seq)
+    this.endUnlessHeard()
+  }
+
+  /** Each further piece would be paid for. */
+  private endUnlessHeard(): void {
+    if (this.isLive && this.lifecycle.isForListeners && this.listeners.size === 0)
+      this.abort('no-subscribers')
   }
 
   private tell(listener: StreamListener, execution: StreamExecution, chunk: ChatChunk, seq: number): void {
@@ -136,6 +146,15 @@ export class TopicStream {
   /** Resolves when all answers have ended and are stored. */
   async untilStored(): Promise<void> {
     await Promise.all(this.getExecutions().map((execution) => execution.loopPromise))
+  }
+
+  /** The user has decided on all calls of this answer. */
+  stopWaitingFor(messageId: string): void {
+    this.waitingAnchors = this.waitingAnchors.filter(({ anchorMessageId }) => anchorMessageId !== messageId)
+    for (const execution of this.getExecutions()) {
+      if (execution.anchorMessageId === messageId) execution.pendingApprovalToolCallIds.clear()
+    }
+    this.lifecycle.onStatusChanged(this)
   }
 
   leaveAfter(milliseconds: number, forget: () => void): void {
@@ -209,7 +228,8 @@ export class TopicStream {
     const executions = this.getExecutions()
     if (executions.every(({ status }) => status === 'aborted')) return 'aborted'
     if (executions.some(({ status }) => status === 'error')) return 'error'
-    return executions.some((execution) => execution.isAwaitingApproval) ? 'awaiting-approval' : 'done'
+    const isWaiting = this.waitingAnchors.length > 0 || executions.some((other) => other.isAwaitingApproval)
+    return isWaiting ? 'awaiting-approval' : 'done'
   }
 
   private isReachable(listener: StreamListener): boolean {

@@ -11,6 +11,8 @@ export interface StreamLifecycle {
   onStatusChanged(stream: TopicStream): void
   /** Whether windows may join it later. */
   canAttach(stream: TopicStream): boolean
+  /** The stream ends when nobody listens any more. */
+  readonly isForListeners?: boolean
   /** Milliseconds that an ended stream stays for those who come late. */
   readonly gracePeriodMs: number
 }
@@ -32,7 +34,10 @@ export const chatStreamLifecycle: StreamLifecycle = {
       status,
       turnId,
       activeExecutions: anchorsOf(executions.filter((execution) => !execution.isStored)),
-      awaitingApprovalAnchors: anchorsOf(executions.filter((execution) => execution.isAwaitingApproval)),
+      awaitingApprovalAnchors: [
+        ...stream.waitingAnchors,
+        ...anchorsOf(executions.filter((execution) => execution.isAwaitingApproval)),
+      ],
       ...(lastCompletedAt !== undefined && { lastCompletedAt }),
     })
   },
@@ -41,6 +46,7 @@ export const chatStreamLifecycle: StreamLifecycle = {
 /** One-time streams belong to whoever opened them. */
 export const promptStreamLifecycle: StreamLifecycle = {
   name: 'prompt',
+  isForListeners: true,
   gracePeriodMs: 0,
   canAttach: () => false,
   onStatusChanged: () => {},

@@ -33,6 +33,8 @@ export interface ToolEntry {
   tool: Tool
   /** Absent: in every request. */
   applies?(scope: ToolScope): boolean
+  /** Whether it could do its work if it were called now, with what the user has set up. Absent: always. */
+  isReady?(): boolean | Promise<boolean>
   /** For tools that differ from request to request; takes the place of `tool`. */
   buildTool?(scope: ToolScope): Tool
   /** False: its outputs stay whole while a request runs. */
@@ -62,6 +64,18 @@ export class ToolRegistry {
 
   has(name: string): boolean {
     return this.entries.has(name)
+  }
+
+  /** False for a tool that isn't there, or fails to say. */
+  async isReady(name: string): Promise<boolean> {
+    const entry = this.entries.get(name)
+    if (!entry) return false
+    try {
+      return (await entry.isReady?.()) ?? true
+    } catch (error) {
+      logger.warn(`tool ${name} can not say whether it is ready`, serializeError(error))
+      return false
+    }
   }
 
   /** By name. The query may stand in name, description or namespace. */

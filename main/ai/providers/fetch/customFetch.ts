@@ -1,5 +1,8 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 
+import { tidyChatCompletions } from './eventStream'
+import { refuseWebPage } from './webPages'
+
 /**
  * Sends the requests of all providers. A service may pass a request on within its own host, never to another one:
  * the keys in the headers were given to the host that the user chose.
@@ -13,7 +16,7 @@ export const customFetch: FetchFunction = async (input, init) => {
   for (let hops = 0; ; hops += 1) {
     const response = await fetch(url, { ...init, headers, redirect: 'manual' })
     const location = REDIRECTS.has(response.status) && response.headers.get('location')
-    if (!location || hops === MAX_HOPS) return response
+    if (!location || hops === MAX_HOPS) return readable(response, url)
     await response.body?.cancel()
     const next = new URL(location, url)
     if (!isSameService(url, next)) {
@@ -23,6 +26,11 @@ export const customFetch: FetchFunction = async (input, init) => {
     }
     url = next
   }
+}
+
+async function readable(response: Response, url: URL): Promise<Response> {
+  const answer = await refuseWebPage(response, url)
+  return url.pathname.endsWith('/chat/completions') ? tidyChatCompletions(answer) : answer
 }
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308])

@@ -237,6 +237,12 @@ describe('a list that fails', () => {
     expect(log.join('')).toContain('Wrong key: ***')
   })
 
+  it('says so when a provider has no address yet', async () => {
+    const provider = world.createProvider('gpustack', 'openai-chat-completions', '')
+    const failure = listModels(provider, undefined, { throwOnError: true })
+    await expect(failure).rejects.toThrow('has no address yet. Enter its API host')
+  })
+
   it('costs only the further lists of OpenRouter', async () => {
     const { createProvider, server } = world
     const provider = createProvider('openrouter', 'openai-chat-completions', 'SERVER/api/v1')

@@ -10,7 +10,7 @@ import { z } from 'zod'
 import { providerService } from '../../../data/provider/ProviderService'
 import { hideKeys } from '../../core/hideKeys'
 import { isVerbatim } from '../baseUrls'
-import { getBaseUrl, routeToEndpoint, withoutTrailingSlashes } from '../endpoints'
+import { getBaseUrl, missingAddress, routeToEndpoint, withoutTrailingSlashes } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
 import { defaultHeaders, requireSendable } from '../requestHeaders'
 import type { ListOptions } from './index'
@@ -63,6 +63,7 @@ export const getKeyHeaders = (provider: Provider): Record<string, string> =>
 /** As the user typed it, without what only calls need. */
 export function getHost(provider: Provider): string {
   const baseUrl = getBaseUrl(provider)
+  if (!baseUrl.trim()) throw missingAddress(provider)
   return isVerbatim(baseUrl) ? routeToEndpoint(baseUrl).baseURL : withoutTrailingSlashes(baseUrl.trim())
 }
 
@@ -80,7 +81,7 @@ export const withoutSuffix = (url: string, ...suffixes: string[]): string => {
  * gets the question as well: the key was given to it.
  */
 export const isOwnHost = (provider: Provider, ownUrl: string): boolean => {
-  const host = URL.parse(getHost(provider))?.host
+  const host = URL.parse(getBaseUrl(provider))?.host
   return !host || host === URL.parse(ownUrl)?.host
 }
 

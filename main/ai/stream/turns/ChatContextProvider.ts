@@ -14,8 +14,16 @@ export interface ChatContextProvider {
   prepareDispatch(
     subscriber: StreamListener,
     request: StreamOpenRequest,
-    options: { hasLiveStream: boolean },
+    options: DispatchOptions,
   ): Promise<PreparedDispatch | BlockedDispatch>
+}
+
+export interface DispatchOptions {
+  hasLiveStream: boolean
+  /** The turn begins now or not at all: it neither joins a running one nor waits for it. */
+  requireIdle?: boolean
+  /** The session must still belong to this agent. */
+  expectedAgentId?: string
 }
 
 export type StreamOpenRequest = { topicId: string } & (
@@ -36,6 +44,8 @@ export interface NewTurn {
   reasoningEffort?: ThinkingOption
   fastMode?: boolean
   targetMode?: string
+  /** Nobody sits before it who could answer a question or allow a tool, as with channels and tasks. */
+  headless?: boolean
 }
 
 export interface PreparedDispatch {

@@ -1,4 +1,3 @@
-import type { ChatMessage } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
 import type { Assistant } from '@shared/data/assistant'
 import {
@@ -22,7 +21,8 @@ import { PersistenceListener } from '../PersistenceListener'
 import type { StreamListener } from '../StreamListener'
 import type { ChatContextProvider, NewTurn, PreparedDispatch, StreamOpenRequest } from './ChatContextProvider'
 import { withSteerReminder } from './steerReminder'
-import { readHistory, toReservedUIMessage } from './storedMessages'
+import { type HistoryProgress, resolveCompactedHistory, type TurnHistory } from './history'
+import { toReservedUIMessage } from './storedMessages'
 import { buildAssistantMessageSnapshot, resolveModels } from './turnModels'
 
 type RequestOf<Trigger> = Extract<StreamOpenRequest, { trigger: Trigger }>
@@ -64,7 +64,6 @@ function prepareNewTurn(turn: Turn, request: NewTurn): PreparedDispatch {
       question,
       answers,
       models,
-      readMessages: () => readHistory(question.id),
     }),
     reservedMessages: [question, ...answers].map(toReservedUIMessage),
     ...(isNew && { userMessageId: question.id }),
@@ -73,7 +72,8 @@ function prepareNewTurn(turn: Turn, request: NewTurn): PreparedDispatch {
 
 /** The answer to another question is still coming: this one is stored, and answered after it. */
 function prepareSteer({ topic, subscriber }: Turn, request: NewTurn): PreparedDispatch {
-  const { reasoningEffort, fastMode = false, mentionedModelIds: [modelId] = [] } = request
+  const { reasoningEffort, fastMode = false, mentionedModelIds } = request
+  const modelId = mentionedModelIds?.[0]
   const question = takeNewQuestion(topic, request)
   const userMessage = question.mode === 'new' && modelId ? { ...question, modelId } : question
   const { userMessage: stored } = messageService.createUserMessageWithPlaceholders({
@@ -86,19 +86,18 @@ function prepareSteer({ topic, subscriber }: Turn, request: NewTurn): PreparedDi
     listeners: [subscriber],
     reservedMessages: [toReservedUIMessage(stored)],
     userMessageId: stored.id,
-    pendingSteer: { userMessageId: stored.id, reasoningEffort, fastMode },
+    pendingSteer: { userMessageId: stored.id, mentionedModelIds, reasoningEffort, fastMode },
   }
 }
 
 function prepareSteerContinuation(turn: Turn, request: RequestOf<'steer-continuation'>): PreparedDispatch {
-  const { trigger, userMessageId: id, reasoningEffort, fastMode } = request
-  const { modelId } = getAnchor(turn.topic, trigger, id, 'user')
-  const models = resolveModels(modelId ? [modelId] : [], turn.assistant)
+  const { trigger, userMessageId: id, mentionedModelIds, reasoningEffort, fastMode } = request
+  getAnchor(turn.topic, trigger, id, 'user')
+  const models = resolveModels(mentionedModelIds, turn.assistant)
   const userMessage = { mode: 'existing', id } as const
   const { question, answers } = reserveAnswers(turn, userMessage, models, { reasoningEffort, fastMode })
-  const readMessages = () => withSteerReminder(readHistory(id))
   return {
-    ...prepareAnswers(turn, { trigger, question, answers, models, readMessages }),
+    ...prepareAnswers(turn, { trigger, question, answers, models }),
     reservedMessages: answers.map(toReservedUIMessage),
   }
 }
@@ -109,10 +108,9 @@ function prepareContinueDispatch(turn: Turn, request: RequestOf<'continue-conver
   const models = resolveModels(anchor.modelId ? [anchor.modelId] : [], turn.assistant)
   const question = messageService.getById(anchor.parentId!)
   const parts = applyApprovalDecisions(anchor.data.parts, approvalDecisions)
-  const answers = [messageService.update(anchor.id, { data: { parts }, status: 'pending' })]
+  const begun = messageService.update(anchor.id, { data: { parts }, status: 'pending' })
   const restore = () => void messageService.update(anchor.id, { status: anchor.status })
-  const readMessages = () => readHistory(anchor.id)
-  return prepareAnswers(turn, { trigger, question, answers, models, readMessages, restore })
+  return prepareAnswers(turn, { trigger, question, answers: [begun], models, begun, restore })
 }
 
 // ---- what is asked ------------------------------------------------------------------------------------
@@ -173,54 +171,66 @@ interface TurnPlan {
   /** One for each model. */
   answers: Message[]
   models: Model[]
-  readMessages(): ChatMessage[]
+  /** The one of these answers that is gone on with. */
+  begun?: Message
   /** Absent: the answers end with the error. */
   restore?(): void
 }
 
 function prepareAnswers({ topic, assistant, subscriber }: Turn, plan: TurnPlan): PreparedDispatch {
-  const { trigger, question, answers, models, readMessages, restore } = plan
+  const { trigger, question, answers, models, begun, restore } = plan
   const topicId = topic.id
   const spans = startTurnRootSpans(topicId, trigger, models)
-  const abandon = (error: unknown) => {
-    endTurnRootSpansWithError(spans, error)
-    if (restore) return restore()
-    for (const answer of answers) failAnswer(answer, error)
+  const knowledgeBaseIds = getKnowledgeBaseIdsFromParts(question.data.parts)
+  let history: Promise<TurnHistory> | undefined
+  const resolveHistory = (progress: HistoryProgress) =>
+    (history ??= resolveTurnHistory(topic, assistant, plan, progress))
+  return {
+    models: models.map((model, index) => {
+      const { id: messageId, data, stats } = answers[index]!
+      const { reasoningEffort, fastMode } = data.turnOptions ?? {}
+      return {
+        modelId: model.id,
+        request: {
+          chatId: topicId,
+          trigger: 'submit-message',
+          assistantId: assistant?.id,
+          uniqueModelId: model.id,
+          messageId,
+          knowledgeBaseIds,
+          reasoningEffort: reasoningEffort as ThinkingOption | undefined,
+          fastMode: fastMode === true,
+        },
+        resolveHistory,
+        ...(begun && { begun: { id: begun.id, role: 'assistant' as const, parts: begun.data.parts } }),
+        runtimeTimingSeed: stats?.runtimeTiming,
+        rootSpan: spans[index]!.rootSpan,
+      }
+    }),
+    listeners: [
+      subscriber,
+      ...answers.map((answer) => storeAnswer(answer, { topicId, assistantId: assistant?.id, question })),
+    ],
+    abandon(error) {
+      endTurnRootSpansWithError(spans, error)
+      if (restore) return restore()
+      for (const answer of answers) failAnswer(answer, error)
+    },
   }
-  try {
-    const messages = readMessages()
-    const knowledgeBaseIds = getKnowledgeBaseIdsFromParts(question.data.parts)
-    return {
-      models: models.map((model, index) => {
-        const { id: messageId, data, stats } = answers[index]!
-        const { reasoningEffort, fastMode } = data.turnOptions ?? {}
-        return {
-          modelId: model.id,
-          request: {
-            chatId: topicId,
-            trigger: 'submit-message',
-            assistantId: assistant?.id,
-            uniqueModelId: model.id,
-            messages,
-            messageId,
-            knowledgeBaseIds,
-            reasoningEffort: reasoningEffort as ThinkingOption | undefined,
-            fastMode: fastMode === true,
-          },
-          runtimeTimingSeed: stats?.runtimeTiming,
-          rootSpan: spans[index]!.rootSpan,
-        }
-      }),
-      listeners: [
-        subscriber,
-        ...answers.map((answer) => storeAnswer(answer, { topicId, assistantId: assistant?.id, question })),
-      ],
-      abandon,
-    }
-  } catch (error) {
-    abandon(error)
-    throw error
-  }
+}
+
+/** All models of a turn get the same. */
+async function resolveTurnHistory(
+  { id: topicId }: Topic,
+  assistant: Assistant | undefined,
+  { trigger, question, begun, models }: TurnPlan,
+  progress: HistoryProgress,
+): Promise<TurnHistory> {
+  const anchorMessageId = (begun ?? question).id
+  const history = await resolveCompactedHistory({ topicId, anchorMessageId, models, assistant, ...progress })
+  return trigger === 'steer-continuation'
+    ? { ...history, messages: withSteerReminder(history.messages) }
+    : history
 }
 
 function startTurnRootSpans(topicId: string, trigger: string, models: readonly Model[]) {

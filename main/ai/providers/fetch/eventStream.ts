@@ -1,0 +1,99 @@
+import { isRecord } from '@shared/utils/isRecord'
+
+import { loggerService } from '../../../core/logger'
+
+const logger = loggerService.withContext('EventStream')
+
+/**
+ * Answers over chat completions, as services really send them: with pings, empty events and keep-alives between the
+ * pieces, numbers as texts, and words after the end. The SDK takes one odd piece for the failure of the whole answer.
+ */
+export function tidyChatCompletions(response: Response): Response {
+  const isEvents = response.headers.get('content-type')?.includes('text/event-stream')
+  if (!response.ok || !response.body || !isEvents) return response
+  return new Response(response.body.pipeThrough(createTidyStream()), response)
+}
+
+function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
+  const decoder = new TextDecoder()
+  const encoder = new TextEncoder()
+  let rest = ''
+  let odd: string | undefined
+  let hasPieces = false
+  let isOver = false
+
+  const tidy = (event: string): string => {
+    const data = dataOf(event)
+    if (isOver || data === undefined) return ''
+    isOver = data.trim() === '[DONE]'
+    const piece = isOver ? data : tidyPiece(data)
+    if (piece === undefined) {
+      logger.debug('An odd piece of an answer is left out', { length: data.length })
+      odd ||= data.trim()
+      return ''
+    }
+    hasPieces ||= !isOver
+    return `data: ${piece}\n\n`
+  }
+
+  return new TransformStream({
+    transform(bytes, controller) {
+      const events = (rest + decoder.decode(bytes, { stream: true })).split(/\r?\n\r?\n/)
+      rest = events.pop()!
+      const text = events.map(tidy).join('')
+      if (text) controller.enqueue(encoder.encode(text))
+    },
+    flush(controller) {
+      // What is cut off in its middle is no piece, but some services end their last one without an empty line.
+      const text = tidy(rest + decoder.decode())
+      if (text) controller.enqueue(encoder.encode(text))
+      // Nothing else came: then this is what the service has to say.
+      if (hasPieces || !odd) return
+      const error = { error: { message: odd.slice(0, MAX_MESSAGE) } }
+      controller.enqueue(encoder.encode(`data: ${JSON.stringify(error)}\n\n`))
+    },
+  })
+}
+
+const MAX_MESSAGE = 1000
+
+/** Nothing for comments and for events that only have a name. */
+function dataOf(event: string): string | undefined {
+  if (event.startsWith('data:') && !event.includes('\n')) return event.slice(5).trimStart()
+  const lines = event.split(/\r?\n/).filter((line) => line.startsWith('data:'))
+  return lines.length > 0 ? lines.map((line) => line.slice(5).trimStart()).join('\n') : undefined
+}
+
+const ODD = /_tokens"\s*:\s*"|"error"\s*:\s*null/
+
+/** Nothing for what is no piece of an answer. */
+function tidyPiece(data: string): string | undefined {
+  // Nearly all are as they should be, and need not be read twice.
+  if (/^\{.*"choices"\s*:\s*\[/s.test(data) && !ODD.test(data)) return data
+  let piece: unknown
+  try {
+    piece = JSON.parse(data)
+  } catch {
+    return undefined
+  }
+  if (!isRecord(piece)) return undefined
+  const { error, choices, usage, ...others } = piece
+  if (error) return data
+  if (!Array.isArray(choices) && !isRecord(usage)) return undefined
+  return JSON.stringify({
+    ...others,
+    choices: Array.isArray(choices) ? choices : [],
+    ...(isRecord(usage) && { usage: withNumbers(usage) }),
+  })
+}
+
+/** {"prompt_tokens": "12"} → {"prompt_tokens": 12}, as deep as it goes. */
+function withNumbers(usage: Record<string, unknown>): Record<string, unknown> {
+  return Object.fromEntries(
+    Object.entries(usage).map(([name, value]) => {
+      if (isRecord(value)) return [name, withNumbers(value)]
+      const isNumber = typeof value === 'string' && value.trim() !== '' && Number.isFinite(Number(value))
+      return [name, isNumber ? Number(value) : value]
+    }),
+  )
+}
