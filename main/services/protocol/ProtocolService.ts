@@ -42,6 +42,8 @@ export class ProtocolService extends BaseService {
       }),
     )
     this.handleArgvForUrl(process.argv)
+    // A program that starts itself anew takes its arguments along.
+    process.argv = process.argv.filter((argument) => !isLink(argument))
   }
 
   protected override onAllReady(): void {
@@ -51,7 +53,7 @@ export class ProtocolService extends BaseService {
 
   /** Whether there was a link among the arguments. */
   handleArgvForUrl(argv: readonly string[]): boolean {
-    const url = argv.find((argument) => argument.startsWith(`${VORELITH_PROTOCOL}://`))
+    const url = argv.find(isLink)
     if (url) this.handleProtocolUrl(url)
     return url !== undefined
   }
@@ -87,6 +89,8 @@ export class ProtocolService extends BaseService {
     }
   }
 }
+
+const isLink = (argument: string) => argument.startsWith(`${VORELITH_PROTOCOL}://`)
 
 /** Where a link leads and which fields it has, without their values. */
 export function describeLink({ host, pathname, searchParams }: URL): string {

@@ -40,6 +40,8 @@ export class MainWindowService extends BaseService {
   private readonly created = new Emitter<AppWindow>()
   private mainWindow: AppWindow | undefined
   private mustStay = false
+  /** Until then the window is only opening, and comes forward by itself. */
+  private hasHadFocus = false
   private lastCrash = -Infinity
 
   protected override onInit(): void {
@@ -79,7 +81,7 @@ export class MainWindowService extends BaseService {
     const window = this.livingWindow()
     if (!window) return this.openMainWindow(initData)
     if (window.isMinimized()) window.restore()
-    else if (isLinux && window.isVisible() && !window.isFocused()) reappear(window)
+    else if (isLinux && this.hasHadFocus && window.isVisible() && !window.isFocused()) reappear(window)
     else showOnThisWorkspace(window)
     this.windowManager.reuse(this.windowManager.getWindowId(window)!, initData)
   }
@@ -125,6 +127,8 @@ export class MainWindowService extends BaseService {
   private setUp(window: AppWindow): void {
     this.mainWindow = window
     this.mustStay = false
+    this.hasHadFocus = false
+    window.once('focus', () => (this.hasHadFocus = true))
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
     window.on('close', (request) => this.handleClose(request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
