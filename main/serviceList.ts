@@ -9,6 +9,7 @@ import { PathService } from './files/PathService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
 import { ThemeService } from './services/desktop/ThemeService'
+import { TrayService } from './services/desktop/TrayService'
 import { JobManager } from './services/jobs/JobManager'
 import { ProxyService } from './services/network/ProxyService'
 import { PowerService } from './services/power/PowerService'
@@ -40,6 +41,7 @@ export const serviceList = {
   WindowManager,
   MainWindowService,
   ProtocolService,
+  TrayService,
 }
 
 type Listed = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }

@@ -387,6 +387,8 @@ export interface Tray {
   /** Whether the desktop shows it now. Many have no place for it, and it may come and go: nothing may hide behind it then. */
   readonly isShown: boolean
   onShownChanged(listener: () => void): Unsubscribe
+  /** Resolves once the desktop has told whether it shows the icon. */
+  readonly settled: Promise<void>
   setMenu(items: readonly TrayMenuItem[]): void
   remove(): void
 }

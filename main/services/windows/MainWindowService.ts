@@ -95,6 +95,11 @@ export class MainWindowService extends BaseService {
     else window.focus()
   }
 
+  /** For when nothing else is left that could bring it back. */
+  showWhenHidden(): void {
+    if (!this.livingWindow()?.isVisible()) this.showMainWindow()
+  }
+
   /** Shows the window and puts a piece of text into its composer as a quote. */
   quoteToMainWindow(text: string): void {
     this.showMainWindow()
@@ -120,7 +125,7 @@ export class MainWindowService extends BaseService {
     return {
       ...windowColors(),
       // Except on X11, a window that waits hidden for its page flickers: the browser shows every new one at once.
-      show: true,
+      show: !(this.preferences.get('app.tray.enabled') && this.preferences.get('app.tray.on_launch')),
     }
   }
 
@@ -130,7 +135,7 @@ export class MainWindowService extends BaseService {
     this.hasHadFocus = false
     window.once('focus', () => (this.hasHadFocus = true))
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
-    window.on('close', (request) => this.handleClose(request))
+    window.on('close', (request) => this.handleClose(window, request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
     guardLinks(window.page)
     this.setSpellCheck()
@@ -150,7 +155,14 @@ export class MainWindowService extends BaseService {
   }
 
   /** On macOS too: the browser's icon in the dock would neither bring the window back nor end the program. */
-  private handleClose(request: CloseRequest): void {
+  private handleClose(window: AppWindow, request: CloseRequest): void {
+    if (!application.isQuitting && this.preferences.get('app.tray.on_close') && hasTray()) {
+      // One that fills the screen would leave it black on some desktops: it closes, and a new one comes back.
+      if (window.isFullScreen()) return
+      request.prevent()
+      window.hide()
+      return
+    }
     if (!application.isQuitting) application.quit()
     if (application.isQuitting) return
     // Unfinished work has refused the quit; without its window the program would be out of reach.
@@ -177,6 +189,9 @@ export class MainWindowService extends BaseService {
     return this.mainWindow?.isDestroyed() ? undefined : this.mainWindow
   }
 }
+
+/** Only behind an icon that is really there may the window hide. */
+const hasTray = () => application.getReady('TrayService')?.isShown ?? false
 
 /** Some Linux desktops don't raise a window that asks for the focus, but they raise one that appears. */
 function reappear(window: AppWindow): void {

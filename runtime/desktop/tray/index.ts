@@ -90,12 +90,13 @@ export function createTray(options: TrayOptions): Tray {
     for (const end of stops.splice(0)) end()
   }
 
-  start().catch((error) => reportError(error, 'putting an icon into the tray'))
+  const settled = start().catch((error) => reportError(error, 'putting an icon into the tray'))
 
   return {
     get isShown() {
       return isShown
     },
+    settled,
     onShownChanged: (listener) => events.on('changed', listener),
     setMenu: (items) => menu.set(items),
     remove() {
