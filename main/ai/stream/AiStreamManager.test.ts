@@ -317,7 +317,10 @@ it('ends a one-time answer when nobody listens any more', async () => {
   const { addModel, manager, server } = await testStreams()
   server.next(unfinished)
   const hasBegun = Promise.withResolvers<void>()
-  const listener = { ...nullStreamListener, onChunk: () => hasBegun.resolve() }
+  const listener: StreamListener = {
+    ...nullStreamListener,
+    onChunk: ({ type }) => type === 'text-delta' && hasBegun.resolve(),
+  }
   manager.streamPrompt({ streamId: 'once', uniqueModelId: addModel(), prompt: 'Count!', listener })
   await hasBegun.promise
   manager.removeListener('once', listener.id)
