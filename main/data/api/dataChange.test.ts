@@ -18,6 +18,7 @@ it('tells every window what is out of date, once it is stored', async () => {
   const { id } = topicService.create({ name: 'Weather' })
   const effects = [
     { endpoint: '/topics', kind: 'membership', entityIds: [id] },
+    { endpoint: '/topics/latest', kind: 'membership' },
     { endpoint: '/topics/:topicId', entityIds: [id] },
   ]
   for (const { page } of windows) expect(page.sent).toContainEqual([IpcChannel.DataApi_DataChanged, effects])
