@@ -8,6 +8,7 @@ import { defineConfig } from 'vitest/config'
 import { aliases } from './tools/aliases.ts'
 
 import { findBrowser } from './runtime/browser/findBrowser.ts'
+import { PATIENCE_MS } from './tests/support/patienceMs.ts'
 
 /**
  * Loading what it tests takes most of the time of a small test, so files that leave nothing behind share their
@@ -28,10 +29,10 @@ export default defineConfig({
   resolve: { alias: aliases },
   test: {
     setupFiles: ['./tests/support/patience.ts'],
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
-    // What is true on a quiet machine within a moment may take longer on a busy one.
-    expect: { poll: { timeout: 60_000 } },
+    provide: { patience: PATIENCE_MS },
+    testTimeout: 2 * PATIENCE_MS,
+    hookTimeout: 2 * PATIENCE_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
     projects: [
       {
         extends: true,

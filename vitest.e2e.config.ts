@@ -1,5 +1,6 @@
 import { defineConfig } from 'vitest/config'
 
+import { PATIENCE_MS } from './tests/support/patienceMs.ts'
 import { aliases } from './tools/aliases.ts'
 
 export default defineConfig({
@@ -8,9 +9,10 @@ export default defineConfig({
     include: ['tests/e2e/**/*.test.ts'],
     environment: 'node',
     setupFiles: ['./tests/support/patience.ts', './tests/support/noProxy.ts'],
-    testTimeout: 300_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 60_000 } },
+    provide: { patience: PATIENCE_MS },
+    testTimeout: 5 * PATIENCE_MS,
+    hookTimeout: 2 * PATIENCE_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
     maxWorkers: '50%',
   },
 })

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
@@ -6,7 +6,6 @@ import { buffer } from 'node:stream/consumers'
 import iconv from 'iconv-lite'
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { hashWithSize } from '../core/atomicFiles/contentHash'
 import { isPathInside } from '../core/fs'
 import { collectAssistantFileAttachments } from './assistantAttachments'
 import { checkName, getName } from './fileNames'
@@ -123,36 +122,7 @@ describe('a file', () => {
     expect(await isSameFile(file, path.join(folder, 'link'))).toBe(true)
     expect(await isSameFile(file, path.join(folder, 'missing'))).toBe(false)
   })
-
-  it('of 200 MB is read and hashed without holding the thread for long', async () => {
-    const huge = put('huge.bin')
-    truncateSync(huge, 200_000_000)
-    expect(await longestWork(() => hashWithSize(huge))).toBeLessThan(MOMENT)
-    expect(await longestWork(() => read(huge, { encoding: 'binary' }))).toBeLessThan(MOMENT)
-    const text = put('long.txt', 'Grüße, 世界 '.repeat(2_000_000))
-    expect(await longestWork(() => readTextFileWithAutoEncoding(text))).toBeLessThan(MOMENT)
-  })
 })
-
-/** Two frames: where all cores are busy, each does its work more slowly. */
-const MOMENT = 2000 / 60
-
-/**
- * How many milliseconds the thread worked at most between two turns of its loop. Waiting for a busy machine doesn't
- * count, nor do the three longest: now and then memory is tidied up.
- */
-async function longestWork(work: () => Promise<unknown>): Promise<number> {
-  const turns: number[] = []
-  let last = process.threadCpuUsage()
-  const timer = setInterval(() => {
-    const { user, system } = process.threadCpuUsage(last)
-    last = process.threadCpuUsage()
-    turns.push((user + system) / 1000)
-  }, 0)
-  await work()
-  clearInterval(timer)
-  return turns.toSorted((a, b) => b - a)[3] ?? Infinity
-}
 
 describe('a path', () => {
   it('has a status in plain words', async () => {

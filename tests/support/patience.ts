@@ -1,7 +1,7 @@
-import { vi } from 'vitest'
+import { inject, vi } from 'vitest'
 
-/** What is true on a quiet machine within a moment may take long on a busy one; one second is too little. */
-const timeout = 60_000
+/** Tests in a page have no environment to read it from. */
+const timeout = inject('patience')
 const { waitFor, waitUntil } = vi
 
 // This runs for every test file, and those that share a process share `vi` as well.
@@ -13,3 +13,9 @@ if (!('isPatient' in vi)) {
 
 const withPatience = (options: Parameters<typeof waitFor>[1]) =>
   typeof options === 'number' ? options : { timeout, ...options }
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    patience: number
+  }
+}

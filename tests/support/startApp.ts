@@ -7,11 +7,11 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
 
+import { PATIENCE_MS } from './patienceMs'
+
 const PROGRAM = path.resolve(import.meta.dirname, '../../dist/main/index.js')
-/** All of these are for busy machines: nothing is slower for them. */
-const START_TIMEOUT = 90_000
-const STOP_TIMEOUT = 30_000
-const ACTION_TIMEOUT = 60_000
+const START_TIMEOUT = 1.5 * PATIENCE_MS
+const STOP_TIMEOUT = PATIENCE_MS / 2
 
 export interface StartOptions {
   /** The profile of an earlier start, to see what the program remembers. */
@@ -111,7 +111,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
         chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined),
       )
       for (const context of browser.contexts()) {
-        context.setDefaultTimeout(ACTION_TIMEOUT)
+        context.setDefaultTimeout(PATIENCE_MS)
         // The program answers the dialogs of its pages; without a listener here, Playwright may be there first.
         context.on('dialog', () => {})
       }

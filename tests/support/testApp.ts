@@ -13,9 +13,10 @@ import { loggerService } from '@main/core/logger'
 import { LifecycleManager, Phase, type ServiceClass, ServiceContainer } from '@main/core/lifecycle'
 
 import { fakeWindow } from './fakeWindow'
+import { PATIENCE_MS } from './patienceMs'
 
 replaceWindows(fakeWindow)
-setProgramPatience(60_000)
+setProgramPatience(PATIENCE_MS)
 
 type ServiceClasses = Readonly<Record<string, ServiceClass>>
 

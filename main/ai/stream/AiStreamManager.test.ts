@@ -82,7 +82,10 @@ describe('a message', () => {
     const windows = [window, openWindow()]
     const turns = [window.follow(topicId)]
     for (let count = 0; count < 10; count += 1) {
-      await sleep(Math.random() * 60)
+      await until(
+        () => expect(windows[0]!.payloadsOf('ai.stream.chunk').length).toBeGreaterThan(count * 150),
+        0,
+      )
       turns.push(windows[count % 2]!.follow(topicId))
     }
     // The window that asked closes, and the answer goes on.

@@ -88,12 +88,11 @@ it('stops its services in the reverse order when the system ends it, however oft
   expect(readFileSync(path.join(app.userData, 'version.log'), 'utf8')).toMatch(/^\d+\.\d+\.\d+\n$/)
 })
 
-it.each([0, 200, 500, 1_000])(
-  'leaves nothing behind when it ends %i ms after its first words',
-  async (ms) => {
+it.each(['starts (process', 'beforeReady start', 'whenReady start', 'Bootstrap complete'])(
+  'leaves nothing behind when it ends after the words "%s"',
+  async (words) => {
     const app = await startApp({ folder, waitForWindow: false })
-    while (!app.log().includes('starts (process')) await delay(10)
-    await delay(ms)
+    while (!app.log().includes(words)) await delay(10)
     expect(await app.quit()).toBe(0)
     expect(globSync('Singleton*', { cwd: app.userData })).toEqual([])
     await vi.waitFor(() => expect(browserOf(app)).toBeUndefined(), 15_000)
