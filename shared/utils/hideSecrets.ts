@@ -1,3 +1,5 @@
+import { hideRememberedSecrets } from './secretValues'
+
 /** Keys and passwords inside a text, such as an answer that repeats the key it refuses, with what stays before them. */
 const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
   // "Bearer authentication required" holds none.
@@ -21,4 +23,7 @@ const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
 
 /** For texts that are logged, stored or shown. */
 export const hideSecrets = (text: string, hidden = '***'): string =>
-  SECRETS.reduce((rest, [pattern, kept]) => rest.replace(pattern, kept + hidden), text)
+  SECRETS.reduce(
+    (rest, [pattern, kept]) => rest.replace(pattern, kept + hidden),
+    hideRememberedSecrets(text, hidden),
+  )

@@ -9,7 +9,7 @@ import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { application } from '@main/core/application'
 import { JobManager } from '@main/services/jobs/JobManager'
-import { shareThread } from '@main/services/jobs/shareThread'
+import { shareThread } from '@main/core/shareThread'
 import { SchedulerService } from '@main/services/scheduler/SchedulerService'
 import { IpcChannel } from '@shared/ipc/channels'
 

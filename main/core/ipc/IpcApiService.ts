@@ -1,5 +1,6 @@
 import type { MessageEvent } from '@runtime'
 
+import { hideSecrets } from '@shared/utils/hideSecrets'
 import { ipcRequestSchemas, type IpcEvent, type IpcEvents, type IpcRoutes } from '@shared/ipc'
 import type { PageLogEntry } from '@shared/ipc/bridge'
 import { IpcChannel } from '@shared/ipc/channels'
@@ -75,7 +76,8 @@ export class IpcApiService extends BaseService {
 }
 
 function failure(error: IpcError): IpcReply {
-  return { ok: false, error: error.toJSON() }
+  const told = error.toJSON()
+  return { ok: false, error: { ...told, message: hideSecrets(told.message) } }
 }
 
 function writePageLog({ level, source, context, message, values }: PageLogEntry): void {

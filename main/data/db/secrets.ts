@@ -1,5 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
+import { rememberSecrets } from '@shared/utils/secretValues'
+
 import { loggerService } from '../../core/logger'
 import { currentKey, findKey } from './secretKeys'
 
@@ -21,6 +23,7 @@ const lostPlaces = new Set<string>()
 export function sealSecret(text: string, place: string): string {
   // Nothing to hide, and most rows hold nothing.
   if (EMPTY.has(text)) return text
+  rememberSecrets(JSON.parse(text))
   const key = currentKey()
   const iv = randomBytes(IV_BYTES)
   const cipher = createCipheriv('aes-256-gcm', key.bytes, iv).setAAD(Buffer.from(place))
@@ -36,6 +39,7 @@ export function sealSecret(text: string, place: string): string {
 export function openSecret(stored: string, place: string): string | undefined {
   if (!isSealed(stored)) return stored
   const opened = stored.split(' ').flatMap((part) => openPart(part, place) ?? [])
+  for (const text of opened) rememberSecrets(JSON.parse(text))
   if (opened.length < 2) return opened[0]
   return JSON.stringify(opened.map((text) => JSON.parse(text) as unknown).reduce(combine))
 }

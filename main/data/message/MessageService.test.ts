@@ -102,6 +102,22 @@ describe('reading a topic', () => {
     expect(await previews({ rootId: question.parentId! })).toEqual(all)
   })
 
+  it('shows the whole tree of a long conversation, also of messages that others have written', async () => {
+    const { id, topicId } = await say('user', 'first')
+    const { $client } = api.app.get('DbService').getDb()
+    $client
+      .prepare(
+        `with recursive n(i) as (select 1 union all select i + 1 from n where i < 1200)
+        insert into message (id, topic_id, parent_id, role, data, status, created_at, updated_at)
+        select printf('m%04d', i), ?, ?, 'user', json_object('parts', json('[{"type": "text", "text": "more"}]')),
+          'success', 1 + i / 700, 1 from n`,
+      )
+      .run(topicId, id)
+    const { nodes } = await readTree()
+    expect(new Set(nodes.map((node) => node.id)).size).toBe(1201)
+    expect(nodes.at(-1)!.preview).toBe('more')
+  })
+
   it('shows a changed message in the tree at once', async () => {
     const message = await say('user', 'before')
     await readTree()

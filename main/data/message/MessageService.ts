@@ -78,13 +78,20 @@ export class MessageService {
   }
 
   /** The active path with all that branches off it, and the side branches down to `depth` levels. */
-  getTree(topicId: string, { rootId: startId, nodeId, depth = -1 }: TreeQuery = {}): MessageTree {
+  async getTree(
+    topicId: string,
+    { rootId: startId, nodeId, depth = -1 }: TreeQuery = {},
+  ): Promise<MessageTree> {
     const db = this.database.getDb()
     const { activeNodeId } = topicService.getByIdTx(db, topicId)
     for (const id of [startId, nodeId]) if (id !== undefined) getMessageRowOfTopic(db, id, topicId)
     const rootId = getRootMessageIdTx(db, topicId)
-    const messages = readTreeMessages(db, topicId)
-    const tree = buildMessageTree(rootId, messages, { startId, activeNodeId: nodeId ?? activeNodeId, depth })
+    const messages = await readTreeMessages(db, topicId)
+    const tree = await buildMessageTree(rootId, messages, {
+      startId,
+      activeNodeId: nodeId ?? activeNodeId,
+      depth,
+    })
     return { rootId, activeNodeId, ...tree }
   }
 

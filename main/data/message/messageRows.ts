@@ -151,6 +151,7 @@ export const messageQueries = prepareOnce((db) => {
   const newestFirst = [desc(messageTable.createdAt), desc(messageTable.id)]
   return {
     byId: rows(hasId).prepare(),
+    content: db.select({ data: messageTable.data }).from(messageTable).where(live(hasId)).prepare(),
     root: ids(isOfTopic, eq(messageTable.role, 'root')).prepare(),
     path: rows(isOnPath).prepare(),
     pathStats: db
@@ -196,8 +197,15 @@ export const messageQueries = prepareOnce((db) => {
         outline: messageTable.outline,
       })
       .from(messageTable)
-      .where(live(isOfTopic, ne(messageTable.role, 'root')))
+      .where(
+        live(
+          isOfTopic,
+          ne(messageTable.role, 'root'),
+          sql`(${messageTable.createdAt}, ${messageTable.id}) > (${placeholder('createdAt')}, ${placeholder('id')})`,
+        ),
+      )
       .orderBy(...oldestFirst)
+      .limit(placeholder('count'))
       .prepare(),
     ofTopic: ids(isOfTopic, ne(messageTable.role, 'root')).prepare(),
     pendingAnswers: ids(eq(messageTable.status, 'pending'), eq(messageTable.role, 'assistant')).prepare(),

@@ -8,13 +8,17 @@ import {
   toContentRole,
 } from '@shared/data/message'
 
+import { shareThread } from '../../core/shareThread'
 import type { DbOrTx } from '../db/DbService'
 import { timestampToISO } from '../db/rows'
 import type { MessageOutline } from '../db/schema'
 import { messageQueries } from './messageRows'
 
+/** How many messages are worked on before others get a turn. */
+const SLICE = 500
+
 /** A message of a topic, as far as its place in the tree is concerned. */
-export type TreeMessage = ReturnType<typeof readTreeMessages>[number]
+export type TreeMessage = Awaited<ReturnType<typeof readTreeMessages>>[number]
 
 export interface TreeView {
   /** Where to start; absent: at the first messages of the topic. */
@@ -26,11 +30,11 @@ export interface TreeView {
 }
 
 /** Messages that answer the same question are listed together as a group, in the order of `messages`. */
-export function buildMessageTree(
+export async function buildMessageTree(
   rootId: string,
   messages: readonly TreeMessage[],
   { startId, activeNodeId, depth }: TreeView,
-): Pick<MessageTree, 'nodes' | 'siblingsGroups'> {
+): Promise<Pick<MessageTree, 'nodes' | 'siblingsGroups'>> {
   const childrenOf = Map.groupBy(messages, (message) => message.parentId)
   const tree: Pick<MessageTree, 'nodes' | 'siblingsGroups'> = { nodes: [], siblingsGroups: [] }
   const listedGroups = new Set<string>()
@@ -67,6 +71,7 @@ export function buildMessageTree(
     const { message, level } = next
     const { id } = message
     list(message)
+    if (tree.nodes.length % SLICE === 0) await shareThread()
     const isActive = activePath.has(id)
     if (!isActive && depth !== -1 && level >= depth) continue
     for (const child of childrenOf.get(id)?.toReversed() ?? []) {
@@ -101,13 +106,27 @@ function messageToTreeNode(message: TreeMessage, hasChildren: boolean): MessageT
   return node
 }
 
-/** All messages of a topic but the root, oldest first. */
-export function readTreeMessages(db: DbOrTx, topicId: string) {
-  const { treeOfTopic, byId } = messageQueries(db)
-  const rows = treeOfTopic.all({ topicId })
-  for (const row of rows) row.outline ??= outlineOf(byId.get({ id: row.id })!.data)
-  return rows as ((typeof rows)[number] & { parentId: string; outline: MessageOutline })[]
+/** All messages of a topic but the root, oldest first. There may be many thousand, so others have their turn in between. */
+export async function readTreeMessages(db: DbOrTx, topicId: string) {
+  const { treeOfTopic, content } = messageQueries(db)
+  const messages: (TreeRow & { parentId: string; outline: MessageOutline })[] = []
+  for (let after = { createdAt: 0, id: '' }; ; await shareThread()) {
+    const rows = treeOfTopic.all({ topicId, ...after, count: SLICE })
+    for (const row of rows) {
+      if (!row.outline) {
+        await shareThread()
+        const stored = content.get({ id: row.id })
+        if (!stored) continue // Deleted meanwhile.
+        row.outline = outlineOf(stored.data)
+      }
+      messages.push(row as (typeof messages)[number])
+    }
+    if (rows.length < SLICE) return messages
+    after = rows.at(-1)!
+  }
 }
+
+type TreeRow = ReturnType<ReturnType<typeof messageQueries>['treeOfTopic']['all']>[number]
 
 export function outlineOf({ parts }: MessageData): MessageOutline {
   return {

@@ -20,7 +20,7 @@ import type { CancelResult, EnqueueOptions, JobHandle, JobHandler } from './jobH
 import type { JobGate } from './JobQueues'
 import { JobRunner } from './JobRunner'
 import { type JobScheduleInput, JobSchedules } from './JobSchedules'
-import { shareThread } from './shareThread'
+import { shareThread } from '../../core/shareThread'
 
 const logger = loggerService.withContext('JobManager')
 

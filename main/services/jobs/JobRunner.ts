@@ -16,7 +16,7 @@ import { cancelled, describeUnknownType, JobManagerError, threw, timedOut, unkno
 import type { CancelResult, EnqueueOptions, JobContext, JobHandle, JobHandler } from './jobHandler'
 import { type JobGate, JobQueues } from './JobQueues'
 import { computeBackoff, DEFAULT_RETRY_POLICY, type RetryPolicy } from './retryPolicy'
-import { shareThread } from './shareThread'
+import { shareThread } from '../../core/shareThread'
 import { settleLeftover } from './startupRecovery'
 
 const logger = loggerService.withContext('JobManager')

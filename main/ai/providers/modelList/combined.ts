@@ -17,6 +17,7 @@ import {
   getKeyHeaders,
   getVersionedHost,
   isOwnHost,
+  listOf,
   type ModelListFetcher,
   toModels,
 } from './request'
@@ -147,11 +148,9 @@ export const ppioFetcher: ModelListFetcher = {
 const DEFAULT_VERTEX_MODEL_PUBLISHERS = ['google', 'meta', 'openai', 'deepseek-ai', 'qwen']
 
 const VertexPublisherModelsResponseSchema = z.object({
-  publisherModels: z
-    .array(
-      z.object({ name: z.string(), displayName: z.string().nullish(), description: z.string().nullish() }),
-    )
-    .optional(),
+  publisherModels: listOf(
+    z.object({ name: z.string(), displayName: z.string().nullish(), description: z.string().nullish() }),
+  ).optional(),
   nextPageToken: z.string().optional(),
 })
 type PublisherModel = NonNullable<

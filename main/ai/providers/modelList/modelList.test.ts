@@ -34,6 +34,12 @@ const LISTS: [string | undefined, string, Served, string[]][] = [
     { '/v1/models': openAI('one', 'two', 'one', 'odd?id', '') },
     ['one|one|them||', 'two|two|them||'],
   ],
+  [
+    undefined,
+    'SERVER',
+    { '/v1/models': { data: [null, { name: 'nobody' }, { id: 7 }, 'text', { id: 'one', name: 7 }] } },
+    ['one|one|||'],
+  ],
   [undefined, 'SERVER/typed/chat/completions#', { '/typed/models': openAI('one') }, ['one|one|them||']],
   ['openai', 'SERVER', { '/v1/models': openAI('gpt-5', 'davinci-002') }, ['gpt-5|gpt-5|them||']],
   [

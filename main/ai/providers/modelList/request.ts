@@ -108,6 +108,15 @@ export function toModel(apiModelId: string, provider: Provider, { name, ...extra
   }
 }
 
+/** A list of which the odd entries are left out. One without any that can be read is no list of this kind. */
+export const listOf = <Entry extends z.ZodType>(entry: Entry) =>
+  z.array(z.unknown()).transform((items, context): z.infer<Entry>[] => {
+    const results = items.map((item) => entry.safeParse(item))
+    const readable = results.flatMap((result) => (result.success ? [result.data] : []))
+    if (items.length > 0 && readable.length === 0) context.addIssue(results[0]!.error!.message)
+    return readable
+  })
+
 /** One entry a model, in the order of the list. An id that can't be stored costs only its own entry. */
 export function toModels<Entry>(
   provider: Provider,

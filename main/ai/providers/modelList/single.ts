@@ -20,6 +20,7 @@ import {
   getVersionedHost,
   isOwnHost,
   type ListedModel,
+  listOf,
   type ModelListFetcher,
   toModels,
   withoutSuffix,
@@ -52,8 +53,8 @@ const lists = <Body, Entry>(
   },
 })
 
-const text = z.string().nullish()
-const dataOf = <Entry extends z.ZodType>(entry: Entry) => z.object({ data: z.array(entry) })
+const text = z.string().nullish().catch(null)
+const dataOf = <Entry extends z.ZodType>(entry: Entry) => z.object({ data: listOf(entry) })
 const getData = <Entry>({ data }: { data: Entry[] }) => data
 const getId = ({ id }: { id: string }) => id
 const listUrl = (provider: Provider) => `${getVersionedHost(provider)}/models`
@@ -110,7 +111,7 @@ const GeminiModelSchema = z.object({
   name: z.string(),
   displayName: text,
   description: text,
-  supportedGenerationMethods: z.array(z.string()).nullish(),
+  supportedGenerationMethods: z.array(z.string()).nullish().catch(null),
 })
 const withoutModelsPrefix = (name: string) => name.replace(/^models\//, '')
 
@@ -124,7 +125,7 @@ function isSupportedGeminiModel({ name, supportedGenerationMethods }: z.infer<ty
 export const geminiFetcher = lists('gemini', {
   url: (provider) => `${withoutSuffix(getHost(provider), '/v1', '/v1beta')}/v1beta/models?pageSize=1000`,
   headers: (provider) => ownKeyHeaders(provider, 'x-goog-api-key'),
-  schema: z.object({ models: z.array(GeminiModelSchema) }),
+  schema: z.object({ models: listOf(GeminiModelSchema) }),
   entries: ({ models }) => models.filter(isSupportedGeminiModel),
   key: ({ name }) => name,
   describe: ({ name, displayName, description }) => ({
@@ -136,7 +137,7 @@ export const geminiFetcher = lists('gemini', {
 
 export const ollamaFetcher = lists('ollama', {
   url: (provider) => `${withoutSuffix(withoutSuffix(getHost(provider), '/v1'), '/api')}/api/tags`,
-  schema: z.object({ models: z.array(z.object({ name: z.string() })) }),
+  schema: z.object({ models: listOf(z.object({ name: z.string() })) }),
   entries: ({ models }) => models,
   key: ({ name }) => name,
   describe: ({ name }) => ({ apiModelId: name, ownedBy: 'ollama' }),
@@ -161,9 +162,7 @@ export const githubFetcher = lists('github', {
     isOwnHost(provider, GITHUB_CATALOG_URL)
       ? GITHUB_CATALOG_URL
       : new URL('/catalog/models', getHost(provider)).href,
-  schema: z.array(
-    z.object({ id: z.string(), name: text, summary: text, description: text, publisher: text }),
-  ),
+  schema: listOf(z.object({ id: z.string(), name: text, summary: text, description: text, publisher: text })),
   entries: (models) => models,
   key: getId,
   describe: ({ id, name, summary, description, publisher }) => ({
@@ -211,7 +210,7 @@ export const ovmsFetcher = lists('ovms', {
 
 export const togetherFetcher = lists('together', {
   url: listUrl,
-  schema: z.array(z.object({ id: z.string(), display_name: text, description: text, organization: text })),
+  schema: listOf(z.object({ id: z.string(), display_name: text, description: text, organization: text })),
   entries: (models) => models,
   key: getId,
   describe: ({ id, display_name, description, organization }) => ({
@@ -254,7 +253,11 @@ const IMPLIED_CAPABILITIES: Partial<Record<EndpointType, ModelCapability>> = {
 export const newApiFetcher = lists('new-api', {
   url: listUrl,
   schema: dataOf(
-    z.object({ id: z.string(), owned_by: text, supported_endpoint_types: z.array(z.string()).nullish() }),
+    z.object({
+      id: z.string(),
+      owned_by: text,
+      supported_endpoint_types: z.array(z.string()).nullish().catch(null),
+    }),
   ),
   entries: getData,
   key: getId,
@@ -279,7 +282,7 @@ export const gatewayFetcher = lists('gateway', {
       : new URL('/v3/ai/config', getHost(provider)).href,
   headers: (provider) => mergeHeaders(getKeyHeaders(provider), { 'ai-gateway-protocol-version': '0.0.1' }),
   schema: z.object({
-    models: z.array(
+    models: listOf(
       z.object({
         id: z.string(),
         name: text,

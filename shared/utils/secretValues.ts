@@ -1,0 +1,69 @@
+/**
+ * Secrets by their value. Names tell little ("X-Team-Pass"), and services repeat what they refuse in spellings of their
+ * own. What the database keeps sealed is remembered here, so that no log and no stored error shows it.
+ */
+
+/** Replacing a shorter one would tear texts apart that have nothing to do with it. */
+const MIN_LENGTH = 6
+const MAX_REMEMBERED = 2000
+
+const SECRET_NAME = /api[-_]?key|^key$|token|auth|pass|cookie|secret|credential|private[-_]?key/i
+/** Sealed records also hold what isn't secret: words, numbers, versions, addresses, paths and media types. */
+const PLAIN_NAME = /^(?:id|label|name|type)$/i
+const PLAIN_VALUE =
+  /^(?:[a-z]+(?:[ ._/-][a-z]+)*(?:-\d)?|[\d .:,-]+|https?:\/\/[^@?]+|(?:[.~]{0,2}|[a-z]:)[\\/].*|[\w.+-]+@[\w.-]+)$/i
+
+interface Spellings {
+  plain: string[]
+  base64: string[]
+}
+const remembered = new Map<string, Spellings>()
+
+/** Takes the secrets out of a record, wherever they are in it; a text alone is one. */
+export function rememberSecrets(value: unknown, name = 'secret'): void {
+  if (typeof value === 'object' && value !== null) {
+    const isList = Array.isArray(value)
+    for (const [key, member] of Object.entries(value)) rememberSecrets(member, isList ? name : key)
+    return
+  }
+  if (typeof value !== 'string' || value.length < MIN_LENGTH || remembered.has(value)) return
+  if (PLAIN_NAME.test(name) || (!SECRET_NAME.test(name) && PLAIN_VALUE.test(value))) return
+  if (remembered.size >= MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
+  remembered.set(value, spellingsOf(value))
+}
+
+export const hideRememberedSecrets = (text: string, hidden: string): string => {
+  for (const spellings of remembered.values()) text = hideSpellings(text, spellings, hidden)
+  return text
+}
+
+/** What replaces these values in a text, also in addresses, in JSON and in base64. */
+export function hiderOf(values: readonly string[], hidden = '***'): (text: string) => string {
+  const known = values
+    .filter((value) => value.length >= MIN_LENGTH)
+    .toSorted((a, b) => b.length - a.length)
+    .map(spellingsOf)
+  return (text) => known.reduce((rest, spellings) => hideSpellings(rest, spellings, hidden), text)
+}
+
+function hideSpellings(text: string, { plain, base64 }: Spellings, hidden: string): string {
+  for (const spelling of plain) if (text.includes(spelling)) text = text.replaceAll(spelling, hidden)
+  for (const core of base64) {
+    if (!text.includes(core)) continue
+    const whole = new RegExp(`[\\w+/-]*${core.replaceAll('+', '\\+')}[\\w+/-]*={0,2}`, 'g')
+    text = text.replace(whole, hidden)
+  }
+  return text
+}
+
+function spellingsOf(value: string): Spellings {
+  const plain = [value, encodeURIComponent(value.toWellFormed()), JSON.stringify(value).slice(1, -1)]
+  // Within a longer text it begins at any of three places, and shares its first and last letter with its neighbours.
+  const cores = [0, 1, 2].map((offset) => {
+    const bytes = new TextEncoder().encode(' '.repeat(offset) + value)
+    const encoded = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
+    return encoded.slice(Math.ceil((offset * 4) / 3), Math.floor((bytes.length * 4) / 3))
+  })
+  const inAddresses = cores.map((core) => core.replaceAll('+', '-').replaceAll('/', '_'))
+  return { plain: [...new Set(plain)], base64: [...new Set([...cores, ...inAddresses])] }
+}
