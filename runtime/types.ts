@@ -220,12 +220,19 @@ export interface NavigationRequest {
   prevent(): void
 }
 
+export interface WindowRequest {
+  url: string
+  /** A script asks for a window of a certain size, to talk with it: a link never does. */
+  isDialog: boolean
+}
+
 export interface PageEvents {
   'will-navigate': NavigationRequest
   'did-navigate': { url: string }
   'did-navigate-in-page': { url: string }
   'did-finish-load': undefined
   'did-fail-load': { url: string; error: string }
+  'window-opened': AppWindow
   /** The page's process ended by itself. */
   crashed: { reason: string; exitCode?: number }
   unresponsive: undefined
@@ -247,8 +254,11 @@ export interface Page {
   reload(): void
   /** Pushes a message to the page's bridge; quietly nothing when the page is gone. */
   send(channel: string, ...args: unknown[]): void
-  /** Decides what happens when the page asks for a new window; default "deny". */
-  setWindowOpenHandler(handler: (request: { url: string }) => 'allow' | 'deny'): void
+  /**
+   * Decides what happens when the page asks for a new window; default "deny". An allowed one is a child: it keeps its
+   * opener, and its title names the host, since it has no address bar. What it asks for comes to its own handler.
+   */
+  setWindowOpenHandler(handler: (request: WindowRequest) => 'allow' | 'deny'): void
   executeScript<T = unknown>(source: string): Promise<T>
   /** The script call stack of a page that hangs, or an empty text. */
   collectCallStack(): Promise<string>

@@ -33,8 +33,19 @@ export interface Commands {
     },
     object,
   ]
-  'Fetch.enable': [{ handleAuthRequests: boolean; patterns: { resourceType: string }[] }, object]
+  'Fetch.enable': [
+    {
+      handleAuthRequests?: boolean
+      patterns: { resourceType: string; requestStage?: 'Request' | 'Response' }[]
+    },
+    object,
+  ]
   'Fetch.failRequest': [{ requestId: string; errorReason: 'Aborted' }, object]
+  'Fetch.fulfillRequest': [
+    { requestId: string; responseCode: number; responseHeaders: HttpHeader[]; body?: string },
+    object,
+  ]
+  'Fetch.getResponseBody': [{ requestId: string }, { body: string; base64Encoded: boolean }]
   'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string }, { identifier: string }]
   'Page.bringToFront': [undefined, object]
   'Page.close': [undefined, object]
@@ -44,6 +55,8 @@ export interface Commands {
   'Page.navigate': [{ url: string }, { frameId: string; loaderId?: string; errorText?: string }]
   'Page.reload': [undefined, object]
   'Page.setLifecycleEventsEnabled': [{ enabled: boolean }, object]
+  'Runtime.addBinding': [{ name: string; executionContextName?: string }, object]
+  'Runtime.enable': [undefined, object]
   'Runtime.evaluate': [
     { expression: string; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean },
     { result: RemoteValue; exceptionDetails?: ExceptionDetails },
@@ -72,6 +85,9 @@ export interface Events {
     frameId: string
     request: { url: string; urlFragment?: string }
     redirectedRequestId?: string
+    /** Only once the host has answered. */
+    responseStatusCode?: number
+    responseHeaders?: HttpHeader[]
   }
   'Page.domContentEventFired': object
   'Page.frameAttached': { frameId: string }
@@ -86,10 +102,16 @@ export interface Events {
   'Page.lifecycleEvent': { frameId: string; name: string }
   'Page.loadEventFired': object
   'Page.navigatedWithinDocument': { frameId: string; url: string }
-  'Page.windowOpen': { url: string }
+  'Page.windowOpen': { url: string; windowFeatures: string[] }
+  'Runtime.bindingCalled': { name: string; payload: string }
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo }
   'Target.detachedFromTarget': { sessionId: string; targetId?: string }
   'Target.targetCrashed': { targetId: string; status: string; errorCode: number }
+}
+
+export interface HttpHeader {
+  name: string
+  value: string
 }
 
 export interface WindowBounds {

@@ -139,15 +139,16 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
    */
   function guardNewWindows(): void {
     const open = window.open.bind(window)
-    const isAllowed = (url: string) => {
+    const isAllowed = (url: string, isDialog = false) => {
       const request = new XMLHttpRequest()
-      request.open('POST', `${identity.guarded}/open?url=${encodeURIComponent(url)}`, false)
+      const query = new URLSearchParams({ url, ...(isDialog && { dialog: '' }) })
+      request.open('POST', `${identity.guarded}/open?${query}`, false)
       request.send()
       return request.responseText === 'allow'
     }
     window.open = (url = '', target, features) => {
       const full = new URL(url || 'about:blank', document.baseURI).href
-      return isAllowed(full) ? open(full, target, features) : null
+      return isAllowed(full, Boolean(features)) ? open(full, target, features) : null
     }
     const onClick = (event: MouseEvent) => {
       const path = event.composedPath()

@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws'
 
 import { messages } from '../messages'
-import type { MessageEvent } from '../types'
+import type { MessageEvent, WindowRequest } from '../types'
 import type { ClientFrame, PageState, ServerFrame } from './client'
 import { createCodec } from './codec'
 import { createLink, type Link } from './link'
@@ -20,7 +20,7 @@ export interface Visitor {
   onState(state: PageState): void
   /** A link names an address that is no page, such as "mailto:". */
   onLeave(url: string): void
-  allowsWindow(url: string): boolean
+  allowsWindow(request: WindowRequest): boolean
 }
 
 /** The messages of one page, over all documents and sockets that it will have. */

@@ -28,7 +28,7 @@ const visitor: Visitor = {
   onArrival() {},
   onState() {},
   onLeave() {},
-  allowsWindow: (url) => url.startsWith('https://login.'),
+  allowsWindow: ({ url }) => url.startsWith('https://login.'),
 }
 
 interface Request {

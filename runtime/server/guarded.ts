@@ -34,7 +34,9 @@ export async function serveGuarded(
   if (kind === 'file') return sendUserFile(request, response, place)
   if (kind === 'bytes') return sendBytes(visitor, request, response, url, place)
   if (kind === 'open' && request.method === 'POST') {
-    const isAllowed = visitor.allowsWindow(url.searchParams.get('url') ?? '')
+    const { searchParams } = url
+    const wish = { url: searchParams.get('url') ?? '', isDialog: searchParams.has('dialog') }
+    const isAllowed = visitor.allowsWindow(wish)
     return void response.end(isAllowed ? 'allow' : 'deny')
   }
   refuse(response, 404)

@@ -87,7 +87,9 @@ export class Desk implements PageHost {
     this.gate.onRefused = () => this.remindBrowser()
     this.gate.beforeDocument = () =>
       Promise.all([...this.windowOf.values()].map(({ page }) => page.prepared.promise))
-    devtools.on('Fetch.requestPaused', (event) => void this.judge(event))
+    devtools.on('Fetch.requestPaused', (event, session) => {
+      if (!session) void this.judge(event) // Else it is for whoever watches a single page.
+    })
     const filter = [{ type: 'page' }]
     await Promise.all([
       devtools.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ resourceType: 'Document' }] }),
@@ -224,7 +226,7 @@ export class Desk implements PageHost {
     const target = { sessionId, targetId: targetInfo.targetId }
     const opener = this.windowOf.get(targetInfo.openerId ?? '')
     if (opener) {
-      if (opener.page.mayKeepWindow()) this.createWindow({}, target)
+      if (opener.page.mayKeepWindow()) opener.page.adopt(this.createWindow({}, target))
       else this.dismiss(target)
     } else if (this.claim) {
       this.claim.take(target)

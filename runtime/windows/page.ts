@@ -9,7 +9,16 @@ import { Emitter } from '../emitter'
 import { reportError } from '../errors'
 import type { PageState } from '../server/client'
 import type { Gate } from '../server/gate'
-import type { MessageEvent, Page, PageEvents, PagePreferences, Unsubscribe } from '../types'
+import type {
+  AppWindow,
+  MessageEvent,
+  Page,
+  PageEvents,
+  PagePreferences,
+  Unsubscribe,
+  WindowRequest,
+} from '../types'
+import { accompany } from './childPage'
 import { bridgeSource, guardSource } from './pageSource'
 import type { Zoom } from './zoom'
 
@@ -85,9 +94,10 @@ export class BrowserPage implements Page {
   private isInDialog = false
   private missedBeats = 0
   private devToolsId = ''
-  private decideWindow: (request: { url: string }) => 'allow' | 'deny' = () => 'deny'
-  private allowedWindows = 0
-  private windowUrl = ''
+  private decideWindow: (request: WindowRequest) => 'allow' | 'deny' = () => 'deny'
+  /** Addresses that the page may open in windows; it has asked beforehand. */
+  private readonly allowedWindows = new Set<string>()
+  private lastWindow: WindowRequest = { url: '', isDialog: false }
 
   constructor(
     private readonly host: PageHost,
@@ -103,7 +113,7 @@ export class BrowserPage implements Page {
         window.onState(state)
       },
       onLeave: (url: string) => void this.isRefused(url),
-      allowsWindow: (url: string) => this.allowsWindow(url),
+      allowsWindow: (request: WindowRequest) => this.allowsWindow(request),
     }
     this.admission = preferences.bridge ? host.gate.admit(visitor) : null
   }
@@ -224,7 +234,7 @@ export class BrowserPage implements Page {
   isOwn = (): boolean => this.url.startsWith(`${this.host.gate.addresses.origin}/`)
 
   /** The browser has made the page; nothing of it runs before the scripts that must be first are in place. */
-  attach(target: Target): void {
+  attach(target: Target, isChild = false): void {
     const { gate, environment, traceHangs } = this.host
     this.listen(target)
     this.opened.resolve(target)
@@ -238,6 +248,13 @@ export class BrowserPage implements Page {
     if (this.preferences.bridge && this.admission) {
       const identity = { platform: process.platform, environment, guarded: this.admission.guarded }
       steps.push(addScript(bridgeSource(this.preferences.bridge, gate.addresses.origin, identity)))
+    }
+    if (isChild) {
+      const child = accompany(this.host.devtools, target, (url) =>
+        this.decideWindow({ url, isDialog: false }),
+      )
+      this.subscriptions.push(child.stop)
+      steps.push(child.ready)
     }
     if (traceHangs) steps.push(this.command('Debugger.enable', {}))
     steps.push(this.command('Runtime.runIfWaitingForDebugger'))
@@ -274,12 +291,12 @@ export class BrowserPage implements Page {
 
   /** The browser has opened a window that this page asked for. */
   mayKeepWindow(): boolean {
-    if (this.allowedWindows > 0) {
-      this.allowedWindows -= 1
-      return true
-    }
-    // A frame's page didn't ask beforehand.
-    return this.decideWindow({ url: this.windowUrl }) === 'allow'
+    // A frame's page didn't ask beforehand, nor did a foreign one.
+    return this.allowedWindows.delete(this.lastWindow.url) || this.isAllowed(this.lastWindow)
+  }
+
+  adopt(window: AppWindow): void {
+    this.events.emit('window-opened', window)
   }
 
   fail(reason: string, exitCode: number): void {
@@ -322,7 +339,9 @@ export class BrowserPage implements Page {
     })
     on('Page.javascriptDialogOpening', ({ type }) => this.answerDialog(type))
     on('Page.javascriptDialogClosed', () => (this.isInDialog = false))
-    on('Page.windowOpen', ({ url }) => (this.windowUrl = url))
+    on('Page.windowOpen', ({ url, windowFeatures }) => {
+      this.lastWindow = { url, isDialog: windowFeatures.length > 0 }
+    })
     // Nobody debugs here: whatever stops the page, it goes on.
     on('Debugger.paused', () => this.order('letting a page go on', () => this.command('Debugger.resume')))
     this.subscriptions.push(
@@ -411,9 +430,13 @@ export class BrowserPage implements Page {
     return refused
   }
 
-  private allowsWindow(url: string): boolean {
-    const isAllowed = this.decideWindow({ url: this.host.gate.addresses.toApplication(url) }) === 'allow'
-    if (isAllowed) this.allowedWindows += 1
+  private isAllowed({ url, isDialog }: WindowRequest): boolean {
+    return this.decideWindow({ url: this.host.gate.addresses.toApplication(url), isDialog }) === 'allow'
+  }
+
+  private allowsWindow(request: WindowRequest): boolean {
+    const isAllowed = this.isAllowed(request)
+    if (isAllowed) this.allowedWindows.add(request.url)
     return isAllowed
   }
 

@@ -88,7 +88,7 @@ export class BrowserWindow implements AppWindow {
       },
       options.webPreferences ?? {},
     )
-    if (target) this.take(target)
+    if (target) this.take(target, true)
     else this.order('opening a window', () => this.open())
     if (!options.webPreferences?.bridge) {
       this.watching = setInterval(() => this.refresh(), WATCH_MS).unref()
@@ -350,11 +350,11 @@ export class BrowserWindow implements AppWindow {
     if (focusable === false) await x11.setFocusable(id, false)
   }
 
-  private take(target: Target): void {
+  private take(target: Target, isChild = false): void {
     if (this.destroyed) return this.desk.dismiss(target) // It came too late.
     this.target = target
     this.desk.register(target, this)
-    this.page.attach(target)
+    this.page.attach(target, isChild)
     const color = parseColor(this.options.backgroundColor)
     if (color) {
       this.page.command('Emulation.setDefaultBackgroundColorOverride', { color }).catch((error) => {

@@ -13,6 +13,14 @@ import type { BrowserPage, PageHost, Target } from './page'
 const HOME = pathToFileURL(PAGE).href
 const site = http.createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html')
+  if (request.url!.startsWith('/sign-in')) {
+    response.setHeader('Cross-Origin-Opener-Policy', 'same-origin')
+    response.setHeader('Set-Cookie', `${request.url!.slice(1)}=yes`)
+    if (request.url === '/sign-in') return response.writeHead(302, { Location: '/sign-in-done' }).end()
+    response.write(
+      `<a href="/terms" target="_blank">Terms</a><script>opener.postMessage(document.cookie, '*')</script>`,
+    )
+  }
   response.end(`<title>${request.url}</title>`)
 })
 let foreign: string
@@ -210,6 +218,25 @@ it('opens new windows only when the application allows them', async () => {
   await soon(() => expect(opened).toHaveBeenCalledTimes(1))
   expect(asked).toEqual([`${foreign}/no`, `${foreign}/no-link`, `${foreign}/yes`])
   stop()
+})
+
+it('lets a sign-in page talk to its opener whatever it forbids, and opens nothing further', async () => {
+  const { page } = await freshWindow()
+  page.setWindowOpenHandler(() => 'allow')
+  const opened = next<AppWindow>(page, 'window-opened')
+  const answer = page.executeScript(`new Promise((resolve) => {
+    onmessage = ({ data, source }) => resolve([data, source === child])
+    const child = open('${foreign}/sign-in', 'oauth', 'width=720,height=720')
+  })`)
+  const child = await opened
+  open.push(child)
+  const asked = vi.fn(() => 'deny' as const)
+  child.page.setWindowOpenHandler(asked)
+  expect(await answer).toEqual(['sign-in=yes; sign-in-done=yes', true])
+  const title = `${new URL(foreign).host} – /sign-in-done`
+  await soon(async () => expect(await child.page.executeScript('document.title')).toBe(title))
+  await child.page.executeScript(`document.querySelector('a').click()`)
+  await soon(() => expect(asked.mock.calls).toEqual([[{ url: `${foreign}/terms`, isDialog: false }]]))
 })
 
 it('tells of a page that crashes, and loads it again', async () => {

@@ -96,7 +96,9 @@ class FakePage implements Page {
   readonly events = new Emitter<PageEvents>()
   reloads = 0
   /** Answers as the page's `window.open` would be answered. */
-  openWindow: (request: { url: string }) => 'allow' | 'deny' = () => 'deny'
+  openWindow = ({ url, isDialog = false }: { url: string; isDialog?: boolean }) =>
+    this.decideWindow({ url, isDialog })
+  private decideWindow: Parameters<Page['setWindowOpenHandler']>[0] = () => 'deny'
 
   on: Page['on'] = (event, listener) => this.events.on(event, listener)
   once: Page['once'] = (event, listener) => this.events.once(event, listener)
@@ -108,7 +110,7 @@ class FakePage implements Page {
     this.reloads++
   }
   send = (...message: unknown[]) => void this.sent.push(message)
-  setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.openWindow = handler)
+  setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.decideWindow = handler)
   executeScript = () => Promise.reject(new Error('A fake page runs no scripts'))
   collectCallStack = async () => ''
   toggleDevTools(): void {}

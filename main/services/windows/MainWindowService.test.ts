@@ -115,6 +115,17 @@ it('keeps its page and opens every other address in the program it belongs to', 
   ])
 })
 
+it('lets account pages of model services open beside it, as dialogs alone', () => {
+  const openExternal = vi.spyOn(desktop, 'openExternal').mockResolvedValue()
+  const url = 'https://account.siliconflow.cn/oauth?client_id=1'
+  const { page } = mainWindow()
+  const other = 'https://example.com/https://account.siliconflow.cn/oauth'
+  expect(page.openWindow({ url, isDialog: true })).toBe('allow')
+  expect(page.openWindow({ url })).toBe('deny')
+  expect(page.openWindow({ url: other, isDialog: true })).toBe('deny')
+  expect(openExternal.mock.calls.flat()).toEqual([url, other])
+})
+
 it('opens stored files by their old addresses, and nothing else that way', async () => {
   const openPath = vi.spyOn(desktop, 'openPath').mockResolvedValue()
   const openExternal = vi.spyOn(desktop, 'openExternal').mockResolvedValue()

@@ -2,6 +2,7 @@ import path from 'node:path'
 
 import { app, type AppWindow, type CloseRequest, type Page } from '@runtime'
 
+import { isAccountPage } from '@shared/data/provider'
 import { IpcChannel } from '@shared/ipc/channels'
 import { isSafeExternalUrl } from '@shared/utils/externalUrl'
 
@@ -220,11 +221,23 @@ function guardLinks(page: Page): void {
     // The window manager has already sent web addresses to the browser.
     if (!isWebAddress(request.url)) openOrRefuse(request.url)
   })
-  page.setWindowOpenHandler(({ url }) => {
+  page.setWindowOpenHandler(({ url, isDialog }) => {
+    if (isDialog && isAccountPage(url)) return 'allow'
     if (url.startsWith(STORED_FILE)) void openStoredFile(url)
     else openOrRefuse(url)
     return 'deny'
   })
+  page.on('window-opened', (child) => guardAccountPage(child.page))
+}
+
+/** Some services let people sign in with another one, which has a dialog of its own and answers the page. */
+function guardAccountPage(page: Page): void {
+  page.setWindowOpenHandler(({ url, isDialog }) => {
+    if (isDialog && isWebAddress(url)) return 'allow'
+    openOrRefuse(url)
+    return 'deny'
+  })
+  page.on('window-opened', (child) => guardAccountPage(child.page))
 }
 
 function openOrRefuse(url: string): void {

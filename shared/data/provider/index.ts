@@ -1,3 +1,4 @@
+export * from './accountPages'
 export * from './apiHost'
 export * from './defaults'
 export * from './labels'

@@ -1,0 +1,22 @@
+/**
+ * Pages of model services where people sign in, top up their account and see its bills. They open as windows of the
+ * application: the first kind hands a key back to the page that opened it.
+ */
+export const ACCOUNT_PAGES = {
+  silicon: {
+    signIn: 'https://account.siliconflow.cn/oauth',
+    charge: 'https://cloud.siliconflow.cn/expensebill',
+    bills: 'https://cloud.siliconflow.cn/bills',
+  },
+  aihubmix: {
+    signIn: 'https://aihubmix.com/token',
+    charge: 'https://aihubmix.com/topup',
+    bills: 'https://aihubmix.com/statistics',
+  },
+  '302ai': { signIn: 'https://dash.302.ai/sso/login', charge: 'https://dash.302.ai/charge' },
+  aionly: { signIn: 'https://www.aiionly.com/login' },
+}
+
+const addresses = Object.values(ACCOUNT_PAGES).flatMap((pages): string[] => Object.values(pages))
+
+export const isAccountPage = (url: string): boolean => addresses.some((address) => url.startsWith(address))
