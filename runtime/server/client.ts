@@ -146,9 +146,17 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
       request.send()
       return request.responseText === 'allow'
     }
+    /** The browser would put it into a corner of the screen. */
+    const centre = (features = '') => {
+      const [, width, height] = /^(?!.*\bleft=).*\bwidth=(\d+).*\bheight=(\d+)/.exec(features) ?? []
+      if (!width || !height) return features
+      const left = Math.round(screenX + (outerWidth - Number(width)) / 2)
+      const top = Math.round(screenY + (outerHeight - Number(height)) / 2)
+      return `${features},left=${left},top=${top}`
+    }
     window.open = (url = '', target, features) => {
       const full = new URL(url || 'about:blank', document.baseURI).href
-      return isAllowed(full, Boolean(features)) ? open(full, target, features) : null
+      return isAllowed(full, Boolean(features)) ? open(full, target, centre(features)) : null
     }
     const onClick = (event: MouseEvent) => {
       const path = event.composedPath()

@@ -13,7 +13,7 @@ declare const openOutside: (url: string) => void
 
 /** Runs in the page: the window has no address bar, so its title says whose page this is. */
 function accompanyPage(): void {
-  if (window !== window.top) return
+  if (window !== window.top || !/^https?:/.test(location.protocol)) return
   const nameHost = () => {
     const { title } = document
     if (!title.startsWith(location.host))
