@@ -9,6 +9,8 @@ const EARLY_PAGE = /\/windows\/(relocation|migration)\//
 /** What the other pages use directly; everything else goes through `window.api`. */
 const DIRECT_CHANNELS: ReadonlySet<string> = new Set([
   IpcChannel.App_QuoteToMain,
+  IpcChannel.Application_AllowQuit,
+  IpcChannel.Application_PreventQuit,
   IpcChannel.BackupProgress,
   IpcChannel.RestoreProgress,
   IpcChannel.NativeCommandPopupMenu_Show,

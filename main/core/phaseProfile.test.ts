@@ -9,7 +9,6 @@ it('reports who started when, and what blocked the thread', async () => {
   await new Promise((resolve) => setTimeout(resolve, 10))
   const blockedUntil = performance.now() + 40
   while (performance.now() < blockedUntil);
-  await new Promise((resolve) => setTimeout(resolve, 10))
   const lag = sampler.stop()
   expect(lag.maxLag).toBeGreaterThan(30)
   expect(lag.maxLag).toBe(Math.max(...lag.spikes.map((spike) => spike.lag)))

@@ -60,6 +60,7 @@ export async function profilePhase(
 export class EventLoopLagSampler {
   private timer: NodeJS.Timeout | undefined
   private epoch = 0
+  private expected = 0
   private summary: Omit<LagSummary, 'span'> = { spikes: [], fires: 0, totalLag: 0, maxLag: 0 }
 
   constructor(
@@ -70,20 +71,24 @@ export class EventLoopLagSampler {
   start(epoch: number): void {
     this.epoch = epoch
     this.summary = { spikes: [], fires: 0, totalLag: 0, maxLag: 0 }
-    let expected = performance.now() + this.interval
-    this.timer = setInterval(() => {
-      const now = performance.now()
-      const lag = now - expected
-      this.summary.fires++
-      if (lag > 0) this.summary.totalLag += lag
-      this.summary.maxLag = Math.max(this.summary.maxLag, lag)
-      if (lag > this.thresholdMs) this.summary.spikes.push({ at: expected - epoch, lag })
-      expected = now + this.interval
-    }, this.interval).unref()
+    this.expected = performance.now() + this.interval
+    this.timer = setInterval(() => this.note(), this.interval).unref()
+  }
+
+  private note(): void {
+    const now = performance.now()
+    const lag = now - this.expected
+    this.summary.fires++
+    if (lag > 0) this.summary.totalLag += lag
+    this.summary.maxLag = Math.max(this.summary.maxLag, lag)
+    if (lag > this.thresholdMs) this.summary.spikes.push({ at: this.expected - this.epoch, lag })
+    this.expected = now + this.interval
   }
 
   stop(): LagSummary {
     clearInterval(this.timer)
+    // What blocked the thread until now has kept the timer from telling of it.
+    if (performance.now() > this.expected) this.note()
     return { ...this.summary, span: performance.now() - this.epoch }
   }
 }

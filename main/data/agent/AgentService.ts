@@ -31,6 +31,7 @@ import {
 } from '../db/schema'
 import { keepStoredValues } from '../db/secretValues'
 import { modelService } from '../model/ModelService'
+import { onAgentsLoseModel } from '../model/modelUse'
 import { pinService } from '../pin/PinService'
 import { registerDataService } from '../registry'
 import { agentGlobalSkillService } from './AgentGlobalSkillService'
@@ -83,7 +84,9 @@ export class AgentService {
   /** Whatever works for the agent, in the sessions that it leaves behind too, gives up. */
   readonly onAgentDeleted = this.deleted.event
 
-  constructor(private readonly database: DataSource = applicationDatabase) {}
+  constructor(private readonly database: DataSource = applicationDatabase) {
+    onAgentsLoseModel((ids) => this.emitAgentUpdatedForIds(ids, 'model', 'planModel', 'smallModel'))
+  }
 
   // ---- reading ----------------------------------------------------------------------------------------
 
@@ -313,10 +316,15 @@ export class AgentService {
     return removed.map(({ agentId }) => agentId)
   }
 
-  emitAgentUpdatedForIds(agentIds: readonly string[], relation: 'mcps' | 'knowledgeBaseIds'): void {
+  emitAgentUpdatedForIds(
+    agentIds: readonly string[],
+    ...changed: ('mcps' | 'knowledgeBaseIds' | 'model' | 'planModel' | 'smallModel')[]
+  ): void {
     const db = this.database.getDb()
     const rows = agentIds.flatMap((id) => findAgentRow(db, id) ?? [])
-    for (const agent of toAgents(db, rows)) this.emitAgentUpdated(agent, { [relation]: agent[relation] })
+    for (const agent of toAgents(db, rows)) {
+      this.emitAgentUpdated(agent, Object.fromEntries(changed.map((field) => [field, agent[field]])))
+    }
   }
 
   private emitAgentUpdated(agent: Agent, updates: UpdateAgent): void {

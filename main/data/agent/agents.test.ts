@@ -111,6 +111,33 @@ it('a configuration changes member by member and never gives its role away', asy
   await expect(api.patch('/agents/gone', { body: {} })).rejects.toMatchObject({ status: 404 })
 })
 
+it('keeps a secret whose variable gets another name, and never stores its mask', async () => {
+  const [first, second] = ['secret-0123456789', 'secret-9876543210']
+  const { id } = create('a', { configuration: { env_vars: { KEY: first, OTHER: second } } })
+  const change = (env_vars: Record<string, string>) =>
+    api.patch(`/agents/${id}`, { body: { configuration: { env_vars } } })
+  await change({ NEW_KEY: 'secr****6789', OTHER: 'secr****3210' })
+  const env = { NEW_KEY: first, OTHER: second }
+  expect(agentService.getAgent(id)!.configuration!.env_vars).toEqual(env)
+  await expect(change({ ...env, MORE: '****' })).rejects.toMatchObject({ status: 422 })
+  expect(agentService.getAgent(id)!.configuration!.env_vars).toEqual(env)
+})
+
+it('tells of an agent that loses its model', async () => {
+  await api.post('/providers', { body: { providerId: 'mine', name: 'Mine' } })
+  await api.post('/models', { body: ['a', 'b'].map((modelId) => ({ providerId: 'mine', modelId })) })
+  const { id } = create('a', { model: 'mine::a', smallModel: 'mine::b' })
+  const heard: AgentUpdated[] = []
+  const { dispose } = agentService.onAgentUpdated((update) => heard.push(update))
+  await api.delete('/models/mine::a')
+  await api.delete('/providers/mine')
+  dispose()
+  expect(heard.map(({ agentId, agent }) => [agentId, agent.model, agent.smallModel])).toEqual([
+    [id, null, 'mine::b'],
+    [id, null, undefined],
+  ])
+})
+
 describe('lists of agents', () => {
   it('begin with the pinned ones, except by the last change', async () => {
     const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((name) => create(name).id)

@@ -69,8 +69,10 @@ export class ApiServer {
       clock.reportIfSlow(request)
       return response
     } catch (error) {
-      logger.error(`Request handling failed: ${method} ${path}`, error)
       const failure = toDataApiError(error, `${method} ${path}`)
+      // What callers must expect, such as a record that is gone, would hide the real faults.
+      if (failure.status < 500) logger.info(`Request refused: ${method} ${path}: ${failure.message}`)
+      else logger.error(`Request handling failed: ${method} ${path}`, error)
       return { id, status: failure.status, error: failure.toJSON(), metadata: clock.read() }
     }
   }

@@ -6,7 +6,10 @@ import { expect, it } from 'vitest'
 import { WindowManager } from '../../services/windows/WindowManager'
 import { WindowType } from '../../services/windows/windowTypes'
 import { DbService } from '../db/DbService'
+import { assistantDataService } from '../assistant/AssistantDataService'
 import { fileEntryService } from '../file/FileEntryService'
+import { modelService } from '../model/ModelService'
+import { providerService } from '../provider/ProviderService'
 
 it('tells the windows once of all files that come in one go, and again of the next', async () => {
   await using app = await testApp({ services: { DbService, WindowManager } })
@@ -30,4 +33,15 @@ it('tells the windows once of all files that come in one go, and again of the ne
   fileEntryService.withWriteTx((tx) => fileEntryService.deleteTx(tx, 'a'))
   await Promise.resolve()
   expect(page.sent).toEqual([notice(['a', 'b']), notice(['a'])])
+})
+
+it('tells the windows of an assistant that loses its model', async () => {
+  await using app = await testApp({ services: { DbService, WindowManager } })
+  const manager = app.get('WindowManager')
+  providerService.create({ providerId: 'mine', name: 'Mine' })
+  modelService.create([{ dto: { providerId: 'mine', modelId: 'a' } }])
+  const { id } = assistantDataService.create({ name: 'Anna', modelId: 'mine::a' })
+  const { page } = manager.getWindow(manager.open(WindowType.SubWindow)) as FakeWindow
+  modelService.delete('mine', 'a')
+  expect(page.sent.flat(2)).toContainEqual({ endpoint: '/assistants', kind: 'projection', entityIds: [id] })
 })

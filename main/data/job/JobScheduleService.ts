@@ -8,7 +8,7 @@ import {
   type Trigger,
   TriggerSchema,
 } from '@shared/data/job'
-import { and, eq } from 'drizzle-orm'
+import { and, eq, sql } from 'drizzle-orm'
 import type { z } from 'zod'
 
 import { loggerService } from '../../core/logger'
@@ -132,6 +132,24 @@ export class JobScheduleService {
       .set({ lastRun: firedAt, nextRun })
       .where(eq(jobScheduleTable.id, id))
       .run()
+  }
+
+  /** Of a trigger with a limit. It is kept inside the trigger, so that a new one counts anew. */
+  keepFiresLeft(id: string, left: number): void {
+    const trigger = sql`json_set(${jobScheduleTable.trigger}, '$.left', ${left})`
+    this.database.getDb().update(jobScheduleTable).set({ trigger }).where(eq(jobScheduleTable.id, id)).run()
+  }
+
+  /** Null: it never fired, or has no limit. */
+  getFiresLeft(id: string): number | null {
+    const left = sql<number | null>`${jobScheduleTable.trigger} ->> 'left'`
+    const row = this.database
+      .getDb()
+      .select({ left })
+      .from(jobScheduleTable)
+      .where(eq(jobScheduleTable.id, id))
+      .get()
+    return row?.left ?? null
   }
 
   /** Its jobs stay. False: there was no such schedule. */

@@ -33,7 +33,13 @@ import {
   rowToModel,
   toBaseline,
 } from './modelRows'
-import { assertModelsNotInUseTx, readEmbeddingModelIds, readUserDefaultModelIds } from './modelUse'
+import {
+  announceLostModels,
+  assertModelsNotInUseTx,
+  readEmbeddingModelIds,
+  readModelUsersTx,
+  readUserDefaultModelIds,
+} from './modelUse'
 
 const logger = loggerService.withContext('DataApi:ModelService')
 
@@ -178,10 +184,11 @@ export class ModelService {
       logger.warn('Skipped models whose ids cannot be used during reconcile', { providerId, skippedIds })
     }
     const added = usable.map(({ dto, registryData }) => buildCreateValues(dto, registryData))
-    const { models, removed } = withSqliteErrors(
+    const { models, removed, users } = withSqliteErrors(
       () =>
         this.database.withWriteTx((tx) => {
           const { removable, presetBacked } = filterReconcileRemovals(tx, providerId, toRemove)
+          const users = readModelUsersTx(tx, removable)
           const deletedIds = deleteRows(tx, removable, eq(userModelTable.providerId, providerId))
           if (deletedIds.length < removable.length) {
             logger.warn('Reconcile toRemove count mismatch', {
@@ -194,6 +201,7 @@ export class ModelService {
           return {
             models: serveRows(tx, queries(tx).ofProvider.all({ providerId })),
             removed: deletedIds.filter((id) => presetBacked.has(id)),
+            users,
           }
         }),
       createModelsSqliteHandlers(usable.map(({ dto }) => dto)),
@@ -207,6 +215,7 @@ export class ModelService {
     }
     logger.info('Reconciled provider models', { providerId, added: added.length, removed: removed.length })
     announce('membership', [...added.map((row) => row.id), ...removed])
+    announceLostModels(users)
     return models
   }
 
@@ -227,7 +236,7 @@ export class ModelService {
   private deleteAll(items: readonly ModelName[], nameMissing: (id: string) => string): void {
     for (const item of items) assertMayChangeManagedModel(item, `delete model ${nameOf(item)}`)
     const ids = [...new Set(items.map((item) => createUniqueModelId(item.providerId, item.modelId)))]
-    this.database.withWriteTx((tx) => {
+    const users = this.database.withWriteTx((tx) => {
       assertModelsNotInUseTx(tx, ids, (id) => `delete model ${nameOf(parseUniqueModelId(id))}`)
       const existing = new Set(
         queries(tx)
@@ -236,9 +245,12 @@ export class ModelService {
       )
       const absent = ids.find((id) => !existing.has(id))
       if (absent) throw DataApiErrorFactory.notFound('Model', nameMissing(absent))
+      const found = readModelUsersTx(tx, ids)
       deleteRows(tx, ids)
+      return found
     })
     announce('membership', ids)
+    announceLostModels(users)
   }
 }
 

@@ -1,10 +1,13 @@
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import { MODEL_IN_USE_AS_DEFAULT_REASON, MODEL_IN_USE_BY_KNOWLEDGE_BASE_REASON } from '@shared/data/model'
-import { isNotNull } from 'drizzle-orm'
+import { isNotNull, or } from 'drizzle-orm'
 
+import { Emitter } from '../../core/lifecycle'
+import { notifyDataApiDataChange } from '../api/dataChange'
+import { isOneOf } from '../db/dataSource'
 import type { DbOrTx } from '../db/DbService'
 import { readPreference } from '../db/preferences'
-import { knowledgeBaseTable } from '../db/schema'
+import { agentTable, assistantTable, knowledgeBaseTable } from '../db/schema'
 
 /** Models that something still works with: they are not deleted, and no sync with a provider removes them. */
 
@@ -46,4 +49,50 @@ export function assertModelsNotInUseTx(
       : embedding.has(id) && MODEL_IN_USE_BY_KNOWLEDGE_BASE_REASON
     if (reason) throw DataApiErrorFactory.invalidOperation(nameOperation(id), reason)
   }
+}
+
+// ---- models that go -------------------------------------------------------------------------------------
+
+export interface ModelUsers {
+  assistantIds: string[]
+  agentIds: string[]
+  knowledgeBaseIds: string[]
+}
+
+const agentsLoseModel = new Emitter<readonly string[]>()
+export const onAgentsLoseModel = agentsLoseModel.event
+
+/** Whose choice the database empties when these models are deleted. To be read before, and told after the commit. */
+export function readModelUsersTx(tx: DbOrTx, modelIds: readonly string[]): ModelUsers {
+  const ids = (rows: { id: string }[]) => rows.map(({ id }) => id)
+  const { model, planModel, smallModel } = agentTable
+  const usesModel = or(...[model, planModel, smallModel].map((column) => isOneOf(column, modelIds)))
+  const { modelId } = assistantTable
+  const { rerankModelId } = knowledgeBaseTable
+  return {
+    assistantIds: ids(
+      tx.select({ id: assistantTable.id }).from(assistantTable).where(isOneOf(modelId, modelIds)).all(),
+    ),
+    agentIds: ids(tx.select({ id: agentTable.id }).from(agentTable).where(usesModel).all()),
+    knowledgeBaseIds: ids(
+      tx
+        .select({ id: knowledgeBaseTable.id })
+        .from(knowledgeBaseTable)
+        .where(isOneOf(rerankModelId, modelIds))
+        .all(),
+    ),
+  }
+}
+
+export function announceLostModels({ assistantIds, agentIds, knowledgeBaseIds }: ModelUsers): void {
+  const tell = (path: '/assistants' | '/knowledge-bases', entityIds: string[]) => {
+    if (!entityIds.length) return
+    notifyDataApiDataChange([
+      { endpoint: path, kind: 'projection', entityIds },
+      { endpoint: `${path}/:id`, entityIds },
+    ])
+  }
+  tell('/assistants', assistantIds)
+  tell('/knowledge-bases', knowledgeBaseIds)
+  if (agentIds.length) agentsLoseModel.fire(agentIds)
 }

@@ -29,7 +29,7 @@ import type { DbOrTx, Tx } from '../db/DbService'
 import { applyMoves, insertManyWithOrderKey, insertWithOrderKey } from '../db/orderKeys'
 import { providerLogoFileRefTable, userModelTable, userProviderTable } from '../db/schema'
 import { clearLogoFileTx, getLogoUrl, reconcileLogoSlotTx } from '../file/logoSlot'
-import { assertModelsNotInUseTx } from '../model/modelUse'
+import { announceLostModels, assertModelsNotInUseTx, readModelUsersTx } from '../model/modelUse'
 import { pinService } from '../pin/PinService'
 import { registerDataService } from '../registry'
 import { providerRegistryService } from './ProviderRegistryService'
@@ -195,13 +195,12 @@ export class ProviderService {
   }
 
   delete(providerId: string): void {
-    this.database.withWriteTx((tx) => {
+    const users = this.database.withWriteTx((tx) => {
       const { presetProviderId } = readRow(tx, providerId)
       const isPreset =
         presetProviderId === providerId ||
         (!!presetProviderId && providerRegistryService.isRegistryProvider(providerId))
-      if (isPreset)
-        throw DataApiErrorFactory.invalidOperation(`Cannot delete preset provider '${providerId}'`)
+      if (isPreset) throw DataApiErrorFactory.invalidOperation(`delete preset provider '${providerId}'`)
 
       const modelIds = tx
         .select({ id: userModelTable.id })
@@ -210,13 +209,16 @@ export class ProviderService {
         .all()
         .map(({ id }) => id)
       assertModelsNotInUseTx(tx, modelIds, () => `delete provider ${providerId}`)
+      const found = readModelUsersTx(tx, modelIds)
       pinService.purgeForEntitiesTx(tx, 'model', modelIds)
       clearLogoFileTx(tx, providerLogoFileRefTable, providerId)
       tx.delete(userProviderTable).where(eq(userProviderTable.providerId, providerId)).run()
+      return found
     })
     logger.info('Deleted provider', { providerId })
     announce('membership', [providerId])
     announceModels()
+    announceLostModels(users)
   }
 
   move(providerId: string, anchor: Anchor): void {

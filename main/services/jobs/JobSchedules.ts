@@ -103,13 +103,11 @@ export class JobSchedules {
     const { id, trigger, enabled } = schedule
     if (!enabled) return
     if (isSpent(schedule)) {
-      logger.debug('Skipping spent once schedule', { scheduleId: id })
+      logger.debug('Skipping spent schedule', { scheduleId: id })
       return
     }
     const scheduler = application.get('SchedulerService')
-    const timer = scheduler.registerSchedule(timerIdOf(id), countFromLastRun(schedule), () =>
-      this.fire(id, trigger),
-    )
+    const timer = scheduler.registerSchedule(timerIdOf(id), countOn(schedule), () => this.fire(id, trigger))
     this.timers.set(id, { kind: trigger.kind, timer })
     if (trigger.kind === 'cron' && this.gate.isAutonomySuspended) scheduler.pause(timerIdOf(id))
   }
@@ -139,8 +137,11 @@ export class JobSchedules {
     }
     // Fired early on request, it is spent all the same.
     const firedAt = trigger.kind === 'once' ? Math.max(now, trigger.at) : now
-    const nextRun = application.get('SchedulerService').getNextRun(timerIdOf(id))
+    const scheduler = application.get('SchedulerService')
+    const nextRun = scheduler.getNextRun(timerIdOf(id))
     markFired(id, firedAt, nextRun, 'markFired failed — nextRun may be stale')
+    if (trigger.kind !== 'cron' || trigger.limit === undefined) return
+    jobScheduleService.keepFiresLeft(id, scheduler.getFiresLeft(timerIdOf(id)))
   }
 
   /** False: there is no such schedule. One that is disabled runs, too. */
@@ -192,17 +193,20 @@ export class JobSchedules {
 
 const timerIdOf = (scheduleId: string) => `schedule:${scheduleId}`
 
-function isSpent({ trigger, lastRun }: JobScheduleSnapshot): boolean {
+function isSpent({ id, trigger, lastRun }: JobScheduleSnapshot): boolean {
+  if (trigger.kind === 'cron') return jobScheduleService.getFiresLeft(id) === 0
   if (trigger.kind !== 'once') return false
   return triggersEqual(trigger, CORRUPT_TRIGGER) || (lastRun !== null && Date.parse(lastRun) >= trigger.at)
 }
 
 /**
  * Counted from the start of the program, a daily interval would never end on a computer that is switched off
- * every night.
+ * every night, and neither would a limited number of fires.
  */
-function countFromLastRun(schedule: JobScheduleSnapshot): Trigger {
-  const { trigger, lastRun, createdAt, catchUpPolicy } = schedule
+function countOn(schedule: JobScheduleSnapshot): Trigger {
+  const { id, trigger, lastRun, createdAt, catchUpPolicy } = schedule
+  if (trigger.kind === 'cron')
+    return { ...trigger, limit: jobScheduleService.getFiresLeft(id) ?? trigger.limit }
   if (trigger.kind !== 'interval') return trigger
   const lastRunMs = lastRun === null ? null : Date.parse(lastRun)
   const isMadeUpFor =

@@ -53,6 +53,24 @@ describe('a schedule', () => {
     expect(log).toEqual(['ran at 15:01'])
   })
 
+  it('ends after its limit, however often the program is closed, and counts anew with a new trigger', async () => {
+    const id = schedule({ kind: 'cron', expr: '0 * * * *', limit: 2 })
+    await test.pass(HOUR)
+    await test.comeBackAfter(HOUR)
+    await test.pass(3 * HOUR)
+    await test.comeBackAfter(0)
+    await test.pass(3 * HOUR)
+    expect(log).toHaveLength(2)
+    test.app
+      .get('DbService')
+      .withWriteTx((tx) =>
+        test.jobs.updateJobScheduleTx(tx, id, { trigger: { kind: 'cron', expr: '0 * * * *', limit: 1 } }),
+      )
+    await test.comeBackAfter(0)
+    await test.pass(3 * HOUR)
+    expect(log).toHaveLength(3)
+  })
+
   it('never runs by itself when its trigger can not be read', async () => {
     const id = schedule({ kind: 'once', at: Date.now() + HOUR })
     const { $client } = test.app.get('DbService').getDb()

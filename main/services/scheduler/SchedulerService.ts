@@ -84,6 +84,11 @@ export class SchedulerService extends BaseService {
     return next == null ? null : new Date(next)
   }
 
+  /** How often it may still fire by its trigger; during the last callback none. */
+  getFiresLeft(id: string): number {
+    return this.registrations.get(id)?.left ?? 0
+  }
+
   protected override onInit(): void {
     this.registerDisposable(onClockJump(() => this.armAnew()))
   }

@@ -43,7 +43,7 @@ function previewTextOf(part: MessagePart): unknown {
   }
 }
 
-/** What the full-text search finds a message by. */
+/** What a person reads of a message. The search of topics finds more: code, translations, summaries (fullText.ts). */
 export function getSearchableText(parts: readonly MessagePart[]): string {
   const texts = parts.map((part) => (part.type === 'text' || part.type === 'reasoning' ? part.text : ''))
   return texts.filter(Boolean).join('\n')

@@ -50,7 +50,7 @@ export function isPersistedToolOutput(output: unknown): output is PersistedToolO
   return isRecord(output) && isRecord(output['$persistedToolOutput'])
 }
 
-function isDeferredToolOutput(output: unknown): output is DeferredToolOutput {
+export function isDeferredToolOutput(output: unknown): output is DeferredToolOutput {
   const address = isRecord(output) && output['$deferredToolResult']
   return (
     isRecord(address) &&
