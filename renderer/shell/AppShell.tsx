@@ -2,7 +2,7 @@ import { useCommandHandler } from '@renderer/command'
 
 import { openSettingsTab } from './navigation/openRoute'
 import { Sidebar } from './sidebar/Sidebar'
-import { TabBar } from './tabs/TabBar'
+import { AppShellTabBar } from './tabBar/AppShellTabBar'
 import { TabContents } from './tabs/TabContents'
 
 /** The frame of the main window: places at the left, tabs above, the page. */
@@ -12,7 +12,7 @@ export function AppShell() {
     <div data-ui="app.shell" className="flex h-dvh bg-sidebar">
       <Sidebar />
       <div className="flex min-w-0 flex-1 flex-col">
-        <TabBar />
+        <AppShellTabBar />
         <TabContents />
       </div>
     </div>

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react'
 
 /** The stacking levels of a window's page, lowest first. */
 export const layers = {
@@ -57,17 +57,31 @@ interface PortalContainerProviderProps {
   children: ReactNode
 }
 
+interface DialogPlace {
+  container: HTMLElement | null
+  /** What lies under the dialogs of a tab and can't be used while one is open. */
+  page?: HTMLElement | null
+}
+
 const PortalContainerContext = createContext<HTMLElement | null>(null)
-const DialogPortalContainerContext = createContext<HTMLElement | null>(null)
+const DialogPlaceContext = createContext<DialogPlace>({ container: null })
 
 /** Where menus, lists, popovers and tooltips are drawn: the tab's root, or the panel of an open dialog. */
 export function PortalContainerProvider({ container, children }: PortalContainerProviderProps) {
   return <PortalContainerContext value={container}>{children}</PortalContainerContext>
 }
 
-/** Where dialogs are drawn: the tab's root, so that they hide together with the tab. */
-export function DialogPortalContainerProvider({ container, children }: PortalContainerProviderProps) {
-  return <DialogPortalContainerContext value={container}>{children}</DialogPortalContainerContext>
+/**
+ * Where dialogs are drawn: the tab's root, so that they hide together with the tab. They hold up its page alone;
+ * other tabs can be gone to while one is open.
+ */
+export function DialogPortalContainerProvider({
+  container,
+  page = null,
+  children,
+}: PortalContainerProviderProps & DialogPlace) {
+  const place = useMemo(() => ({ container, page }), [container, page])
+  return <DialogPlaceContext value={place}>{children}</DialogPlaceContext>
 }
 
 export function usePortalContainer(): HTMLElement | null {
@@ -75,5 +89,27 @@ export function usePortalContainer(): HTMLElement | null {
 }
 
 export function useDialogPortalContainer(): HTMLElement | null {
-  return useContext(DialogPortalContainerContext)
+  return useContext(DialogPlaceContext).container
+}
+
+/** The page of the tab that the caller is in; null outside tabs. */
+export function useTabPageElement(): HTMLElement | null {
+  return useContext(DialogPlaceContext).page ?? null
+}
+
+/** Takes a page out of use as long as the caller, a dialog over it, is mounted. */
+export function useInertPage(page: HTMLElement | null): void {
+  useEffect(() => (page ? holdUp(page) : undefined), [page])
+}
+
+const dialogsOver = new WeakMap<HTMLElement, number>()
+
+function holdUp(page: HTMLElement): () => void {
+  const count = (change: number) => {
+    const dialogs = (dialogsOver.get(page) ?? 0) + change
+    dialogsOver.set(page, dialogs)
+    page.inert = dialogs > 0
+  }
+  count(1)
+  return () => count(-1)
 }

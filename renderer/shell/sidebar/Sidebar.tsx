@@ -1,49 +1,131 @@
-import { SettingsIcon } from 'lucide-react'
+import type { SidebarAppId } from '@shared/data/preference'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { CommandTooltip, useCommandRuntime } from '@renderer/command'
-import { Button, Tooltip } from '@renderer/components/kit'
+import { useCommandHandler } from '@renderer/command'
+import { cn, reorderVisibleSubset } from '@renderer/components/kit'
+import { useQuery } from '@renderer/hooks/dataApi'
+import { usePersistCache } from '@renderer/hooks/useCache'
+import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 
-import { findPage, listPages } from '../tabs/pages'
-import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
+import { openSettingsTab } from '../navigation/openRoute'
 import { useTabs } from '../tabs/TabsProvider'
+import { resolveEntry, type SidebarActiveState, type SidebarEntryContext } from './entries'
+import { getSidebarFavoriteKey } from './favorites'
+import { FullList, IconList } from './lists'
+import {
+  getSidebarApp,
+  pageOfApp,
+  REQUIRED_SIDEBAR_FAVORITES,
+  SIDEBAR_FAVORITE_ORDER,
+  tabBelongsToApp,
+} from './sidebarApps'
+import { SidebarFooter } from './SidebarFooter'
+import { useOpenApp } from './useOpenApp'
+import { useSidebarFavorites } from './useSidebarFavorites'
+import { getSidebarDisplayWidth, SIDEBAR_WIDTH, useSidebarResize } from './useSidebarResize'
 
-/** The places that the user goes to most. */
+/** The places that the user goes to most, then the settings and the person. */
 export function Sidebar() {
   const { t } = useTranslation()
-  const commands = useCommandRuntime()
-  const { openTab, tabs, activeTabId } = useTabs()
-  const active = findPage(tabs.find(({ id }) => id === activeTabId)?.url ?? '/')
-  const places = listPages().filter(({ path }) => path !== LAUNCHPAD_ROUTE_PATH && path !== '/settings')
+  const [storedWidth, setWidth] = usePersistCache('ui.sidebar.width')
+  const [preview, setPreview] = useState<number | null>(null)
+  const { sidebarRef, startResizing } = useSidebarResize(storedWidth, setWidth, setPreview)
+  const width = preview ?? getSidebarDisplayWidth(storedWidth)
+  const layout = width >= SIDEBAR_WIDTH.narrowest || preview !== null ? 'full' : 'icon'
+  useCommandHandler('app.sidebar.toggle', () =>
+    setWidth((now) => (now === SIDEBAR_WIDTH.hidden ? SIDEBAR_WIDTH.icons : SIDEBAR_WIDTH.hidden)),
+  )
+
+  const { entries, reorder } = useEntries()
+  const active = useActiveState()
+  const user = useUser()
+  const List = layout === 'full' ? FullList : IconList
   return (
     <nav
-      aria-label={t('title.launchpad')}
-      className="flex w-[50px] shrink-0 flex-col items-center pt-(--navbar-height) pb-3"
+      ref={sidebarRef}
+      data-ui="app.sidebar"
+      aria-label={t('navbar.places')}
+      className="relative flex shrink-0 flex-col pt-(--navbar-height) select-none"
+      style={{ width }}
     >
-      {places.map((page) => (
-        <Tooltip key={page.path} content={t(page.titleKey)} placement="right">
-          <Button
-            variant="ghost"
-            size="icon"
-            aria-label={t(page.titleKey)}
-            aria-current={page === active ? 'page' : undefined}
-            onClick={() => openTab(page.path)}
+      {width > 0 && (
+        <>
+          <div
+            className={cn(
+              'min-h-0 flex-1 overflow-y-auto py-1 [scrollbar-width:none]',
+              layout === 'full' && 'px-2',
+            )}
           >
-            <page.icon aria-hidden size={18} strokeWidth={1.6} />
-          </Button>
-        </Tooltip>
-      ))}
-      <span className="flex-1" />
-      <CommandTooltip command="app.settings.open" label={t('settings.title')} placement="right">
-        <Button
-          variant="ghost"
-          size="icon"
-          aria-label={t('settings.title')}
-          onClick={() => commands.execute('app.settings.open')}
-        >
-          <SettingsIcon aria-hidden size={18} strokeWidth={1.6} />
-        </Button>
-      </CommandTooltip>
+            <List entries={entries} active={active} onReorder={reorder} />
+          </div>
+          <div className={layout === 'full' ? 'p-2 pb-3' : 'pb-2'}>
+            <SidebarFooter layout={layout} user={user} onSettingsClick={() => openSettingsTab()} />
+          </div>
+        </>
+      )}
+      <div
+        aria-hidden
+        className="absolute inset-y-0 -right-1 z-10 w-2 cursor-col-resize"
+        onPointerDown={startResizing}
+      />
     </nav>
   )
+}
+
+function useEntries() {
+  const { t } = useTranslation()
+  const { favorites, setAppPinned, removeMiniApp, reorderFavorites } = useSidebarFavorites()
+  const { openApp, openMiniApp } = useOpenApp()
+  // Without their page mini apps can't be opened.
+  const { data: miniApps } = useQuery('/mini-apps', { enabled: pageOfApp('mini_app') !== undefined })
+
+  const context = useMemo<SidebarEntryContext>(
+    () => ({
+      t,
+      openApp,
+      isRequiredApp: (id) => REQUIRED_SIDEBAR_FAVORITES.includes(id),
+      removeApp: (id) => setAppPinned(id, false),
+      installedMiniApps: new Map(miniApps?.map((app) => [app.appId, app])),
+      openMiniApp,
+      removeMiniApp,
+    }),
+    [t, openApp, openMiniApp, setAppPinned, removeMiniApp, miniApps],
+  )
+  const entries = useMemo(
+    () => favorites.flatMap((item) => resolveEntry(item, context) ?? []),
+    [favorites, context],
+  )
+  const reorder = ({ oldIndex, newIndex }: { oldIndex: number; newIndex: number }) => {
+    const visibleItems = favorites.filter((item) =>
+      entries.some(({ key }) => key === getSidebarFavoriteKey(item)),
+    )
+    const getId = getSidebarFavoriteKey
+    reorderFavorites(
+      reorderVisibleSubset({
+        items: favorites,
+        visibleItems,
+        fromIndex: oldIndex,
+        toIndex: newIndex,
+        getId,
+      }),
+    )
+  }
+  return { entries, reorder }
+}
+
+function useActiveState(): SidebarActiveState {
+  const { tabs, activeTabId } = useTabs()
+  const url = tabs.find(({ id }) => id === activeTabId)?.url
+  const activeItem = useMemo<SidebarAppId | undefined>(
+    () => SIDEBAR_FAVORITE_ORDER.find((id) => url && tabBelongsToApp(getSidebarApp(id)!, url)),
+    [url],
+  )
+  return { activeItem, activeTabId }
+}
+
+function useUser() {
+  const { t } = useTranslation()
+  const [{ name, avatar }] = useMultiplePreferences({ name: 'app.user.name', avatar: 'app.user.avatar' })
+  return { name: name || t('common.you'), avatar, onClick: () => openSettingsTab() }
 }

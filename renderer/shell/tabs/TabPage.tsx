@@ -1,5 +1,14 @@
 import { Outlet } from '@tanstack/react-router'
-import { Activity, createContext, type ReactNode, use, useEffect, useRef, useState } from 'react'
+import {
+  Activity,
+  createContext,
+  type ReactNode,
+  use,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 
 import { DialogPortalContainerProvider, PortalContainerProvider } from '@renderer/components/kit'
 
@@ -20,32 +29,52 @@ export function TabPage() {
   )
 }
 
-/** Menus and dialogs lie in the tab, so that they hide with it. */
+/** Menus and dialogs lie in the tab, over its page, so that they hide with it. */
 function TabFrame({ children }: { children: ReactNode }) {
+  const [root, setRoot] = useState<HTMLElement | null>(null)
+  const [page, setPage] = useState<HTMLElement | null>(null)
   const [layers, setLayers] = useState<HTMLElement | null>(null)
   const lastFocus = useRef<HTMLElement>(null)
+  const focusToRestore = useRef<HTMLElement>(null)
+
+  useLayoutEffect(() => {
+    // Before a dialog that is shown again gives the focus to its first field.
+    focusToRestore.current = lastFocus.current
+    // What has opened once must not do so at each return.
+    for (const animation of root?.getAnimations({ subtree: true }) ?? []) {
+      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
+    }
+  }, [root])
   useEffect(() => {
-    if (lastFocus.current?.isConnected) lastFocus.current.focus({ preventScroll: true })
+    const target = focusToRestore.current
+    // Who goes through the tab bar by keyboard stays there.
+    const isWalking = document.activeElement?.matches('[role=tab]:focus-visible')
+    if (target?.isConnected && !isWalking) target.focus({ preventScroll: true })
   }, [])
+
   return (
     <div
+      ref={keep(setRoot)}
       data-ui="app.tab"
-      className="absolute inset-0"
+      // Panels that are fixed keep to the tab.
+      className="absolute inset-0 contain-layout"
       onFocus={(event) => {
         lastFocus.current = event.target
       }}
     >
       <PortalContainerProvider container={layers}>
-        <DialogPortalContainerProvider container={layers}>
-          <div className="size-full">{children}</div>
+        <DialogPortalContainerProvider container={layers} page={page}>
+          <div ref={keep(setPage)} className="size-full">
+            {children}
+          </div>
         </DialogPortalContainerProvider>
       </PortalContainerProvider>
-      {/* A hidden tab takes its refs back, and an open dialog would be built anew. */}
-      <div
-        ref={(element) => {
-          if (element) setLayers(element)
-        }}
-      />
+      <div ref={keep(setLayers)} />
     </div>
   )
+}
+
+/** A hidden tab takes its refs back; followed, an open dialog would be built anew. */
+const keep = (set: (element: HTMLElement) => void) => (element: HTMLElement | null) => {
+  if (element) set(element)
 }

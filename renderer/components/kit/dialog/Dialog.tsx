@@ -18,8 +18,10 @@ import {
   LayerScope,
   PortalContainerProvider,
   useDialogPortalContainer,
+  useInertPage,
   useLayer,
   useOpenDialogLayer,
+  useTabPageElement,
 } from '../layers'
 import { mergeUiProps, UiDataSlot } from '../uiProps'
 
@@ -29,7 +31,8 @@ export const DIALOG_CLOSE_DURATION_MS = 200
 export const DIALOG_UNMOUNT_DELAY_MS = 200
 
 export function Dialog(props: ComponentProps<typeof Primitive.Root>) {
-  return <Primitive.Root {...props} />
+  const isInTab = useTabPageElement() !== null
+  return <Primitive.Root modal={!isInTab} {...props} />
 }
 
 export function DialogTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
@@ -58,8 +61,10 @@ export function DialogOverlay({
   onPointerDown,
   ...rest
 }: ComponentProps<typeof Primitive.Overlay>) {
+  // The primitive draws none for a dialog that leaves the rest of the window in use.
+  const Overlay = useTabPageElement() ? 'div' : Primitive.Overlay
   return (
-    <Primitive.Overlay
+    <Overlay
       data-slot="dialog-overlay"
       className={cn('overlay-motion window-no-drag fixed inset-0 z-80 bg-overlay', className)}
       {...mergeUiProps(rest, 'part:dialog-overlay')}
@@ -102,6 +107,7 @@ export function DialogContent({
   children,
   onPointerDown,
   onPointerDownOutside,
+  onInteractOutside,
   onOpenAutoFocus,
   onCloseAutoFocus,
   ref,
@@ -111,6 +117,8 @@ export function DialogContent({
   const opener = useRef<Element | null>(null)
   const [panel, setPanel] = useState<HTMLDivElement | null>(null)
   const level = useLayer(layer)
+  const page = useTabPageElement()
+  const container = useDialogPortalContainer()
   const attach = useCallback(
     (element: HTMLDivElement) => {
       setPanel(element)
@@ -140,8 +148,8 @@ export function DialogContent({
         data-slot="dialog-content"
         data-closable={showCloseButton || undefined}
         className={cn(
-          'group/dialog dialog-motion window-no-drag fixed inset-0 m-auto grid h-fit max-h-[calc(100dvh-2rem)]',
-          'w-[calc(100vw-2rem)] max-w-(--dialog-width) [--dialog-width:100vw]',
+          'group/dialog dialog-motion window-no-drag fixed inset-0 m-auto grid h-fit max-h-[calc(100%-2rem)]',
+          'w-[calc(100%-2rem)] max-w-(--dialog-width) [--dialog-width:100vw]',
           'gap-4 rounded-2xl border bg-card p-6 text-card-foreground shadow-xl outline-none',
           'data-overflowing:overflow-y-auto',
           motion === 'directional' && '[--dialog-rise:1rem]',
@@ -159,6 +167,12 @@ export function DialogContent({
           onPointerDownOutside?.(event)
           const onToast = (event.target as Element).closest('[data-slot="toast-region"]')
           if (!closeOnOverlayClick || onToast) event.preventDefault()
+        }}
+        onInteractOutside={(event) => {
+          onInteractOutside?.(event)
+          const target = event.target as Element
+          // Whoever goes to another tab finds the dialog there when coming back.
+          if (page && !page.contains(target) && !container?.contains(target)) event.preventDefault()
         }}
         onOpenAutoFocus={(event) => {
           if (!panel?.contains(document.activeElement)) opener.current = document.activeElement
@@ -196,6 +210,7 @@ export function DialogContent({
 
 function OpenLayer({ level }: { level: number }) {
   useOpenDialogLayer(level)
+  useInertPage(useTabPageElement())
   return null
 }
 

@@ -10,7 +10,7 @@ import {
 } from 'react'
 
 import { cn } from '../classes'
-import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
+import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import {
   menuItemVariants,
@@ -26,9 +26,12 @@ import { OpeningPointerUpContext, OpeningPointerUpGuard } from './openingPointer
 export function ContextMenu({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
   const [guard] = useState(() => new OpeningPointerUpGuard())
   useEffect(() => guard.clear, [guard])
+  // In a tab it leaves the rest of the window in use.
+  const isInTab = useTabPageElement() !== null
   return (
     <OpeningPointerUpContext value={guard}>
       <Primitive.Root
+        modal={!isInTab}
         {...rest}
         onOpenChange={(open) => {
           if (!open) guard.clear()

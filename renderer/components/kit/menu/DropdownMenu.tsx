@@ -3,7 +3,7 @@ import { DropdownMenu as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 
 import { cn } from '../classes'
-import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
+import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import {
   menuItemVariants,
@@ -19,7 +19,9 @@ const panelRoom =
 
 /** The menu of a button. */
 export function DropdownMenu(props: ComponentProps<typeof Primitive.Root>) {
-  return <Primitive.Root {...props} />
+  // In a tab it leaves the rest of the window in use.
+  const isInTab = useTabPageElement() !== null
+  return <Primitive.Root modal={!isInTab} {...props} />
 }
 
 export function DropdownMenuTrigger(props: ComponentProps<typeof Primitive.Trigger>) {

@@ -60,6 +60,8 @@ interface ItemOptions {
   showGhost?: boolean
   /** Only the element with `dragHandleProps` starts a drag. */
   dragHandle?: boolean
+  /** For items whose own buttons offer another way by keyboard: the item itself takes no focus. */
+  isPointerOnly?: boolean
 }
 
 export interface SortableDisplayOptions extends ItemOptions {
@@ -215,6 +217,7 @@ export function SortableItem<T>({
   useDragOverlay = true,
   showGhost = true,
   dragHandle = false,
+  isPointerOnly = false,
 }: SortableItemProps<T>) {
   const sortable = useSortable({
     id,
@@ -239,7 +242,7 @@ export function SortableItem<T>({
       transition={sortable.transition}
       dragHandleProps={dragHandle ? { ref: setActivatorNodeRef, attributes, listeners } : undefined}
       listeners={dragHandle ? undefined : listeners}
-      {...(dragHandle || disabled ? undefined : attributes)}
+      {...(dragHandle || disabled || isPointerOnly ? undefined : attributes)}
     />
   )
 }

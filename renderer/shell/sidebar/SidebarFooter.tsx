@@ -1,0 +1,63 @@
+import { ChevronRightIcon, SettingsIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandTooltip } from '@renderer/command'
+import { Button, MenuItem } from '@renderer/components/kit'
+
+import { type SidebarUser, UserAvatar } from './badges'
+import { SidebarTooltip } from './lists'
+
+interface SidebarFooterProps {
+  layout: 'icon' | 'full'
+  user: SidebarUser
+  onSettingsClick: () => void
+}
+
+/** The settings and the person. */
+export function SidebarFooter({ layout, user, onSettingsClick }: SidebarFooterProps) {
+  const { t } = useTranslation()
+  const settings = t('settings.title')
+  if (layout === 'full') {
+    return (
+      <div data-ui="ui.full-footer" className="flex flex-col gap-0.5">
+        <MenuItem
+          icon={<SettingsIcon aria-hidden size={16} strokeWidth={1.6} />}
+          label={settings}
+          onClick={onSettingsClick}
+        />
+        <MenuItem
+          icon={<UserAvatar user={user} className="-ml-1" />}
+          label={user.name}
+          suffix={<ChevronRightIcon aria-hidden size={14} />}
+          onClick={user.onClick}
+        />
+      </div>
+    )
+  }
+  return (
+    <div data-ui="ui.icon-footer" className="flex flex-col items-center gap-1">
+      <CommandTooltip command="app.settings.open" label={settings} placement="right" delay={800}>
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={settings}
+          className="rounded-full text-muted-foreground"
+          onClick={onSettingsClick}
+        >
+          <SettingsIcon aria-hidden size={18} strokeWidth={1.6} />
+        </Button>
+      </CommandTooltip>
+      <SidebarTooltip label={user.name}>
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={user.name}
+          className="rounded-full"
+          onClick={user.onClick}
+        >
+          <UserAvatar user={user} />
+        </Button>
+      </SidebarTooltip>
+    </div>
+  )
+}

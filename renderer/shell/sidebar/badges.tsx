@@ -1,0 +1,78 @@
+import type { MiniApp } from '@shared/data/miniApp'
+
+import { cn, EmojiIcon, LogoAvatar } from '@renderer/components/kit'
+
+/** Lies around the entry that is open. */
+export function ActiveIndicator({ className }: { className?: string }) {
+  return (
+    <span
+      data-ui="ui.active-indicator"
+      aria-hidden
+      className={cn(
+        'pointer-events-none absolute inset-0 border border-(--sidebar-active-border)',
+        className,
+      )}
+    />
+  )
+}
+
+export type MiniAppSize = 'sm' | 'md' | 'lg'
+const miniAppSizes = { sm: 16, md: 18, lg: 24 }
+const letterSizes = { sm: 8, md: 9, lg: 12 }
+
+interface MiniAppIconProps {
+  title: string
+  miniApp: Pick<MiniApp, 'logo' | 'logoSrc'>
+  size?: MiniAppSize
+}
+
+/** The logo of a mini app, or its first letter. */
+export function MiniAppIcon({ title, miniApp: { logo, logoSrc }, size = 'sm' }: MiniAppIconProps) {
+  const pixels = miniAppSizes[size]
+  const source = logoSrc ?? logo
+  if (source) return <LogoAvatar logo={source} size={pixels} />
+  return (
+    <span
+      data-ui="ui.mini-app-icon"
+      aria-hidden
+      className="flex shrink-0 items-center justify-center rounded-full bg-muted-foreground text-background"
+      style={{ width: pixels, height: pixels, fontSize: letterSizes[size] }}
+    >
+      {firstCharacter(title)}
+    </span>
+  )
+}
+
+export interface SidebarUser {
+  name: string
+  /** The address of a picture, or an emoji. */
+  avatar?: string
+  onClick: () => void
+}
+
+const isEmoji = (text: string): boolean => /^\p{RGI_Emoji}$/v.test(text)
+
+/** The person: a picture, an emoji or the first letter of the name. */
+export function UserAvatar({ user, className }: { user: SidebarUser; className?: string }) {
+  const { name, avatar } = user
+  return (
+    <span
+      data-ui="ui.user-avatar"
+      className={cn(
+        'flex size-6 shrink-0 items-center justify-center overflow-hidden rounded-full bg-secondary text-2xs font-medium ring-1 ring-border',
+        className,
+      )}
+    >
+      {!avatar ? (
+        firstCharacter(name).toUpperCase()
+      ) : isEmoji(avatar) ? (
+        <EmojiIcon emoji={avatar} fluid fontSize={10} />
+      ) : (
+        <img src={avatar} alt={name} draggable={false} className="size-full object-cover" />
+      )}
+    </span>
+  )
+}
+
+const characters = new Intl.Segmenter()
+const firstCharacter = (text: string): string => [...characters.segment(text.trim())][0]?.segment ?? ''

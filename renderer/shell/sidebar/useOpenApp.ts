@@ -1,0 +1,28 @@
+import type { SidebarAppId } from '@shared/data/preference'
+import { useMemo } from 'react'
+
+import { allTabs } from '../tabs/tabList'
+import { useTabActions } from '../tabs/TabsProvider'
+import { getSidebarApp, tabBelongsToApp } from './sidebarApps'
+
+/** Goes to an app: to the tab of it that was seen last, or to a new one. */
+export function useOpenApp() {
+  const tabs = useTabActions()
+  return useMemo(
+    () => ({
+      openApp(id: SidebarAppId, inNewTab = false) {
+        const app = getSidebarApp(id)
+        if (!tabs || !app) return
+        const open = allTabs(tabs.getList()).filter(
+          ({ type, url }) => type === 'route' && tabBelongsToApp(app, url),
+        )
+        const [last] = open.toSorted((a, b) => (b.lastAccessTime ?? 0) - (a.lastAccessTime ?? 0))
+        if (last && !inNewTab) tabs.setActiveTab(last.id)
+        else tabs.openTab(app.path, { forceNew: inNewTab })
+      },
+      /** Its tab has the app's id, so that there is one. */
+      openMiniApp: (id: string) => void tabs?.openTab(`/app/mini-app/${encodeURIComponent(id)}`, { id }),
+    }),
+    [tabs],
+  )
+}

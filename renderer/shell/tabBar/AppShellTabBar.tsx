@@ -1,0 +1,183 @@
+import type { TabRecord } from '@shared/data/cache'
+import { PanelLeftIcon, PlusIcon, SearchIcon } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandTooltip, useResolvedCommand } from '@renderer/command'
+import { Button, Tooltip } from '@renderer/components/kit'
+import { usePersistCache } from '@renderer/hooks/useCache'
+
+import { SIDEBAR_WIDTH } from '../sidebar/useSidebarResize'
+import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
+import { useTabs } from '../tabs/TabsProvider'
+import { computeThawedTabWidth, THAW_MS } from './stripWidth'
+import { NormalTabButton, PinnedTabButton } from './TabButton'
+import { getTabCapabilities } from './tabCapabilities'
+import { type TabMenuActions, TabRightClickMenu } from './TabRightClickMenu'
+import { useTabDrag } from './useTabDrag'
+import { useTabKeys } from './useTabKeys'
+
+/** The tabs of the window, the way to a new one, and the search. */
+export function AppShellTabBar() {
+  const { t } = useTranslation()
+  const tabs = useTabs()
+  const { pinnedTabs, normalTabs, activeTabId, setActiveTab, closeTabs, detachTab, setTabPinned, moveTab } =
+    tabs
+  const strip = useRef<HTMLDivElement>(null)
+  const [elements] = useState(() => new Map<string, HTMLElement>())
+  const { frozenWidth, freeze, thaw } = useFrozenWidth(strip, () =>
+    normalTabs.flatMap(({ id }) => elements.get(id) ?? []),
+  )
+  const dragOf = useTabDrag({ findElement: (id) => elements.get(id), onMove: moveTab, onDetach: detachTab })
+  useTabKeys()
+  useEffect(() => {
+    elements.get(activeTabId)?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [elements, activeTabId])
+
+  const close = (tab: TabRecord) => {
+    freeze(elements.get(tab.id))
+    closeTabs([tab.id])
+  }
+  const stripContext = {
+    canDetach: detachTab !== undefined,
+    pinnedCount: pinnedTabs.length,
+    normalCount: normalTabs.length,
+  }
+  const draw = (tab: TabRecord, index: number) => {
+    const isPinned = Boolean(tab.isPinned)
+    const group = isPinned ? pinnedTabs : normalTabs
+    const capabilities = getTabCapabilities(tab, {
+      ...stripContext,
+      ...(!isPinned && { normalIndex: index }),
+    })
+    const actions: TabMenuActions = {
+      onMoveToFirst: () => moveTab(tab.id, 0),
+      onTogglePin: () => setTabPinned(tab.id, !isPinned),
+      onDetach: () => detachTab?.(tab.id),
+      onClose: () => closeTabs([tab.id]),
+      onCloseOthers: () => closeTabs(idsOf(normalTabs.filter((other) => other !== tab)), tab.id),
+      onCloseToRight: () => closeTabs(idsOf(normalTabs.slice(isPinned ? 0 : index + 1)), tab.id),
+    }
+    const canDrag = capabilities.reorder || capabilities.detach
+    const button = {
+      tab,
+      isActive: tab.id === activeTabId,
+      onSelect: () => setActiveTab(tab.id),
+      drag: dragOf(tab.id, canDrag ? idsOf(group) : undefined),
+      tabRef: (element: HTMLElement | null) => {
+        if (element) elements.set(tab.id, element)
+        else elements.delete(tab.id)
+      },
+      onKeyDown: (event: KeyboardEvent) => {
+        if (event.key === 'Delete') closeTabs([tab.id])
+      },
+    }
+    return (
+      <TabRightClickMenu key={tab.id} isPinned={isPinned} capabilities={capabilities} {...actions}>
+        {isPinned ? (
+          <PinnedTabButton {...button} />
+        ) : (
+          <NormalTabButton {...button} width={frozenWidth} onClose={() => close(tab)} />
+        )}
+      </TabRightClickMenu>
+    )
+  }
+
+  return (
+    <header data-ui="app.tab-bar" className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-2">
+      <ShowSidebarButton />
+      <div
+        ref={strip}
+        role="tablist"
+        aria-label={t('tab.list')}
+        className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto px-1 [scrollbar-width:none]"
+        onKeyDown={walkTabs}
+        onMouseLeave={thaw}
+      >
+        {pinnedTabs.map(draw)}
+        {normalTabs.map(draw)}
+        <Tooltip content={t('tab.new')} placement="bottom" delay={600}>
+          <Button
+            data-launchpad-button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={t('tab.new')}
+            className="rounded-full"
+            onClick={() => tabs.openTab(LAUNCHPAD_ROUTE_PATH, { forceNew: true })}
+          >
+            <PlusIcon aria-hidden size={16} strokeWidth={1.6} />
+          </Button>
+        </Tooltip>
+      </div>
+      <SearchButton />
+    </header>
+  )
+}
+
+const idsOf = (tabs: readonly TabRecord[]) => tabs.map(({ id }) => id)
+
+function SearchButton() {
+  const { label, enabled, execute } = useResolvedCommand('app.search')
+  if (!enabled) return null
+  return (
+    <CommandTooltip command="app.search" placement="bottom">
+      <Button variant="ghost" size="icon-navbar" aria-label={label} onClick={execute}>
+        <SearchIcon aria-hidden size={16} strokeWidth={1.6} />
+      </Button>
+    </CommandTooltip>
+  )
+}
+
+/** The way back for a sidebar that was pushed out of the window. */
+function ShowSidebarButton() {
+  const { t } = useTranslation()
+  const { execute } = useResolvedCommand('app.sidebar.toggle')
+  const [width] = usePersistCache('ui.sidebar.width')
+  if (width !== SIDEBAR_WIDTH.hidden) return null
+  return (
+    <CommandTooltip command="app.sidebar.toggle" label={t('navbar.show_sidebar')} placement="bottom-start">
+      <Button
+        variant="ghost"
+        size="icon-navbar"
+        aria-label={t('navbar.show_sidebar')}
+        className="ml-2"
+        onClick={execute}
+      >
+        <PanelLeftIcon aria-hidden size={16} strokeWidth={1.6} />
+      </Button>
+    </CommandTooltip>
+  )
+}
+
+/** The arrow keys go from tab to tab; Enter opens one. */
+function walkTabs(event: KeyboardEvent<HTMLElement>): void {
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role=tab]')]
+  const place = tabs.indexOf(event.target as HTMLElement)
+  if (place < 0) return
+  const target = { ArrowLeft: place - 1, ArrowRight: place + 1, Home: 0, End: tabs.length - 1 }[event.key]
+  if (target === undefined) return
+  event.preventDefault()
+  tabs[target]?.focus()
+}
+
+/** Keeps the widths while tabs are closed one after the other, so that the next one comes under the pointer. */
+function useFrozenWidth(strip: { current: HTMLElement | null }, findTabs: () => readonly Element[]) {
+  const [frozenWidth, setFrozenWidth] = useState<number>()
+  const timer = useRef<number>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  return {
+    frozenWidth,
+    freeze(tab: Element | undefined) {
+      if (tab?.matches(':hover')) setFrozenWidth((width) => width ?? tab.getBoundingClientRect().width)
+    },
+    thaw() {
+      if (frozenWidth === undefined) return
+      clearTimeout(timer.current)
+      const target = strip.current ? computeThawedTabWidth(strip.current, findTabs()) : undefined
+      setFrozenWidth(target)
+      if (target !== undefined) {
+        timer.current = window.setTimeout(() => setFrozenWidth(undefined), THAW_MS)
+      }
+    },
+  }
+}

@@ -1,0 +1,29 @@
+import { useEffect, useEffectEvent } from 'react'
+
+import { isMac } from '@renderer/components/kit'
+
+import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
+import { useTabs } from '../tabs/TabsProvider'
+
+/** The keys that tabs have in every browser. Left to the browser, the one for closing would end the program. */
+export function useTabKeys(): void {
+  const { tabs, activeTabId, setActiveTab, closeTab, openTab } = useTabs()
+  const handle = useEffectEvent((event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, shiftKey, altKey } = event
+    const place = tabs.findIndex(({ id }) => id === activeTabId)
+    const hasCommandKey = (isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !altKey
+    if (key === 'Tab' && ctrlKey) {
+      setActiveTab(tabs.at((place + (shiftKey ? -1 : 1)) % tabs.length)!.id)
+    } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 'w') {
+      closeTab(activeTabId)
+    } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 't') {
+      openTab(LAUNCHPAD_ROUTE_PATH, { forceNew: true })
+    } else return
+    event.preventDefault()
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => handle(event)
+    window.addEventListener('keydown', listener)
+    return () => window.removeEventListener('keydown', listener)
+  }, [])
+}

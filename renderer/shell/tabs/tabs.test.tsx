@@ -1,0 +1,154 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import { useEffect, useState } from 'react'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogTitle,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '@renderer/components/kit'
+import { renderUi } from '@renderer/components/kit/testing'
+import { cacheService } from '@renderer/services/cache/CacheService'
+
+import { AppShell } from '../AppShell'
+import { openRoute } from '../navigation/openRoute'
+import { useMainWindowNavigation } from '../navigation/useMainWindowNavigation'
+import { WindowShell } from '../window/WindowShell'
+import { definePages, type PageRow } from './pages'
+import { useRoutePath, useTabNavigate } from './useRoute'
+
+const effects: string[] = []
+
+function FormPage() {
+  const path = useRoutePath()
+  const navigate = useTabNavigate()
+  const [isOpen, setIsOpen] = useState(false)
+  useEffect(() => {
+    effects.push(`${path} shown`)
+    return () => void effects.push(`${path} hidden`)
+  }, [path])
+  return (
+    <main>
+      <p>At {path}</p>
+      <input aria-label="Note" />
+      <Button onClick={() => setIsOpen(true)}>Ask</Button>
+      <Dialog open={isOpen} onOpenChange={setIsOpen}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Really?</DialogTitle>
+          <input aria-label="First" />
+          <input aria-label="Reason" />
+        </DialogContent>
+      </Dialog>
+      <DropdownMenu>
+        <DropdownMenuTrigger>More</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem>Less</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <Button
+        onClick={() => {
+          navigate('/app/form/1')
+          navigate('/app/form/2')
+        }}
+      >
+        Go on twice
+      </Button>
+    </main>
+  )
+}
+
+const Glyph = () => <svg />
+definePages([
+  { path: '/app/chat', titleKey: 'title.notes', icon: Glyph, page: () => <p>The notes</p> },
+  { path: '/app/form', titleKey: 'title.files', icon: Glyph, page: FormPage, isRepeatable: true },
+  { path: '/app/launchpad', titleKey: 'title.launchpad', icon: Glyph, page: () => <p>All places</p> },
+  { path: '/settings', titleKey: 'title.settings', icon: Glyph, page: () => <p>All settings</p> },
+] as unknown as PageRow[])
+
+function MainWindow() {
+  useMainWindowNavigation()
+  return <AppShell />
+}
+
+async function openWindow() {
+  mainProcess.answer('window.get_init_data', () => null)
+  cacheService.setPersist('ui.tabs.session', { normalTabs: [], activeTabId: '' })
+  await renderUi(
+    <WindowShell tabs={{}}>
+      <MainWindow />
+    </WindowShell>,
+  )
+  await expect.element(page.getByText('The notes')).toBeVisible()
+}
+
+const tab = (name: string) => page.getByRole('tab', { name })
+const shownTabs = () =>
+  page
+    .getByRole('tab')
+    .elements()
+    .map((element) => element.textContent)
+
+it('keeps what was typed, in pages and in their dialogs, while another tab is seen', async () => {
+  await openWindow()
+  openRoute('/app/form')
+  await page.getByLabelText('Note').fill('half a sentence')
+  await page.getByRole('button', { name: 'Ask' }).click()
+  await page.getByLabelText('Reason').fill('because')
+
+  // A dialog holds up its own tab alone.
+  await tab('Notes').click()
+  await expect.element(page.getByText('The notes')).toBeVisible()
+  expect(page.getByText('Really?').query()).not.toBeVisible()
+  expect(effects).toEqual(['/app/form shown', '/app/form hidden'])
+
+  await tab('Files').click()
+  await expect.element(page.getByLabelText('Reason')).toHaveValue('because')
+  await expect.element(page.getByLabelText('Reason')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByText('Really?')).not.toBeInTheDocument()
+  await expect.element(page.getByLabelText('Note')).toHaveValue('half a sentence')
+  await expect.element(page.getByRole('button', { name: 'Ask' })).toHaveFocus()
+
+  await page.getByRole('button', { name: 'More' }).click()
+  await tab('Notes').click()
+  await expect.element(page.getByText('The notes')).toBeVisible()
+  expect(page.getByRole('menuitem').query()).toBeNull()
+})
+
+it('follows quick steps of a page and addresses from outside, in hidden tabs too', async () => {
+  await openWindow()
+  openRoute('/app/form')
+  await page.getByRole('button', { name: 'Go on twice' }).click()
+  await expect.element(page.getByText('At /app/form/2')).toBeVisible()
+  const stored = () => cacheService.getPersist('ui.tabs.session').normalTabs.map(({ url }) => url)
+  await vi.waitFor(() => expect(stored()).toEqual(['/app/chat', '/app/form/2']))
+
+  openRoute('/settings/provider')
+  await tab('Notes').click()
+  mainProcess.emit('navigation.open_route_requested', { to: '/settings/system' })
+  await expect.element(page.getByText('All settings')).toBeVisible()
+  await vi.waitFor(() => expect(stored()).toEqual(['/app/chat', '/app/form/2', '/settings/system']))
+  expect(page.getByText('At /app/form/2').query()).not.toBeVisible()
+})
+
+it('is at home on the keyboard', async () => {
+  await openWindow()
+  openRoute('/app/form')
+  await expect.element(page.getByText('At /app/form')).toBeVisible()
+  tab('Files').element().focus()
+  await userEvent.keyboard('{ArrowLeft}{Enter}')
+  await expect.element(page.getByText('The notes')).toBeVisible()
+  await expect.element(tab('Notes')).toHaveFocus()
+  await userEvent.keyboard('{Control>}w{/Control}')
+  expect(shownTabs()).toEqual(['Files'])
+  await userEvent.keyboard('{Control>}w{/Control}')
+  await expect.element(page.getByText('All places')).toBeVisible()
+  expect(shownTabs()).toEqual(['Launchpad'])
+})
