@@ -240,6 +240,15 @@ export interface PageEvents {
   destroyed: undefined
 }
 
+export interface GuestOptions {
+  html: string
+  /**
+   * Decides about each address that the page asks for, redirects anew; absent: the page has no network. Private
+   * addresses and WebSockets are refused whatever it says.
+   */
+  mayRequest?: (url: string) => boolean
+}
+
 export interface Page {
   readonly id: number
   /** A page shown inside another one (a "webview") is never trusted. */
@@ -259,6 +268,12 @@ export interface Page {
    * opener, and its title names the host, since it has no address bar. What it asks for comes to its own handler.
    */
   setWindowOpenHandler(handler: (request: WindowRequest) => 'allow' | 'deny'): void
+  /**
+   * Takes in HTML that isn't ours, and answers the address at which one frame of this page can show it, once. Give
+   * the frame `sandbox="allow-scripts"`. The guest has no bridge, storage, permission or window of its own, and
+   * can't go elsewhere; by `postMessage` it tells its height and which links want to be opened (`GuestMessage`).
+   */
+  addGuest(options: GuestOptions): Promise<string>
   executeScript<T = unknown>(source: string): Promise<T>
   /** The script call stack of a page that hangs, or an empty text. */
   collectCallStack(): Promise<string>

@@ -13,10 +13,14 @@ const QUIET: Preferences = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   browser: { enable_spellchecking: false },
   credentials_enable_service: false,
+  // "Never": a page could else give away what it knows in the name of a host to connect to, whatever its policy.
+  net: { network_prediction_options: 2 },
   profile: { password_manager_enabled: false },
   // Whoever types would make it fetch a dictionary from its maker, even while it checks nothing.
   spellcheck: { dictionaries: [], dictionary: '' },
   translate: { enabled: false },
+  // Calls would go past the proxy, and look up names at that.
+  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
 }
 
 /** Lies beside the browser's own files, which it writes anew when it ends. */

@@ -21,7 +21,7 @@ export interface Commands {
   'Emulation.setEmulatedMedia': [{ features: { name: string; value: string }[] }, object]
   'Extensions.loadUnpacked': [{ path: string }, { id: string }]
   'Extensions.uninstall': [{ id: string }, object]
-  'Fetch.continueRequest': [{ requestId: string }, object]
+  'Fetch.continueRequest': [{ requestId: string; url?: string }, object]
   'Fetch.continueWithAuth': [
     {
       requestId: string
@@ -36,7 +36,7 @@ export interface Commands {
   'Fetch.enable': [
     {
       handleAuthRequests?: boolean
-      patterns: { resourceType: string; requestStage?: 'Request' | 'Response' }[]
+      patterns: { urlPattern?: string; resourceType?: string; requestStage?: 'Request' | 'Response' }[]
     },
     object,
   ]
@@ -84,6 +84,7 @@ export interface Events {
     requestId: string
     frameId: string
     request: { url: string; urlFragment?: string }
+    resourceType: string
     redirectedRequestId?: string
     /** Only once the host has answered. */
     responseStatusCode?: number

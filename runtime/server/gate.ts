@@ -7,6 +7,8 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket, WebSocketServer } from 'ws'
 
 import { reportError } from '../errors'
+import { createGuestPages, type GuestPages } from '../guests/guestPages'
+import type { ProxyRoute } from '../types'
 import { type Addresses, createAddresses, type PagePlaces } from './addresses'
 import { createBuiltPages, createLivePages } from './builtPages'
 import { Conversation, type Visitor } from './conversation'
@@ -20,6 +22,7 @@ const GUARDED = '/-/'
 
 export interface Gate {
   readonly addresses: Addresses
+  readonly guests: GuestPages
   readonly port: number
   /** What the browser proves itself with; no other program learns it. */
   readonly credential: { username: string; password: string }
@@ -50,7 +53,9 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
   /** Loads with the first page; sooner, the browser would have to wait for it. */
   const openSockets = () =>
     (sockets ??= import('ws').then((ws) => new ws.WebSocketServer({ noServer: true, maxPayload: 1024 ** 3 })))
-  const network = createNetwork((url) => decisions.proxyRoute(url))
+  const route: ProxyRoute = (url) => decisions.proxyRoute(url)
+  const network = createNetwork(route)
+  const guests = createGuestPages(addresses.origin, route)
   const live = places.devServer ? createLivePages(places.devServer) : null
   const servePage = live?.serve ?? createBuiltPages(places.pagesRoot)
 
@@ -86,9 +91,9 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
   }
 
   const serve = (request: IncomingMessage, response: ServerResponse, url: URL) => {
-    const isOwn = url.hostname === ownHost
-    const served = isOwn ? serveOwnHost(request, response, url) : network.forward(request, response, url)
-    served.catch((error) => {
+    const serveHost =
+      url.hostname === ownHost ? serveOwnHost : guests.find(url.hostname) ? guests.serve : network.forward
+    serveHost(request, response, url).catch((error) => {
       // Without the page's token: it would stand in the log.
       reportError(error, `answering ${splitGuarded(url)?.[1] ?? url.pathname}`)
       response.destroy()
@@ -150,6 +155,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     onRefused: () => {},
     beforeDocument: () => Promise.resolve(),
     addresses,
+    guests,
     port: (server.address() as AddressInfo).port,
     credential,
     reroute() {

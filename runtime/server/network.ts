@@ -1,8 +1,11 @@
 import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
+import type { Agent } from 'node:https'
+import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
+import tls from 'node:tls'
 
 import type { ProxyRoute } from '../types'
-import { http } from './http'
+import { http, loadHttps } from './http'
 import { bare, connectThrough, connectToProxy, proxyAuthorization } from './tunnel'
 
 /** They speak of one connection and not of the message. */
@@ -10,6 +13,15 @@ const HOP_HEADERS =
   /^(connection|keep-alive|proxy-authenticate|proxy-authorization|proxy-connection|te|trailer|transfer-encoding|upgrade)$/i
 
 const agent = new http.Agent({ keepAlive: true })
+let secureAgent: Agent | undefined
+
+/** What is asked for, and where that lies. */
+export interface Errand {
+  url: URL
+  headers: string[]
+  /** The connection goes to this very address, whatever the name in `url` leads to by now. */
+  address?: string
+}
 
 /** What the pages load from elsewhere: the browser's forward proxy. Each request asks anew for its way on. */
 export function createNetwork(route: ProxyRoute) {
@@ -17,7 +29,8 @@ export function createNetwork(route: ProxyRoute) {
 
   async function forward(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     try {
-      const upstream = await send(request, response, url, await route(url.href))
+      const errand = { url, headers: withoutHops(request.rawHeaders) }
+      const upstream = await send(request, response, errand, await route(url.href))
       response.writeHead(upstream.statusCode!, upstream.statusMessage, withoutHops(upstream.rawHeaders))
       upstream.pipe(response)
       upstream.on('error', () => response.destroy())
@@ -59,33 +72,37 @@ export function createNetwork(route: ProxyRoute) {
   return { forward, tunnel, reroute }
 }
 
-async function send(
+/** Passes a request on, for the answer of the other end. */
+export async function send(
   request: IncomingMessage,
   response: ServerResponse,
-  url: URL,
+  { url, headers, address = bare(url.hostname) }: Errand,
   route: string,
 ): Promise<IncomingMessage> {
-  const headers = withoutHops(request.rawHeaders)
-  const options: RequestOptions = {
-    method: request.method,
-    host: bare(url.hostname),
-    port: url.port || 80,
-  }
+  const isSecure = url.protocol === 'https:'
+  const client = isSecure ? loadHttps() : http
+  const servername = isIP(bare(url.hostname)) ? '' : url.hostname
+  const port = Number(url.port) || (isSecure ? 443 : 80)
+  const options: RequestOptions = { method: request.method, path: url.pathname + url.search, headers }
   if (route === 'direct') {
-    Object.assign(options, { agent, path: url.pathname + url.search })
-  } else if (/^https?:/.test(route)) {
+    const pool = isSecure ? (secureAgent ??= new (loadHttps().Agent)({ keepAlive: true })) : agent
+    Object.assign(options, { agent: pool, host: address, port, servername })
+  } else if (/^https?:/.test(route) && !isSecure) {
     // Many proxies tunnel to port 443 only, and want plain requests whole.
     const proxy = new URL(route)
     const socket = await connectToProxy(proxy)
     const authorization = proxyAuthorization(proxy)
     if (authorization) headers.push('Proxy-Authorization', authorization)
-    Object.assign(options, { createConnection: () => socket, path: url.href })
+    const place = new URL(url)
+    place.hostname = isIP(address) === 6 ? `[${address}]` : address
+    Object.assign(options, { createConnection: () => socket, path: place.href })
   } else {
-    const socket = await connectThrough(route, bare(url.hostname), Number(url.port) || 80)
-    Object.assign(options, { createConnection: () => socket, path: url.pathname + url.search })
+    const socket = await connectThrough(route, address, port)
+    const createConnection = () => (isSecure ? tls.connect({ socket, servername }) : socket)
+    Object.assign(options, { createConnection })
   }
   return new Promise((resolve, reject) => {
-    const onward = http.request({ ...options, headers, setHost: false }, resolve)
+    const onward = client.request({ ...options, setHost: false }, resolve)
     onward.on('error', reject)
     // The page may have given up at any time until here, and may at any time until it has the whole answer.
     const follow = () => response.writableFinished || onward.destroy()
@@ -95,6 +112,6 @@ async function send(
   })
 }
 
-function withoutHops(rawHeaders: string[]): string[] {
+export function withoutHops(rawHeaders: string[]): string[] {
   return rawHeaders.filter((_, index) => !HOP_HEADERS.test(rawHeaders[index - (index % 2)]!))
 }

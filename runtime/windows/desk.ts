@@ -6,6 +6,7 @@ import type { Events, TargetInfo } from '../browser/protocol'
 import { connectX11, type X11 } from '../desktop/x11/index'
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
+import { Guests } from '../guests/guests'
 import type { Gate } from '../server/gate'
 import type { Page, Rectangle, WindowOptions } from '../types'
 import type { BrowserPage, PageHost, Target } from './page'
@@ -48,6 +49,7 @@ export class Desk implements PageHost {
   readonly events = new Emitter<{ 'page-created': Page; 'zoom-changed': number }>()
   readonly devtools: DevTools
   readonly gate: Gate
+  readonly guests: Guests
   readonly environment: Record<string, string | undefined>
   readonly traceHangs: boolean
   readonly headless: boolean
@@ -64,6 +66,7 @@ export class Desk implements PageHost {
     const { browser, gate, environment, traceHangs, headless } = options
     this.devtools = browser.devtools
     this.gate = gate
+    this.guests = new Guests(browser.devtools, gate.guests)
     this.environment = environment
     this.traceHangs = traceHangs
     this.headless = headless
@@ -278,8 +281,10 @@ export class Desk implements PageHost {
     if (!this.windowOf.has(frameId)) await this.claim?.settled
     const page = this.windowOf.get(frameId)?.page
     const url = request.url + (request.urlFragment ?? '')
-    // Frames load what the page's content policy lets them.
-    const isAllowed = !page || (await page.mayRequest(url, redirectedRequestId !== undefined))
+    // Frames load what the page's content policy lets them, except for those of guests.
+    const isAllowed = page
+      ? await page.mayRequest(url, redirectedRequestId !== undefined)
+      : this.guests.mayLoad(frameId, url)
     this.settle(
       isAllowed
         ? this.devtools.send('Fetch.continueRequest', { requestId })

@@ -7,6 +7,7 @@ import type { CallFrame, Commands, Events, ExceptionDetails } from '../browser/p
 import { nativeTheme } from '../desktop/nativeTheme'
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
+import type { Guests } from '../guests/guests'
 import type { PageState } from '../server/client'
 import type { Gate } from '../server/gate'
 import type {
@@ -31,6 +32,7 @@ export interface Target {
 export interface PageHost {
   readonly devtools: DevTools
   readonly gate: Gate
+  readonly guests: Guests
   readonly environment: Record<string, string | undefined>
   readonly traceHangs: boolean
   readonly headless: boolean
@@ -125,6 +127,7 @@ export class BrowserPage implements Page {
   isDestroyed = (): boolean => this.destroyed
   getURL = (): string => this.host.gate.addresses.toApplication(this.url)
   setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.decideWindow = handler)
+  addGuest: Page['addGuest'] = (options) => this.host.guests.add(this, options)
 
   async loadFile(file: string, { query = {}, hash = '' }: Parameters<Page['loadFile']>[1] = {}) {
     const url = pathToFileURL(file)

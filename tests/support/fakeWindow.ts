@@ -111,6 +111,7 @@ class FakePage implements Page {
   }
   send = (...message: unknown[]) => void this.sent.push(message)
   setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.decideWindow = handler)
+  addGuest = () => Promise.reject(new Error('A fake page shows no guests'))
   executeScript = () => Promise.reject(new Error('A fake page runs no scripts'))
   collectCallStack = async () => ''
   toggleDevTools(): void {}
