@@ -1,10 +1,9 @@
 import { isNonChatModel } from '@shared/data/model'
+import { hasAddress } from '@shared/data/provider'
 import { useMemo } from 'react'
 
 import { useModels } from '@renderer/hooks/models'
 import { useProviders } from '@renderer/hooks/providers'
-
-import { hasAddress } from '../setup/services'
 
 /** The models that can answer in a chat: those of the services that are connected. */
 export function useChatModels() {

@@ -1,4 +1,4 @@
-import { getProviderHostTopology, isLoginBasedProvider, type Provider } from '@shared/data/provider'
+import { hasAddress, isLoginBasedProvider, type Provider } from '@shared/data/provider'
 
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 
@@ -31,9 +31,6 @@ const canConnect = (provider: Provider): boolean =>
   !provider.authMethods?.includes('iam') &&
   provider.defaultChatEndpoint !== undefined &&
   (provider.presetProviderId === undefined || hasAddress(provider))
-
-export const hasAddress = (provider: Provider): boolean =>
-  getProviderHostTopology(provider).primaryBaseUrl !== ''
 
 /** Servers on the user's own machine or of their own choice may stand elsewhere tomorrow. */
 export const hasOwnAddress = ({ presetProviderId, authOptional }: Provider): boolean =>

@@ -32,3 +32,41 @@ it('keeps the address of a service that does not answer at another one', async (
   // The form still holds the provider as it was, and is given the old address again.
   await expect(connect(RIGHT)).resolves.toMatchObject({ offered: [] })
 })
+
+it('lets go of a model that is no longer wanted, and gives its assistants another one', async () => {
+  const provider = { id: 'own', name: 'Own', apiKeys: [] } as unknown as Provider
+  const model = (apiModelId: string, name = apiModelId) => ({
+    id: `own::${apiModelId}`,
+    providerId: 'own',
+    apiModelId,
+    name,
+    capabilities: [],
+  })
+  const calls: unknown[] = []
+  const note = (answer: unknown) => (request: { body?: unknown; params?: unknown }) => {
+    calls.push(request.body ?? request.params)
+    return answer
+  }
+  const assistant = { id: 'anna', name: 'Anna', modelId: 'own::old' }
+  mainProcess.serve('GET', '/models', () => [model('old')])
+  mainProcess.serve('GET', '/assistants', () => ({ items: [assistant], total: 1, page: 1 }))
+  mainProcess.serve('POST', '/providers/own/models:reconcile', note([model('old'), model('new')]))
+  mainProcess.serve('PATCH', '/assistants/anna', note(assistant))
+  mainProcess.serve('DELETE', '/models', note(undefined))
+  mainProcess.serve('PATCH', '/providers/own', note(provider))
+
+  const { result } = await renderHook(() => useConnection())
+  const connection = { provider, offered: [model('new', 'Brand New')] as never }
+  await expect
+    .poll(async () => {
+      calls.length = 0
+      await result.current.adoptModels(connection, ['new'])
+      return calls
+    })
+    .toEqual([
+      { toAdd: [{ providerId: 'own', modelId: 'new', name: 'Brand New' }], toRemove: [] },
+      { modelId: 'own::new' },
+      { ids: ['own::old'] },
+      { isEnabled: true },
+    ])
+})

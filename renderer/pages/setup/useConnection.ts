@@ -60,25 +60,38 @@ export function useConnection() {
   }
 
   /** The chosen models, and no others of this service, are offered in chats from now on. */
-  const adoptModels = async ({ provider }: Connection, modelIds: readonly string[]): Promise<void> => {
+  const adoptModels = async (
+    { provider, offered }: Connection,
+    modelIds: readonly string[],
+  ): Promise<void> => {
     const params = { providerId: provider.id }
     const stored = await dataApiService.get('/models', { query: params })
-    const chosen = new Set(modelIds)
     const known = new Set(stored.map(({ apiModelId }) => apiModelId))
+    const ownNames = new Map(
+      offered.filter((model) => !model.presetModelId).map(({ apiModelId, name }) => [apiModelId, name]),
+    )
     const models = await dataApiService.post('/providers/:providerId/models:reconcile', {
       params,
       body: {
-        toAdd: [...chosen].filter((id) => !known.has(id)).map((modelId) => ({ ...params, modelId })),
-        toRemove: stored
-          .filter((model) => !isNonChatModel(model) && !chosen.has(model.apiModelId))
-          .map(({ id }) => id),
+        toAdd: modelIds
+          .filter((id) => !known.has(id))
+          .map((modelId) => ({ ...params, modelId, name: ownNames.get(modelId) })),
+        toRemove: [],
       },
     })
-    const first = models.find(({ apiModelId }) => apiModelId === modelIds[0])
-    if (first && !defaultModel) await setDefaultModel(first)
+    const dropped = stored.filter((model) => !isNonChatModel(model) && !modelIds.includes(model.apiModelId))
+    const isDropped = (id: string) => dropped.some((model) => model.id === id)
+    let standard = defaultModel && !isDropped(defaultModel.id) ? defaultModel : undefined
+    if (!standard) {
+      standard = models.find(({ apiModelId }) => apiModelId === modelIds[0])!
+      await setDefaultModel(standard)
+    }
     // An assistant without a model could not answer.
-    const silent = first ? assistants.filter(({ modelId }) => !modelId) : []
-    await Promise.all(silent.map(({ id }) => updateAssistant(id, { modelId: first!.id })))
+    const silent = assistants.filter(({ modelId }) => !modelId || isDropped(modelId))
+    await Promise.all(silent.map(({ id }) => updateAssistant(id, { modelId: standard.id })))
+    // Reconciling would keep those that the registry doesn't know.
+    const ids = dropped.map(({ id }) => id)
+    if (ids.length) await dataApiService.delete('/models', { query: { ids } })
     // Last, since the chats open as soon as there is a model to talk to.
     await dataApiService.patch('/providers/:providerId', { params, body: { isEnabled: true } })
     await invalidate(['/models', '/models/*', '/providers', '/providers/*'])

@@ -126,5 +126,9 @@ export function getProviderHostTopology(provider: Endpoints = {}): ProviderHostT
   }
 }
 
+/** Some presets come without one, until their sign-in or the user gives it. */
+export const hasAddress = (provider: Endpoints): boolean =>
+  getProviderHostTopology(provider).primaryBaseUrl !== ''
+
 /** The letter that stands in for a missing logo. */
 export const getFirstCharacter = (name = ''): string => /\S/u.exec(name)?.[0] ?? ''
