@@ -16,16 +16,17 @@ import {
   type UsageTimelinePoint,
 } from '@shared/data/usage'
 import { presentOrNone, withoutAbsent } from '@shared/utils/withoutAbsent'
-import { and, asc, desc, eq, gt, isNull, lt, or, type SQL, sql } from 'drizzle-orm'
+import { and, asc, desc, eq, gt, gte, isNull, lt, or, type SQL, sql } from 'drizzle-orm'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 
 import { serializeError } from '@shared/ai/serializedError'
 
 import { loggerService } from '../../core/logger'
+import { shareThread } from '../../core/shareThread'
 import { notifyDataApiDataChange } from '../api/dataChange'
-import { applicationDatabase, type DataSource, prepareOnce } from '../db/dataSource'
-import type { DbOrTx, Tx } from '../db/DbService'
+import { applicationDatabase, type DataSource, isOneOf, prepareOnce } from '../db/dataSource'
+import type { Db, DbOrTx, Tx } from '../db/DbService'
 import { cutPage, encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from '../db/keysetCursor'
 import { timestampToISO } from '../db/rows'
 import { agentSessionMessageTable, aiUsageRecordTable as records, messageTable } from '../db/schema'
@@ -114,23 +115,23 @@ export class AiUsageRecordService {
 
   // ---- reading ----------------------------------------------------------------------------------------
 
-  list(query: ListQuery): CursorPage<AiUsageRecord> {
+  async list(query: ListQuery): Promise<CursorPage<AiUsageRecord>> {
     const { sortBy = 'createdAt', sortOrder = 'desc', cursor, messageKind, messageId } = query
     const limit = Math.min(query.limit ?? DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE)
+    const db = this.database.getDb()
     const sort =
       sortBy === 'createdAt' ? sortByTime(sortOrder, cursor) : sortByMetric(sortBy, sortOrder, cursor)
-    const rows = this.database
-      .getDb()
+    const isAsked = and(
+      withinRange(query),
+      messageKind && eq(records.messageKind, messageKind),
+      messageId === undefined ? undefined : eq(records.messageId, messageId),
+      sort.after,
+    )
+    const isOrdered = sortBy === 'createdAt' || messageId !== undefined
+    const rows = db
       .select({ record: records, key: sort.key })
       .from(records)
-      .where(
-        and(
-          withinRange(query),
-          messageKind && eq(records.messageKind, messageKind),
-          messageId === undefined ? undefined : eq(records.messageId, messageId),
-          sort.after,
-        ),
-      )
+      .where(isOrdered ? isAsked : isOneOf(records.id, await findFirst(db, sort, isAsked, limit + 1)))
       .orderBy(...sort.orderBy)
       .limit(limit + 1)
       .all()
@@ -460,6 +461,42 @@ function sortByTime(order: SortOrder, cursor: string | undefined): Sort {
     after: place ? where(place) : undefined,
     orderBy,
     cursorOf: (_, row) => encodeCursor(row.createdAt, row.id),
+  }
+}
+
+const RECORDS_AT_ONCE = 4_000
+
+/**
+ * No index knows the order of these values, and there can be many thousand records: the first of each stretch of time
+ * are looked for by themselves, and others have their turn in between.
+ */
+async function findFirst(db: Db, sort: Sort, isAsked: SQL | undefined, count: number): Promise<string[]> {
+  const found: string[] = []
+  for (let begin = 0; ; await shareThread()) {
+    const next = db
+      .select({ createdAt: records.createdAt })
+      .from(records)
+      .where(gte(records.createdAt, begin))
+      .orderBy(asc(records.createdAt))
+      .limit(1)
+      .offset(RECORDS_AT_ONCE)
+      .get()
+    // Where so many were made at the same moment, they are looked at together.
+    const end = next && Math.max(next.createdAt, begin + 1)
+    const isNear = and(
+      gte(records.createdAt, begin),
+      end === undefined ? undefined : lt(records.createdAt, end),
+    )
+    const rows = db
+      .select({ id: records.id })
+      .from(records)
+      .where(and(isNear, isAsked))
+      .orderBy(...sort.orderBy)
+      .limit(count)
+      .all()
+    found.push(...rows.map(({ id }) => id))
+    if (end === undefined) return found
+    begin = end
   }
 }
 
