@@ -1,3 +1,5 @@
+import path from 'node:path'
+
 import { type Browser, startBrowser } from './browser/browser'
 import { wishForSpellCheck, wishForZoom } from './browser/preferences'
 import { prepareDesktop } from './desktop/index'
@@ -11,7 +13,9 @@ import {
   requestSingleInstanceLock,
   setPath,
 } from './instance/index'
-import { runningGate, startServer } from './server/index'
+import { currentRoute, runningGate, startServer } from './server/index'
+import { closeTabBrowsers, openTabBrowser } from './tabs/tabBrowser'
+import type { TabBrowser, TabBrowserOptions } from './tabs/types'
 import type { AppEvents, RuntimeApp, RuntimeOptions } from './types'
 import type { Desk } from './windows/desk'
 import { setUpDesk } from './windows/index'
@@ -116,6 +120,14 @@ class App implements RuntimeApp {
     this.desk.setZoomFactor(factor)
   }
 
+  openTabBrowser(options: TabBrowserOptions): Promise<TabBrowser> {
+    if (!this.options) throw new Error('A browser needs the runtime: await app.whenReady() first')
+    const { browserProfile, headless } = this.options
+    const folder = path.join(browserProfile, 'Partitions')
+    const place = { folder, isHeadless: headless, extra: this.switches, route: currentRoute }
+    return openTabBrowser(place, options)
+  }
+
   // ---- the system ---------------------------------------------------------------------------------------
 
   getPath: RuntimeApp['getPath'] = (name) => getPath(name, this.name)
@@ -151,7 +163,7 @@ class App implements RuntimeApp {
     this.isEnding = true
     this.endCode = code
     if (this.isRefused('will-quit')) return
-    await this.browser?.close()
+    await Promise.all([this.browser?.close(), closeTabBrowsers()])
     this.exit(code)
   }
 

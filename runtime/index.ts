@@ -9,5 +9,6 @@ export { createTray, desktop, dialogs, displays, globalShortcuts, nativeTheme } 
 export { setErrorHook } from './errors'
 export { messages } from './messages'
 export { pageServer } from './server/index'
+export type * from './tabs/types'
 export * from './types'
 export { createWindow } from './windows/index'

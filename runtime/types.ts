@@ -4,6 +4,8 @@
  * takes its orders at once, keeps them in order and carries them out as fast as the browser answers.
  */
 
+import type { TabBrowser, TabBrowserOptions } from './tabs/types'
+
 /** Ends a subscription; calling it twice does no harm. */
 export type Unsubscribe = () => void
 
@@ -98,6 +100,8 @@ export interface RuntimeApp {
   setSpellCheck(on: boolean, languages?: readonly string[]): void
   /** Zooms all pages of the application; 1 is their own size. Counts for later starts too. */
   setZoomFactor(factor: number): void
+  /** Starts another browser, with tabs and a storage of its own. */
+  openTabBrowser(options: TabBrowserOptions): Promise<TabBrowser>
   /**
    * Takes the lock that lies in the given user-data folder. False: another instance holds it, has been
    * handed this start's arguments, and this process should end.
@@ -119,7 +123,7 @@ export interface PagePreferences {
    * there is `PageTransport` in server/client.ts.
    */
   bridge?: string
-  /** A storage partition; absent: the application's own, the only one so far. */
+  /** A storage partition, for hosts whose windows can have one; here a `TabBrowser` has. */
   partition?: string
 }
 

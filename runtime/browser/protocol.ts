@@ -1,5 +1,6 @@
 /** The part of the DevTools protocol that the runtime speaks: command to its input and answer. */
 export interface Commands {
+  'Accessibility.getFullAXTree': [undefined, { nodes: AXNode[] }]
   'Browser.close': [undefined, object]
   'Browser.getVersion': [undefined, object]
   'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number; bounds: WindowBounds }]
@@ -46,13 +47,29 @@ export interface Commands {
     object,
   ]
   'Fetch.getResponseBody': [{ requestId: string }, { body: string; base64Encoded: boolean }]
+  'IO.close': [{ handle: string }, object]
+  'IO.read': [{ handle: string }, { data: string; base64Encoded?: boolean; eof: boolean }]
   'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string }, { identifier: string }]
   'Page.bringToFront': [undefined, object]
+  'Page.captureScreenshot': [
+    { format?: 'png' | 'jpeg'; quality?: number; captureBeyondViewport?: boolean },
+    { data: string },
+  ]
   'Page.close': [undefined, object]
   'Page.enable': [undefined, object]
   'Page.getLayoutMetrics': [undefined, { cssVisualViewport: { zoom: number } }]
   'Page.handleJavaScriptDialog': [{ accept: boolean }, object]
   'Page.navigate': [{ url: string }, { frameId: string; loaderId?: string; errorText?: string }]
+  'Page.printToPDF': [
+    {
+      printBackground: boolean
+      preferCSSPageSize: boolean
+      paperWidth: number
+      paperHeight: number
+      transferMode: 'ReturnAsStream'
+    },
+    { stream: string },
+  ]
   'Page.reload': [undefined, object]
   'Page.setLifecycleEventsEnabled': [{ enabled: boolean }, object]
   'Runtime.addBinding': [{ name: string; executionContextName?: string }, object]
@@ -64,8 +81,18 @@ export interface Commands {
   'Runtime.runIfWaitingForDebugger': [undefined, object]
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]
   'Target.closeTarget': [{ targetId: string }, object]
+  'Target.createBrowserContext': [{ disposeOnDetach: boolean }, { browserContextId: string }]
   'Target.createTarget': [
-    { url: string; newWindow?: boolean; left?: number; top?: number; width?: number; height?: number },
+    {
+      url: string
+      newWindow?: boolean
+      background?: boolean
+      browserContextId?: string
+      left?: number
+      top?: number
+      width?: number
+      height?: number
+    },
     { targetId: string },
   ]
   'Target.getTargets': [{ filter: TargetFilter }, { targetInfos: TargetInfo[] }]
@@ -100,13 +127,14 @@ export interface Events {
   'Page.frameStartedNavigating': { frameId: string; url: string; navigationType: string }
   'Page.javascriptDialogClosed': object
   'Page.javascriptDialogOpening': { type: 'alert' | 'beforeunload' | 'confirm' | 'prompt' }
-  'Page.lifecycleEvent': { frameId: string; name: string }
+  'Page.lifecycleEvent': { frameId: string; loaderId: string; name: string }
   'Page.loadEventFired': object
   'Page.navigatedWithinDocument': { frameId: string; url: string }
   'Page.windowOpen': { url: string; windowFeatures: string[] }
   'Runtime.bindingCalled': { name: string; payload: string }
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo }
   'Target.detachedFromTarget': { sessionId: string; targetId?: string }
+  'Target.targetInfoChanged': { targetInfo: TargetInfo }
   'Target.targetCrashed': { targetId: string; status: string; errorCode: number }
 }
 
@@ -127,6 +155,7 @@ export interface TargetInfo {
   targetId: string
   type: string
   url: string
+  title: string
   openerId?: string
 }
 
@@ -137,6 +166,16 @@ export interface CallFrame {
 }
 
 type TargetFilter = { type?: string; exclude?: boolean }[]
+
+export interface AXNode {
+  nodeId: string
+  parentId?: string
+  ignored: boolean
+  role?: { value: string }
+  name?: { value: string }
+  value?: { value: unknown }
+  backendDOMNodeId?: number
+}
 
 interface RemoteValue {
   value?: unknown

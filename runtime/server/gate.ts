@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -13,6 +13,7 @@ import { type Addresses, createAddresses, type PagePlaces } from './addresses'
 import { createBuiltPages, createLivePages } from './builtPages'
 import { Conversation, type Visitor } from './conversation'
 import { type Admission, decisions, serveGuarded } from './guarded'
+import { createCredential, type Credential, refuseStranger, refuseStrangersTunnel } from './credential'
 import { http } from './http'
 import { createNetwork } from './network'
 import { refuse } from './sendFile'
@@ -24,8 +25,7 @@ export interface Gate {
   readonly addresses: Addresses
   readonly guests: GuestPages
   readonly port: number
-  /** What the browser proves itself with; no other program learns it. */
-  readonly credential: { username: string; password: string }
+  readonly credential: Credential
   /** Somebody came without it. */
   onRefused: () => void
   /** The application's own documents wait for this, so that what must run first in a page is there in time. */
@@ -44,10 +44,7 @@ export interface Gate {
 export async function openGate(places: PagePlaces): Promise<Gate> {
   const addresses = createAddresses(places)
   const ownHost = new URL(addresses.origin).hostname
-  const credential = { username: 'browser', password: randomBytes(32).toString('hex') }
-  const proof = Buffer.from(
-    `Basic ${Buffer.from(`${credential.username}:${credential.password}`).toString('base64')}`,
-  )
+  const credential = createCredential()
   const admissions = new Map<string, Admission>()
   let sockets: Promise<WebSocketServer> | undefined
   /** Loads with the first page; sooner, the browser would have to wait for it. */
@@ -60,8 +57,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
   const servePage = live?.serve ?? createBuiltPages(places.pagesRoot)
 
   const isOurBrowser = (request: IncomingMessage): boolean => {
-    const given = Buffer.from(request.headers['proxy-authorization'] ?? '')
-    const isProven = given.length === proof.length && timingSafeEqual(given, proof)
+    const isProven = credential.fits(request)
     if (!isProven) gate.onRefused()
     return isProven
   }
@@ -133,8 +129,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
   })
   server.on('connect', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
     if (!isOurBrowser(request)) {
-      socket.on('error', () => socket.destroy())
-      socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${CHALLENGE}\r\nContent-Length: 0\r\n\r\n`)
+      refuseStrangersTunnel(socket)
     } else if (request.url === `${ownHost}:80`) {
       socket.write('HTTP/1.1 200 Connection established\r\n\r\n')
       if (head.length) socket.unshift(head)
@@ -182,11 +177,4 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     },
   }
   return gate
-}
-
-const CHALLENGE = 'Proxy-Authenticate: Basic realm="browser"'
-
-function refuseStranger(response: ServerResponse): void {
-  const [name, value] = CHALLENGE.split(': ') as [string, string]
-  response.writeHead(407, { [name]: value, 'Content-Length': 0 }).end()
 }

@@ -1,4 +1,4 @@
-import type { PageServer } from '../types'
+import type { PageServer, ProxyRoute } from '../types'
 import { type Gate, openGate } from './gate'
 import { decisions } from './guarded'
 import type { PagePlaces } from './addresses'
@@ -23,6 +23,9 @@ export const pageServer: PageServer = {
     gate?.reroute()
   },
 }
+
+/** The way to the network that counts now. */
+export const currentRoute: ProxyRoute = (url) => decisions.proxyRoute(url)
 
 export async function startServer(places: PagePlaces): Promise<Gate> {
   return (gate = await openGate(places))

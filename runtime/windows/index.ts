@@ -21,7 +21,7 @@ export function createWindow(options: WindowOptions = {}): AppWindow {
   if (replacement) return replacement(options)
   if (!desk) throw new Error('A window needs the runtime: await app.whenReady() first')
   if (options.webPreferences?.partition)
-    throw new Error('Windows have no storage partitions of their own yet')
+    throw new Error('All windows share one storage; `app.openTabBrowser` starts a browser with its own')
   return desk.createWindow(options)
 }
 
