@@ -28,7 +28,8 @@ export async function openProxy(route: ProxyRoute, mayRequest: (url: string) => 
     if (!credential.fits(request)) return refuseStrangersTunnel(socket)
     socket.on('error', () => socket.destroy())
     const open = async () => {
-      if (await mayRequest(new URL(`https://${request.url!}`).href)) await network.tunnel(request.url!, socket, head)
+      if (await mayRequest(new URL(`https://${request.url!}`).href))
+        await network.tunnel(request.url!, socket, head)
       else socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
     }
     open().catch(() => socket.destroy())
