@@ -24,43 +24,44 @@ interface Place {
 const TABBED = 'browser'
 const BLANK = 'about:blank'
 
-const running = new Map<string, RunningBrowser | null>()
+/** How to end each, by its partition. */
+const running = new Map<string, () => Promise<void>>()
 
 export async function openTabBrowser(place: Place, options: TabBrowserOptions): Promise<TabBrowser> {
   const { partition, isPrivate = false, isHeadless = false, mayRequest = () => true } = options
   if (!/^[\w-]+$/.test(partition)) throw new Error(`"${partition}" is no name for a partition`)
   // A second one on the same storage would end the first.
   if (running.has(partition)) throw new Error(`The browser with the partition "${partition}" is open already`)
-  running.set(partition, null)
+  running.set(partition, async () => {})
   const proxy = await openProxy(place.route, mayRequest)
+  const tidy = () => {
+    running.delete(partition)
+    proxy.close()
+  }
+  let browser: Browser | undefined
   try {
     const headless = place.isHeadless || isHeadless
-    const browser = await startBrowser({
-      profile: path.join(place.folder, partition),
-      headless,
-      proxyPort: proxy.port,
-      extra: place.extra,
-    })
+    const profile = path.join(place.folder, partition)
+    browser = await startBrowser({ profile, headless, proxyPort: proxy.port, extra: place.extra })
+    running.set(partition, browser.close)
     const own = new RunningBrowser(browser, proxy, headless)
-    running.set(partition, own)
-    void browser.ended.then(() => {
-      running.delete(partition)
-      proxy.close()
-      own.leave()
-    })
     await browser.ready
     await own.prepare(isPrivate)
+    void browser.ended.then(() => {
+      tidy()
+      own.leave()
+    })
     return own
   } catch (error) {
-    if (!running.get(partition)) running.delete(partition)
-    proxy.close()
+    await browser?.close()
+    tidy()
     throw error
   }
 }
 
 /** Lets all of them store what their pages have written. */
 export async function closeTabBrowsers(): Promise<void> {
-  await Promise.all([...running.values()].map((browser) => browser?.close()))
+  await Promise.all([...running.values()].map((close) => close()))
 }
 
 class RunningBrowser implements TabBrowser {
