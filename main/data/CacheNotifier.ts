@@ -1,3 +1,5 @@
+import { escapePattern } from '@shared/utils/escapePattern'
+
 import { loggerService } from '../core/logger'
 import { KeyedCallbacks } from './KeyedCallbacks'
 
@@ -34,6 +36,6 @@ export class CacheNotifier {
 export const isTemplateKey = (key: string) => key.includes('${') && key.includes('}')
 
 export function templateToRegex(template: string): RegExp {
-  const literals = template.split(/\$\{[^}]*\}/).map((text) => text.replaceAll(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+  const literals = template.split(/\$\{[^}]*\}/).map(escapePattern)
   return new RegExp(`^${literals.join('[\\w-]+')}$`)
 }

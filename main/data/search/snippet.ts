@@ -1,11 +1,12 @@
+import { escapePattern } from '@shared/utils/escapePattern'
+
 const SEARCH_SNIPPET_MAX_LINE_LENGTH = 160
 const SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS = 24
 const SEARCH_SNIPPET_MAX_LINE_FRAGMENTS = 3
 const MAX_LINES = 3
 
 /** Finds a term anywhere, in any letter case. */
-export const toPattern = (term: string): RegExp =>
-  new RegExp(term.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`), 'giu')
+export const toPattern = (term: string): RegExp => new RegExp(escapePattern(term), 'giu')
 
 const matches = (text: string, pattern: RegExp): boolean => text.search(pattern) !== -1
 

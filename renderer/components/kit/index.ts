@@ -267,6 +267,7 @@ export {
   type PageSidePanelProps,
   PageSidePanelSection,
 } from './layout/PageSidePanel'
+export { type PanelSizes, ResizableHandle, ResizablePanel, ResizablePanelGroup } from './layout/Resizable'
 export {
   DynamicVirtualList,
   type DynamicVirtualListProps,
@@ -292,6 +293,7 @@ export { Tabs, TabsContent, TabsList, type TabsProps, TabsTrigger } from './tabs
 export { Alert, type AlertProps } from './status/Alert'
 export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './status/Avatar'
 export { Badge, type BadgeProps } from './status/Badge'
+export { CustomTag, type CustomTagProps } from './status/CustomTag'
 export { Kbd, KbdGroup } from './status/Kbd'
 export {
   CircularProgress,
@@ -299,6 +301,7 @@ export {
   DotsLoader,
   IndicatorLight,
   Skeleton,
+  SkeletonSpan,
   Spinner,
 } from './status/Progress'
 export { LogoAvatar, ModelAvatar, ProviderAvatarPrimitive } from './avatar/avatars'
@@ -316,6 +319,7 @@ export {
   EmptyState,
   type EmptyStateProps,
 } from './text/EmptyState'
+export { HighlightText } from './text/HighlightText'
 export { MarqueeText } from './text/MarqueeText'
 export { type CodeChange, prepareCodeChanges } from './editor/changes'
 export { CodeEditor, type CodeEditorHandle, type CodeEditorProps } from './editor/CodeEditor'

@@ -16,6 +16,17 @@ export function Skeleton({ className, ...rest }: ComponentProps<'div'>) {
   )
 }
 
+/** A word that is still to come, in a line of text. */
+export function SkeletonSpan({ width = '60px' }: { width?: string }) {
+  return (
+    <span
+      data-ui="ui.skeleton-span"
+      className="inline-block h-[1em] animate-pulse rounded-md bg-accent align-middle"
+      style={{ width, minWidth: width }}
+    />
+  )
+}
+
 interface SpinnerProps {
   text?: ReactNode
   className?: string

@@ -1,0 +1,92 @@
+import { XIcon } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn } from '../classes'
+import { Tooltip } from '../tooltip/Tooltip'
+import { mergeUiProps } from '../uiProps'
+
+export interface CustomTagProps extends Omit<ComponentProps<'span'>, 'color'> {
+  icon?: ReactNode
+  /** Six digits, such as "#1677ff"; the letters take a shade of it that can be read on every surface. */
+  color: string
+  /** Pixels of the letters; everything else follows. */
+  size?: number
+  tooltip?: ReactNode
+  closable?: boolean
+  onClose?: () => void
+  disabled?: boolean
+  /** Grey, whatever its colour. */
+  inactive?: boolean
+}
+
+/** A small coloured pill. */
+export function CustomTag({
+  icon,
+  color,
+  size = 12,
+  tooltip,
+  closable = false,
+  onClose,
+  onClick,
+  onContextMenu,
+  disabled = false,
+  inactive = false,
+  className,
+  style,
+  children,
+  ...rest
+}: CustomTagProps) {
+  const { t } = useTranslation()
+  const shade = inactive ? '#aaaaaa' : color
+  const canPress = Boolean(onClick) && !disabled
+  // The click itself is that of the whole pill; a button lets the keyboard make one, too.
+  const Label = canPress ? 'button' : 'span'
+  const tag = (
+    <span
+      aria-disabled={disabled || undefined}
+      {...mergeUiProps(rest, 'ui.custom-tag')}
+      onClick={disabled ? undefined : onClick}
+      onContextMenu={disabled ? undefined : onContextMenu}
+      className={cn(
+        'relative inline-flex shrink-0 items-center rounded-full leading-none whitespace-nowrap',
+        canPress && 'cursor-pointer transition-opacity hover:opacity-80',
+        disabled && 'cursor-not-allowed',
+        className,
+      )}
+      style={{
+        color: `light-dark(oklch(from ${shade} min(l, 0.48) c h), oklch(from ${shade} max(l, 0.78) c h))`,
+        backgroundColor: `${shade}20`,
+        fontSize: size,
+        padding: `${size / 3}px ${size * (closable ? 1.8 : 0.8)}px ${size / 3}px ${size * 0.8}px`,
+        ...style,
+      }}
+    >
+      <Label {...(canPress && { type: 'button' as const })} className="inline-flex items-center gap-1">
+        {icon}
+        {children}
+      </Label>
+      {closable && (
+        <button
+          type="button"
+          aria-label={t('common.close')}
+          className="absolute flex aspect-square items-center justify-center rounded-full hover:bg-[#da8a8a] hover:text-white"
+          style={{ insetBlock: size * 0.2, right: size * 0.2 }}
+          onClick={(event) => {
+            event.stopPropagation()
+            onClose?.()
+          }}
+        >
+          <XIcon size={size * 0.8} aria-hidden />
+        </button>
+      )}
+    </span>
+  )
+  return tooltip ? (
+    <Tooltip content={tooltip} delay={300}>
+      {tag}
+    </Tooltip>
+  ) : (
+    tag
+  )
+}

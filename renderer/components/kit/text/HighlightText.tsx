@@ -1,0 +1,39 @@
+import { escapePattern } from '@shared/utils/escapePattern'
+import type { ComponentProps } from 'react'
+
+import { cn } from '../classes'
+import { mergeUiProps } from '../uiProps'
+
+interface HighlightTextProps extends Omit<ComponentProps<'span'>, 'children'> {
+  text: string
+  /** Taken as it is written, as one phrase. */
+  keyword?: string
+  caseSensitive?: boolean
+}
+
+/** A text with what was searched for marked in it. */
+export function HighlightText({
+  text,
+  keyword,
+  caseSensitive = false,
+  className,
+  ...rest
+}: HighlightTextProps) {
+  const pieces = keyword
+    ? text.split(new RegExp(`(${escapePattern(keyword)})`, caseSensitive ? 'u' : 'iu'))
+    : [text]
+  return (
+    <span className={cn(className)} {...mergeUiProps(rest, 'ui.highlight-text')}>
+      {pieces.map((piece, index) =>
+        // Every other piece is a match.
+        index % 2 ? (
+          <mark key={index} className="rounded-xs bg-warning/30 text-inherit">
+            {piece}
+          </mark>
+        ) : (
+          piece
+        ),
+      )}
+    </span>
+  )
+}

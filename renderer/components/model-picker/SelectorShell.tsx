@@ -1,0 +1,127 @@
+import { type ReactElement, type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  cn,
+  Popover,
+  PopoverContent,
+  type PopoverContentProps,
+  type PopoverProps,
+  PopoverTrigger,
+  SearchInput,
+  UiDataSlot,
+} from '@renderer/components/kit'
+
+export interface SelectorBottomAction {
+  /** "selectable" stays pressed while it is selected. */
+  type?: 'selectable' | 'action'
+  selected?: boolean
+  disabled?: boolean
+  icon?: ReactNode
+  label: string
+  onClick: () => void
+}
+
+interface SelectorShellProps
+  extends
+    Pick<PopoverProps, 'open' | 'onOpenChange' | 'mountStrategy'>,
+    Pick<PopoverContentProps, 'side' | 'align' | 'onKeyDown'> {
+  trigger: ReactElement<{ 'data-ui'?: string }>
+  /** Names the panel to screen readers. */
+  label: string
+  search?: { value: string; onChange: (text: string) => void; placeholder: string }
+  /** Narrows the list further, below the search field. */
+  filters?: ReactNode
+  /** What several choices have in common: how many they are, a way to end. */
+  selectionBar?: ReactNode
+  bottomActions?: readonly SelectorBottomAction[]
+  /** All rows together, in pixels; where there is less room the list scrolls. */
+  listHeight: number
+  className?: string
+  /** The list, which fills its parent. Whatever floats beside its rows belongs into `portalContainer`. */
+  children: (frame: { portalContainer: HTMLElement | null }) => ReactNode
+}
+
+/** The frame of a picker: a panel with a search field above a list that takes the room there is. */
+export function SelectorShell({
+  trigger,
+  label,
+  search,
+  filters,
+  selectionBar,
+  bottomActions = [],
+  listHeight,
+  side,
+  align = 'start',
+  onKeyDown,
+  className,
+  children,
+  ...rest
+}: SelectorShellProps) {
+  const { t } = useTranslation()
+  const [panel, setPanel] = useState<HTMLElement | null>(null)
+  return (
+    <Popover {...rest}>
+      <PopoverTrigger asChild>
+        <UiDataSlot>{trigger}</UiDataSlot>
+      </PopoverTrigger>
+      <PopoverContent
+        ref={setPanel}
+        aria-label={label}
+        side={side}
+        align={align}
+        collisionPadding={8}
+        onKeyDown={onKeyDown}
+        className={cn(
+          'flex max-h-[min(28rem,var(--radix-popover-content-available-height))] w-80 flex-col gap-1.5 p-1.5 *:shrink-0',
+          className,
+        )}
+      >
+        {search && (
+          <SearchInput
+            size="sm"
+            value={search.value}
+            placeholder={search.placeholder}
+            aria-label={search.placeholder}
+            clearLabel={t('common.clear')}
+            onClear={() => search.onChange('')}
+            onChange={(event) => search.onChange(event.target.value)}
+          />
+        )}
+        {filters}
+        {selectionBar}
+        <div className="flex min-h-0 shrink! flex-col" style={{ height: listHeight }}>
+          {children({ portalContainer: panel })}
+        </div>
+        {bottomActions.length > 0 && (
+          <div className="flex flex-col border-t pt-1.5">
+            {bottomActions.map((action) => (
+              <BottomAction key={action.label} {...action} />
+            ))}
+          </div>
+        )}
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+function BottomAction({ type, selected = false, disabled, icon, label, onClick }: SelectorBottomAction) {
+  return (
+    <button
+      type="button"
+      aria-pressed={type === 'selectable' ? selected : undefined}
+      disabled={disabled}
+      className="relative flex h-8 items-center gap-2 rounded-md px-2 text-sm hover:bg-accent disabled:opacity-50 aria-pressed:bg-accent [&_svg]:size-4 [&_svg]:text-icon"
+      onClick={onClick}
+    >
+      {type === 'selectable' && selected && <SelectedBar />}
+      {icon}
+      <span className="min-w-0 truncate">{label}</span>
+    </button>
+  )
+}
+
+/** Marks the chosen one of several rows. */
+export const SelectedBar = () => (
+  <span aria-hidden className="absolute inset-y-2 left-0 w-0.5 rounded-full bg-primary" />
+)

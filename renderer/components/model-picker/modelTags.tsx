@@ -1,0 +1,104 @@
+import { MODALITY, type Modality, type Model, MODEL_CAPABILITY, isFreeModel } from '@shared/data/model'
+import { isBuiltinWebSearchAvailable, type Provider, SERVER_TOOL } from '@shared/data/provider'
+import {
+  ArrowUpDownIcon,
+  BoxesIcon,
+  EarIcon,
+  EyeIcon,
+  GiftIcon,
+  GlobeIcon,
+  LightbulbIcon,
+  type LucideIcon,
+  VideoIcon,
+  WrenchIcon,
+} from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { CustomTag, type CustomTagProps } from '@renderer/components/kit'
+
+interface TagLook {
+  icon: LucideIcon
+  color: string
+  /** The last part of the key of its text. */
+  name: string
+  /** Most say enough by their icon. */
+  showLabel?: boolean
+}
+
+/** What a model can do, in the order in which its row shows it. */
+const looks = {
+  [MODEL_CAPABILITY.IMAGE_RECOGNITION]: { icon: EyeIcon, color: '#00b96b', name: 'vision' },
+  [SERVER_TOOL.WEB_SEARCH]: { icon: GlobeIcon, color: '#1677ff', name: 'websearch' },
+  [MODEL_CAPABILITY.REASONING]: { icon: LightbulbIcon, color: '#6372bd', name: 'reasoning' },
+  [MODEL_CAPABILITY.FUNCTION_CALL]: { icon: WrenchIcon, color: '#f18737', name: 'function_calling' },
+  [MODEL_CAPABILITY.AUDIO_RECOGNITION]: { icon: EarIcon, color: '#13c2c2', name: 'audio' },
+  [MODEL_CAPABILITY.VIDEO_RECOGNITION]: { icon: VideoIcon, color: '#722ed1', name: 'video' },
+  [MODEL_CAPABILITY.EMBEDDING]: { icon: BoxesIcon, color: '#FFA500', name: 'embedding', showLabel: true },
+  [MODEL_CAPABILITY.RERANK]: { icon: ArrowUpDownIcon, color: '#6495ED', name: 'rerank', showLabel: true },
+  free: { icon: GiftIcon, color: '#7cb305', name: 'free', showLabel: true },
+} satisfies Record<string, TagLook>
+
+export type ModelDisplayTag = keyof typeof looks
+export const MODEL_DISPLAY_TAGS = Object.keys(looks) as ModelDisplayTag[]
+
+/** Models that take such input may not say so among their capabilities. */
+const INPUT_MODALITY_BY_DISPLAY_TAG: Partial<Record<ModelDisplayTag, Modality>> = {
+  [MODEL_CAPABILITY.IMAGE_RECOGNITION]: MODALITY.IMAGE,
+  [MODEL_CAPABILITY.AUDIO_RECOGNITION]: MODALITY.AUDIO,
+  [MODEL_CAPABILITY.VIDEO_RECOGNITION]: MODALITY.VIDEO,
+}
+
+/** Without its provider nobody knows whether a model searches the web. */
+export function modelMatchesDisplayTag(model: Model, tag: ModelDisplayTag, provider?: Provider): boolean {
+  if (tag === 'free') return isFreeModel(model)
+  if (tag === SERVER_TOOL.WEB_SEARCH)
+    return provider !== undefined && isBuiltinWebSearchAvailable(model, provider)
+  const modality = INPUT_MODALITY_BY_DISPLAY_TAG[tag]
+  return (
+    model.capabilities.includes(tag) ||
+    (modality !== undefined && (model.inputModalities?.includes(modality) ?? false))
+  )
+}
+
+interface DisplayTagOptions {
+  showFree?: boolean
+  showReasoning?: boolean
+  showToolsCalling?: boolean
+}
+
+export function getModelDisplayTags(
+  model: Model,
+  { showFree = true, showReasoning = true, showToolsCalling = true }: DisplayTagOptions = {},
+  provider?: Provider,
+): ModelDisplayTag[] {
+  const isHidden: Partial<Record<ModelDisplayTag, boolean>> = {
+    free: !showFree,
+    [MODEL_CAPABILITY.REASONING]: !showReasoning,
+    [MODEL_CAPABILITY.FUNCTION_CALL]: !showToolsCalling,
+  }
+  return MODEL_DISPLAY_TAGS.filter((tag) => !isHidden[tag] && modelMatchesDisplayTag(model, tag, provider))
+}
+
+export interface ModelTagProps extends Omit<CustomTagProps, 'color' | 'icon' | 'tooltip' | 'children'> {
+  tag: ModelDisplayTag
+  showTooltip?: boolean
+  showLabel?: boolean
+}
+
+/** The pill of one thing that a model can do. */
+export function ModelTag({ tag, size = 12, showTooltip = true, showLabel, ...rest }: ModelTagProps) {
+  const { t } = useTranslation()
+  const { icon: Icon, color, name, showLabel: saysMore = false }: TagLook = looks[tag]
+  const label = t(`models.type.${name}`)
+  return (
+    <CustomTag
+      size={size}
+      color={color}
+      icon={<Icon size={size} aria-hidden />}
+      tooltip={showTooltip ? label : undefined}
+      {...rest}
+    >
+      {(showLabel ?? saysMore) ? label : <span className="sr-only">{label}</span>}
+    </CustomTag>
+  )
+}
