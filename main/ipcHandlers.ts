@@ -8,12 +8,14 @@ import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
+import { guestHandlers } from './web/guestHandlers'
 
 /** Every route of the pages with its handler; a route without one doesn't compile. */
 export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiHandlers,
   ...aiStreamHandlers,
   ...appHandlers,
+  ...guestHandlers,
   ...navigationHandlers,
   ...notificationHandlers,
   ...systemHandlers,

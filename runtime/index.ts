@@ -7,6 +7,7 @@
 export { app } from './app'
 export { createTray, desktop, dialogs, displays, globalShortcuts, nativeTheme } from './desktop/index'
 export { setErrorHook } from './errors'
+export { isPublicAddress, isPublicHost } from './guests/publicAddresses'
 export { messages } from './messages'
 export { pageServer } from './server/index'
 export type * from './tabs/types'

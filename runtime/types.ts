@@ -3,6 +3,7 @@
  * file fill them for an installed Chromium-based browser. Everything here is synchronous to call: a window
  * takes its orders at once, keeps them in order and carries them out as fast as the browser answers.
  */
+import type { Socket } from 'node:net'
 
 import type { TabBrowser, TabBrowserOptions } from './tabs/types'
 
@@ -251,6 +252,8 @@ export interface GuestOptions {
    * addresses and WebSockets are refused whatever it says.
    */
   mayRequest?: (url: string) => boolean
+  /** Hears what a click in the page would open elsewhere. Nothing opens by itself. */
+  onLink?: (url: string) => void
 }
 
 export interface Page {
@@ -275,7 +278,7 @@ export interface Page {
   /**
    * Takes in HTML that isn't ours, and answers the address at which one frame of this page can show it, once. Give
    * the frame `sandbox="allow-scripts"`. The guest has no bridge, storage, permission or window of its own, and
-   * can't go elsewhere; by `postMessage` it tells its height and which links want to be opened (`GuestMessage`).
+   * can't go elsewhere. It posts `{ guest: 'height', value }` to the page around it whenever its height changes.
    */
   addGuest(options: GuestOptions): Promise<string>
   executeScript<T = unknown>(source: string): Promise<T>
@@ -492,4 +495,6 @@ export interface PageServer {
   setFileGuard(guard: (path: string) => boolean): void
   /** Counts at once, also for connections that are open. */
   setProxyRoute(route: ProxyRoute): void
+  /** A connection to this very IP address, on the way that requests of the pages to `url` take. */
+  connect(url: URL, address: string): Promise<Socket>
 }

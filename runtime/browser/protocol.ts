@@ -130,7 +130,7 @@ export interface Events {
   'Page.lifecycleEvent': { frameId: string; loaderId: string; name: string }
   'Page.loadEventFired': object
   'Page.navigatedWithinDocument': { frameId: string; url: string }
-  'Page.windowOpen': { url: string; windowFeatures: string[] }
+  'Page.windowOpen': { url: string; windowFeatures: string[]; userGesture: boolean }
   'Runtime.bindingCalled': { name: string; payload: string }
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo }
   'Target.detachedFromTarget': { sessionId: string; targetId?: string }

@@ -25,13 +25,15 @@ const WITH_NETWORK = [`default-src http: https: data: blob: ${INLINE}`]
 /** What may stand before a page's first element. */
 const PREAMBLE = /^\uFEFF?(?:\s*(?:<!--[^]*?-->|<!doctype[^>]*>|<\?[^>]*>))*/i
 
+/** Also those that are gone: their last requests may come later. */
+export const isGuestHost = (host: string): boolean => /^guest-[0-9a-f]{32}\.localhost$/.test(host)
+
 /** So many pages may wait for their frame; those before them will never be fetched. */
 const MOST_WAITING = 100
 
 export interface Guest {
   readonly host: string
-  /** Absent: the page has no network. */
-  readonly mayRequest: GuestOptions['mayRequest']
+  readonly options: Omit<GuestOptions, 'html'>
   /** The only frame that may show it; no other gets an answer. */
   frameId: string
   /** Whatever the frame asks for is judged from now on. */
@@ -58,7 +60,7 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
     const policy = [
       SANDBOX,
       `frame-ancestors ${origin}`,
-      ...(guest.mayRequest ? WITH_NETWORK : WITHOUT_NETWORK),
+      ...(guest.options.mayRequest ? WITH_NETWORK : WITHOUT_NETWORK),
       ...NO_WAY_OUT,
     ]
     response.writeHead(200, {
@@ -71,14 +73,14 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
     const [preamble] = PREAMBLE.exec(html)!
     // The browser makes the frame when the first words are there; the page itself waits until it is watched.
     response.write(`${preamble}<script>(${String(tellHost)})()</script>`)
-    if (guest.mayRequest) await guest.watched.promise
+    await guest.watched.promise
     response.end(html.slice(preamble.length))
   }
 
   return {
-    add({ html, mayRequest }) {
+    add({ html, ...options }) {
       const host = `guest-${randomBytes(16).toString('hex')}.localhost`
-      const guest: Guest = { host, mayRequest, frameId: '', watched: Promise.withResolvers() }
+      const guest: Guest = { host, options, frameId: '', watched: Promise.withResolvers() }
       guests.set(host, guest)
       waiting.set(guest, html)
       const [oldest] = waiting.keys()
@@ -92,7 +94,7 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
       const wanted = url.searchParams.get('to')
       if (!guest) refuse(response, 404)
       else if (wanted === null) await servePage(guest, response)
-      else if (!guest.mayRequest?.(wanted)) refuse(response, 403)
+      else if (!guest.options.mayRequest?.(wanted)) refuse(response, 403)
       else await fetchPublic(request, response, new URL(wanted), route)
     },
   }

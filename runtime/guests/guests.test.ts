@@ -7,6 +7,7 @@ import { beforeAll, beforeEach, expect, it } from 'vitest'
 
 import { failures, openWindow, soon, startRuntime } from '../fixtures/runtime'
 import { type AppWindow, pageServer } from '../index'
+import type { PageHost, Target } from '../windows/page'
 
 /** A site on this computer, and at the same time the proxy through which everything goes that leaves it. */
 const site = http.createServer((request, response) => {
@@ -52,10 +53,15 @@ async function visit(script: string, mayRequest?: (url: string) => boolean): Pro
     Promise.resolve((${script})()).then((said) => parent.postMessage({ said }, '*'))
   </script>`
   const address = await window.page.addGuest({ html, mayRequest })
-  return window.page.executeScript(`new Promise((resolve) => {
+  return show(address)
+}
+
+const show = (address: string): Promise<unknown> =>
+  window.page.executeScript(`new Promise((resolve) => {
     window.heard = []
     document.querySelector('iframe')?.remove()
     const frame = Object.assign(document.createElement('iframe'), { src: '${address}', sandbox: 'allow-scripts' })
+    frame.style = 'position:fixed;inset:0'
     onmessage = ({ data, source }) => {
       if (source !== frame.contentWindow) return
       if ('said' in data) resolve(data.said)
@@ -63,7 +69,6 @@ async function visit(script: string, mayRequest?: (url: string) => boolean): Pro
     }
     document.body.append(frame)
   })`)
-}
 const heard = () => window.page.executeScript<unknown[]>('heard')
 
 it('shows a page that has no part in ours, and tells its height', async () => {
@@ -201,10 +206,25 @@ it('stays a guest on a page of its own making', async () => {
   }
 })
 
-it('tells which links and windows it would open', async () => {
-  const link = `<a id=a href=${ELSEWHERE}link>`
-  await visit(`() => { ${add(link)}; a.click(); window.open('${ELSEWHERE}window') }`)
-  const wanted = ['link', 'window'].map((name) => ({ guest: 'open', value: ELSEWHERE + name }))
-  await soon(async () => expect(await heard()).toEqual(expect.arrayContaining(wanted)))
+it('tells which link was clicked, and none that only a script opens', async () => {
+  const opened: string[] = []
+  const html = `<body style="margin:0"><a href="${ELSEWHERE}link" style="display:block;height:99px">Link</a><script>
+    open('${ELSEWHERE}script')
+    document.querySelector('a').click()
+    onload = () => parent.postMessage({ said: 'ready' }, '*')
+  </script>`
+  const address = await window.page.addGuest({ html, onLink: (url) => opened.push(url) })
+  await show(address)
+  const { devtools, sessionId } = await connectionOf(window)
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    const press = { type, x: 50, y: 50, button: 'left', clickCount: 1 }
+    await devtools.send('Input.dispatchMouseEvent' as never, press as never, { sessionId })
+  }
+  await soon(() => expect(opened).toEqual([`${ELSEWHERE}link`]))
   expect(visited).toEqual([])
 })
+
+async function connectionOf({ page }: AppWindow) {
+  const { host, opened } = page as unknown as { host: PageHost; opened: { promise: Promise<Target> } }
+  return { devtools: host.devtools, ...(await opened.promise) }
+}

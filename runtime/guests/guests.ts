@@ -17,6 +17,8 @@ const WATCH: Watch = {
   filter: [{ type: 'iframe' }],
 }
 
+const BETWEEN_LINKS_MS = 1_000
+
 /**
  * Keeps the guests where they are. Their content policy stops most of what they try; their way elsewhere, and what
  * those with a network ask for, is decided here.
@@ -26,6 +28,7 @@ export class Guests {
   private readonly frames = new Map<string, Guest>()
   private readonly sessions = new Map<string, Guest>()
   private readonly watchedHosts = new WeakSet<Host>()
+  private followedAt = -Infinity
 
   constructor(
     private readonly devtools: DevTools,
@@ -37,10 +40,14 @@ export class Guests {
       const guest = this.sessions.get(sessionId)
       if (guest) this.judge(event, sessionId, guest)
     })
+    devtools.on('Page.windowOpen', ({ url, userGesture }, sessionId = '') => {
+      const guest = this.sessions.get(sessionId)
+      if (guest && userGesture) this.follow(url, guest)
+    })
   }
 
   async add(host: Host, options: GuestOptions): Promise<string> {
-    if (options.mayRequest && !this.watchedHosts.has(host)) {
+    if (!this.watchedHosts.has(host)) {
       await host.command('Target.setAutoAttach', WATCH)
       this.watchedHosts.add(host)
     }
@@ -60,13 +67,16 @@ export class Guests {
   /** The browser has made a frame for a foreign page, of which nothing runs yet. */
   private watch({ sessionId, targetInfo }: Events['Target.attachedToTarget']): void {
     if (targetInfo.type !== 'iframe') return
+    const send = <Method extends keyof Commands>(method: Method, params?: Commands[Method][0]) =>
+      this.devtools.send(method, params, { sessionId })
     const guest = this.frames.get(targetInfo.targetId)
-    const isJudged = guest?.mayRequest
-      ? this.devtools.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }, { sessionId })
-      : Promise.resolve()
-    if (guest) this.sessions.set(sessionId, guest)
-    const goOn = this.devtools.send('Runtime.runIfWaitingForDebugger', undefined, { sessionId })
-    Promise.all([isJudged, goOn]).then(
+    const steps: Promise<unknown>[] = []
+    if (guest) {
+      this.sessions.set(sessionId, guest)
+      steps.push(send('Page.enable'), send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }))
+    }
+    steps.push(send('Runtime.runIfWaitingForDebugger'))
+    Promise.all(steps).then(
       () => guest?.watched.resolve(),
       (error) => this.report(error, 'watching a guest'),
     )
@@ -84,6 +94,15 @@ export class Guests {
             { sessionId },
           )
     answer.catch((error) => this.report(error, 'judging a request'))
+  }
+
+  /** One click opens one page: a guest's scripts could ask for any number. */
+  private follow(url: string, { host, options }: Guest): void {
+    const now = performance.now()
+    const hostname = URL.parse(url)?.hostname
+    if (now - this.followedAt < BETWEEN_LINKS_MS || !hostname || hostname === host) return
+    this.followedAt = now
+    options.onLink?.(url)
   }
 
   private forget(sessionId: string): void {

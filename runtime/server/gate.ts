@@ -7,7 +7,7 @@ import type { Duplex } from 'node:stream'
 import type { WebSocket, WebSocketServer } from 'ws'
 
 import { reportError } from '../errors'
-import { createGuestPages, type GuestPages } from '../guests/guestPages'
+import { createGuestPages, type GuestPages, isGuestHost } from '../guests/guestPages'
 import type { ProxyRoute } from '../types'
 import { type Addresses, createAddresses, type PagePlaces } from './addresses'
 import { createBuiltPages, createLivePages } from './builtPages'
@@ -88,7 +88,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
 
   const serve = (request: IncomingMessage, response: ServerResponse, url: URL) => {
     const serveHost =
-      url.hostname === ownHost ? serveOwnHost : guests.find(url.hostname) ? guests.serve : network.forward
+      url.hostname === ownHost ? serveOwnHost : isGuestHost(url.hostname) ? guests.serve : network.forward
     serveHost(request, response, url).catch((error) => {
       // Without the page's token: it would stand in the log.
       reportError(error, `answering ${splitGuarded(url)?.[1] ?? url.pathname}`)

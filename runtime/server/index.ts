@@ -2,6 +2,7 @@ import type { PageServer, ProxyRoute } from '../types'
 import { type Gate, openGate } from './gate'
 import { decisions } from './guarded'
 import type { PagePlaces } from './addresses'
+import { connectThrough } from './tunnel'
 
 let gate: Gate | null = null
 
@@ -21,6 +22,10 @@ export const pageServer: PageServer = {
   setProxyRoute(route) {
     decisions.proxyRoute = route
     gate?.reroute()
+  },
+  async connect(url, address) {
+    const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80)
+    return connectThrough(await decisions.proxyRoute(url.href), address, port)
   },
 }
 

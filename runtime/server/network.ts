@@ -98,7 +98,7 @@ export async function send(
     Object.assign(options, { createConnection: () => socket, path: place.href })
   } else {
     const socket = await connectThrough(route, address, port)
-    const createConnection = () => (isSecure ? tls.connect({ socket, servername }) : socket)
+    const createConnection = () => (isSecure ? tls.connect({ socket, host: address, servername }) : socket)
     Object.assign(options, { createConnection })
   }
   return new Promise((resolve, reject) => {

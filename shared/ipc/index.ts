@@ -3,6 +3,7 @@ import type { z } from 'zod'
 import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
+import { guestRoutes } from './guest'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import type { ProtocolEvents } from './protocol'
@@ -18,6 +19,7 @@ export const ipcRequestSchemas = {
   ...aiRoutes,
   ...aiStreamRoutes,
   ...appRoutes,
+  ...guestRoutes,
   ...navigationRoutes,
   ...notificationRoutes,
   ...systemRoutes,

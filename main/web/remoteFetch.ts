@@ -1,0 +1,194 @@
+import { lookup } from 'node:dns/promises'
+import type { IncomingMessage } from 'node:http'
+import { isIP, type Socket } from 'node:net'
+import tls from 'node:tls'
+
+import { isPublicAddress, isPublicHost, pageServer } from '@runtime'
+import { http } from '@runtime/server/http'
+
+/**
+ * The one guard for addresses that come from models, tools, messages and pages: they lead to the public web and
+ * nowhere else. `sanitizeRemoteUrl` looks at the address alone, for callers that fetch by other means;
+ * `fetchRemoteText` also looks up where a name leads, and goes there and not elsewhere.
+ */
+
+export interface RemoteFetchOptions {
+  headers?: HeadersInit
+  signal?: AbortSignal
+  /** For the whole fetch, redirects included. */
+  timeoutMs?: number
+  maxBytes?: number
+  maxRedirects?: number
+}
+
+/** How the world is reached. */
+export interface RemoteNetwork {
+  lookup(host: string): Promise<{ address: string; family: number }[]>
+  connect(url: URL, address: string): Promise<Socket>
+}
+
+interface Hop {
+  headers: Headers
+  signal: AbortSignal
+  maxBytes: number
+  network: RemoteNetwork
+}
+
+const MAX_BYTES = 1024 ** 2
+const REDIRECT_STATUS_CODES: ReadonlySet<number> = new Set([301, 302, 303, 307, 308])
+const SENSITIVE_REDIRECT_HEADERS = ['authorization', 'cookie', 'proxy-authorization']
+
+const world: RemoteNetwork = {
+  lookup: (host) => lookup(host, { all: true }),
+  connect: (url, address) => pageServer.connect(url, address),
+}
+
+/** The address in its normal spelling. It may be a private one where the user has configured that host. */
+export function sanitizeRemoteUrl(text: string, configuredApiHost?: string): string {
+  const url = parseRemoteUrl(text)
+  if (!hasMatchingConfiguredOrigin(url, configuredApiHost)) refuseBlockedHost(url)
+  return url.href
+}
+
+export async function fetchRemoteText(
+  text: string,
+  { headers, signal, timeoutMs, maxBytes = MAX_BYTES, maxRedirects = 0 }: RemoteFetchOptions = {},
+  network = world,
+): Promise<string> {
+  if (!Number.isSafeInteger(maxRedirects) || maxRedirects < 0) {
+    throw new Error('maxRedirects must be a non-negative safe integer')
+  }
+  const signals = [signal, timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs)]
+  const hop: Hop = {
+    headers: new Headers(headers),
+    signal: AbortSignal.any(signals.filter((each) => each !== undefined)),
+    maxBytes,
+    network,
+  }
+  try {
+    return await fetchRemoteTextFromUrl(parseRemoteUrl(text), hop, maxRedirects)
+  } catch (error) {
+    // What broke when the caller gave up is of no interest.
+    throw hop.signal.aborted && hop.signal.reason instanceof Error ? hop.signal.reason : error
+  }
+}
+
+// ---- which addresses ------------------------------------------------------------------------------------
+
+function parseRemoteUrl(text: string): URL {
+  const url = URL.parse(text)
+  if (!url || !/^https?:$/.test(url.protocol)) throw new Error(`Invalid remote url: ${text}`)
+  if (url.username || url.password) throw new Error('Unsafe remote url: credentials are not allowed')
+  return url
+}
+
+function refuseBlockedHost({ hostname }: URL): void {
+  if (isPublicHost(hostname)) return
+  throw new Error(`Unsafe remote url: local or private addresses are not allowed (${hostname})`)
+}
+
+function hasMatchingConfiguredOrigin(url: URL, configuredApiHost = ''): boolean {
+  const configured = URL.parse(configuredApiHost)
+  if (!configured || configured.username || configured.password) return false
+  const isSameHost =
+    configured.hostname === url.hostname || [configured, url].every(({ hostname }) => isLoopback(hostname))
+  // Ports that go without saying are empty on both sides.
+  return isSameHost && configured.protocol === url.protocol && configured.port === url.port
+}
+
+const isLoopback = (hostname: string): boolean => /^(.+\.)?localhost\.?$|^127\.|^\[::1\]$/.test(hostname)
+
+/** Without the brackets and the dot that addresses may have around it. */
+const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[(.*)\]$|\.$/g, '$1')
+
+/** Where the connection goes; a host is not asked twice, since it could answer otherwise the second time. */
+async function resolveRemoteFetchAddress(url: URL, { signal, network }: Hop): Promise<string> {
+  signal.throwIfAborted()
+  refuseBlockedHost(url)
+  const host = hostOf(url)
+  if (isIP(host)) return host
+  const answers = await raceWithAbort(network.lookup(host), signal)
+  const blocked = answers.find(({ address }) => !isPublicAddress(address))
+  if (blocked) {
+    const way = `${host} -> ${blocked.address}`
+    throw new Error(`Unsafe remote url: DNS resolved to local or private address (${way})`)
+  }
+  if (!answers[0]) throw new Error(`Unsafe remote url: DNS returned no addresses (${host})`)
+  return answers[0].address
+}
+
+// ---- the fetch ------------------------------------------------------------------------------------------
+
+async function fetchRemoteTextFromUrl(url: URL, hop: Hop, redirectsLeft: number): Promise<string> {
+  const answer = await ask(url, hop)
+  const { location } = answer.headers
+  const isRedirect = REDIRECT_STATUS_CODES.has(answer.statusCode!)
+  if (!isRedirect || !location || redirectsLeft === 0) {
+    return readText(answer, hop.maxBytes).finally(() => answer.destroy())
+  }
+  answer.destroy()
+  const next = URL.parse(location, url)
+  if (!next) throw new Error(`Invalid redirect location: ${location}`)
+  if (next.origin !== url.origin) {
+    for (const name of SENSITIVE_REDIRECT_HEADERS) hop.headers.delete(name)
+  }
+  return fetchRemoteTextFromUrl(parseRemoteUrl(next.href), hop, redirectsLeft - 1)
+}
+
+async function ask(url: URL, hop: Hop): Promise<IncomingMessage> {
+  const { signal, network } = hop
+  const address = await resolveRemoteFetchAddress(url, hop)
+  const connecting = network.connect(url, address)
+  const socket = await raceWithAbort(connecting, signal).catch((error) => {
+    connecting.then((late) => late.destroy()).catch(() => {}) // Nobody waits for it any more.
+    throw error
+  })
+  const servername = isIP(hostOf(url)) ? undefined : hostOf(url)
+  const line = url.protocol === 'https:' ? tls.connect({ socket, host: address, servername }) : socket
+  return new Promise((resolve, reject) => {
+    const headers = { ...Object.fromEntries(hop.headers), host: url.host, connection: 'close' }
+    const path = url.pathname + url.search
+    http
+      .request({ createConnection: () => line, path, headers, signal }, resolve)
+      .on('error', reject)
+      .end()
+  })
+}
+
+async function readText(answer: IncomingMessage, limit: number): Promise<string> {
+  const status = answer.statusCode!
+  if (status < 200 || status > 299) throw new Error(`HTTP error: ${status}`)
+  const declared = Number(answer.headers['content-length'])
+  if (declared > limit) {
+    throw new Error(`Remote response too large: ${declared} bytes exceeds ${limit} bytes`)
+  }
+  const chunks: Buffer[] = []
+  let size = 0
+  try {
+    for await (const chunk of answer as AsyncIterable<Buffer>) {
+      size += chunk.length
+      if (size > limit) break
+      chunks.push(chunk)
+    }
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ECONNRESET') throw new Error('Remote response aborted before completion')
+    if (code === 'ERR_STREAM_PREMATURE_CLOSE') throw new Error('Remote response closed before completion')
+    throw error
+  }
+  if (size > limit) throw new Error(`Remote response too large: exceeded ${limit} bytes`)
+  return Buffer.concat(chunks).toString()
+}
+
+/** What is not awaited any more goes on by itself; its outcome is dropped. */
+async function raceWithAbort<Value>(operation: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  const aborted = Promise.withResolvers<never>()
+  const abort = () => aborted.reject(signal.reason)
+  signal.addEventListener('abort', abort)
+  try {
+    if (signal.aborted) abort()
+    return await Promise.race([operation, aborted.promise])
+  } finally {
+    signal.removeEventListener('abort', abort)
+  }
+}

@@ -1,0 +1,1 @@
+export { GuestFrame, type GuestFrameProps } from './GuestFrame'

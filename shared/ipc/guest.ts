@@ -1,0 +1,14 @@
+import { z } from 'zod'
+
+import { defineRoute } from './define'
+
+export const guestRoutes = {
+  /**
+   * Takes in a page that isn't ours, such as model-written HTML, and answers the address at which one frame of the
+   * calling window can show it. `GuestFrame` does all of it.
+   */
+  'guest.add': defineRoute({
+    input: z.strictObject({ html: z.string(), hasNetwork: z.boolean().optional() }),
+    output: z.string(),
+  }),
+}
