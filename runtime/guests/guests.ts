@@ -38,7 +38,7 @@ export class Guests {
     devtools.on('Target.detachedFromTarget', ({ sessionId }) => this.forget(sessionId))
     devtools.on('Fetch.requestPaused', (event, sessionId = '') => {
       const guest = this.sessions.get(sessionId)
-      if (guest) this.judge(event, sessionId, guest)
+      if (guest) this.decideRequest(event, sessionId, guest)
     })
     devtools.on('Page.windowOpen', ({ url, userGesture }, sessionId = '') => {
       const guest = this.sessions.get(sessionId)
@@ -83,7 +83,7 @@ export class Guests {
   }
 
   /** The server asks in the frame's place, so it knows whose request it is; the page notices nothing. */
-  private judge(event: Events['Fetch.requestPaused'], sessionId: string, { host }: Guest): void {
+  private decideRequest(event: Events['Fetch.requestPaused'], sessionId: string, { host }: Guest): void {
     const { requestId, request, resourceType } = event
     const answer =
       resourceType === 'Document'

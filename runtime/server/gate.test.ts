@@ -14,7 +14,7 @@ import { WebSocket, WebSocketServer } from 'ws'
 import { startHttpProxy, startSocksProxy } from '../fixtures/proxies'
 import { pageServer, setErrorHook } from '../index'
 import type { MessageEvent, Page } from '../types'
-import type { Visitor } from './conversation'
+import type { Visitor } from './pageConnection'
 import { type Gate, openGate } from './gate'
 
 const folder = mkdtempSync(path.join(os.tmpdir(), 'gate-test-'))

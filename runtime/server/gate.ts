@@ -11,7 +11,7 @@ import { createGuestPages, type GuestPages, isGuestHost } from '../guests/guestP
 import type { ProxyRoute } from '../types'
 import { type Addresses, createAddresses, type PagePlaces } from './addresses'
 import { createBuiltPages, createLivePages } from './builtPages'
-import { Conversation, type Visitor } from './conversation'
+import { PageConnection, type Visitor } from './pageConnection'
 import { type Admission, decisions, serveGuarded } from './guarded'
 import { createCredential, type Credential, refuseStranger, refuseStrangersTunnel } from './credential'
 import { http } from './http'
@@ -33,7 +33,7 @@ export interface Gate {
   /** The way to the network has changed. */
   reroute(): void
   /** Lets a page in. Its scripts reach everything guarded below the given address. */
-  admit(visitor: Visitor): { guarded: string; conversation: Conversation; dismiss(): void }
+  admit(visitor: Visitor): { guarded: string; connection: PageConnection; dismiss(): void }
   close(): void
 }
 
@@ -112,7 +112,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     if (!admission) return void socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
     const accept = (webSocket: WebSocket) => {
       const { searchParams } = url
-      admission.conversation.accept(
+      admission.connection.accept(
         webSocket,
         searchParams.get('document') ?? '',
         Number(searchParams.get('received')),
@@ -159,14 +159,14 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
     admit(visitor) {
       void openSockets()
       const token = randomBytes(24).toString('base64url')
-      const conversation = new Conversation(visitor)
-      admissions.set(token, { visitor, conversation })
+      const connection = new PageConnection(visitor)
+      admissions.set(token, { visitor, connection })
       return {
         guarded: `${addresses.origin}${GUARDED}${token}`,
-        conversation,
+        connection,
         dismiss() {
           admissions.delete(token)
-          conversation.finish()
+          connection.finish()
         },
       }
     },

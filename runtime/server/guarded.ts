@@ -5,14 +5,14 @@ import { fileURLToPath } from 'node:url'
 
 import { reportError } from '../errors'
 import type { PageServer, ProxyRoute } from '../types'
-import type { Conversation, Visitor } from './conversation'
+import type { PageConnection, Visitor } from './pageConnection'
 import { guardContent, refuse, sendFile, typeOf } from './sendFile'
 
 type ByteHandler = Parameters<PageServer['handleBytes']>[1]
 
 export interface Admission {
   visitor: Visitor
-  conversation: Conversation
+  connection: PageConnection
 }
 
 /** What the application decides; it may do so before the server runs and at any time after. */

@@ -1,7 +1,7 @@
 type Frame = string | Uint8Array<ArrayBuffer>
 
 /**
- * One end of a conversation that outlives its socket. Both ends count what arrived; after a break each says its
+ * One end of a connection that outlives its socket. Both ends count what arrived; after a break each says its
  * count, and the other sends again what is missing. So nothing is lost, doubled or out of order.
  *
  * The function also runs in pages, where its source text is sent: it may use nothing outside of itself.

@@ -88,7 +88,7 @@ class RunningBrowser implements TabBrowser {
     devtools.on('Target.attachedToTarget', (event) => this.receive(event))
     devtools.on('Target.detachedFromTarget', ({ targetId = '' }) => this.lose(targetId))
     devtools.on('Target.targetInfoChanged', ({ targetInfo }) => this.learn(targetInfo))
-    devtools.on('Fetch.authRequired', (event) => this.prove(event))
+    devtools.on('Fetch.authRequired', (event) => this.answerProxyLogin(event))
     devtools.on('Fetch.requestPaused', ({ requestId }) => this.settle('Fetch.continueRequest', { requestId }))
     const filter = [{ type: 'page' }]
     const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter } as const
@@ -176,7 +176,7 @@ class RunningBrowser implements TabBrowser {
     if (this.byId.size === 0) void this.close()
   }
 
-  private prove({ requestId, authChallenge }: Events['Fetch.authRequired']): void {
+  private answerProxyLogin({ requestId, authChallenge }: Events['Fetch.authRequired']): void {
     const { port, credential } = this.proxy
     const isOurs = authChallenge.source === 'Proxy' && new URL(authChallenge.origin).port === `${port}`
     const { username, password } = credential

@@ -86,12 +86,12 @@ export class Desk implements PageHost {
     devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.windowOf.get(targetId)?.page.fail(status, errorCode),
     )
-    devtools.on('Fetch.authRequired', (event) => this.prove(event))
+    devtools.on('Fetch.authRequired', (event) => this.answerProxyLogin(event))
     this.gate.onRefused = () => this.remindBrowser()
     this.gate.beforeDocument = () =>
       Promise.all([...this.windowOf.values()].map(({ page }) => page.prepared.promise))
     devtools.on('Fetch.requestPaused', (event, session) => {
-      if (!session) void this.judge(event) // Else it is for whoever watches a single page.
+      if (!session) void this.decideNavigation(event) // Else it is for whoever watches a single page.
     })
     const filter = [{ type: 'page' }]
     await Promise.all([
@@ -249,7 +249,7 @@ export class Desk implements PageHost {
   }
 
   /** The browser's proxy is our own server; the credential shows that a request comes from the browser. */
-  private prove({ requestId, authChallenge }: Events['Fetch.authRequired']): void {
+  private answerProxyLogin({ requestId, authChallenge }: Events['Fetch.authRequired']): void {
     const isOurs =
       authChallenge.source === 'Proxy' && new URL(authChallenge.origin).port === `${this.gate.port}`
     const authChallengeResponse = isOurs
@@ -276,7 +276,7 @@ export class Desk implements PageHost {
   }
 
   /** Every document waits here for the word of the application. */
-  private async judge(event: Events['Fetch.requestPaused']): Promise<void> {
+  private async decideNavigation(event: Events['Fetch.requestPaused']): Promise<void> {
     const { requestId, frameId, request, redirectedRequestId } = event
     if (!this.windowOf.has(frameId)) await this.claim?.settled
     const page = this.windowOf.get(frameId)?.page

@@ -171,7 +171,7 @@ export class BrowserPage implements Page {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    if (!this.destroyed) this.admission?.conversation.push(channel, args)
+    if (!this.destroyed) this.admission?.connection.push(channel, args)
   }
 
   async executeScript<T>(source: string): Promise<T> {
@@ -357,7 +357,7 @@ export class BrowserPage implements Page {
   private commit({ url, urlFragment = '', unreachableUrl }: Events['Page.frameNavigated']['frame']): void {
     this.orderedUrl = ''
     this.leavingSince = -Infinity
-    this.admission?.conversation.changeDocument()
+    this.admission?.connection.changeDocument()
     this.isShown = !unreachableUrl && url !== BLANK
     if (unreachableUrl) {
       // The answer to our own order has said so already, and more of it.

@@ -103,7 +103,7 @@ it('loses nothing when the line to a page breaks', async () => {
   const { page } = await freshWindow()
   await page.loadFile(fixture('pages/listener.html'))
   const stop = messages.handle('double', (_event, value: number) => value * 2)
-  const cutLine = () => (page as BrowserPage)['admission']!.conversation['socket']?.terminate()
+  const cutLine = () => (page as BrowserPage)['admission']!.connection['socket']?.terminate()
   const answers = page.executeScript<number[]>(`(async () => {
     const answers = []
     for (let number = 0; number < 300; number++) answers.push(await api.invoke('double', number))

@@ -24,7 +24,7 @@ export interface Visitor {
 }
 
 /** The messages of one page, over all documents and sockets that it will have. */
-export class Conversation {
+export class PageConnection {
   private link: Link = createLink()
   private documentId = ''
   private socket: WebSocket | null = null
