@@ -5,6 +5,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import * as change from './tabList'
+import { TabLruManager } from './TabLruManager'
 
 const logger = loggerService.withContext('Tabs')
 
@@ -17,6 +18,8 @@ interface TabStoreOptions {
 export class TabStore {
   private list: change.TabList
   private readonly listeners = new Set<() => void>()
+  private readonly lru = new TabLruManager()
+  private readonly heldAwake = new Set<string>()
 
   constructor(private readonly options: TabStoreOptions) {
     const { normalTabs, activeTabId } = cacheService.getPersist('ui.tabs.session')
@@ -68,11 +71,21 @@ export class TabStore {
     )
   }
 
+  /** Keeps the page of a tab that has something to lose; see `useKeepTabAwake`. */
+  readonly holdAwake = (id: string, isHeld: boolean): void =>
+    void (isHeld ? this.heldAwake.add(id) : this.heldAwake.delete(id))
+
   private set(list: change.TabList): void {
     if (list === this.list) return
-    this.list = list
+    this.list = this.putToSleep(list)
     this.store()
     for (const listener of this.listeners) listener()
+  }
+
+  private putToSleep(list: change.TabList): change.TabList {
+    const isHeld = (id: string) => this.heldAwake.has(id)
+    const ids = this.lru.checkAndGetDormantCandidates(change.allTabs(list), list.activeTabId, isHeld)
+    return ids.reduce((next, id) => change.updateTab(next, id, { isDormant: true }), list)
   }
 
   /** Only the main window writes the stored tabs. */
