@@ -5,7 +5,7 @@ import type { DataRequest } from '@shared/data/api/transport'
 import type { CacheEntry, CacheSyncMessage } from '@shared/data/cache'
 import { DefaultPreferences, type PreferenceKey, type Preferences } from '@shared/data/preference'
 import type { IpcEvent, IpcEvents, IpcRoute } from '@shared/ipc'
-import type { PageLogEntry, WindowApi } from '@shared/ipc/bridge'
+import type { PageLogEntry, StorageHealth, WindowApi } from '@shared/ipc/bridge'
 import { IpcError, IpcErrorCode } from '@shared/ipc/IpcError'
 
 type Handler = (request: DataRequest) => unknown
@@ -25,6 +25,7 @@ const dataChanges = listeners<[DataChangeEffect[]]>()
 const preferenceChanges = listeners<[PreferenceKey, unknown]>()
 const cacheSyncs = listeners<[CacheSyncMessage]>()
 const ipcEvents = listeners<[string, unknown]>()
+const healthChanges = listeners<[StorageHealth]>()
 const dataHandlers = new Map<string, Handler>()
 const ipcHandlers = new Map<string, (input: unknown) => unknown>()
 
@@ -58,7 +59,10 @@ export const mainProcess = {
     preferenceChanges.tell(key, value)
   },
   syncCache: cacheSyncs.tell,
+  tellStorageHealth: (level: StorageHealth['level']) => healthChanges.tell({ ...health, level }),
 }
+
+const health: StorageHealth = { level: 'ok', freeBytes: 0, totalBytes: 0, checkedAt: 0 }
 
 const wire = <Value>(value: Value) => Promise.resolve().then(() => structuredClone(value))
 
@@ -111,6 +115,7 @@ const api: Partial<WindowApi> = {
     broadcastSync: (message) => void mainProcess.synced.push(structuredClone(message)),
     onSync: cacheSyncs.on,
   },
+  storageMonitor: { getHealth: () => wire(health), onHealthChange: healthChanges.on },
   log: { write: (entry) => void mainProcess.logged.push(entry) },
 }
 

@@ -158,6 +158,8 @@ describe('a path to open', () => {
     await request(mainWindow(), 'window.get_init_data')
     prepare()
     openRouteInMainWindow('/app/knowledge')
+    openRouteInMainWindow('/app/files')
+    openRouteInMainWindow('/settings/about')
     const window = mainWindow()
     const initData = { kind: 'navigation', to: '/app/knowledge', requestId: expect.any(Number) as number }
     const { data } = (await request(window, 'window.get_init_data')) as { data: typeof initData }
@@ -167,7 +169,11 @@ describe('a path to open', () => {
     expect(await request(window, 'window.get_init_data')).toEqual({ ok: true, data })
     await request(window, 'navigation.ack_open_route', { requestId: data.requestId })
     expect(await request(window, 'window.get_init_data')).toEqual({ ok: true })
-    expect(eventsOf(window).map(([event]) => event)).not.toContain('navigation.open_route_requested')
+    // The others follow, none is lost.
+    expect(eventsOf(window).filter(([event]) => event === 'navigation.open_route_requested')).toEqual([
+      ['navigation.open_route_requested', { to: '/app/files' }],
+      ['navigation.open_route_requested', { to: '/settings/about' }],
+    ])
   })
 })
 

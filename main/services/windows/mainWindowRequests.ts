@@ -18,17 +18,21 @@ export function attachTabToMainWindow(tab: MovedTab): void {
   request('tab.attach_requested', tab, { kind: 'tab', tab })
 }
 
-/** The page has done what it was created for: a reload finds nothing to repeat. A newer request stays. */
+/** The page has done what it was created for: a reload finds nothing to repeat. What was asked since comes next. */
 export function acknowledgeRequest(windowId: string, requestId: number): void {
   const windows = application.get('WindowManager')
   const initData = windows.getInitData(windowId) as RequestInitData | undefined
-  if (initData?.requestId === requestId) windows.clearInitData(windowId)
+  if (initData?.requestId !== requestId) return
+  windows.clearInitData(windowId)
+  for (const ask of waiting.splice(0)) ask()
 }
 
 type RequestInitData = NavigationInitData | AttachTabInitData
 type WithoutId<T> = T extends unknown ? Omit<T, 'requestId'> : never
 
 let nextRequestId = 1
+/** Requests for a page that is still starting for an earlier one. */
+const waiting: (() => void)[] = []
 
 /** An event reaches a page that listens; one that is only starting, or created for this, reads its init data. */
 function request<Event extends IpcEvent>(
@@ -42,6 +46,8 @@ function request<Event extends IpcEvent>(
   if (windowId && windows.hasAskedForInitData(windowId)) {
     application.get('IpcApiService').send(windowId, event, payload)
     application.get('MainWindowService').showMainWindow()
+  } else if (windowId && windows.getInitData(windowId)) {
+    waiting.push(() => request(event, payload, initData))
   } else {
     application.get('MainWindowService').showMainWindow({ ...initData, requestId: nextRequestId++ })
   }

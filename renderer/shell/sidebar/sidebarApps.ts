@@ -1,12 +1,7 @@
 import type { SidebarAppId } from '@shared/data/preference'
 
+import { type ConversationRoute, conversationRoutes } from '../navigation/conversationRoute'
 import { findPage, pathOf } from '../tabs/pages'
-
-/** The address of one conversation, and what it says of it. */
-export interface ConversationRoute {
-  urlForKey: (key: string) => string
-  keyFromUrl: (url: string) => string | undefined
-}
 
 export interface SidebarApp {
   id: SidebarAppId
@@ -15,20 +10,10 @@ export interface SidebarApp {
   conversationRoute?: ConversationRoute
 }
 
-function conversationRoute(path: string, keyName: string): ConversationRoute {
-  return {
-    urlForKey: (key) => `${path}?${new URLSearchParams({ [keyName]: key })}`,
-    keyFromUrl(url) {
-      const { pathname, searchParams } = new URL(url, 'http://page')
-      return pathname === path ? (searchParams.get(keyName) ?? undefined) : undefined
-    },
-  }
-}
-
 /** The built-in places, in the order in which a new user finds them. */
 const apps: readonly SidebarApp[] = [
-  { id: 'assistants', path: '/app/chat', conversationRoute: conversationRoute('/app/chat', 'topicId') },
-  { id: 'agents', path: '/app/agents', conversationRoute: conversationRoute('/app/agents', 'sessionId') },
+  { id: 'assistants', path: '/app/chat', conversationRoute: conversationRoutes.assistants },
+  { id: 'agents', path: '/app/agents', conversationRoute: conversationRoutes.agents },
   { id: 'paintings', path: '/app/paintings' },
   { id: 'translate', path: '/app/translate' },
   { id: 'mini_app', path: '/app/mini-app' },

@@ -46,8 +46,10 @@ export class TabStore {
     this.set(list)
     return id
   }
-  readonly closeTabs = (ids: readonly string[], activateId?: string): void =>
+  readonly closeTabs = (ids: readonly string[], activateId?: string): void => {
+    for (const id of ids) this.heldAwake.delete(id)
     this.set(change.closeTabs(this.list, ids, activateId))
+  }
   readonly closeTab = (id: string): void => this.closeTabs([id])
   readonly updateTab = (id: string, patch: Partial<TabRecord>): void =>
     this.set(change.updateTab(this.list, id, patch))
@@ -72,8 +74,10 @@ export class TabStore {
   }
 
   /** Keeps the page of a tab that has something to lose; see `useKeepTabAwake`. */
-  readonly holdAwake = (id: string, isHeld: boolean): void =>
-    void (isHeld ? this.heldAwake.add(id) : this.heldAwake.delete(id))
+  readonly holdAwake = (id: string, isHeld: boolean): void => {
+    if (isHeld) this.heldAwake.add(id)
+    else this.heldAwake.delete(id)
+  }
 
   private set(list: change.TabList): void {
     if (list === this.list) return

@@ -3,13 +3,10 @@ import { type ComponentProps, type ReactNode, useEffect } from 'react'
 import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
 import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
 import { PopupHost, ToastHost } from '@renderer/components/kit'
-import { useTopicAutoRenameSync } from '@renderer/hooks/topics'
 
 import { TabsProvider } from '../tabs/TabsProvider'
-import { useCustomCss } from '../theme/useCustomCss'
 import { EditMenu } from './EditMenu'
-import { useLanguageSync } from './useLanguageSync'
-import { useZoomCommands } from './useZoomCommands'
+import { useWindowRuntime } from './useWindowRuntime'
 import { removeBootSpinner } from './WindowFatalFallback'
 
 interface WindowShellProps {
@@ -38,10 +35,7 @@ export function WindowShell({ tabs, children }: WindowShellProps) {
 
 /** Works beside the pages and draws nothing. */
 function WindowRuntime() {
-  useLanguageSync()
-  useCustomCss()
-  useTopicAutoRenameSync()
-  useZoomCommands()
+  useWindowRuntime()
   useEffect(removeBootSpinner, [])
   return null
 }

@@ -1,45 +1,49 @@
 import { useEffect } from 'react'
 
-import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { useChatModels } from '@renderer/pages/chat/useChatModels'
-import { SetupPage } from '@renderer/pages/setup/SetupPage'
+import { loggerService } from '@renderer/services/LoggerService'
 import { AppShell } from '@renderer/shell/AppShell'
 import { useMainWindowNavigation } from '@renderer/shell/navigation/useMainWindowNavigation'
+import { useStorageMonitorNotification } from '@renderer/shell/notices/useStorageMonitorNotification'
+import { useTopicNamingErrorNotification } from '@renderer/shell/notices/useTopicNamingErrorNotification'
+
+import { Onboarding } from './Onboarding'
+
+const logger = loggerService.withContext('MainApp')
 
 /** The places and tabs of the application, once there is a model to talk to. */
 export function MainApp() {
   const [onboarding, setOnboarding] = usePreference('app.onboarding.provider_setup.status')
+  const isPending = onboarding === 'pending'
   return (
     <>
-      {onboarding === 'pending' ? <Onboarding onDone={() => setOnboarding('completed')} /> : <AppShell />}
+      {isPending ? <Onboarding onDone={() => void setOnboarding('completed')} /> : <AppShell />}
       <MainWindowRuntime />
+      {!isPending && <PrivacyPolicyUpdateGate />}
     </>
-  )
-}
-
-function Onboarding({ onDone }: { onDone: () => void }) {
-  const { models, isLoading, error, refetch } = useChatModels()
-  const hasModels = models.length > 0
-  useEffect(() => {
-    if (hasModels) onDone()
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- it says the same each time.
-  }, [hasModels])
-  if (isLoading || hasModels) return null
-  if (error) return <ReadFailure error={error} onRetry={refetch} />
-  return (
-    <div className="h-dvh">
-      <SetupPage onDone={onDone} />
-    </div>
   )
 }
 
 /** Works beside the pages and draws nothing. */
 function MainWindowRuntime() {
   useMainWindowNavigation()
+  useStorageMonitorNotification()
+  useTopicNamingErrorNotification()
   useEffect(() => {
     // oxlint-disable-next-line no-console -- begun by the page itself, before any script had loaded.
     console.timeEnd('init')
   }, [])
+  return null
+}
+
+/** Switches off what an earlier version could send to its maker. */
+function PrivacyPolicyUpdateGate() {
+  const [isOn, setIsOn] = usePreference('app.privacy.data_collection.enabled', { optimistic: false })
+  useEffect(() => {
+    if (!isOn) return
+    setIsOn(false).catch((error: Error) =>
+      logger.warn('Failed to disable retired analytics preference', { error: error.message }),
+    )
+  }, [isOn, setIsOn])
   return null
 }

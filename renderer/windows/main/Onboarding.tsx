@@ -1,0 +1,37 @@
+import { useEffect } from 'react'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { useProviders } from '@renderer/hooks/providers'
+import { useChatModels } from '@renderer/pages/chat/useChatModels'
+import { SetupPage } from '@renderer/pages/setup/SetupPage'
+import { isSettingsPath } from '@renderer/shell/navigation/settingsPath'
+import { useTabs } from '@renderer/shell/tabs/TabsProvider'
+
+/** Leads a newcomer to the first model; who has one already is let through. */
+export function Onboarding({ onDone }: { onDone: () => void }) {
+  const { models, isLoading, error, refetch } = useChatModels()
+  const { providers } = useProviders()
+  const { tabs, closeTab } = useTabs()
+  // A link may have named the service before there is anything else to see.
+  const settings = tabs.find(({ url }) => isSettingsPath(url))
+  const wantedId = settings && new URL(settings.url, 'http://page').searchParams.get('id')
+  const provider = providers.find(({ id }) => id === wantedId)
+
+  const hasModels = models.length > 0
+  const finish = () => {
+    if (settings) closeTab(settings.id)
+    onDone()
+  }
+  useEffect(() => {
+    if (hasModels) onDone()
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- it says the same each time.
+  }, [hasModels])
+
+  if (isLoading || hasModels) return null
+  if (error) return <ReadFailure error={error} onRetry={refetch} />
+  return (
+    <div data-ui="app.onboarding" className="h-dvh">
+      <SetupPage key={provider?.id} provider={provider} onDone={finish} />
+    </div>
+  )
+}
