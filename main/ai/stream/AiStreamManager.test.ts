@@ -7,6 +7,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { z } from 'zod'
 
 import type { MessagePart, ToolPart } from '@shared/data/message'
+import { parseUniqueModelId } from '@shared/data/model'
 import { testStreams } from '@tests/support/testStreams'
 
 import { application } from '../../core/application'
@@ -499,14 +500,21 @@ describe('a tool that needs consent', () => {
 
 describe('a failure', () => {
   const KEY = 'a-key-that-nobody-may-see'
+  const PASS = 'open-sesame'
 
-  it('of the key reaches the reader, without the key', async () => {
+  it('of the key reaches the reader, without the key and what other headers hold', async () => {
     const { app, addModel, addTopic, server, window, readPath, untilStatus } = await testStreams({
       keys: ['other'],
     })
     loggerService.open({ folder: app.folder, level: 'silly', consoleLevel: 'none' })
-    const topicId = addTopic(addModel('gpt-4o', 'openai-chat-completions', undefined, KEY))
-    server.next({ refuse: { status: 401, message: `Incorrect API key provided: ${KEY}` } })
+    const modelId = addModel('gpt-4o', 'openai-chat-completions', undefined, KEY)
+    const providerSettings = { extraHeaders: { 'X-Team-Pass': PASS } }
+    providerService.update(parseUniqueModelId(modelId as never).providerId, { providerSettings })
+    const topicId = addTopic(modelId)
+    const coded = Buffer.from(KEY).toString('base64')
+    server.next({
+      refuse: { status: 401, message: `Incorrect API key provided: ${KEY} (${coded}), ${PASS}` },
+    })
     await window.say(topicId, 'Hello')
     await untilStatus(topicId, 'error')
     const [, answer] = readPath(topicId)
@@ -519,7 +527,10 @@ describe('a failure', () => {
     loggerService.finish()
     const log = globSync(join(app.folder, '*.log')).map((file) => readFileSync(file, 'utf8'))
     expect(log.join('')).toContain('Execution loop error')
-    expect(JSON.stringify([log, answer, event])).not.toContain(KEY)
+    expect(server.requests[0]!.headers['x-team-pass']).toBe(PASS)
+    for (const secret of [KEY, coded, PASS]) {
+      expect(JSON.stringify([log, answer, event])).not.toContain(secret)
+    }
   })
 
   it('of a service that falls silent comes when its time is up, and keeps what was said', async () => {

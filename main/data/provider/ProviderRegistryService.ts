@@ -221,12 +221,13 @@ export class ProviderRegistryService {
         continue
       }
       const merged = mergePresetModel(presetModel, registryOverride, providerId, wire, support)
+      const isNamed = registryOverride !== undefined || this.getLoader().isNamedBy(presetModel, rawId)
       models.push({
         ...merged,
         id: createUniqueModelId(providerId, rawId),
         apiModelId: rawId,
         presetModelId: presetModel.id,
-        name: deriveResolvedModelName(rawId, merged.name, merged.apiModelId),
+        name: deriveResolvedModelName(rawId, isNamed ? merged.name : null, merged.apiModelId),
       })
     }
     return models

@@ -67,15 +67,13 @@ export function useConnection() {
     const params = { providerId: provider.id }
     const stored = await dataApiService.get('/models', { query: params })
     const known = new Set(stored.map(({ apiModelId }) => apiModelId))
-    const ownNames = new Map(
-      offered.filter((model) => !model.presetModelId).map(({ apiModelId, name }) => [apiModelId, name]),
-    )
+    const names = new Map(offered.map(({ apiModelId, name }) => [apiModelId, name]))
     const models = await dataApiService.post('/providers/:providerId/models:reconcile', {
       params,
       body: {
         toAdd: modelIds
           .filter((id) => !known.has(id))
-          .map((modelId) => ({ ...params, modelId, name: ownNames.get(modelId) })),
+          .map((modelId) => ({ ...params, modelId, name: names.get(modelId) })),
         toRemove: [],
       },
     })

@@ -1,6 +1,11 @@
 import { readFileSync } from 'node:fs'
 
-import { deriveLegacyReasoningFields, type ReasoningSupport, type WireProfile } from '@shared/data/model'
+import {
+  deriveLegacyReasoningFields,
+  normalizeModelId,
+  type ReasoningSupport,
+  type WireProfile,
+} from '@shared/data/model'
 
 import type { ModelPreset, ProviderModelOverride, ProviderPreset } from './presets'
 import { SpellingIndex } from './SpellingIndex'
@@ -45,8 +50,19 @@ export class RegistryLoader {
     return this.models().find(modelId)
   }
 
+  /** Not when the model is only a relative of the preset, such as another size: that one's name would mislead. */
+  isNamedBy(preset: ModelPreset, modelId: string): boolean {
+    const baseName = (id: string) => normalizeModelId(id, { keepParameterSize: true })
+    return this.models().findExact(modelId)?.id === preset.id || baseName(modelId) === baseName(preset.id)
+  }
+
   findOverride(presetProviderId: string, modelId: string): ProviderModelOverride | undefined {
-    return this.overridesByProvider().get(presetProviderId)?.index.find(modelId)
+    const index = this.overridesByProvider().get(presetProviderId)?.index
+    const override = index?.find(modelId)
+    if (!override || index!.findExact(modelId)) return override
+    // An old "mistral-large-2411" can less than the "mistral-large-latest" that the provider has a word for.
+    const own = this.models().findExact(modelId)
+    return own && own.id !== override.modelId ? undefined : override
   }
 }
 

@@ -34,12 +34,17 @@ export class SpellingIndex<Item> {
 
   find(id: string): Item | undefined {
     if (this.found.has(id)) return this.found.get(id)
-    const lower = id.toLowerCase()
-    const item = this.exact.get(lower) ?? this.exact.get(lower.split('/').at(-1)!) ?? this.findByName(lower)
+    const item = this.findExact(id) ?? this.findByName(id.toLowerCase())
     // Ids come from outside; a provider that lists endless ones must not fill the memory.
     if (this.found.size >= 20_000) this.found.clear()
     this.found.set(id, item)
     return item
+  }
+
+  /** By one of the ids that the records name, perhaps with a maker before it. */
+  findExact(id: string): Item | undefined {
+    const lower = id.toLowerCase()
+    return this.exact.get(lower) ?? this.exact.get(lower.split('/').at(-1)!)
   }
 
   private findByName(id: string): Item | undefined {
@@ -86,18 +91,19 @@ const plainName = (id: string): string =>
     .replace(/[@:_ ]/g, '-')
 
 function* shorterNames(name: string, withOffers: boolean): Generator<string> {
-  for (let next = name; ;) {
-    yield next
-    const rest =
-      [
-        next.replace(DATE_SNAPSHOT_PATTERN, ''),
-        next.replace(RELEASE, ''),
-        withOffers ? next.replace(OFFER, '') : next,
-        stripVariantQuantDateSuffixes(next),
-      ].find((shorter) => shorter && shorter !== next) ?? next
-    if (rest === next) return
-    next = rest
+  for (let next: string | undefined = name; next; next = shorten(next, withOffers)) yield next
+}
+
+/** By one ending; undefined when there is none to take off. */
+function shorten(name: string, withOffers: boolean): string | undefined {
+  for (const ending of withOffers
+    ? [DATE_SNAPSHOT_PATTERN, RELEASE, OFFER]
+    : [DATE_SNAPSHOT_PATTERN, RELEASE]) {
+    const rest = name.replace(ending, '')
+    if (rest && rest !== name) return rest
   }
+  const rest = stripVariantQuantDateSuffixes(name)
+  return rest === name ? undefined : rest
 }
 
 /** "Llama-v3.1", "llama3.1" and "llama-3-1" are one name. Makers also moved the version: "claude-4-sonnet". */

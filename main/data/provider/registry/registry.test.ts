@@ -198,6 +198,13 @@ it('knows what eighty models can do by the names that services give them', () =>
   expect(unknown).toEqual([])
 })
 
+it('takes no word on the newest release for one on an old release that it knows', () => {
+  const loader = loaderOf(SHIPPED)
+  expect(loader.findOverride('mistral', 'mistral-large-latest')).toBeDefined()
+  expect(loader.findOverride('mistral', 'mistral-large-2512')).toBeDefined()
+  expect(loader.findOverride('mistral', 'mistral-large-2411')).toBeUndefined()
+})
+
 describe('merging', () => {
   it.each([
     [undefined, ['function-call', 'reasoning']],
