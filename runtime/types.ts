@@ -242,6 +242,8 @@ export interface PageEvents {
   crashed: { reason: string; exitCode?: number }
   unresponsive: undefined
   responsive: undefined
+  /** `toggleDevTools` has opened them. They are a page of their own, in which scripts can run. */
+  'devtools-opened': Pick<Page, 'executeScript'>
   destroyed: undefined
 }
 
@@ -252,6 +254,8 @@ export interface GuestOptions {
    * addresses and WebSockets are refused whatever it says.
    */
   mayRequest?: (url: string) => boolean
+  /** Files in and below it can be shown by relative addresses, where `pageServer.setFileGuard` allows them. */
+  folder?: string
   /** Hears what a click in the page would open elsewhere. Nothing opens by itself. */
   onLink?: (url: string) => void
 }

@@ -14,9 +14,10 @@ function openLink(url: string): void {
 }
 
 export const guestHandlers: HandlersOf<typeof guestRoutes> = {
-  'guest.add': ({ html, hasNetwork }, context) =>
+  'guest.add': ({ html, hasNetwork, folder }, context) =>
     callingWindow(context).window.page.addGuest({
       html,
+      folder,
       mayRequest: hasNetwork ? isAllowedHtmlArtifactRequest : undefined,
       onLink: openLink,
     }),

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
-import { refuse } from '../server/sendFile'
+import { decisions } from '../server/guarded'
+import { fileBelow, guardContent, refuse, sendFile, typeOf } from '../server/sendFile'
 import type { GuestOptions, ProxyRoute } from '../types'
 import { tellHost } from './guestScript'
 import { fetchPublic } from './publicNetwork'
@@ -10,17 +11,19 @@ import { fetchPublic } from './publicNetwork'
 const SANDBOX = 'sandbox allow-scripts'
 const INLINE = "'unsafe-inline' 'unsafe-eval'"
 const NO_WAY_OUT = ["frame-src 'none'", "object-src 'none'", "form-action 'none'", "base-uri 'none'"]
-/** What the page brings with it, and nothing else. */
-const WITHOUT_NETWORK = [
-  "default-src 'none'",
-  `script-src ${INLINE}`,
-  "style-src 'unsafe-inline'",
-  'img-src data: blob:',
-  'media-src data: blob:',
-  'font-src data:',
-]
 /** No "ws:": nothing tells which frame a WebSocket comes from, so nobody could judge where it leads. */
 const WITH_NETWORK = [`default-src http: https: data: blob: ${INLINE}`]
+/** What the page brings with it, in its text or its folder, and nothing else. */
+const withoutNetwork = (files: string) => [
+  "default-src 'none'",
+  `script-src ${INLINE} ${files}`,
+  `style-src 'unsafe-inline' ${files}`,
+  `img-src data: blob: ${files}`,
+  `media-src data: blob: ${files}`,
+  `font-src data: ${files}`,
+]
+/** Pages without an origin get these only where everybody may have them. */
+const ASKS_FOR_ORIGIN = /font|javascript|css/
 
 /** What may stand before a page's first element. */
 const PREAMBLE = /^\uFEFF?(?:\s*(?:<!--[^]*?-->|<!doctype[^>]*>|<\?[^>]*>))*/i
@@ -57,10 +60,11 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
     const html = waiting.get(guest)
     if (html === undefined || !guest.frameId) return refuse(response, 404)
     waiting.delete(guest)
+    const { mayRequest, folder } = guest.options
     const policy = [
       SANDBOX,
       `frame-ancestors ${origin}`,
-      ...(guest.options.mayRequest ? WITH_NETWORK : WITHOUT_NETWORK),
+      ...(mayRequest ? WITH_NETWORK : withoutNetwork(folder ? `http://${guest.host}` : '')),
       ...NO_WAY_OUT,
     ]
     response.writeHead(200, {
@@ -75,6 +79,18 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
     response.write(`${preamble}<script>(${String(tellHost)})()</script>`)
     await guest.watched.promise
     response.end(html.slice(preamble.length))
+  }
+
+  async function serveFile(guest: Guest, request: IncomingMessage, response: ServerResponse, url: URL) {
+    const { folder } = guest.options
+    const file = folder && fileBelow(folder, url)
+    if (!file || !decisions.mayRead(file)) return refuse(response, 404)
+    const type = typeOf(file)
+    await sendFile(request, response, file, {
+      'Cache-Control': 'no-cache',
+      ...guardContent(type),
+      ...(ASKS_FOR_ORIGIN.test(type) && { 'Access-Control-Allow-Origin': '*' }),
+    })
   }
 
   return {
@@ -93,7 +109,8 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
       const guest = guests.get(url.hostname)
       const wanted = url.searchParams.get('to')
       if (!guest) refuse(response, 404)
-      else if (wanted === null) await servePage(guest, response)
+      else if (wanted === null && url.pathname === '/') await servePage(guest, response)
+      else if (wanted === null) await serveFile(guest, request, response, url)
       else if (!guest.options.mayRequest?.(wanted)) refuse(response, 403)
       else await fetchPublic(request, response, new URL(wanted), route)
     },

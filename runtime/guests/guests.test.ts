@@ -5,8 +5,8 @@ import { networkInterfaces } from 'node:os'
 
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 
-import { failures, openWindow, soon, startRuntime } from '../fixtures/runtime'
-import { type AppWindow, pageServer } from '../index'
+import { failures, fixture, openWindow, soon, startRuntime } from '../fixtures/runtime'
+import { type AppWindow, type GuestOptions, pageServer } from '../index'
 import type { PageHost, Target } from '../windows/page'
 
 /** A site on this computer, and at the same time the proxy through which everything goes that leaves it. */
@@ -44,7 +44,7 @@ beforeEach(() => {
 })
 
 /** Shows a guest that runs the script, and answers what it says. What it tells by itself is heard in `heard`. */
-async function visit(script: string, mayRequest?: (url: string) => boolean): Promise<unknown> {
+async function visit(script: string, options?: Omit<GuestOptions, 'html'>): Promise<unknown> {
   const html = `<!doctype html><body style="margin:0"><p style="height:300px">Hi</p><script>
     const attempt = async (action) => {
       try { return String(await action()) } catch (error) { return error.name }
@@ -52,7 +52,7 @@ async function visit(script: string, mayRequest?: (url: string) => boolean): Pro
     const pause = () => new Promise((resolve) => setTimeout(resolve, 200))
     Promise.resolve((${script})()).then((said) => parent.postMessage({ said }, '*'))
   </script>`
-  const address = await window.page.addGuest({ html, mayRequest })
+  const address = await window.page.addGuest({ html, ...options })
   return show(address)
 }
 
@@ -145,25 +145,42 @@ it('reaches the public network alone, request by request', async () => {
   const own = ['http://test.localhost/', 'http://me.test.localhost/']
   const asked = new Set<string>()
   const mayRequest = (url: string) => Boolean(asked.add(url))
-  await visit(`() => Promise.all(${JSON.stringify([...local, ...own])}.map(${ASK}))`, mayRequest)
+  await visit(`() => Promise.all(${JSON.stringify([...local, ...own])}.map(${ASK}))`, { mayRequest })
   expect(visited).toEqual([])
   expect(asked).toContain(`${local[0]}worker`)
 
   // Whoever knows how the guests' own road to the network looks gets no farther on it.
-  await visit(`() => (${ASK})(location.href + '?to=${local[0]}')`, mayRequest)
+  await visit(`() => (${ASK})(location.href + '?to=${local[0]}')`, { mayRequest })
   expect(visited).toEqual([])
 
   const redirecting = `http://93.184.216.34/?redirect=${local[0]}`
-  await visit(`() => (${ASK})('${redirecting}')`, mayRequest)
+  await visit(`() => (${ASK})('${redirecting}')`, { mayRequest })
   expect(visited).toContain(`${redirecting}img`)
   expect(visited.filter((url) => !url.startsWith(redirecting))).toEqual([])
 })
 
 it('reads what the public network allows everybody, without cookies', async () => {
   const read = `attempt(async () => (await fetch('http://93.184.216.34/?redirect=/there')).text())`
-  expect(await visit(`() => ${read}`, () => true)).toBe('cookie: undefined')
+  expect(await visit(`() => ${read}`, { mayRequest: () => true })).toBe('cookie: undefined')
   expect(visited).toEqual(['http://93.184.216.34/?redirect=/there', 'http://93.184.216.34/there'])
-  expect(await visit(`() => ${read}`, (url) => !url.endsWith('/there'))).toBe('TypeError')
+  expect(await visit(`() => ${read}`, { mayRequest: (url) => !url.endsWith('/there') })).toBe('TypeError')
+})
+
+it('shows the files of its folder, where the application lets pages read them', async () => {
+  const folder = fixture('pages')
+  pageServer.setFileGuard((file) => !file.endsWith('thief.js'))
+  const ask = (url: string) => `new Promise((resolve) => {
+    const script = Object.assign(document.createElement('script'), { src: '${url}' })
+    script.onload = () => resolve('there')
+    script.onerror = () => resolve('refused')
+    document.head.append(script)
+  })`
+  const asks = ['guest.js', './thief.js', '../bridge.js', '..%2fbridge.js'].map(ask)
+  for (const mayRequest of [undefined, () => true]) {
+    const said = await visit(`() => Promise.all([${asks.join()}])`, { folder, mayRequest })
+    expect(said).toEqual(['there', 'refused', 'refused', 'refused'])
+  }
+  expect(visited).toEqual([])
 })
 
 const add = (html: string) => `document.body.insertAdjacentHTML('beforeend', '${html}')`
@@ -178,7 +195,7 @@ const WAYS_OUT = {
 }
 it.each(Object.entries(WAYS_OUT))('leads nowhere by %s', async (_, go) => {
   for (const mayRequest of [undefined, () => true]) {
-    await visit(`() => { ${go}; return pause() }`, mayRequest)
+    await visit(`() => { ${go}; return pause() }`, { mayRequest })
     expect(visited).toEqual([])
   }
   expect(await window.page.executeScript('document.title')).toBe('Page')
@@ -201,7 +218,7 @@ it('stays a guest on a page of its own making', async () => {
     }`
     expect(await visit(go)).toBe('here')
     expect(visited.splice(0)).toEqual([])
-    expect(await visit(go, () => true)).toBe('here')
+    expect(await visit(go, { mayRequest: () => true })).toBe('here')
     expect(visited.splice(0)).toEqual([ELSEWHERE])
   }
 })

@@ -85,14 +85,12 @@ export class Guests {
   /** The server asks in the frame's place, so it knows whose request it is; the page notices nothing. */
   private decideRequest(event: Events['Fetch.requestPaused'], sessionId: string, { host }: Guest): void {
     const { requestId, request, resourceType } = event
+    const isOwn = request.url.startsWith(`http://${host}/`)
+    const url = isOwn ? request.url : `http://${host}/?to=${encodeURIComponent(request.url)}`
     const answer =
       resourceType === 'Document'
         ? this.devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, { sessionId })
-        : this.devtools.send(
-            'Fetch.continueRequest',
-            { requestId, url: `http://${host}/?to=${encodeURIComponent(request.url)}` },
-            { sessionId },
-          )
+        : this.devtools.send('Fetch.continueRequest', { requestId, url }, { sessionId })
     answer.catch((error) => this.report(error, 'judging a request'))
   }
 

@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
-import path from 'node:path'
 import type { Duplex } from 'node:stream'
 
 import { http } from './http'
-import { refuse, sendFile } from './sendFile'
+import { fileBelow, refuse, sendFile } from './sendFile'
 
 /** What pages may load. Scripts come from the application alone; the rest widens when a page needs it. */
 const POLICY: Record<string, string[]> = {
@@ -50,17 +49,15 @@ export function createBuiltPages(root: string) {
 
   return async function serve(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     try {
-      const file = path.join(root, decodeURIComponent(url.pathname))
-      const inside = path.relative(root, file)
-      if (inside.startsWith('..') || path.isAbsolute(inside) || file.includes('\0'))
-        return refuse(response, 404)
+      const file = fileBelow(root, url)
+      if (!file) return refuse(response, 404)
       await sendFile(request, response, file, {
         'Cache-Control': HASHED.test(url.pathname) ? 'public, max-age=31536000, immutable' : 'no-cache',
         'X-Content-Type-Options': 'nosniff',
         ...(file.endsWith('.html') && { 'Content-Security-Policy': await policyFor(file) }),
       })
     } catch {
-      refuse(response, 404) // A page that doesn't exist, or an address that can't be decoded.
+      refuse(response, 404) // A page that doesn't exist.
     }
   }
 }

@@ -67,6 +67,17 @@ export function guardContent(type: string): Record<string, string> {
   }
 }
 
+/** The file that an address names below a folder; null for one that lies elsewhere, or for no path at all. */
+export function fileBelow(folder: string, { pathname }: URL): string | null {
+  try {
+    const file = path.join(folder, decodeURIComponent(pathname))
+    const inside = path.relative(folder, file)
+    return inside.startsWith('..') || path.isAbsolute(inside) || file.includes('\0') ? null : file
+  } catch {
+    return null // It can't be decoded.
+  }
+}
+
 /** Answers with a file or the asked part of it. */
 export async function sendFile(
   request: IncomingMessage,

@@ -175,13 +175,8 @@ export class BrowserPage implements Page {
   }
 
   async executeScript<T>(source: string): Promise<T> {
-    const { result, exceptionDetails } = await this.command(
-      'Runtime.evaluate',
-      { expression: source, awaitPromise: true, returnByValue: true, userGesture: true },
-      0,
-    )
-    if (exceptionDetails) throw new Error(describe(exceptionDetails))
-    return result.value as T
+    const { sessionId } = await this.opened.promise
+    return runScript(this.host.devtools, sessionId, source)
   }
 
   async collectCallStack(): Promise<string> {
@@ -210,6 +205,11 @@ export class BrowserPage implements Page {
       if (open && (await devtools.send('Target.closeTarget', { targetId: open }).catch(() => null))) return
       const { targetId } = await this.opened.promise
       this.devToolsId = (await devtools.send('Target.openDevTools', { targetId })).targetId
+      const own = { targetId: this.devToolsId, flatten: true } as const
+      const { sessionId } = await devtools.send('Target.attachToTarget', own)
+      this.events.emit('devtools-opened', {
+        executeScript: (source) => runScript(devtools, sessionId, source),
+      })
     })
   }
 
@@ -472,6 +472,17 @@ export class BrowserPage implements Page {
   private report(error: unknown, doing: string): void {
     if (!(error instanceof GoneError)) reportError(error, doing)
   }
+}
+
+async function runScript<T>(devtools: DevTools, sessionId: string, expression: string): Promise<T> {
+  const how = { awaitPromise: true, returnByValue: true, userGesture: true }
+  const { result, exceptionDetails } = await devtools.send(
+    'Runtime.evaluate',
+    { expression, ...how },
+    { sessionId, patience: 0 },
+  )
+  if (exceptionDetails) throw new Error(describe(exceptionDetails))
+  return result.value as T
 }
 
 const describe = ({ text, exception }: ExceptionDetails): string =>

@@ -8,7 +8,13 @@ export const guestRoutes = {
    * calling window can show it. `GuestFrame` does all of it.
    */
   'guest.add': defineRoute({
-    input: z.strictObject({ html: z.string(), hasNetwork: z.boolean().optional() }),
+    input: z.strictObject({
+      html: z.string(),
+      /** Whether it reaches the public web. */
+      hasNetwork: z.boolean().optional(),
+      /** Where its relative addresses begin. */
+      folder: z.string().optional(),
+    }),
     output: z.string(),
   }),
 }

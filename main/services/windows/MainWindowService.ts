@@ -21,6 +21,7 @@ import {
 import { loggerService } from '../../core/logger'
 import { isLinux } from '../../core/platform'
 import { isWebAddress, openLocalPath, openWebsite } from '../desktop/openOutside'
+import { replaceDevtoolsFont } from './devtoolsFont'
 import { windowColors } from './windowOptions'
 import { type WindowOptionSet, WindowType } from './windowTypes'
 import { keepZoom } from './zoom'
@@ -139,6 +140,7 @@ export class MainWindowService extends BaseService {
     window.on('close', (request) => this.handleClose(window, request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
     guardLinks(window.page)
+    replaceDevtoolsFont(window)
     this.setSpellCheck()
     this.created.fire(window)
   }

@@ -13,6 +13,8 @@ export interface GuestFrameProps {
   title: string
   /** Lets the page load from the public web; else it has only what it brings with it. */
   hasNetwork?: boolean
+  /** The page's own folder, for a page that is a file: pictures and styles beside it show. */
+  folder?: string
   /** How high the content is, whenever that changes. */
   onHeight?: (height: number) => void
   className?: string
@@ -22,25 +24,26 @@ export interface GuestFrameProps {
  * Shows a page that isn't ours. It can't leave its frame; the links in it open outside. While new HTML loads, the
  * page before it stays.
  */
-export function GuestFrame({ html, title, hasNetwork = false, onHeight, className }: GuestFrameProps) {
+export function GuestFrame({ html, title, hasNetwork, folder, onHeight, className }: GuestFrameProps) {
   /** The page that is seen, and behind it the one that loads. */
   const [addresses, setAddresses] = useState<string[]>([])
   const box = useRef<HTMLDivElement>(null)
-  const loaded = useRef({ html: '', hasNetwork })
+  const loaded = useRef('')
 
   useEffect(() => {
     // A tab that was hidden comes back with its pages as they were.
-    if (loaded.current.html === html && loaded.current.hasNetwork === hasNetwork) return
+    const wanted = JSON.stringify([html, hasNetwork, folder])
+    if (loaded.current === wanted) return
     let isCurrent = true
     const load = async () => {
-      const address = await ipcApi.request('guest.add', { html, hasNetwork })
+      const address = await ipcApi.request('guest.add', { html, hasNetwork, folder })
       if (!isCurrent) return
-      loaded.current = { html, hasNetwork }
+      loaded.current = wanted
       setAddresses(([seen]) => (seen ? [seen, address] : [address]))
     }
     load().catch((error: unknown) => logger.error('A page could not be shown', error as Error))
     return () => void (isCurrent = false)
-  }, [html, hasNetwork])
+  }, [html, hasNetwork, folder])
 
   const reveal = (address: string) => setAddresses((all) => (all.at(-1) === address ? [address] : all))
 
