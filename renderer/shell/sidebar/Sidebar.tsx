@@ -6,6 +6,7 @@ import { useCommandHandler } from '@renderer/command'
 import { cn, reorderVisibleSubset } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { usePersistCache } from '@renderer/hooks/useCache'
+import { useMediaQuery } from '@renderer/hooks/useMediaQuery'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 
 import { openSettingsTab } from '../navigation/openRoute'
@@ -25,14 +26,19 @@ import { useOpenApp } from './useOpenApp'
 import { useSidebarFavorites } from './useSidebarFavorites'
 import { getSidebarDisplayWidth, SIDEBAR_WIDTH, useSidebarResize } from './useSidebarResize'
 
+/** Zoomed in, the page needs the room more than the names of places do. */
+const CROWDED = '(max-width: 760px)'
+
 /** The places that the user goes to most, then the settings and the person. */
 export function Sidebar() {
   const { t } = useTranslation()
   const [storedWidth, setWidth] = usePersistCache('ui.sidebar.width')
   const [preview, setPreview] = useState<number | null>(null)
   const { sidebarRef, startResizing } = useSidebarResize(storedWidth, setWidth, setPreview)
-  const width = preview ?? getSidebarDisplayWidth(storedWidth)
-  const layout = width >= SIDEBAR_WIDTH.narrowest || preview !== null ? 'full' : 'icon'
+  const isCrowded = useMediaQuery(CROWDED)
+  const chosenWidth = preview ?? getSidebarDisplayWidth(storedWidth)
+  const width = isCrowded ? Math.min(chosenWidth, SIDEBAR_WIDTH.icons) : chosenWidth
+  const layout = width > SIDEBAR_WIDTH.icons ? 'full' : 'icon'
   useCommandHandler('app.sidebar.toggle', () =>
     setWidth((now) => (now === SIDEBAR_WIDTH.hidden ? SIDEBAR_WIDTH.icons : SIDEBAR_WIDTH.hidden)),
   )

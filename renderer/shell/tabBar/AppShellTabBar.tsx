@@ -103,7 +103,7 @@ export function AppShellTabBar() {
             size="icon-sm"
             aria-label={t('tab.new')}
             className="rounded-full"
-            onClick={() => tabs.openTab(LAUNCHPAD_ROUTE_PATH, { forceNew: true })}
+            onClick={() => tabs.openTab(LAUNCHPAD_ROUTE_PATH)}
           >
             <PlusIcon aria-hidden size={16} strokeWidth={1.6} />
           </Button>

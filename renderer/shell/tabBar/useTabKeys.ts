@@ -17,7 +17,7 @@ export function useTabKeys(): void {
     } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 'w') {
       closeTab(activeTabId)
     } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 't') {
-      openTab(LAUNCHPAD_ROUTE_PATH, { forceNew: true })
+      openTab(LAUNCHPAD_ROUTE_PATH)
     } else return
     event.preventDefault()
   })

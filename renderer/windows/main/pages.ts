@@ -17,7 +17,6 @@ export const pages = definePages([
     path: '/app/launchpad',
     titleKey: 'title.launchpad',
     icon: LayoutGridIcon,
-    isRepeatable: true,
     page: lazyRouteComponent(() => import('@renderer/shell/launchpad/LaunchpadPage'), 'LaunchpadPage'),
   },
   {

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { BackToMainWindowIcon, cn, NavbarHeader, NavbarIcon, Tooltip } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { TabIcon } from '@renderer/shell/tabs/TabIcon'
 
 const logger = loggerService.withContext('SubWindow')
 
@@ -36,9 +37,12 @@ export function TitleBar({ tab }: { tab: MovedTab }) {
 
   return (
     <NavbarHeader className="flex-none gap-1 pr-2 pl-4">
-      <span dir="auto" className="min-w-0 flex-1 truncate text-[13px] font-medium">
-        {tab.title}
-      </span>
+      <div data-ui="app.sub-window-title" className="flex min-w-0 flex-1 items-center gap-2">
+        <TabIcon tab={tab} size={16} />
+        <span dir="auto" className="min-w-0 truncate text-[13px] font-medium">
+          {tab.title}
+        </span>
+      </div>
       <BarButton
         label={t(isPinned ? 'subWindow.unpin' : 'subWindow.pin')}
         aria-pressed={isPinned}
