@@ -1,0 +1,1 @@
+export { usePins } from './usePins'

@@ -1,0 +1,73 @@
+import type { EntityType } from '@shared/data/entity'
+import type { Pin } from '@shared/data/pin'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
+
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { useMutation, useQuery } from '../dataApi'
+import { useLatest } from '../useLatest'
+
+const logger = loggerService.withContext('usePins')
+
+const NO_PINS: readonly Pin[] = Object.freeze([])
+const options = { refresh: ['/pins'] }
+
+/** The pinned entities of one type, in the user's order, and the way to pin one or take its pin off. */
+export function usePins(entityType: EntityType, { enabled = true }: { enabled?: boolean } = {}) {
+  const query = useQuery('/pins', { query: { entityType }, enabled })
+  const { trigger: create, isLoading: isCreating, error: createError } = useMutation('POST', '/pins', options)
+  const {
+    trigger: remove,
+    isLoading: isRemoving,
+    error: removeError,
+  } = useMutation('DELETE', '/pins/:id', options)
+
+  const { data, isLoading, isRefreshing, error: readError, refetch } = query
+  const pins = useMemo(
+    () => (enabled && data?.filter((pin) => pin.entityType === entityType)) || NO_PINS,
+    [enabled, data, entityType],
+  )
+  const pinnedIds = useMemo(() => pins.map(({ entityId }) => entityId), [pins])
+  const isMutating = isCreating || isRemoving
+
+  useEffect(() => {
+    if (enabled && readError) logger.error('Failed to read pins', { error: readError, entityType })
+  }, [enabled, readError, entityType])
+
+  const latest = useLatest({ enabled, isLoading, isRefreshing, isMutating, pins })
+  const isToggling = useRef(false)
+  /**
+   * One at a time, and only on a list that is certain. Answers whether it was done: a row that already shows the
+   * change must go back when it wasn't.
+   */
+  const togglePin = useCallback(
+    async (entityId: string): Promise<boolean> => {
+      const { pins: current, ...state } = latest.current
+      const gate = { ...state, isToggling: isToggling.current }
+      if (!gate.enabled || gate.isLoading || gate.isRefreshing || gate.isMutating || gate.isToggling) {
+        logger.debug('togglePin gated', { entityType, entityId, ...gate })
+        return false
+      }
+      isToggling.current = true
+      try {
+        const pin = current.find((candidate) => candidate.entityId === entityId)
+        if (pin) await remove({ params: { id: pin.id } })
+        else await create({ body: { entityType, entityId } })
+        return true
+      } finally {
+        isToggling.current = false
+      }
+    },
+    [latest, entityType, create, remove],
+  )
+
+  return {
+    isLoading,
+    isRefreshing,
+    isMutating,
+    error: readError ?? createError ?? removeError,
+    pinnedIds,
+    refetch,
+    togglePin,
+  }
+}
