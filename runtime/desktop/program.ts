@@ -1,13 +1,10 @@
-import { execFile } from 'node:child_process'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { promisify } from 'node:util'
 
 import type { ProgramEntry } from '../types'
+import { askProgram } from './askProgram'
 import { windowsProgram } from './windowsProgram'
-
-const run = promisify(execFile)
 
 let known: ProgramEntry | null = null
 
@@ -55,8 +52,8 @@ async function registerOnLinux(entry: ProgramEntry): Promise<void> {
   if (!isNew && defaults.split('\n').includes(`${type}=${id}.desktop`)) return
   // Either of them is enough for most desktops, and small ones may lack the first.
   const told = await Promise.allSettled([
-    run('update-desktop-database', [folder]),
-    run('xdg-mime', ['default', `${id}.desktop`, type]),
+    askProgram('update-desktop-database', [folder]),
+    askProgram('xdg-mime', ['default', `${id}.desktop`, type]),
   ])
   if (told.every(({ status }) => status === 'rejected')) throw (told[1] as PromiseRejectedResult).reason
 }
@@ -90,6 +87,5 @@ async function registerOnWindows({ name, scheme, command }: ProgramEntry): Promi
     [key, '/v', 'URL Protocol', '/d', ''],
     [`${key}\\shell\\open\\command`, '/ve', '/d', open],
   ]
-  for (const value of values)
-    await run(windowsProgram('reg.exe'), ['add', ...value, '/f'], { windowsHide: true })
+  for (const value of values) await askProgram(windowsProgram('reg.exe'), ['add', ...value, '/f'])
 }

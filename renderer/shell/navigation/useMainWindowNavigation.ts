@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { ipcApi } from '@renderer/services/ipcApi'
 
+import { findPage } from '../tabs/pages'
 import { useTabActions } from '../tabs/TabsProvider'
 import { useWindowInitData } from '../window/useWindowInitData'
 import { useMainRouteEventBridge } from './openRoute'
@@ -29,7 +30,8 @@ export function useMainWindowNavigation(): void {
   const openSettings = useOpenSettingsRoute()
   const open = (path: string) => {
     if (isSettingsPath(path)) openSettings(path)
-    else tabs?.openTab(path)
+    // Links from outside may name a page that this version doesn't have.
+    else if (findPage(path)) tabs?.openTab(path)
   }
   const takeBack = ({ id, url, title, icon, type, isPinned }: MovedTab) =>
     void tabs?.openTab(url, { id, title, icon, type, isPinned })
