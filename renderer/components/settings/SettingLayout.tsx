@@ -2,6 +2,12 @@ import { type ComponentProps, type ReactNode, useId } from 'react'
 
 import { cn, Scrollbar } from '@renderer/components/kit'
 
+import {
+  settingsContentHeaderClassName,
+  settingsContentHeaderTitleClassName,
+  settingsContentScrollClassName,
+} from './settingsClassNames'
+
 /**
  * What the settings pages are built of: groups in frames, one line a setting, a fault said where it is.
  *
@@ -32,13 +38,10 @@ export function SettingsContentColumn({
   ...head
 }: SettingsContentProps) {
   return (
-    <Scrollbar
-      data-ui="settings.content-column"
-      className={cn('h-full min-w-0 flex-1 overflow-x-hidden', className)}
-    >
-      <div className={cn('mx-auto flex w-full max-w-180 flex-col gap-7 px-6 pt-3 pb-16', innerClassName)}>
+    <Scrollbar data-ui="settings.content-column" className={cn(settingsContentScrollClassName, className)}>
+      <div className="mx-auto w-full max-w-180 px-6 pt-3 pb-16 @max-xl/settings:px-3">
         <PageTitle {...head} />
-        {children}
+        <div className={cn('flex flex-col gap-7', innerClassName)}>{children}</div>
       </div>
     </Scrollbar>
   )
@@ -49,7 +52,7 @@ export function SettingsContentBody({ className, innerClassName, children, ...he
   return (
     <div
       data-ui="settings.content-body"
-      className={cn('flex h-full min-w-0 flex-1 flex-col gap-4 px-6 pt-3', className)}
+      className={cn('flex h-full min-w-0 flex-1 flex-col px-6 pt-3 @max-xl/settings:px-3', className)}
     >
       <PageTitle {...head} />
       <div className={cn('min-h-0 flex-1', innerClassName)}>{children}</div>
@@ -60,8 +63,8 @@ export function SettingsContentBody({ className, innerClassName, children, ...he
 function PageTitle({ title, actions }: Pick<SettingsContentProps, 'title' | 'actions'>) {
   if (!title && !actions) return null
   return (
-    <header className="flex min-h-8 shrink-0 items-center gap-2 px-4">
-      <h1 className="min-w-0 flex-1 truncate text-[15px] font-semibold">{title}</h1>
+    <header className={settingsContentHeaderClassName}>
+      <h1 className={settingsContentHeaderTitleClassName}>{title}</h1>
       {actions}
     </header>
   )
@@ -126,11 +129,11 @@ export function SettingRow({ label, help, error, className, children, ...rest }:
   return (
     <div
       data-ui="settings.row"
-      className={cn('flex min-h-12 items-center gap-6 px-4 py-2', className)}
+      className={cn('flex min-h-12 flex-wrap items-center justify-end gap-x-6 gap-y-2 px-4 py-2', className)}
       {...rest}
     >
       {label && (
-        <div className="flex min-w-0 flex-1 flex-col gap-0.5">
+        <div className="flex min-w-0 grow basis-44 flex-col gap-0.5">
           <SettingRowTitle id={field['aria-labelledby']} htmlFor={isLabel ? id : undefined}>
             {label}
           </SettingRowTitle>

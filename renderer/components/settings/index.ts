@@ -10,3 +10,7 @@ export {
   SettingSubtitle,
   SettingTitle,
 } from './SettingLayout'
+export { SettingsMenu, type SettingsMenuGroup } from './SettingsMenu'
+export { SettingSwitch } from './SettingSwitch'
+export { useRestartingSetting } from './useRestartingSetting'
+export { useSetting } from './useSetting'

@@ -1,49 +1,45 @@
 import { Suspense } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, Scrollbar } from '@renderer/components/kit'
+import { PageHeader } from '@renderer/components/kit'
+import { SettingsMenu } from '@renderer/components/settings'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { useRoutePath, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
-import { settingsPages } from './settingsPages'
+import { settingsGroups, settingsPages } from './settingsPages'
 
 /** The menu of all settings pages and the one that is open. */
 export function SettingsPage() {
   const { t } = useTranslation()
   const path = useRoutePath()
   const navigate = useTabNavigate()
-  const open = settingsPages.find((row) => path === row.path || path.startsWith(`${row.path}/`))
-  const { page: Page } = open ?? settingsPages[0]!
+  const open =
+    settingsPages.find((row) => path === row.path || path.startsWith(`${row.path}/`)) ?? settingsPages[0]!
 
+  const groups = settingsGroups.map((group) => ({
+    title: t(`settings.menu.group.${group}`),
+    items: settingsPages
+      .filter((row) => row.group === group)
+      .map((row) => ({ path: row.path, label: t(row.titleKey), icon: <row.icon aria-hidden /> })),
+  }))
   const menu = (
-    <nav aria-label={t('settings.title')} className="flex w-(--settings-width) shrink-0 flex-col">
-      <h1 className="flex h-(--navbar-height) shrink-0 items-center px-4 text-sm font-semibold">
-        {t('settings.title')}
-      </h1>
-      <Scrollbar className="min-h-0 flex-1 px-2">
-        {settingsPages.map((row) => (
-          <button
-            key={row.path}
-            type="button"
-            aria-current={row === open ? 'page' : undefined}
-            className={cn(
-              'flex h-8 w-full items-center gap-2.5 rounded-md px-2 text-left text-sm',
-              row === open ? 'bg-sidebar-accent font-medium' : 'hover:bg-sidebar-accent/60',
-            )}
-            onClick={() => navigate(row.path)}
-          >
-            <row.icon aria-hidden size={16} className="shrink-0 text-icon" />
-            <span className="min-w-0 truncate">{t(row.titleKey)}</span>
-          </button>
-        ))}
-      </Scrollbar>
-    </nav>
+    <SettingsMenu
+      label={t('settings.title')}
+      header={<PageHeader title={t('settings.title')} className="h-(--navbar-height) px-4.5" />}
+      groups={groups.filter(({ items }) => items.length > 0)}
+      path={open.path}
+      onNavigate={navigate}
+      canShrink
+      className="border-r-0"
+    />
   )
   return (
-    <PageFrame list={menu}>
-      <Suspense>
-        <Page />
-      </Suspense>
-    </PageFrame>
+    <div className="@container/settings size-full">
+      <PageFrame list={menu}>
+        <Suspense>
+          <open.page />
+        </Suspense>
+      </PageFrame>
+    </div>
   )
 }

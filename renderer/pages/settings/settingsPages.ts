@@ -1,5 +1,5 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
-import { CloudIcon, type LucideIcon } from 'lucide-react'
+import { BellIcon, CloudIcon, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 /** The groups of the settings menu, in their order. */
@@ -20,9 +20,16 @@ export interface SettingsPageRow {
 export const settingsPages: readonly SettingsPageRow[] = [
   {
     path: '/settings/provider',
-    titleKey: 'setup.open',
+    titleKey: 'settings.menu.provider',
     icon: CloudIcon,
     group: 'models',
     page: lazyRouteComponent(() => import('./provider/ProviderSettingsPage'), 'ProviderSettingsPage'),
+  },
+  {
+    path: '/settings/notifications',
+    titleKey: 'settings.menu.notifications',
+    icon: BellIcon,
+    group: 'application',
+    page: lazyRouteComponent(() => import('./notifications/NotificationSettings'), 'NotificationSettings'),
   },
 ]

@@ -1,0 +1,23 @@
+import type { PreferenceKey, Preferences } from '@shared/data/preference'
+import type { ComponentProps } from 'react'
+
+import { Switch } from '@renderer/components/kit'
+
+import { SettingRow } from './SettingLayout'
+import { useSetting } from './useSetting'
+
+type SwitchKey = { [Key in PreferenceKey]: Preferences[Key] extends boolean ? Key : never }[PreferenceKey]
+
+interface SettingSwitchProps extends Omit<ComponentProps<typeof SettingRow>, 'children'> {
+  preference: SwitchKey
+}
+
+/** The row of a setting that is on or off. */
+export function SettingSwitch({ preference, ...row }: SettingSwitchProps) {
+  const [isOn, setIsOn] = useSetting(preference)
+  return (
+    <SettingRow {...row}>
+      {(field) => <Switch {...field} size="sm" checked={isOn} onCheckedChange={(on) => void setIsOn(on)} />}
+    </SettingRow>
+  )
+}

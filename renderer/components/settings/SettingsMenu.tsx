@@ -1,0 +1,102 @@
+import { Fragment, type KeyboardEvent, type ReactNode } from 'react'
+
+import { cn, MenuDivider, MenuItem, MenuList, Scrollbar } from '@renderer/components/kit'
+
+import {
+  settingsSubmenuDividerClassName,
+  settingsSubmenuItemClassName,
+  settingsSubmenuItemLabelClassName,
+  settingsSubmenuListClassName,
+  settingsSubmenuScrollClassName,
+  settingsSubmenuSectionTitleClassName,
+} from './settingsClassNames'
+
+export interface SettingsMenuGroup {
+  title?: string
+  items: readonly { path: string; label: string; icon?: ReactNode }[]
+}
+
+interface SettingsMenuProps {
+  /** For screen readers, and above the menu with `header`. */
+  label: string
+  header?: ReactNode
+  groups: readonly SettingsMenuGroup[]
+  /** The address that is open; the entry that leads there or above it is marked. */
+  path: string
+  onNavigate: (path: string) => void
+  /** Leaves only the icons when the settings are narrow. */
+  canShrink?: boolean
+  className?: string
+}
+
+/** The pages of the settings, or the parts of one of them. The arrow keys walk through it. */
+export function SettingsMenu({
+  label,
+  header,
+  groups,
+  path,
+  onNavigate,
+  canShrink = false,
+  className,
+}: SettingsMenuProps) {
+  const items = groups.flatMap((group) => group.items)
+  const active = items.find((item) => isBelow(path, item.path))
+  const shrinking = canShrink && '@max-3xl/settings:hidden'
+  return (
+    <nav
+      aria-label={label}
+      data-ui="settings.menu"
+      className={cn(
+        settingsSubmenuScrollClassName,
+        'flex flex-col',
+        canShrink && '@max-3xl/settings:w-14',
+        className,
+      )}
+    >
+      {header && <div className={cn(shrinking)}>{header}</div>}
+      <Scrollbar className="min-h-0 flex-1 [scrollbar-gutter:auto]">
+        <MenuList className={settingsSubmenuListClassName} onKeyDown={walk}>
+          {groups.map((group, index) => (
+            <Fragment key={group.title ?? index}>
+              {index > 0 && <MenuDivider className={settingsSubmenuDividerClassName} />}
+              {group.title && (
+                <h3 className={cn(settingsSubmenuSectionTitleClassName, shrinking)}>{group.title}</h3>
+              )}
+              {group.items.map((item) => (
+                <MenuItem
+                  key={item.path}
+                  icon={item.icon}
+                  label={item.label}
+                  title={item.label}
+                  active={item === active}
+                  aria-current={item === active ? 'page' : undefined}
+                  tabIndex={item === (active ?? items[0]) ? 0 : -1}
+                  className={settingsSubmenuItemClassName}
+                  labelClassName={cn(settingsSubmenuItemLabelClassName, shrinking)}
+                  onClick={() => onNavigate(item.path)}
+                />
+              ))}
+            </Fragment>
+          ))}
+        </MenuList>
+      </Scrollbar>
+    </nav>
+  )
+}
+
+const isBelow = (path: string, parent: string) => path === parent || path.startsWith(`${parent}/`)
+
+/** One press of Tab leads past the whole menu. */
+function walk(event: KeyboardEvent<HTMLElement>): void {
+  const items = [...event.currentTarget.querySelectorAll('button')]
+  const index = items.indexOf(event.target as HTMLButtonElement)
+  const next = {
+    ArrowUp: items[index - 1],
+    ArrowDown: items[index + 1],
+    Home: items[0],
+    End: items.at(-1),
+  }[event.key]
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}

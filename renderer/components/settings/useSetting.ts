@@ -1,0 +1,31 @@
+import type { PreferenceKey, Preferences } from '@shared/data/preference'
+import { useCallback } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+/**
+ * A setting for a control, which stores each change at once. When it can't be stored, the person is told and the
+ * control shows the stored value again; the setter answers whether it was.
+ */
+export function useSetting<Key extends PreferenceKey>(
+  key: Key,
+): [value: Preferences[Key], store: (value: Preferences[Key]) => Promise<boolean>] {
+  const { t } = useTranslation()
+  const [value, setValue] = usePreference(key)
+  const store = useCallback(
+    async (next: Preferences[Key]) => {
+      try {
+        await setValue(next) // It logs a failure under the setting's name.
+        return true
+      } catch (error) {
+        toast.error({ title: t('settings.save_failed'), description: formatErrorMessage(error) })
+        return false
+      }
+    },
+    [setValue, t],
+  )
+  return [value, store]
+}
