@@ -3,6 +3,7 @@ import type { HandlersOf } from '@shared/ipc/define'
 
 import { aiHandlers } from './ai/aiHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
+import { fileHandlers } from './files/fileRouteHandlers'
 import { appHandlers } from './services/app/appHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
@@ -15,6 +16,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiHandlers,
   ...aiStreamHandlers,
   ...appHandlers,
+  ...fileHandlers,
   ...guestHandlers,
   ...navigationHandlers,
   ...notificationHandlers,

@@ -38,7 +38,11 @@ async function toBase64(bytes: Uint8Array): Promise<string> {
 }
 
 /** At most `length` bytes from `offset` on; fewer where the file ends. */
-export async function readChunk(file: string, offset: number, length: number): Promise<Uint8Array> {
+export async function readChunk(
+  file: string,
+  offset: number,
+  length: number,
+): Promise<Uint8Array<ArrayBuffer>> {
   const handle = await fs.open(file)
   try {
     const buffer = Buffer.alloc(length)

@@ -3,6 +3,7 @@ import type { z } from 'zod'
 import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
+import { fileRoutes } from './files'
 import { guestRoutes } from './guest'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
@@ -19,6 +20,7 @@ export const ipcRequestSchemas = {
   ...aiRoutes,
   ...aiStreamRoutes,
   ...appRoutes,
+  ...fileRoutes,
   ...guestRoutes,
   ...navigationRoutes,
   ...notificationRoutes,

@@ -62,8 +62,9 @@ export async function atomicWriteIfUnchanged(
   data: string | Uint8Array,
   expected: FileVersion,
   expectedContentHash?: string,
+  options?: WriteOptions,
 ): Promise<FileVersion> {
-  const prepared = await prepareAtomicWrite(target, data)
+  const prepared = await prepareAtomicWrite(target, data, options)
   try {
     // As late as possible: between this and the rename another writer could still come in.
     await assertPathVersionUnchanged(target, expected, expectedContentHash)

@@ -1,5 +1,6 @@
 export * from './codeLanguages'
 export * from './fileEntry'
+export * from './fileHandle'
 export * from './fileName'
 export * from './filePath'
 export * from './fileSchemas'

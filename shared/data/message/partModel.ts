@@ -1,3 +1,4 @@
+import { fileUrlToPath } from '../file/fileHandle'
 import { type FileType, getFileTypeByExt } from '../file/fileType'
 import { readZentriMeta } from './meta'
 import { type DataPart, type FilePart, isToolPartType, type MessagePart, type ToolPart } from './parts'
@@ -66,7 +67,7 @@ export function filePartToMetadata(part: FilePart): FileMetadata | undefined {
   const url = parseUrl(part.url)
   if (!url) return undefined
   const isLocal = url.protocol === 'file:'
-  const path = isLocal ? pathOfFileUrl(url) : part.url
+  const path = isLocal ? fileUrlToPath(url) : part.url
   const name = part.filename || (url.protocol === 'data:' ? '' : (path.split(/[\\/]/).at(-1) ?? ''))
   const ext = /\.[^.\\/]+$/.exec(name)?.[0].toLowerCase() ?? ''
   return {
@@ -84,12 +85,6 @@ export function filePartToMetadata(part: FilePart): FileMetadata | undefined {
 
 function parseUrl(url: string): URL | undefined {
   return URL.canParse(url) ? new URL(url) : undefined
-}
-
-/** "file:///C:/a%20b" is "C:/a b", "file://server/share" is "//server/share". */
-function pathOfFileUrl({ host, pathname }: URL): string {
-  const path = decodeURIComponent(pathname).replace(/^\/(?=[A-Za-z]:)/, '')
-  return host ? `//${host}${path}` : path
 }
 
 /** By the media type where that says enough, else by the extension. */

@@ -1,0 +1,109 @@
+import type { RefObject } from 'react'
+
+import i18n from '@renderer/i18n'
+
+import { loggerService } from '../LoggerService'
+import { blobToDataUrl, getImageBlobFromSource } from './blobs'
+
+const logger = loggerService.withContext('Images')
+
+/** No browser draws a larger canvas. */
+const MAX_SIDE = 32_767
+const TRANSPARENT_IMAGE_PLACEHOLDER =
+  'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
+/** The whole content of a scrolling element as one picture; nothing when there is no element. */
+export async function captureScrollable(
+  ref: RefObject<HTMLElement | null>,
+): Promise<HTMLCanvasElement | undefined> {
+  const element = ref.current
+  if (!element) return undefined
+  const { toCanvas } = await import('html-to-image')
+  const { scrollWidth: width, scrollHeight: height } = element
+  if (width > MAX_SIDE || height > MAX_SIDE) throw new Error(i18n.t('message.error.dimension_too_large'))
+
+  let restore: (() => void) | undefined
+  try {
+    restore = await inlineLocalImageSources(element)
+    const style = getComputedStyle(element)
+    const options = {
+      filter: isDrawn,
+      backgroundColor: style.getPropertyValue('--background'),
+      cacheBust: true,
+      imagePlaceholder: TRANSPARENT_IMAGE_PLACEHOLDER,
+      pixelRatio: devicePixelRatio,
+      skipAutoScale: true,
+      width,
+      height,
+      canvasWidth: width,
+      canvasHeight: height,
+      style: {
+        backgroundColor: style.backgroundColor,
+        color: style.color,
+        height: 'auto',
+        maxHeight: 'none',
+        overflow: 'visible',
+        position: 'static',
+        scrollbarWidth: 'none',
+      },
+    }
+    // Pictures and fonts that the first drawing had to load are missing in it.
+    const first = await toCanvas(element, options)
+    Object.assign(first, { width: 0, height: 0 })
+    return await toCanvas(element, options)
+  } catch (error) {
+    logger.error('Error capturing scrollable element:', error)
+    throw error
+  } finally {
+    restore?.()
+  }
+}
+
+export const captureScrollableAsDataUrl = async (
+  ref: RefObject<HTMLElement | null>,
+): Promise<string | undefined> => (await captureScrollable(ref))?.toDataURL('image/png')
+
+const isDrawn = (node: Node): boolean => {
+  if (!(node instanceof HTMLElement)) return true
+  if ('htmlArtifact' in node.dataset || node.style.display === 'none') return false
+  return getComputedStyle(node).display !== 'none'
+}
+
+/** Puts the pictures from the disk into the page itself, and answers the function that undoes it. */
+export async function inlineLocalImageSources(root: HTMLElement): Promise<() => void> {
+  const images = [...(root instanceof HTMLImageElement ? [root] : []), ...root.querySelectorAll('img')]
+  const local = images
+    .map((image) => ({ image, source: image.currentSrc || image.src }))
+    .filter(({ source }) => source.startsWith('file://'))
+  const before = local.map(({ image }) => ({
+    image,
+    src: image.getAttribute('src'),
+    srcset: image.getAttribute('srcset'),
+  }))
+
+  const loading = new Map<string, Promise<string>>()
+  const load = (source: string): Promise<string> => {
+    const dataUrl = loading.get(source) ?? getImageBlobFromSource(source).then(blobToDataUrl)
+    loading.set(source, dataUrl)
+    return dataUrl
+  }
+  await Promise.all(
+    local.map(async ({ image, source }) => {
+      image.removeAttribute('srcset')
+      try {
+        image.src = await load(source)
+      } catch (error) {
+        logger.warn('Failed to inline local image for capture', { source, error })
+      }
+    }),
+  )
+
+  return () => {
+    for (const { image, ...attributes } of before) {
+      for (const [name, value] of Object.entries(attributes)) {
+        if (value === null) image.removeAttribute(name)
+        else image.setAttribute(name, value)
+      }
+    }
+  }
+}

@@ -1,0 +1,42 @@
+import i18n from '@renderer/i18n'
+
+import { loggerService } from '../LoggerService'
+import { createCanvas, encodeCanvas, loadImage } from './loadImage'
+
+const logger = loggerService.withContext('Images')
+
+export async function convertImageToPng(blob: Blob): Promise<Blob> {
+  if (blob.type === 'image/png') return blob
+  const source = URL.createObjectURL(blob)
+  try {
+    const image = await loadImage(source, 'Failed to load image for conversion')
+    const { canvas, context } = createCanvas(image.naturalWidth, image.naturalHeight)
+    context.drawImage(image, 0, 0)
+    return await encodeCanvas(canvas, 'image/png', 'Failed to convert image to png')
+  } finally {
+    URL.revokeObjectURL(source)
+  }
+}
+
+/** The side of the square picture that stands for an assistant, an app or a person. */
+export const ENTITY_IMAGE_DIMENSION = 256
+
+/** The middle of the picture, as the bytes of a WebP. */
+export async function prepareEntityImageBytes(file: Blob): Promise<Uint8Array<ArrayBuffer>> {
+  let bitmap: ImageBitmap | undefined
+  try {
+    bitmap = await createImageBitmap(file)
+    const { width, height } = bitmap
+    const side = Math.min(width, height)
+    const size = ENTITY_IMAGE_DIMENSION
+    const { canvas, context } = createCanvas(size, size)
+    context.drawImage(bitmap, (width - side) / 2, (height - side) / 2, side, side, 0, 0, size, size)
+    const blob = await encodeCanvas(canvas, 'image/webp', 'The picture could not be encoded')
+    return new Uint8Array(await blob.arrayBuffer())
+  } catch (error) {
+    logger.error('Failed to process entity image', error)
+    throw new Error(i18n.t('message.error.image_process_failed'), { cause: error })
+  } finally {
+    bitmap?.close()
+  }
+}

@@ -1,0 +1,11 @@
+export { blobToDataUrl, decodeDataUrlBytes, getImageBlobFromSource } from './blobs'
+export { captureScrollable, captureScrollableAsDataUrl, inlineLocalImageSources } from './capture'
+export { convertImageToPng, ENTITY_IMAGE_DIMENSION, prepareEntityImageBytes } from './convert'
+export {
+  imageInputToPreviewUrl,
+  makeSvgSizeAdaptive,
+  measureElementSize,
+  svgToCanvas,
+  svgToPngBlob,
+  svgToSvgBlob,
+} from './svg'
