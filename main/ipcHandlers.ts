@@ -4,6 +4,7 @@ import type { HandlersOf } from '@shared/ipc/define'
 import { aiHandlers } from './ai/aiHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { fileHandlers } from './files/fileRouteHandlers'
+import { exportHandlers } from './export/exportHandlers'
 import { appHandlers } from './services/app/appHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
@@ -18,6 +19,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...appHandlers,
   ...fileHandlers,
   ...guestHandlers,
+  ...exportHandlers,
   ...navigationHandlers,
   ...notificationHandlers,
   ...systemHandlers,

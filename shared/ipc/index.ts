@@ -4,6 +4,7 @@ import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { fileRoutes } from './files'
+import { exportRoutes } from './export'
 import { guestRoutes } from './guest'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
@@ -22,6 +23,7 @@ export const ipcRequestSchemas = {
   ...appRoutes,
   ...fileRoutes,
   ...guestRoutes,
+  ...exportRoutes,
   ...navigationRoutes,
   ...notificationRoutes,
   ...systemRoutes,

@@ -1,0 +1,106 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+import { app, type AppWindow, dialogs } from '@runtime'
+
+import { sanitizeFilename } from '@shared/data/file'
+
+import { application } from '../core/application'
+import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
+import { t } from '../core/i18n'
+import { loggerService } from '../core/logger'
+import { WindowType } from '../services/windows/windowTypes'
+import { makePrintableHtml } from './makeDocument'
+import {
+  buildRendererReadyScript,
+  PRINT_RENDER_READY_TIMEOUT_MS,
+  type PrintablePayload,
+} from './printableHtml'
+
+const logger = loggerService.withContext('PrintService')
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** Asks where to put the PDF, and writes it there; false when the user wants none after all. */
+export async function exportToPdf(payload: PrintablePayload, window?: AppWindow): Promise<boolean> {
+  const { filePath } = await dialogs.showSaveDialog(
+    {
+      title: t('dialog.save_as_pdf'),
+      defaultPath: sanitizeFilename(payload.title.trim()) || 'Untitled',
+      filters: [{ name: t('dialog.pdf_files'), extensions: ['pdf'] }],
+    },
+    window,
+  )
+  if (!filePath) return false
+  // One after the other: they share a browser's profile.
+  const written = last.then(() => renderPdf(payload)).then((pdf) => atomicWriteFile(filePath, pdf))
+  last = written.catch(() => {}) // The caller hears of it.
+  try {
+    await written
+    return true
+  } catch (error) {
+    logger.error('Failed to export printable document to PDF', error)
+    throw error
+  }
+}
+
+/** In a browser without a window: nothing shows, and a long text holds up no window of ours. */
+async function renderPdf(payload: PrintablePayload): Promise<Buffer> {
+  return withPage(payload, async (address) => {
+    const browser = await app.openTabBrowser({ partition: 'print', isPrivate: true, isHeadless: true })
+    try {
+      const tab = await browser.openTab()
+      await tab.load(address, PRINT_RENDER_READY_TIMEOUT_MS)
+      await tab.evaluate(buildRendererReadyScript(), 2 * PRINT_RENDER_READY_TIMEOUT_MS)
+      return await tab.printToPdf()
+    } finally {
+      await browser.close()
+    }
+  })
+}
+
+/** Shows the page with the browser's own dialog for printing, and resolves when that is closed. */
+export async function print(payload: PrintablePayload): Promise<void> {
+  try {
+    await withPage(payload, async (address) => {
+      const { windowId, window } = await openPrintWindow(address)
+      try {
+        window.show()
+        await window.page.executeScript('print()')
+      } finally {
+        application.get('WindowManager').close(windowId)
+      }
+    })
+  } catch (error) {
+    logger.error('Failed to print printable document', error)
+    throw error
+  }
+}
+
+async function openPrintWindow(address: string): Promise<{ windowId: string; window: AppWindow }> {
+  const windows = application.get('WindowManager')
+  const windowId = windows.open(WindowType.Print)
+  try {
+    const window = windows.getWindow(windowId)
+    if (!window) throw new Error('Print window not found')
+    await window.page.loadURL(address)
+    await window.page.executeScript(buildRendererReadyScript())
+    return { windowId, window }
+  } catch (error) {
+    windows.close(windowId)
+    throw error
+  }
+}
+
+/** Only a page that is a file itself may show pictures of this computer. */
+async function withPage<T>(payload: PrintablePayload, use: (address: string) => Promise<T>): Promise<T> {
+  const folder = await mkdtemp(path.join(application.getPath('app.temp'), 'print-'))
+  try {
+    const file = path.join(folder, 'page.html')
+    await writeFile(file, await makePrintableHtml(payload), { mode: 0o600 })
+    return await use(pathToFileURL(file).href)
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}

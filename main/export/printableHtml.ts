@@ -1,0 +1,111 @@
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+import { renderMarkdown } from './markdown.ts'
+
+export interface PrintablePayload {
+  title: string
+  markdown: string
+  /** The file that the text comes from; addresses of pictures may be relative to it. */
+  sourcePath?: string
+}
+
+/** Fonts and pictures get so long; then the page is printed as it stands. */
+export const PRINT_RENDER_READY_TIMEOUT_MS = 15_000
+
+const PRINT_CJK_FONT_FACE = 'Printed CJK'
+const PRINT_CJK_FONT_SOURCES = [
+  'PingFang SC',
+  'Hiragino Sans GB',
+  'Microsoft YaHei',
+  'Noto Sans CJK SC',
+  'Noto Sans SC',
+  'Source Han Sans SC',
+  'WenQuanYi Micro Hei',
+  'SimSun',
+]
+  .map((name) => `local("${name}")`)
+  .join(', ')
+const PRINT_TEXT_FONT_FAMILY = `"Helvetica Neue", Arial, "Liberation Sans", "${PRINT_CJK_FONT_FACE}", sans-serif`
+const PRINT_CODE_FONT_FAMILY = `Menlo, Consolas, "DejaVu Sans Mono", "${PRINT_CJK_FONT_FACE}", monospace`
+
+const CJK_RANGES =
+  'U+2E80-2EFF, U+2F00-2FDF, U+3000-303F, U+31C0-31EF, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+FF00-FFEF, ' +
+  'U+20000-2A6DF, U+2A700-2B73F, U+2B740-2B81F, U+2B820-2CEAF, U+2CEB0-2EBEF'
+
+const POLICY =
+  "default-src 'none'; img-src data: file: http: https:; style-src 'unsafe-inline'; font-src data: file:;"
+
+const STYLE = `
+@font-face { font-family: "${PRINT_CJK_FONT_FACE}"; src: ${PRINT_CJK_FONT_SOURCES}; unicode-range: ${CJK_RANGES}; }
+@page { size: A4; margin: 18mm; }
+* { box-sizing: border-box; }
+body { margin: 0; background: #fff; color: #1f2328; font: 12pt/1.55 ${PRINT_TEXT_FONT_FAMILY}; }
+main { max-width: 176mm; margin: 0 auto; }
+h1, h2, h3, h4, h5, h6 { break-after: avoid; margin: 1.35em 0 0.55em; color: #111827; line-height: 1.25; }
+.printable-title {
+  margin: 0 0 18pt; padding-bottom: 10pt; border-bottom: 1px solid #d8dee4;
+  color: #111827; font-size: 24pt; font-weight: 700; line-height: 1.2;
+}
+p, ul, ol, blockquote, pre, table { margin: 0 0 0.9em; }
+a { color: #0969da; text-decoration: underline; }
+blockquote { padding-left: 12pt; border-left: 3px solid #d8dee4; color: #57606a; }
+code {
+  padding: 0.1em 0.25em; border-radius: 3px; background: #f6f8fa;
+  font-family: ${PRINT_CODE_FONT_FAMILY}; font-size: 0.9em;
+}
+pre {
+  break-inside: avoid; padding: 10pt; border: 1px solid #d8dee4; border-radius: 6px; background: #f6f8fa;
+  overflow-wrap: anywhere; white-space: pre-wrap;
+}
+pre code { padding: 0; background: none; }
+table { width: 100%; border-collapse: collapse; break-inside: avoid; }
+th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; text-align: left; vertical-align: top; }
+th { background: #f6f8fa; font-weight: 600; }
+img { max-width: 100%; height: auto; }
+`
+
+export function buildPrintableHtml({ title, markdown, sourcePath }: PrintablePayload): string {
+  const name = escapeHtml(title.trim() || 'Untitled')
+  return `<!DOCTYPE html>
+<html>
+<head>
+<meta charset="UTF-8">
+<meta http-equiv="Content-Security-Policy" content="${POLICY}">
+${getBaseTag(sourcePath)}
+<title>${name}</title>
+<style>${STYLE}</style>
+</head>
+<body>
+<main>
+<h1 class="printable-title">${name}</h1>
+<article class="printable-document">
+${renderMarkdown(markdown)}
+</article>
+</main>
+</body>
+</html>
+`
+}
+
+function getBaseTag(sourcePath?: string): string {
+  if (!sourcePath) return ''
+  return `<base href="${escapeHtml(pathToFileURL(path.dirname(sourcePath)).href)}/">`
+}
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+const escapeHtml = (text: string): string => text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!)
+
+/** Its promise settles when the page can be printed. */
+export const buildRendererReadyScript = (): string =>
+  `(${String(untilReady)})(${PRINT_RENDER_READY_TIMEOUT_MS})`
+
+/** Runs in the page. */
+async function untilReady(timeoutMs: number): Promise<void> {
+  const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+  const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
+  // A picture that doesn't come keeps no other from being seen.
+  const pictures = Array.from(document.images, (image) => image.decode().catch(() => {}))
+  await Promise.race([Promise.all([document.fonts.ready, ...pictures]), wait(timeoutMs)])
+  await Promise.race([nextFrame().then(nextFrame), wait(50)])
+}

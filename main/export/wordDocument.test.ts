@@ -1,0 +1,57 @@
+import { writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+
+import mammoth from 'mammoth'
+import { expect, it, onTestFinished } from 'vitest'
+
+import { rmSync, mkdtempSync } from 'node:fs'
+
+import { buildWordDocument } from './wordDocument'
+
+const PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAAFklEQVR4nGP8z8DAwMDAxMDAwMDAAAANHQEDasKb6QAAAABJRU5ErkJggg=='
+
+/** As another program reads it. */
+async function read(markdown: string, sourcePath?: string): Promise<string> {
+  const buffer = await buildWordDocument({ markdown, sourcePath })
+  const { value } = await mammoth.convertToHtml({ buffer })
+  return value.replaceAll(/<a id="[^"]*"><\/a>/g, '')
+}
+
+it.each([
+  [
+    'plain **bold** _both **of** them_ `code`',
+    '<p>plain <strong>bold</strong> <em>both </em><strong><em>of</em></strong><em> them</em> code</p>',
+  ],
+  [
+    '[a **bold** word](https://a.example/x) **after**',
+    '<p><a href="https://a.example/x">a <strong>bold</strong> word</a> <strong>after</strong></p>',
+  ],
+  ['[the][1] [place]()\n\n[1]: https://a.example/', '<p><a href="https://a.example/">the</a> place</p>'],
+  ['one\ntwo  \nthree<br>four', '<p>one two<br />three<br />four</p>'],
+  ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
+  ['- [x] done\n- next\n  1. inner', '<ul><li>☑ done</li><li>next</li></ul><ol><li>inner</li></ol>'],
+  ['A[^n].\n\n[^n]: Note', '<p>A<sup>1</sup>.</p><p>1. Note</p>'],
+])('writes %j so that others read it', async (markdown, html) => {
+  expect(await read(markdown)).toBe(html)
+})
+
+it('takes in pictures of this computer, and names the others', async () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'word-test-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  writeFileSync(path.join(folder, 'a b.png'), Buffer.from(PICTURE, 'base64'))
+  const note = path.join(folder, 'note.md')
+  const shown = `<img alt="it" src="data:image/png;base64,${PICTURE}" />`
+  expect(await read('![it](a%20b.png)', note)).toBe(`<p>${shown}</p>`)
+  expect(await read(`![it](data:image/png;base64,${PICTURE})`)).toBe(`<p>${shown}</p>`)
+  const others = '![gone](gone.png) ![far](https://a.example/b.png)'
+  expect(await read(others, note)).toBe('<p>gone <a href="https://a.example/b.png">far</a></p>')
+})
+
+it('writes a table, its head in bold', async () => {
+  const cells = '<tr><td><p>x</p></td><td><p><strong>y</strong></p></td></tr>'
+  expect(await read('|a|b|\n|-|-:|\n|x|**y**|')).toBe(
+    `<table><thead><tr><th><p><strong>a</strong></p></th><th><p><strong>b</strong></p></th></tr></thead><tbody>${cells}</tbody></table>`,
+  )
+})

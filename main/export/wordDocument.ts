@@ -1,0 +1,290 @@
+import { readFileSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
+
+import {
+  AlignmentType,
+  BorderStyle,
+  Document,
+  ExternalHyperlink,
+  type FileChild,
+  HeadingLevel,
+  ImageRun,
+  type INumberingOptions,
+  type IParagraphOptions,
+  type IRunOptions,
+  LevelFormat,
+  Packer,
+  Paragraph,
+  type ParagraphChild,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+  WidthType,
+} from 'docx'
+import { imageSize } from 'image-size'
+import type {
+  Definition,
+  FootnoteDefinition,
+  List,
+  Nodes,
+  PhrasingContent,
+  RootContent,
+  Table as TableNode,
+} from 'mdast'
+
+import { parseMarkdown } from './markdown.ts'
+
+export interface WordPayload {
+  markdown: string
+  /** The file that the text comes from; addresses of pictures may be relative to it. */
+  sourcePath?: string
+}
+
+/** In half points. */
+const TEXT_SIZE = 24
+const CODE_SIZE = 20
+/** What fits between the margins, in points of the screen. */
+const MOST_WIDE = 600
+const MOST_HIGH = 800
+/** In twentieths of a point. */
+const INDENT = 720
+const LINE = { style: BorderStyle.SINGLE, size: 4, color: 'D8DEE4' }
+const LINK = { style: 'Hyperlink', color: '0000FF', underline: { type: 'single' } } as const
+const CODE = { font: 'Consolas', size: CODE_SIZE } as const
+const HEADINGS = [
+  HeadingLevel.HEADING_1,
+  HeadingLevel.HEADING_2,
+  HeadingLevel.HEADING_3,
+  HeadingLevel.HEADING_4,
+  HeadingLevel.HEADING_5,
+  HeadingLevel.HEADING_6,
+]
+const ALIGNMENTS = { left: AlignmentType.LEFT, center: AlignmentType.CENTER, right: AlignmentType.RIGHT }
+/** Word refuses a document that holds them. */
+// oxlint-disable-next-line no-control-regex -- they are what it is about.
+const FORBIDDEN = /[\0-\x08\v\f\x0E-\x1F\uFFFE\uFFFF]/g
+
+export function buildWordDocument(payload: WordPayload): Promise<Buffer> {
+  const { elements, numberings } = convertMarkdownToDocxElements(payload)
+  const run = { font: 'Arial', size: TEXT_SIZE }
+  const document = new Document({
+    styles: { paragraphStyles: [{ id: 'Normal', name: 'Normal', run }] },
+    numbering: { config: numberings },
+    sections: [{ children: elements }],
+  })
+  return Packer.toBuffer(document)
+}
+
+/** What the parts of one text share. */
+interface Text {
+  sourcePath?: string
+  definitions: Map<string, Definition>
+  notes: Map<string, FootnoteDefinition>
+  /** Notes in the order in which the text names them. */
+  named: string[]
+  numberings: Numbering[]
+}
+type Numbering = INumberingOptions['config'][number]
+
+export function convertMarkdownToDocxElements({ markdown, sourcePath }: WordPayload) {
+  const root = parseMarkdown(markdown.toWellFormed().replace(FORBIDDEN, ''))
+  const text: Text = { sourcePath, definitions: new Map(), notes: new Map(), named: [], numberings: [] }
+  collectDefinitions(root, text)
+  const elements = convertBlocks(root.children, text)
+  // A note may name another one.
+  for (const [index, name] of text.named.entries()) {
+    const [first, ...rest] = text.notes.get(name)?.children ?? []
+    const words = first?.type === 'paragraph' ? first.children : []
+    elements.push(
+      new Paragraph({
+        children: [new TextRun(`${index + 1}. `), ...processInlineTokens(words, false, text)],
+      }),
+    )
+    elements.push(...convertBlocks(first && words.length === 0 ? [first, ...rest] : rest, text))
+  }
+  return { elements, numberings: text.numberings }
+}
+
+function collectDefinitions(node: Nodes, text: Text): void {
+  if (node.type === 'definition') text.definitions.set(node.identifier, node)
+  if (node.type === 'footnoteDefinition') text.notes.set(node.identifier, node)
+  if ('children' in node) for (const child of node.children) collectDefinitions(child, text)
+}
+
+// ---- blocks ---------------------------------------------------------------------------------------------
+
+/** What the blocks around a paragraph give to it. */
+type Frame = Pick<IParagraphOptions, 'indent' | 'border'>
+
+function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): FileChild[] {
+  return blocks.flatMap((block): FileChild[] => {
+    switch (block.type) {
+      case 'heading': {
+        const heading = HEADINGS[block.depth - 1]
+        return [
+          new Paragraph({ ...frame, heading, children: processInlineTokens(block.children, false, text) }),
+        ]
+      }
+      case 'paragraph':
+        return [paragraph(processInlineTokens(block.children, false, text), frame)]
+      case 'blockquote': {
+        const left = Number(frame.indent?.left ?? 0) + INDENT / 2
+        return convertBlocks(block.children, text, {
+          indent: { left },
+          border: { left: { ...LINE, space: 8 } },
+        })
+      }
+      case 'list':
+        return convertList(block, text, frame)
+      case 'code': {
+        const lines = block.value.split('\n')
+        const runs = lines.map((line, index) => new TextRun({ ...CODE, text: line, break: index ? 1 : 0 }))
+        return [
+          new Paragraph({ ...frame, shading: { fill: 'F6F8FA' }, spacing: { after: 160 }, children: runs }),
+        ]
+      }
+      case 'table':
+        return [convertTable(block, text), paragraph([])]
+      case 'thematicBreak':
+        return [new Paragraph({ border: { bottom: LINE }, spacing: { after: 160 } })]
+      default:
+        return [] // Definitions stand where they are named; HTML is for browsers.
+    }
+  })
+}
+
+const paragraph = (children: ParagraphChild[], frame: IParagraphOptions = {}): Paragraph =>
+  new Paragraph({ spacing: { after: 160 }, ...frame, children })
+
+function convertList(list: List, text: Text, frame: Frame): FileChild[] {
+  const left = Number(frame.indent?.left ?? 0) + INDENT
+  const indent = { left, hanging: INDENT / 2 }
+  // Each list counts for itself.
+  const reference = `list-${text.numberings.length}`
+  const [format, sign] = list.ordered ? [LevelFormat.DECIMAL, '%1.'] : [LevelFormat.BULLET, '•']
+  const level = { level: 0, format, text: sign, start: list.start ?? 1, style: { paragraph: { indent } } }
+  text.numberings.push({ reference, levels: [level] })
+  return list.children.flatMap(({ checked, children: [first, ...rest] }) => {
+    const words = first?.type === 'paragraph' ? processInlineTokens(first.children, false, text) : []
+    const box = typeof checked === 'boolean' ? [new TextRun(checked ? '☑ ' : '☐ ')] : []
+    const head = paragraph([...box, ...words], {
+      numbering: { reference, level: 0 },
+      indent,
+      spacing: { after: 60 },
+    })
+    const others = first && first.type !== 'paragraph' ? [first, ...rest] : rest
+    return [head, ...convertBlocks(others, text, { ...frame, indent: { left } })]
+  })
+}
+
+function convertTable({ children: rows, align }: TableNode, text: Text): Table {
+  return new Table({
+    width: { size: 100, type: WidthType.PERCENTAGE },
+    rows: rows.map(({ children: cells }, row) => {
+      const isHeader = row === 0
+      const children = cells.map((cell, column) => {
+        const alignment = ALIGNMENTS[align?.[column] ?? 'left']
+        const content = new Paragraph({
+          alignment,
+          children: processInlineTokens(cell.children, isHeader, text),
+        })
+        return new TableCell({ children: [content], shading: isHeader ? { fill: 'F6F8FA' } : undefined })
+      })
+      return new TableRow({ tableHeader: isHeader || undefined, children })
+    }),
+  })
+}
+
+// ---- words ----------------------------------------------------------------------------------------------
+
+export function processInlineTokens(
+  tokens: PhrasingContent[],
+  isHeaderRow: boolean,
+  text: Text,
+  style: IRunOptions = isHeaderRow ? { bold: true } : {},
+): ParagraphChild[] {
+  const convert = (children: PhrasingContent[], more: IRunOptions) =>
+    processInlineTokens(children, isHeaderRow, text, { ...style, ...more })
+  const link = (address: string | undefined, children: PhrasingContent[]) =>
+    address && URL.canParse(address)
+      ? [new ExternalHyperlink({ link: address, children: convert(children, LINK) })]
+      : convert(children, {})
+
+  return tokens.flatMap((token): ParagraphChild[] => {
+    switch (token.type) {
+      case 'text':
+        return [new TextRun({ ...style, text: token.value.replaceAll('\n', ' ') })]
+      case 'inlineCode':
+        return [new TextRun({ ...style, ...CODE, text: token.value })]
+      case 'strong':
+        return convert(token.children, { bold: true })
+      case 'emphasis':
+        return convert(token.children, { italics: true })
+      case 'delete':
+        return convert(token.children, { strike: true })
+      case 'break':
+        return [new TextRun({ break: 1 })]
+      case 'link':
+        return link(token.url, token.children)
+      case 'linkReference':
+        return link(text.definitions.get(token.identifier)?.url, token.children)
+      case 'image':
+        return [picture(token.url, token.alt ?? '', style, text)]
+      case 'imageReference':
+        return [picture(text.definitions.get(token.identifier)?.url ?? '', token.alt ?? '', style, text)]
+      case 'footnoteReference': {
+        if (!text.named.includes(token.identifier)) text.named.push(token.identifier)
+        return [
+          new TextRun({ ...style, text: `${text.named.indexOf(token.identifier) + 1}`, superScript: true }),
+        ]
+      }
+      case 'html':
+        return /^<br\b/i.test(token.value) ? [new TextRun({ break: 1 })] : []
+    }
+  })
+}
+
+const PICTURE_TYPES: Record<string, 'png' | 'jpg' | 'gif' | 'bmp'> = {
+  png: 'png',
+  jpg: 'jpg',
+  gif: 'gif',
+  bmp: 'bmp',
+}
+
+/** Pictures of this computer come into the document; of all others it names the place. */
+function picture(address: string, name: string, style: IRunOptions, { sourcePath }: Text): ParagraphChild {
+  const data = readPicture(address, sourcePath)
+  const { type: kind = '', width, height } = data ? measure(data) : {}
+  const type = PICTURE_TYPES[kind]
+  if (data && type && width && height) {
+    const scale = Math.min(1, MOST_WIDE / width, MOST_HIGH / height)
+    const transformation = { width: Math.round(width * scale), height: Math.round(height * scale) }
+    return new ImageRun({ type, data, transformation, altText: { name, title: name, description: name } })
+  }
+  if (!/^https?:/i.test(address)) return new TextRun({ ...style, text: name })
+  return new ExternalHyperlink({
+    link: address,
+    children: [new TextRun({ ...style, ...LINK, text: name || address })],
+  })
+}
+
+function readPicture(address: string, sourcePath?: string): Buffer | undefined {
+  try {
+    const base = sourcePath && pathToFileURL(sourcePath)
+    const url = new URL(address, base)
+    if (url.protocol === 'file:') return readFileSync(url)
+    const [, data] = url.protocol === 'data:' ? (/;base64,(.*)$/s.exec(url.href) ?? []) : []
+    return data === undefined ? undefined : Buffer.from(data, 'base64')
+  } catch {
+    return undefined // It has gone, or never was there: its name stands in its place.
+  }
+}
+
+function measure(data: Buffer): { type?: string; width?: number; height?: number } {
+  try {
+    return imageSize(data)
+  } catch {
+    return {} // No picture, whatever its name says.
+  }
+}

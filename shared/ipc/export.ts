@@ -1,0 +1,37 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+const printableSchema = z.object({
+  title: z.string(),
+  markdown: z.string(),
+  /** The file that the text comes from; addresses of pictures may be relative to it. */
+  sourcePath: z.string().optional(),
+})
+
+const obsidianEntrySchema = z.object({
+  /** Below the vault, with "/" between the names. */
+  path: z.string(),
+  name: z.string(),
+  type: z.enum(['folder', 'markdown']),
+})
+export type ObsidianEntry = z.infer<typeof obsidianEntrySchema>
+
+export const exportRoutes = {
+  /** Asks for a place first. */
+  'export.word.from_markdown': defineRoute({
+    input: printableSchema.omit({ title: true }).extend({ fileName: z.string() }),
+    output: nothing,
+  }),
+  /** Asks for a place first; false when the user has chosen none. */
+  'export.pdf.from_markdown': defineRoute({ input: printableSchema, output: z.boolean() }),
+  'export.print.markdown': defineRoute({ input: printableSchema, output: nothing }),
+  'export.obsidian.get_vaults': defineRoute({
+    input: nothing,
+    output: z.array(z.object({ name: z.string() })),
+  }),
+  'export.obsidian.get_files': defineRoute({
+    input: z.object({ vaultName: z.string() }),
+    output: z.array(obsidianEntrySchema),
+  }),
+}

@@ -1,0 +1,54 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+import mammoth from 'mammoth'
+import { extractImages, extractLinks, extractText } from 'unpdf'
+import { expect, it, onTestFinished } from 'vitest'
+
+import { startApp } from '@tests/support/startApp'
+
+const PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAAFklEQVR4nGP8z8DAwMDAxMDAwMDAAAANHQEDasKb6QAAAABJRU5ErkJggg=='
+
+it('makes a PDF and a Word document of a text, with all that is in it', async () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'export-test-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const [picture, pdf, word] = ['a.png', 'out.pdf', 'out.docx'].map((name) => path.join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  writeFileSync(picture, Buffer.from(PICTURE, 'base64'))
+  const markdown = [
+    'A [**bold** place](https://example.com/there).',
+    `![Picture](${pathToFileURL(picture).href})`,
+    '| Name | 数量 |\n| --- | --- |\n| Apples | 三 |',
+  ].join('\n\n')
+
+  await using app = await startApp({ env: { DIALOG_ANSWERS: JSON.stringify([[pdf], [word], null]) } })
+  const answers = await app.page.evaluate(async (text) => {
+    const ask = (route: string, input: object) => window.api.ipcApi.request(route, input)
+    return [
+      await ask('export.pdf.from_markdown', { title: 'Fruit <3', markdown: text }),
+      await ask('export.word.from_markdown', { fileName: 'Fruit', markdown: text }),
+      await ask('export.pdf.from_markdown', { title: 'Fruit', markdown: text }),
+    ]
+  }, markdown)
+  expect(answers).toEqual([{ ok: true, data: true }, { ok: true }, { ok: true, data: false }])
+
+  const bytes = () => new Uint8Array(readFileSync(pdf))
+  const { text } = await extractText(bytes(), { mergePages: true })
+  for (const words of ['Fruit <3', 'A bold place.', 'Apples', '数量', '三']) expect(text).toContain(words)
+  expect((await extractLinks(bytes())).links.flat()).toContain('https://example.com/there')
+  expect(await extractImages(bytes(), 1)).toHaveLength(1)
+
+  const { value } = await mammoth.convertToHtml({ path: word })
+  for (const part of [
+    '<a href="https://example.com/there"><strong>bold</strong> place</a>',
+    `<img alt="Picture" src="data:image/png;base64,${PICTURE}"`,
+    '<td><p>三</p></td>',
+  ])
+    expect(value).toContain(part)
+})
