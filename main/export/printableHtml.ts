@@ -104,6 +104,7 @@ export const buildRendererReadyScript = (): string =>
 async function untilReady(timeoutMs: number): Promise<void> {
   const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
   const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
+  for (const hidden of document.querySelectorAll('details')) hidden.open = true
   // A picture that doesn't come keeps no other from being seen.
   const pictures = Array.from(document.images, (image) => image.decode().catch(() => {}))
   await Promise.race([Promise.all([document.fonts.ready, ...pictures]), wait(timeoutMs)])

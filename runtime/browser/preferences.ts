@@ -15,6 +15,8 @@ const QUIET: Preferences = {
   credentials_enable_service: false,
   // "Never": a page could else give away what it knows in the name of a host to connect to, whatever its policy.
   net: { network_prediction_options: 2 },
+  // It would put the page's address on the paper, which says nothing to anybody.
+  printing: { print_header_footer: false },
   profile: { password_manager_enabled: false },
   // Whoever types would make it fetch a dictionary from its maker, even while it checks nothing.
   spellcheck: { dictionaries: [], dictionary: '' },
