@@ -94,12 +94,12 @@ async function openPrintWindow(address: string): Promise<{ windowId: string; win
 }
 
 /** Only a page that is a file itself may show pictures of this computer. */
-async function withPage<T>(payload: PrintablePayload, use: (address: string) => Promise<T>): Promise<T> {
+async function withPage<T>(payload: PrintablePayload, act: (address: string) => Promise<T>): Promise<T> {
   const folder = await mkdtemp(path.join(application.getPath('app.temp'), 'print-'))
   try {
     const file = path.join(folder, 'page.html')
     await writeFile(file, await makePrintableHtml(payload), { mode: 0o600 })
-    return await use(pathToFileURL(file).href)
+    return await act(pathToFileURL(file).href)
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }

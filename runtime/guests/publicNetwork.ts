@@ -41,7 +41,13 @@ export async function fetchPublic(
   }
 }
 
-async function findPublicAddress({ protocol, hostname, username, password }: URL): Promise<string | null> {
+/** Null for whatever lies elsewhere than in the public internet. */
+export async function findPublicAddress({
+  protocol,
+  hostname,
+  username,
+  password,
+}: URL): Promise<string | null> {
   const host = plainHost(hostname)
   if (!/^https?:$/.test(protocol) || username || password || !isPublicHost(host)) return null
   const addresses = isIP(host) ? [host] : (await lookup(host, { all: true })).map(({ address }) => address)

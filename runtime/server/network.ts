@@ -6,6 +6,7 @@ import tls from 'node:tls'
 
 import type { ProxyRoute } from '../types'
 import { http, loadHttps } from './http'
+import { refuse } from './sendFile'
 import { bare, connectThrough, connectToProxy, proxyAuthorization } from './tunnel'
 
 /** They speak of one connection and not of the message. */
@@ -23,13 +24,18 @@ export interface Errand {
   address?: string
 }
 
+/** The address at which to look for a host; null refuses the request. */
+export type Locate = (url: URL) => Promise<string | null>
+
 /** What the pages load from elsewhere: the browser's forward proxy. Each request asks anew for its way on. */
-export function createNetwork(route: ProxyRoute) {
+export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostname }) => bare(hostname)) {
   const tunnels = new Set<{ address: string; way: string; client: Duplex }>()
 
   async function forward(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     try {
-      const errand = { url, headers: withoutHops(request.rawHeaders) }
+      const address = await locate(url)
+      if (address === null) return refuse(response, 403)
+      const errand = { url, headers: withoutHops(request.rawHeaders), address }
       const upstream = await send(request, response, errand, await route(url.href))
       response.writeHead(upstream.statusCode!, upstream.statusMessage, withoutHops(upstream.rawHeaders))
       upstream.pipe(response)
@@ -49,7 +55,9 @@ export function createNetwork(route: ProxyRoute) {
       const own = { address, way, client }
       tunnels.add(own)
       client.on('close', () => tunnels.delete(own))
-      const upstream = await connectThrough(way, bare(url.hostname), port)
+      const place = await locate(new URL(address))
+      if (place === null) return void client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
+      const upstream = await connectThrough(way, place, port)
       if (client.destroyed) return void upstream.destroy()
       upstream.on('error', () => client.destroy())
       upstream.on('close', () => client.destroy())

@@ -6,6 +6,7 @@ import type { SwitchOptions } from '../browser/switches'
 import { connectX11 } from '../desktop/x11/index'
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
+import { findPublicAddress } from '../guests/publicNetwork'
 import type { ProxyRoute } from '../types'
 import { openProxy } from './proxy'
 import { BrowserTab } from './tab'
@@ -28,12 +29,12 @@ const BLANK = 'about:blank'
 const running = new Map<string, () => Promise<void>>()
 
 export async function openTabBrowser(place: Place, options: TabBrowserOptions): Promise<TabBrowser> {
-  const { partition, isPrivate = false, isHeadless = false, mayRequest = () => true } = options
+  const { partition, isPrivate = false, isHeadless = false, isPublicOnly = false } = options
   if (!/^[\w-]+$/.test(partition)) throw new Error(`"${partition}" is no name for a partition`)
   // A second one on the same storage would end the first.
   if (running.has(partition)) throw new Error(`The browser with the partition "${partition}" is open already`)
   running.set(partition, async () => {})
-  const proxy = await openProxy(place.route, mayRequest)
+  const proxy = await openProxy(place.route, isPublicOnly ? findPublicAddress : undefined)
   const tidy = () => {
     running.delete(partition)
     proxy.close()

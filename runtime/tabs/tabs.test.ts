@@ -64,21 +64,10 @@ it('shows what its tabs hold, and takes in those that pages open', async () => {
   await closed
 })
 
-it('asks about each address, and goes nowhere else', async () => {
-  const asked: string[] = []
-  const browser = await app.openTabBrowser({
-    partition: 'agent',
-    mayRequest: (url) => {
-      asked.push(url)
-      return !url.includes('secret')
-    },
-  })
+it('reaches nothing of this computer when it is to stay in the public internet', async () => {
+  const browser = await app.openTabBrowser({ partition: 'agent', isPublicOnly: true })
   const tab = await browser.openTab()
-  await tab.load(address)
-  expect(await tab.evaluate(`fetch('/secret').then(({ status }) => status)`)).toBe(403)
-  await expect(tab.load('https://secret.example/')).rejects.toThrow('Navigation failed')
-  expect(asked).toEqual(
-    expect.arrayContaining([`${address}/`, `${address}/secret`, 'https://secret.example/']),
-  )
+  const secure = address.replace('http:', 'https:').replace('127.0.0.1', 'localhost')
+  for (const url of [address, secure]) await expect(tab.load(url)).rejects.toThrow('Navigation failed')
   await browser.close()
 })

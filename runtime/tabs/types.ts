@@ -7,8 +7,8 @@ export interface TabBrowserOptions {
   isPrivate?: boolean
   /** Never to be seen. Else it has a window with tabs and an address bar, hidden until `show`. */
   isHeadless?: boolean
-  /** Judges each address that its pages ask for; of encrypted connections only the host is known. Absent: all may. */
-  mayRequest?: (url: string) => boolean | Promise<boolean>
+  /** Whatever its pages ask for, nothing of this computer and its network answers them. */
+  isPublicOnly?: boolean
 }
 
 export interface TabBrowserEvents {
