@@ -20,13 +20,13 @@ const tracked = new WeakMap<AnyStopCondition, TrackedState>()
 
 export function trackStopCondition(reason: StopReason, condition: AnyStopCondition): AnyStopCondition {
   const state: TrackedState = { reason }
-  const condition_: AnyStopCondition = async (options) => {
+  const trackedCondition: AnyStopCondition = async (options) => {
     const stops = await condition(options)
     state.step = stops ? options.steps.at(-1) : undefined
     return stops
   }
-  tracked.set(condition_, state)
-  return condition_
+  tracked.set(trackedCondition, state)
+  return trackedCondition
 }
 
 type StopConditions = AnyStopCondition | readonly AnyStopCondition[] | undefined

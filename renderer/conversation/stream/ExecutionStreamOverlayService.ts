@@ -1,5 +1,6 @@
 import type { MessagePart } from '@shared/data/message'
 
+import { drawIntervalOf } from '@renderer/services/drawInterval'
 import { loggerService } from '@renderer/services/LoggerService'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -36,6 +37,8 @@ interface Entry {
   /** By message: what was said and isn't shown yet. */
   pending: Map<string, Branch>
   frameId: number | null
+  /** When what has come may be shown. */
+  nextFlushAt: number
   lastActiveAt: number
 }
 
@@ -109,6 +112,7 @@ export class ExecutionStreamOverlayService {
       view: EMPTY_VIEW,
       pending: new Map(),
       frameId: null,
+      nextFlushAt: 0,
       lastActiveAt: Date.now(),
     }
     this.entries.set(topicId, entry)
@@ -150,7 +154,14 @@ export class ExecutionStreamOverlayService {
     if (branch.anchorMessageId === undefined) return
     entry.pending.set(branch.anchorMessageId, branch)
     // Without anybody who looks, it waits for the next one who does.
-    if (entry.refCount > 0) entry.frameId ??= requestAnimationFrame(() => this.flush(entry))
+    if (entry.refCount > 0) entry.frameId ??= this.flushSoon(entry)
+  }
+
+  private flushSoon(entry: Entry): number {
+    return requestAnimationFrame((now) => {
+      if (now >= entry.nextFlushAt) this.flush(entry)
+      else entry.frameId = this.flushSoon(entry)
+    })
   }
 
   private flush(entry: Entry): void {
@@ -159,6 +170,8 @@ export class ExecutionStreamOverlayService {
     if (entry.pending.size === 0) return
     const snapshots = new Map(entry.snapshots)
     for (const [id, branch] of entry.pending) snapshots.set(id, takeSnapshot(branch, snapshots.get(id)))
+    const lengths = [...entry.pending.keys()].map((id) => lengthOf(snapshots.get(id)!))
+    entry.nextFlushAt = performance.now() + drawIntervalOf(Math.max(...lengths))
     entry.pending.clear()
     this.commit(entry, snapshots)
   }
@@ -204,6 +217,9 @@ function takeSnapshot({ executionId, anchorMessageId, message }: Branch, previou
   const metadata = previous?.metadata ?? { modelId: executionId, status: 'pending', isActiveBranch: true }
   return { id: anchorMessageId!, role: 'assistant', parts, metadata }
 }
+
+const lengthOf = ({ parts }: UiMessage): number =>
+  parts.reduce((sum, part) => sum + ('text' in part ? part.text.length : 0), 0)
 
 function computeView(snapshots: ReadonlyMap<string, UiMessage>): LiveView {
   const liveAssistants = [...snapshots.values()]

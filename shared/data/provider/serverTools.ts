@@ -46,11 +46,7 @@ const ELIGIBLE: Record<ServerToolKind, readonly RegExp[]> = {
   ],
 }
 
-export const isServerToolModelEligible = (
-  model: Named,
-  _provider: unknown,
-  kind: ServerToolKind,
-): boolean => {
+export const isServerToolModelEligible = (model: Named, kind: ServerToolKind): boolean => {
   const name = getFamilyName(getRawModelId(model))
   return ELIGIBLE[kind].some((pattern) => pattern.test(name))
 }

@@ -62,7 +62,7 @@ const isBuiltinToolAvailable =
       return false
     return tool.modelScope === 'all-chat'
       ? !isNonChatModel(model)
-      : isServerToolModelEligible(model, provider, kind)
+      : isServerToolModelEligible(model, kind)
   }
 
 export const isBuiltinWebSearchAvailable = isBuiltinToolAvailable(SERVER_TOOL.WEB_SEARCH)

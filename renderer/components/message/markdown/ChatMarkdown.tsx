@@ -51,9 +51,9 @@ export function ChatMarkdown({
 }: ChatMarkdownProps) {
   const { t } = useTranslation()
   const { mathEnableSingleDollar } = useMessageRenderConfig()
-  const [hasStreamed, setHasStreamed] = useState(block.status === 'streaming')
-  if (block.status === 'streaming' && !hasStreamed) setHasStreamed(true)
   const { text: revealed, isRevealing } = useRevealedText(block.content, block.status === 'streaming')
+  const [hasStreamed, setHasStreamed] = useState(isRevealing)
+  if (isRevealing && !hasStreamed) setHasStreamed(true)
 
   const prepared = usePreparedText(revealed, {
     singleDollarMath: mathEnableSingleDollar,

@@ -81,15 +81,15 @@ export function MarkdownCore({
     [id, components, plugins, extraRemarkPlugins, extraRehypePlugins, disallowedElements, footnoteLabel],
   )
   const { rehypeRaw, loadRehypeRaw } = useRawHtml()
-  const { blocks, lacksHtml } = useMemo(
-    () => writer.write(parseIncompleteMarkdown ? completeMarkdown(text) : text, rehypeRaw),
+  const { stretches, lacksHtml } = useMemo(
+    () => writer.write(text, { rehypeRaw, complete: parseIncompleteMarkdown ? completeMarkdown : undefined }),
     [writer, text, parseIncompleteMarkdown, rehypeRaw],
   )
   useEffect(() => {
     if (lacksHtml) loadRehypeRaw()
   }, [lacksHtml, loadRehypeRaw])
   const container = useRef<HTMLDivElement>(null)
-  useFadeIn(container, blocks, animated && mode === 'streaming')
+  useFadeIn(container, stretches, animated && mode === 'streaming')
 
   const latest = useLatest(text)
   const block = useMemo(
@@ -104,31 +104,35 @@ export function MarkdownCore({
   return (
     <MarkdownBlockContext value={block}>
       <div ref={container} className={cn('markdown', className)}>
-        {blocks}
+        {stretches}
       </div>
     </MarkdownBlockContext>
   )
 }
 
 const FADE_MS = 200
+const MOST_FADING = 10
 
 /** Lets blocks appear softly that come while the text is shown; those that were there from the beginning just are. */
 function useFadeIn(
   container: RefObject<HTMLElement | null>,
-  blocks: readonly ReactNode[],
+  stretches: readonly ReactNode[],
   isActive: boolean,
 ): void {
-  const seen = useRef<number>(undefined)
+  /** The last stretch, and how many blocks it had. */
+  const seen = useRef<{ stretch: number; blocks: number }>(undefined)
   useLayoutEffect(() => {
     const { children } = container.current!
     const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
     if (isActive && seen.current !== undefined && !isCalm) {
+      const { stretch, blocks } = seen.current
+      const fresh = [...children].slice(stretch).flatMap((element) => [...element.children])
       // Not by style: to take that away at the end, the browser would have to style the whole answer anew.
-      for (let index = seen.current; index < children.length; index += 1)
-        children[index]!.animate({ opacity: [0, 1] }, FADE_MS)
+      for (const block of fresh.slice(blocks).slice(-MOST_FADING)) block.animate({ opacity: [0, 1] }, FADE_MS)
     }
-    seen.current = children.length
-  }, [container, blocks, isActive])
+    const last = children.length - 1
+    seen.current = { stretch: Math.max(0, last), blocks: children[last]?.childElementCount ?? 0 }
+  }, [container, stretches, isActive])
 }
 
 export interface MarkdownProps extends Omit<WriterOptions, 'extraRemarkPlugins' | 'extraRehypePlugins'> {

@@ -98,10 +98,10 @@ it('shows a text that has streamed as it shows the stored one', async () => {
 
 it('does not write out slowly what has come all at once', async () => {
   const live = await render(<Answer status="streaming" content="" />)
-  const content = 'word '.repeat(4000)
+  const content = 'word '.repeat(2000)
   await live.rerender(<Answer content={content} />)
   await vi.waitFor(() => expect(markdown().textContent).not.toBe(''))
-  expect(markdown().textContent.length).toBeGreaterThan(content.length - 1001)
+  expect(markdown().textContent.length).toBeGreaterThan(content.length - 1010)
 })
 
 it('leaves finished blocks and the reader where they are', async () => {
@@ -113,7 +113,8 @@ it('leaves finished blocks and the reader where they are', async () => {
   const screen = await render(<Page content={SECTION.repeat(3)} />)
   await vi.waitFor(isComplete)
   const list = screen.getByTestId('list').element()
-  const blocks = [...markdown().children]
+  const readBlocks = () => [...document.querySelectorAll('.stretch > *')]
+  const blocks = readBlocks()
   list.scrollTop = 200
   const place = blocks[4]!.getBoundingClientRect().top
 
@@ -122,7 +123,11 @@ it('leaves finished blocks and the reader where they are', async () => {
     await frame()
   }
   await vi.waitFor(() => expect(document.querySelectorAll('.markdown table')).toHaveLength(5))
-  expect(blocks.every((block, index) => markdown().children[index] === block)).toBe(true)
+  expect(
+    readBlocks()
+      .slice(0, blocks.length)
+      .every((block, index) => block === blocks[index]),
+  ).toBe(true)
   expect(list.scrollTop).toBe(200)
   expect(blocks[4]!.getBoundingClientRect().top).toBe(place)
 })

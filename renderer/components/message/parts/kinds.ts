@@ -10,7 +10,7 @@ import { clamp } from '@shared/utils/clamp'
 
 /** What a part is to the message around it. */
 
-const hasText = (text: unknown): boolean => typeof text === 'string' && text.trim() !== ''
+const hasText = (text: unknown): boolean => typeof text === 'string' && /\S/.test(text)
 
 /** An answer by itself, as against the work that led to it. */
 export function isSubstantiveAnswerPart(part: MessagePart): boolean {

@@ -13,6 +13,15 @@ const MIN_STEP = 1
 const STALL_ARM_ABS_MIN_SEC = 0.25
 const STALL_ARM_FACTOR = 6
 const GAP_SAMPLES = 32
+/**
+ * An answer that came while the window was hidden, or all at once, would otherwise be written out for ten seconds after
+ * its end.
+ */
+const MOST_AT_END = 1000
+/** More would hold up the page while it is read. */
+const MOST_AT_ONCE = 10_000
+/** No character with all its marks is longer. */
+const MOST_MARKS = 100
 
 const LOCALES = 'en-US de-DE es-ES zh-CN zh-TW ja-JP ru-RU el-GR fr-FR pt-PT ro-RO'.split(' ')
 const segmenter = new Intl.Segmenter(LOCALES)
@@ -23,8 +32,9 @@ const segmenter = new Intl.Segmenter(LOCALES)
  */
 export class TextReveal {
   displayed = ''
-  /** Characters as a reader sees them, an emoji with its skin colour being one. */
-  private queue: string[] = []
+  /** Characters that have come and aren't shown. */
+  waiting = 0
+  private pieces: string[] = []
   private received = 0
   private firstChunkAt = 0
   private lastArrivalAt = 0
@@ -37,26 +47,23 @@ export class TextReveal {
     return this.received > 0
   }
 
-  get waiting(): number {
-    return this.queue.length
-  }
-
   /** Begins anew with a text that is there at once. */
   reset(displayed = ''): void {
     this.displayed = displayed
-    this.queue = []
+    this.pieces = []
+    this.waiting = 0
     this.received = this.firstChunkAt = this.lastArrivalAt = this.lastFrameAt = this.stall = this.credit = 0
     this.gaps = []
   }
 
   add(chunk: string, now: number): void {
-    const units = Array.from(segmenter.segment(chunk), ({ segment }) => segment)
-    if (units.length === 0) return
+    if (!chunk) return
     if (this.received === 0) this.firstChunkAt = now
     else if (this.lastArrivalAt > 0) this.noteGap((now - this.lastArrivalAt) / 1000)
     this.lastArrivalAt = now
-    this.received += units.length
-    this.queue = this.queue.concat(units)
+    this.received += chunk.length
+    this.waiting += chunk.length
+    this.pieces.push(chunk)
   }
 
   /** A pause counts when it is long by itself and against the usual ones of this answer. */
@@ -69,13 +76,13 @@ export class TextReveal {
 
   /** Shows what is due at this frame; answers whether `displayed` has to be drawn. */
   step(now: number, isDone: boolean, minDelay = 0): boolean {
-    if (this.queue.length === 0) {
+    if (this.waiting === 0) {
       if (!isDone && this.lastArrivalAt === 0) this.lastArrivalAt = now
       return isDone
     }
     if (this.lastFrameAt === 0) {
       this.lastFrameAt = now
-      return this.show(MIN_STEP)
+      return this.show(isDone ? this.drainStep(0) : MIN_STEP)
     }
     const elapsed = now - this.lastFrameAt
     if (elapsed < minDelay) return false
@@ -84,29 +91,36 @@ export class TextReveal {
     return this.show(isDone ? this.drainStep(frame) : this.liveStep(now, frame / 1000))
   }
 
-  /** Shows at once what goes beyond so many characters. */
-  catchUp(waiting: number): void {
-    if (this.queue.length > waiting) this.show(this.queue.length - waiting)
-  }
-
   private drainStep(frame: number): number {
-    return Math.max(POST_STREAM_STEP, Math.ceil((this.queue.length * frame) / (POST_STREAM_DRAIN_SEC * 1000)))
+    const due = Math.ceil((this.waiting * frame) / (POST_STREAM_DRAIN_SEC * 1000))
+    return Math.max(POST_STREAM_STEP, due, this.waiting - MOST_AT_END)
   }
 
   private liveStep(now: number, seconds: number): number {
     const rate = (this.received / Math.max(now - this.firstChunkAt, SUSTAINED_MIN_MS)) * 1000
     this.stall *= Math.exp(-seconds / STALL_RELEASE_SEC)
     const target = rate * clamp(this.stall, TARGET_DELAY_FLOOR_SEC, TARGET_DELAY_CAP_SEC)
-    const adjusted = rate + (this.queue.length - target) / RELAX_SEC
+    const adjusted = rate + (this.waiting - target) / RELAX_SEC
 
     this.credit = adjusted > 0 ? this.credit + adjusted * seconds : 0
     const count = adjusted > 0 ? Math.floor(this.credit) : MIN_STEP
     if (adjusted > 0) this.credit -= count
-    return Math.max(count, this.queue.length - MAX_BACKLOG)
+    return Math.max(count, this.waiting - MAX_BACKLOG)
   }
 
   private show(count: number): boolean {
-    this.displayed += this.queue.splice(0, count).join('')
+    const last = Math.min(count, MOST_AT_ONCE, this.waiting) - 1
+    if (last < 0) return true
+    // Only as much as may be needed is put together: very much may wait.
+    let near = ''
+    while (near.length <= last + MOST_MARKS && this.pieces.length > 0) near += this.pieces.shift()!
+    // As a reader sees them, an emoji with its skin colour is one character.
+    const from = Math.max(0, last - MOST_MARKS)
+    const { index, segment } = segmenter.segment(near.slice(from, last + MOST_MARKS)).containing(last - from)!
+    const end = from + index + segment.length
+    this.displayed += near.slice(0, end)
+    this.waiting -= end
+    if (end < near.length) this.pieces.unshift(near.slice(end))
     return true
   }
 }

@@ -4,17 +4,20 @@ import { useSmoothStream } from './useSmoothStream'
 
 /** Thirty steps a second look even, and leave the page time for everything else. */
 const STEP_MS = 30
+/** Reading more at once would hold up the window; the rest follows frame by frame. */
+const MOST_AT_FIRST = 50_000
 
 /** A text as far as it is to be shown: what was there at first at once, what arrives later at an even pace. */
 export function useRevealedText(text: string, isStreaming: boolean): { text: string; isRevealing: boolean } {
-  const [shown, setShown] = useState(text)
+  const [first] = useState(() => text.slice(0, MOST_AT_FIRST))
+  const [shown, setShown] = useState(first)
   const { addChunk, reset } = useSmoothStream({
     onUpdate: setShown,
     streamDone: !isStreaming,
     minDelay: STEP_MS,
-    initialText: text,
+    initialText: first,
   })
-  const received = useRef(text)
+  const received = useRef(first)
   const isRevealing = isStreaming || (shown !== text && text.startsWith(shown))
 
   useLayoutEffect(() => {

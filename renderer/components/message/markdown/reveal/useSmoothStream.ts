@@ -1,14 +1,9 @@
 import { type RefObject, useEffect, useState } from 'react'
 
 import { useLatest } from '@renderer/hooks/useLatest'
+import { drawIntervalOf } from '@renderer/services/drawInterval'
 
 import { TextReveal } from './TextReveal'
-
-/**
- * An answer that came while the window was hidden, or all at once, would otherwise be written out for ten seconds after
- * its end.
- */
-const MOST_AT_END = 1000
 
 export interface SmoothStreamOptions {
   /** Gets the whole text that is to be shown. */
@@ -42,10 +37,10 @@ function createSmoothStream(options: RefObject<SmoothStreamOptions>) {
   }
   const step = (now: number) => {
     frame = 0
-    const { onUpdate, streamDone, minDelay } = options.current
-    if (streamDone) reveal.catchUp(MOST_AT_END)
+    const { onUpdate, streamDone, minDelay = 0 } = options.current
     const isLast = reveal.waiting === 0
-    if (reveal.step(now, streamDone, minDelay)) onUpdate(reveal.displayed)
+    const delay = Math.max(minDelay, drawIntervalOf(reveal.displayed.length))
+    if (reveal.step(now, streamDone, delay)) onUpdate(reveal.displayed)
     // While nothing waits, the next piece starts the frames again.
     if (!isLast) resume()
   }

@@ -56,6 +56,8 @@ interface Written {
 const schema = createMarkdownSanitizeSchema()
 const svgPlugins: PluggableList = [rehypeScalableSvg, [rehypePrefixSvgReferences, schema.clobberPrefix]]
 const START: Place = { blocks: 0, codeBlocks: 0, drawings: 0, headings: new Map(), footnotes: [] }
+/** So many blocks stand together. */
+const STRETCH = 32
 const EMPTY_NOTE = describePassage('', { type: 'root', children: [] })
 
 /**
@@ -65,6 +67,7 @@ const EMPTY_NOTE = describePassage('', { type: 'root', children: [] })
 export class MarkdownWriter {
   private readonly reader: PassageReader
   private readonly written = new WeakMap<Passage, Written>()
+  private stretches: { blocks: readonly ReactNode[]; element: ReactNode }[] = []
   private readonly notes = new WeakMap<Passage, [label: string, note: Passage][]>()
 
   constructor(private readonly options: WriterOptions) {
@@ -72,9 +75,15 @@ export class MarkdownWriter {
     this.reader = new PassageReader([remarkGfm, ...plugins, ...extraRemarkPlugins])
   }
 
-  /** Without `rehypeRaw` the text is shown without its HTML, and the answer says so. */
-  write(text: string, rehypeRaw?: Pluggable): { blocks: ReactNode[]; lacksHtml: boolean } {
-    const passages = this.reader.read(text)
+  /**
+   * Without `rehypeRaw` the text is shown without its HTML, and the answer says so. `complete` gets the end of the text,
+   * which may break off anywhere.
+   */
+  write(
+    text: string,
+    { rehypeRaw, complete }: { rehypeRaw?: Pluggable; complete?: (end: string) => string } = {},
+  ): { stretches: ReactNode[]; lacksHtml: boolean } {
+    const passages = this.reader.read(text, complete)
     const blocks: ReactNode[] = []
     let place = START
     let lacksHtml = false
@@ -84,8 +93,31 @@ export class MarkdownWriter {
       place = written.to
       lacksHtml ||= written.lacksHtml
     }
-    if (place.footnotes.length > 0) blocks.push(this.writeFootnotes(passages, place, rehypeRaw))
-    return { blocks, lacksHtml }
+    const stretches = this.joinBlocks(blocks)
+    if (place.footnotes.length > 0) stretches.push(this.writeFootnotes(passages, place, rehypeRaw))
+    return { stretches, lacksHtml }
+  }
+
+  /**
+   * The browser leaves out a stretch that is out of sight, and React one in which nothing has changed: a text of ten
+   * thousand paragraphs costs what is seen of it.
+   */
+  private joinBlocks(blocks: readonly ReactNode[]): ReactNode[] {
+    const count = Math.ceil(blocks.length / STRETCH)
+    this.stretches = Array.from({ length: count }, (_, index) => {
+      const known = this.stretches[index]
+      const own = blocks.slice(index * STRETCH, (index + 1) * STRETCH)
+      if (known?.blocks.length === own.length && own.every((block, at) => block === known.blocks[at]))
+        return known
+      const isBelowHeading = isHeading(blocks[index * STRETCH - 1])
+      const properties = {
+        key: index,
+        className: 'stretch',
+        'data-below-heading': isBelowHeading || undefined,
+      }
+      return { blocks: own, element: createElement('div', properties, own) }
+    })
+    return this.stretches.map(({ element }) => element)
   }
 
   /** Again only when something before the passage has changed, or its HTML can be read at last. */
@@ -176,6 +208,12 @@ export class MarkdownWriter {
     this.notes.set(passage, notes)
     return notes
   }
+}
+
+function isHeading(block: ReactNode): boolean {
+  if (!isValidElement<{ node?: Element }>(block)) return false
+  const { type, props } = block
+  return /^h[1-6]$/.test(typeof type === 'string' ? type : (props.node?.tagName ?? ''))
 }
 
 /** The text has been read already. */

@@ -39,6 +39,8 @@ const MOST_UNDERLINES = 1000
  */
 export class PassageReader {
   private passages: readonly Passage[] = []
+  /** The text of all but the last passages: most of it need not be looked at again passage by passage. */
+  private ended = { text: '', passages: 0 }
   private definitions: Definitions = new Map()
   private readonly options: Options
   private readonly optionsWithoutUnderlines: Options
@@ -54,14 +56,14 @@ export class PassageReader {
     }
   }
 
-  read(text: string): readonly Passage[] {
-    const kept = unchangedPassages(this.passages, text)
-    const start = kept.reduce((length, { source }) => length + source.length, 0)
-    if (start === text.length && kept.length === this.passages.length) return this.passages
+  /** `complete` has the last word on the end of the text, which may break off anywhere. */
+  read(text: string, complete = (end: string) => end): readonly Passage[] {
+    const { kept, start } = this.keepEnded(text)
+    const rest = complete(text.slice(start))
+    const open = this.passages[kept.length]
+    if (rest === (open?.source ?? '') && open?.next === undefined) return this.passages
 
     const known = definitionsOf(kept)
-    const rest = text.slice(start)
-    const open = this.passages[kept.length]
     const added = divide((open && this.goOn(open, rest, known)) ?? this.parse(rest, known), rest)
 
     const all = definitionsOf([...kept, ...added])
@@ -78,6 +80,25 @@ export class PassageReader {
     })
     this.definitions = all
     return (this.passages = [...earlier, ...added].map((passage) => withTargets(passage, all)))
+  }
+
+  /** The passages that have not changed and are over, and where they end. */
+  private keepEnded(text: string): { kept: Passage[]; start: number } {
+    const { ended } = this
+    const isGrown = text.slice(0, ended.text.length) === ended.text
+    const kept = isGrown ? this.passages.slice(0, ended.passages) : []
+    let start = isGrown ? ended.text.length : 0
+    const before = { text: text.slice(0, start), passages: kept.length }
+    for (const passage of this.passages.slice(kept.length)) {
+      const { source, next } = passage
+      const end = start + source.length
+      if (!next || !text.startsWith(source, start) || !text.startsWith(next, end)) break
+      before.text = text.slice(0, start)
+      before.passages = kept.push(passage) - 1
+      start = end
+    }
+    this.ended = before
+    return { kept, start }
   }
 
   /** References are recognised only where their definitions are known. */
@@ -150,21 +171,6 @@ export class PassageReader {
     const whole: Code = { ...code, value: lines + more.value, position }
     return { type: 'root', children: [...tree.children.slice(0, -1), whole, ...others] }
   }
-}
-
-function unchangedPassages(passages: readonly Passage[], text: string): Passage[] {
-  const kept: Passage[] = []
-  let position = 0
-  for (const passage of passages) {
-    const { source, next } = passage
-    const end = position + source.length
-    const isSame =
-      text.startsWith(source, position) && (next ? text.startsWith(next, end) : end === text.length)
-    if (!isSame) break
-    kept.push(passage)
-    position = end
-  }
-  return kept
 }
 
 /** Cuts where an empty line stands between two blocks, unless a piece of HTML goes on across it. */
