@@ -60,9 +60,7 @@ const isBuiltinToolAvailable =
     if (!tool || !serverToolServesModelVendor(tool, model)) return false
     if (!serverToolServesEndpoint(tool, resolveServerToolEndpoint(model, provider, endpointType)))
       return false
-    return tool.modelScope === 'all-chat'
-      ? !isNonChatModel(model)
-      : isServerToolModelEligible(model, kind)
+    return tool.modelScope === 'all-chat' ? !isNonChatModel(model) : isServerToolModelEligible(model, kind)
   }
 
 export const isBuiltinWebSearchAvailable = isBuiltinToolAvailable(SERVER_TOOL.WEB_SEARCH)
