@@ -1,5 +1,6 @@
 import { mainProcess } from '@renderer/services/testing'
 
+import type { AgentSessionMessage } from '@shared/data/agent'
 import type { Assistant } from '@shared/data/assistant'
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
@@ -7,10 +8,16 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 
 import { initI18n } from '@renderer/i18n'
+import { cacheService } from '@renderer/services/cache/CacheService'
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
+import { onNotice } from '@renderer/services/notices'
 
+import { reservedUIMessageToAgentSessionMessage, useAgentSessionParts } from './agents'
 import { useAssistant, useAssistantMutations, useAssistants } from './assistants'
+import { useChannels } from './channels'
 import { useDefaultModel, useModelMutations, useModels } from './models'
 import { getProviderDisplayName, useProvider, useProviders } from './providers'
+import { useBundledCatalog } from './useBundledCatalog'
 
 const model = (id: string, rest: Partial<Model> = {}) =>
   ({ id, providerId: 'p', apiModelId: id, capabilities: [], ...rest }) as unknown as Model
@@ -133,4 +140,66 @@ describe('assistants', () => {
     expect(result.current).toMatchObject({ isModelPending: false, isModelMissing: true })
     expect(await result.current.updateAssistant({ name: 'x' })).toBeUndefined()
   })
+})
+
+describe('the messages of an agent session', () => {
+  const text = (content: string) => [{ type: 'text', text: content }] as UiMessage['parts']
+  const row = (id: string) =>
+    ({ id, role: 'user', data: { parts: text(id) }, status: 'success' }) as AgentSessionMessage
+
+  it('stand in the order of time, with what a flow in the background has written', async () => {
+    const pages: Record<string, object> = {
+      '': { items: [row('d'), row('c')], nextCursor: 'c' },
+      c: { items: [row('b'), row('a')] },
+    }
+    mainProcess.serve('GET', '/agent-sessions/s/messages', ({ params }) => {
+      return pages[(params as { cursor?: string }).cursor ?? '']
+    })
+    const { result, act } = await renderHook(() => useAgentSessionParts('s'))
+    const ids = () => result.current.messages.map(({ id }) => id).join('')
+    await vi.waitFor(() => expect(ids()).toBe('cd'))
+    await act(() => result.current.loadOlder())
+    expect(ids()).toBe('abcd')
+    const reserved = { id: 'e', role: 'assistant', parts: [] } as UiMessage
+    await act(() => result.current.addReserved([reserved, { ...reserved, id: 'd' }]))
+    expect(ids()).toBe('abcde')
+
+    const [first] = result.current.messages
+    await act(() => cacheService.setShared('agent.session.flow_parts.s.e', text('done')))
+    expect(result.current.messages.at(-1)!.parts).toEqual(text('done'))
+    expect(result.current.messages[0]).toBe(first)
+  })
+
+  it.each([
+    ['pending', [], undefined],
+    ['success', text('x'), undefined],
+    ['error', [], 'error'],
+  ] as const)('are %s as the main process reserves them', (expected, parts, status) => {
+    const message = { id: 'm', role: 'assistant', parts, metadata: { status } } as unknown as UiMessage
+    expect(reservedUIMessageToAgentSessionMessage('s', message).status).toBe(expected)
+  })
+})
+
+it('tells of a channel that could not be stored', async () => {
+  mainProcess.serve('GET', '/agent-channels', () => [])
+  mainProcess.serve('DELETE', '/agent-channels/c', () => Promise.reject(new Error('locked')))
+  const heard = vi.fn()
+  const stop = onNotice(heard)
+  const { result } = await renderHook(() => useChannels('telegram'))
+  await result.current.deleteChannel('c')
+  await vi.waitFor(() =>
+    expect(heard).toHaveBeenCalledWith({
+      type: 'error',
+      title: expect.stringMatching(/^Could not delete the channel: .*locked/),
+    }),
+  )
+  stop()
+})
+
+it('loads a catalog once its place is known', async () => {
+  const load = vi.fn((path: string, language: string) => Promise.resolve([path, language]))
+  const { result, act } = await renderHook(() => useBundledCatalog({ catalog: 'prompts', load }))
+  expect(result.current).toEqual({ isLoading: false, items: [] })
+  await act(() => cacheService.set('app.path.resources', '/resources'))
+  await vi.waitFor(() => expect(result.current).toEqual({ isLoading: false, items: ['/resources', 'en-US'] }))
 })

@@ -7,12 +7,14 @@ import {
   TriangleAlertIcon,
   XIcon,
 } from 'lucide-react'
-import { type AriaAttributes, type AriaRole, useMemo, useSyncExternalStore } from 'react'
+import { type AriaAttributes, type AriaRole, useEffect, useMemo, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
+
+import { onNotice } from '@renderer/services/notices'
 
 import { cn } from '../classes'
 import { layers } from '../layers'
-import { englishLabels, type ToastLabels, translatedLabels } from './toast'
+import { englishLabels, toast, type ToastLabels, translatedLabels } from './toast'
 import { type Toast, type ToastStore, toastStore, type ToastType } from './ToastStore'
 import { useShownToasts } from './useShownToasts'
 
@@ -110,6 +112,7 @@ export function ToastViewport({ labels, store = toastStore }: ToastViewportProps
 export function ToastHost() {
   const { t } = useTranslation()
   const labels = useMemo(() => translatedLabels(t), [t])
+  useEffect(() => onNotice(({ type, title }) => void toast[type](title)), [])
   // An open dialog hides the rest of the page from screen readers, but no live region that was there before.
   return (
     <div aria-live="off">

@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { useCommandRuntime } from '@renderer/command'
 import { showErrorDetailPopup } from '@renderer/components/error'
 import { toast } from '@renderer/components/kit'
-import type { MessageListActions } from '@renderer/components/message-list'
+import { type MessageListActions, useMessagePlatformActions } from '@renderer/components/message-list'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
@@ -15,7 +15,6 @@ import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
-import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/shell/navigation/openRoute'
 
 import { AnswerModelMenu } from './AnswerModelMenu'
@@ -31,6 +30,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { t } = useTranslation()
   const { editAndResend, regenerate } = useChatWriteActions(options)
   const { setActiveBranch } = useTopicBranchActions(options.topic.id)
+  const platformActions = useMessagePlatformActions()
   const respondToolApproval = useToolApprovalBridge(options.topic.id)
 
   const commands = useCommandRuntime()
@@ -58,6 +58,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
         }
       })
     return {
+      ...platformActions,
       editAndResend: asking((messageId, parts) => editAndResend(messageId, parts)),
       regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),
@@ -65,10 +66,6 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       renderRegenerateModelPicker: ({ message, trigger }) => (
         <AnswerModelMenu messageId={message.id}>{trigger as ReactElement<object>}</AnswerModelMenu>
       ),
-      copyText: telling(async (text: string, { successMessage }: { successMessage?: string } = {}) => {
-        await navigator.clipboard.writeText(text)
-        void toast.success(successMessage ?? t('message.copy.success'))
-      }),
       openErrorDetail: ({ error, partId, cachedDiagnosis, diagnosisContext }) =>
         void showErrorDetailPopup({
           error: error as SerializedError,
@@ -77,11 +74,6 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           diagnosisContext: diagnosisContext as Record<string, unknown> | undefined,
         }),
       navigateErrorTarget: openRoute,
-      openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
-      notifyInfo: (text) => void toast.info(text),
-      notifySuccess: (text) => void toast.success(text),
-      notifyWarning: (text) => void toast.warning(text),
-      notifyError: (text) => void toast.error(text),
     } satisfies MessageListActions
-  }, [editAndResend, regenerate, setActiveBranch, respondToolApproval, latest, t])
+  }, [editAndResend, regenerate, setActiveBranch, platformActions, respondToolApproval, latest, t])
 }

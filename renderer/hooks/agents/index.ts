@@ -1,0 +1,6 @@
+export {
+  AGENT_SESSION_FLOW_PARTS_CACHE_KEY,
+  reservedUIMessageToAgentSessionMessage,
+  toAgentSessionUIMessage,
+} from './sessionMessages'
+export { useAgentSessionParts } from './useAgentSessionParts'
