@@ -103,9 +103,20 @@ export class Desk implements PageHost {
         flatten: true,
         filter,
       }),
+      this.showFonts(),
       // The first window would have to wait for it.
       this.headless ? null : this.reachX11(),
     ])
+  }
+
+  /** Pages may list the fonts of this computer without the browser asking the person. */
+  private async showFonts(): Promise<void> {
+    const { origin } = this.gate.addresses
+    const permission = { name: 'local-fonts' }
+    // A browser that doesn't know of it has no such list.
+    await this.devtools
+      .send('Browser.setPermission', { origin, permission, setting: 'granted' })
+      .catch(() => {})
   }
 
   createWindow(options: WindowOptions, target?: Target): BrowserWindow {

@@ -39,7 +39,7 @@ export function SettingsContentColumn({
 }: SettingsContentProps) {
   return (
     <Scrollbar data-ui="settings.content-column" className={cn(settingsContentScrollClassName, className)}>
-      <div className="mx-auto w-full max-w-180 px-6 pt-3 pb-16 @max-xl/settings:px-3">
+      <div className="mx-auto w-full max-w-180 px-6 pt-1.5 pb-16 @max-xl/settings:px-3">
         <PageTitle {...head} />
         <div className={cn('flex flex-col gap-7', innerClassName)}>{children}</div>
       </div>
@@ -52,7 +52,7 @@ export function SettingsContentBody({ className, innerClassName, children, ...he
   return (
     <div
       data-ui="settings.content-body"
-      className={cn('flex h-full min-w-0 flex-1 flex-col px-6 pt-3 @max-xl/settings:px-3', className)}
+      className={cn('flex h-full min-w-0 flex-1 flex-col px-6 pt-1.5 @max-xl/settings:px-3', className)}
     >
       <PageTitle {...head} />
       <div className={cn('min-h-0 flex-1', innerClassName)}>{children}</div>

@@ -10,14 +10,23 @@ type SwitchKey = { [Key in PreferenceKey]: Preferences[Key] extends boolean ? Ke
 
 interface SettingSwitchProps extends Omit<ComponentProps<typeof SettingRow>, 'children'> {
   preference: SwitchKey
+  disabled?: boolean
 }
 
 /** The row of a setting that is on or off. */
-export function SettingSwitch({ preference, ...row }: SettingSwitchProps) {
+export function SettingSwitch({ preference, disabled, ...row }: SettingSwitchProps) {
   const [isOn, setIsOn] = useSetting(preference)
   return (
     <SettingRow {...row}>
-      {(field) => <Switch {...field} size="sm" checked={isOn} onCheckedChange={(on) => void setIsOn(on)} />}
+      {(field) => (
+        <Switch
+          {...field}
+          size="sm"
+          checked={isOn}
+          disabled={disabled}
+          onCheckedChange={(on) => void setIsOn(on)}
+        />
+      )}
     </SettingRow>
   )
 }

@@ -1,5 +1,5 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
-import { BellIcon, CloudIcon, type LucideIcon } from 'lucide-react'
+import { BellIcon, CloudIcon, type LucideIcon, PaletteIcon, Settings2Icon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 /** The groups of the settings menu, in their order. */
@@ -26,10 +26,24 @@ export const settingsPages: readonly SettingsPageRow[] = [
     page: lazyRouteComponent(() => import('./provider/ProviderSettingsPage'), 'ProviderSettingsPage'),
   },
   {
+    path: '/settings/appearance',
+    titleKey: 'settings.menu.appearance',
+    icon: PaletteIcon,
+    group: 'application',
+    page: lazyRouteComponent(() => import('./appearance/AppearanceSettings'), 'AppearanceSettings'),
+  },
+  {
     path: '/settings/notifications',
     titleKey: 'settings.menu.notifications',
     icon: BellIcon,
     group: 'application',
     page: lazyRouteComponent(() => import('./notifications/NotificationSettings'), 'NotificationSettings'),
+  },
+  {
+    path: '/settings/system',
+    titleKey: 'settings.menu.system',
+    icon: Settings2Icon,
+    group: 'application',
+    page: lazyRouteComponent(() => import('./system/SystemSettings'), 'SystemSettings'),
   },
 ]

@@ -1,0 +1,46 @@
+import type { PreferenceKey, Preferences } from '@shared/data/preference'
+import type { ComponentProps, ReactNode } from 'react'
+
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '@renderer/components/kit'
+
+import { SettingRow } from './SettingLayout'
+import { useSetting } from './useSetting'
+
+interface SettingSelectProps<Key extends PreferenceKey> extends Omit<
+  ComponentProps<typeof SettingRow>,
+  'children'
+> {
+  preference: Key
+  options: readonly { value: Preferences[Key]; label: ReactNode }[]
+}
+
+/** The row of a setting that is one of a few. */
+export function SettingSelect<Key extends PreferenceKey>({
+  preference,
+  options,
+  ...row
+}: SettingSelectProps<Key>) {
+  const [value, store] = useSetting(preference)
+  const choose = (text: string) => {
+    const option = options.find((other) => String(other.value) === text)
+    if (option) void store(option.value)
+  }
+  return (
+    <SettingRow {...row}>
+      {(field) => (
+        <Select value={String(value)} onValueChange={choose}>
+          <SelectTrigger {...field} size="sm" className="max-w-full min-w-44">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent align="end">
+            {options.map((option) => (
+              <SelectItem key={String(option.value)} value={String(option.value)}>
+                {option.label}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      )}
+    </SettingRow>
+  )
+}

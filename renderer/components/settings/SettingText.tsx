@@ -1,0 +1,58 @@
+import type { PreferenceKey, Preferences } from '@shared/data/preference'
+import { type ComponentProps, useState } from 'react'
+
+import { cn, Input } from '@renderer/components/kit'
+
+import { SettingRow } from './SettingLayout'
+import { useSetting } from './useSetting'
+
+type TextKey = { [Key in PreferenceKey]: Preferences[Key] extends string ? Key : never }[PreferenceKey]
+
+interface SettingTextProps extends Omit<ComponentProps<typeof SettingRow>, 'children' | 'error'> {
+  preference: TextKey
+  /** What is wrong with a text; such a text isn't stored. */
+  check?: (text: string) => string | undefined
+  input?: ComponentProps<typeof Input>
+}
+
+/** The row of a setting that is typed. It is stored when the field is left, or with Enter; Escape takes it back. */
+export function SettingText({ preference, check, input, ...row }: SettingTextProps) {
+  const [value, store] = useSetting(preference)
+  const [draft, setDraft] = useState<string>()
+  const [error, setError] = useState<string>()
+
+  const change = (text: string | undefined) => {
+    setDraft(text)
+    setError(undefined)
+  }
+  const commit = async () => {
+    if (draft === undefined) return
+    const text = draft.trim()
+    const fault = check?.(text)
+    if (fault) return setError(fault)
+    if (text === value || (await store(text as Preferences[TextKey]))) change(undefined)
+  }
+  return (
+    <SettingRow {...row} error={error}>
+      {(field) => (
+        <Input
+          {...field}
+          {...input}
+          value={draft ?? value}
+          aria-invalid={error !== undefined}
+          className={cn('h-8 w-64 max-w-full text-sm', input?.className)}
+          onChange={(event) => change(event.target.value)}
+          onBlur={() => void commit()}
+          onKeyDown={(event) => {
+            if (event.nativeEvent.isComposing) return
+            if (event.key === 'Enter') void commit()
+            if (event.key === 'Escape' && draft !== undefined) {
+              event.preventDefault()
+              change(undefined)
+            }
+          }}
+        />
+      )}
+    </SettingRow>
+  )
+}

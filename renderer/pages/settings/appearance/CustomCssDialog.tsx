@@ -1,0 +1,62 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  CodeEditor,
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  DialogTrigger,
+} from '@renderer/components/kit'
+import { useSetting } from '@renderer/components/settings'
+
+/** The button that opens the person's own style sheet. */
+export function CustomCssDialog() {
+  const { t } = useTranslation()
+  const [css, store] = useSetting('ui.custom_css')
+  const [isOpen, setIsOpen] = useState(false)
+  const [draft, setDraft] = useState(css)
+
+  const changeOpen = (open: boolean) => {
+    if (open) setDraft(css)
+    setIsOpen(open)
+  }
+  const save = async () => {
+    if (await store(draft)) setIsOpen(false)
+  }
+  return (
+    <Dialog open={isOpen} onOpenChange={changeOpen}>
+      <DialogTrigger asChild>
+        <Button size="sm" variant="outline">
+          {t('common.edit')}
+        </Button>
+      </DialogTrigger>
+      <DialogContent size="xl" closeOnOverlayClick={false}>
+        <DialogHeader>
+          <DialogTitle>{t('settings.appearance.css')}</DialogTitle>
+          <DialogDescription>{t('settings.appearance.css_help')}</DialogDescription>
+        </DialogHeader>
+        <CodeEditor
+          aria-label={t('settings.appearance.css')}
+          language="css"
+          value={css}
+          onChange={setDraft}
+          height="min(24rem, 50vh)"
+          options={{ lineNumbers: true, keymap: true }}
+          className="overflow-hidden rounded-lg border"
+        />
+        <DialogFooter>
+          <DialogClose asChild>
+            <Button variant="outline">{t('common.cancel')}</Button>
+          </DialogClose>
+          <Button onClick={() => void save()}>{t('common.save')}</Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,37 @@
+import { useTranslation } from 'react-i18next'
+
+import { Combobox } from '@renderer/components/kit'
+import { SettingRow, useSetting } from '@renderer/components/settings'
+
+interface SettingFontProps {
+  preference: 'ui.theme_user.font_family' | 'ui.theme_user.code_font_family'
+  label: string
+  installed: readonly string[] | undefined
+}
+
+export function SettingFont({ preference, label, installed }: SettingFontProps) {
+  const { t } = useTranslation()
+  const [family, store] = useSetting(preference)
+  const isMissing = Boolean(family && installed && !installed.includes(family))
+  const families = [...(installed ?? []), ...(family && !installed?.includes(family) ? [family] : [])]
+  const options = [
+    { value: '', label: t('settings.appearance.standard_font') },
+    ...families.map((name) => ({ value: name, label: name })),
+  ]
+  return (
+    <SettingRow label={label} error={isMissing && t('settings.appearance.font_missing', { font: family })}>
+      {(field) => (
+        <Combobox
+          {...field}
+          size="sm"
+          width={208}
+          className="text-sm"
+          popoverAlign="end"
+          options={options}
+          value={family}
+          onChange={(name) => void store(name)}
+        />
+      )}
+    </SettingRow>
+  )
+}
