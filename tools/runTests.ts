@@ -6,6 +6,8 @@ import { createVitest, type TestRunResult } from 'vitest/node'
  * names the others.
  */
 const TRIES = process.env.CI ? 3 : 1
+// As Vitest's own command does; Vite would take them for development.
+process.env.NODE_ENV = 'test'
 
 let failed: Failed[] = []
 const steadied: Failed[] = []
