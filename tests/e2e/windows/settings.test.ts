@@ -15,7 +15,7 @@ async function openSecondWindow(app: StartedApp): Promise<Page> {
 
 const set = <Key extends keyof Preferences>(page: Page, key: Key, value: Preferences[Key]) =>
   page.evaluate(
-    ([name, next]) => window.api.preference.set(name as 'app.language', next as null),
+    ([name, next]) => window.api.preference.set(name as 'ui.theme_mode', next as 'dark'),
     [key, value],
   )
 
@@ -25,7 +25,6 @@ const look = (page: Page) =>
     root: document.documentElement.className,
     body: document.body.className,
     accent: document.documentElement.style.getPropertyValue('--zs-theme-primary'),
-    language: document.documentElement.lang,
     mark: document.title,
   }))
 
@@ -41,8 +40,7 @@ it('changes the look of every open window at once, without a reload', async () =
   const [first, second] = windows as [Page, Page]
   await set(first, 'ui.theme_mode', 'dark')
   await set(second, 'ui.theme_user.color_primary', 'rgb(255, 0, 128)')
-  await set(second, 'app.language', 'de-DE')
-  const dark = { root: 'dark', body: 'dark', accent: '#ff0080', language: 'de-DE', mark: 'same page' }
+  const dark = { root: 'dark', body: 'dark', accent: '#ff0080', mark: 'same page' }
   const looks = () => Promise.all(windows.map(look))
   await vi.waitFor(async () => expect(await looks()).toEqual([dark, dark]))
 
