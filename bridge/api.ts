@@ -2,9 +2,12 @@ import type { WindowApi } from '@shared/ipc/bridge'
 import { IpcChannel } from '@shared/ipc/channels'
 import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
-import type { Channels } from './channels'
+import type { PageTransport } from './channels'
+import { createFileApi } from './fileApi'
 
-export function createApi({ invoke, send, on }: Channels): WindowApi {
+export function createApi(transport: PageTransport): WindowApi {
+  const { invoke, send, on } = transport
+
   /** Refused here, so that nothing unsafe ever leaves the page; the main process checks again. */
   const openExternal = async (url: string): Promise<void> => {
     const refusal = whyUnsafeExternalUrl(url)
@@ -49,6 +52,7 @@ export function createApi({ invoke, send, on }: Channels): WindowApi {
       write: (entry) => send(IpcChannel.Log_Write, entry),
     },
     shell: { openExternal },
+    ...createFileApi(transport),
     openExternal,
     resolvePath: (typed) => invoke(IpcChannel.Path_Resolve, typed),
     isPathInside: (path, parent) => invoke(IpcChannel.Path_IsInside, path, parent),

@@ -11,4 +11,7 @@ export interface Channels {
 export interface PageTransport extends Channels {
   readonly platform: string
   readonly environment: Readonly<Record<string, string | undefined>>
+  /** Where the page can load a "file://" address. */
+  fileAddress(fileUrl: string): string
+  pathOf(file: File): Promise<string>
 }

@@ -2,6 +2,7 @@ import type { DataChangeEffect } from '../data/api'
 import type { DataRequest, DataResponse } from '../data/api/transport'
 import type { CacheEntry, CacheSyncMessage } from '../data/cache'
 import type { PreferenceKey, Preferences } from '../data/preference'
+import type { FileBridge, FsBridge } from './fileBridge'
 import type { IpcEvent, IpcEvents } from './index'
 import type { IpcReply } from './IpcError'
 
@@ -47,6 +48,8 @@ export interface WindowApi {
   shell: {
     openExternal(url: string): Promise<void>
   }
+  file: FileBridge
+  fs: FsBridge
   /** Opens an address with the system's program for it; refuses the schemes that could start a local program. */
   openExternal(url: string): Promise<void>
   /** The absolute path of what somebody typed, with "~" for their home. */

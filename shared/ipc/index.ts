@@ -3,8 +3,8 @@ import type { z } from 'zod'
 import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
-import { fileRoutes } from './files'
 import { exportRoutes } from './export'
+import { fileRequestSchemas, type FileEvents } from './file'
 import { guestRoutes } from './guest'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
@@ -21,7 +21,7 @@ export const ipcRequestSchemas = {
   ...aiRoutes,
   ...aiStreamRoutes,
   ...appRoutes,
-  ...fileRoutes,
+  ...fileRequestSchemas,
   ...guestRoutes,
   ...exportRoutes,
   ...navigationRoutes,
@@ -39,5 +39,12 @@ export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['outpu
 
 /** Event name to payload. */
 export interface IpcEvents
-  extends AiStreamEvents, NavigationEvents, NotificationEvents, ProtocolEvents, SystemEvents, WindowEvents {}
+  extends
+    AiStreamEvents,
+    FileEvents,
+    NavigationEvents,
+    NotificationEvents,
+    ProtocolEvents,
+    SystemEvents,
+    WindowEvents {}
 export type IpcEvent = keyof IpcEvents & string

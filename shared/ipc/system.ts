@@ -28,6 +28,3 @@ export const systemRoutes = {
 export interface SystemEvents {
   'system.native_theme_updated': NativeThemeName
 }
-
-/** The file's type runs a program when it is opened; pages show it in its folder instead. */
-export const FILE_OPEN_BLOCKED_UNSAFE_TYPE = 'FILE_OPEN_BLOCKED_UNSAFE_TYPE'

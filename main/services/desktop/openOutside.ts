@@ -3,8 +3,8 @@ import path from 'node:path'
 
 import { desktop } from '@runtime'
 
+import { fileErrorCodes } from '@shared/data/file'
 import { IpcError } from '@shared/ipc/IpcError'
-import { FILE_OPEN_BLOCKED_UNSAFE_TYPE } from '@shared/ipc/system'
 import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
 import { isWin } from '../../core/platform'
@@ -22,7 +22,7 @@ export async function openWebsite(url: string): Promise<void> {
 export async function openLocalPath(file: string): Promise<void> {
   if (await runsWhenOpened(file)) {
     throw new IpcError(
-      FILE_OPEN_BLOCKED_UNSAFE_TYPE,
+      fileErrorCodes.OPEN_BLOCKED_UNSAFE_TYPE,
       `Opening this file would run it: ${path.basename(file)}`,
     )
   }

@@ -1,5 +1,4 @@
-import { type AbsoluteFilePath, AbsoluteFilePathSchema } from '@shared/data/file'
-import type { FileMetadata } from '@shared/data/message'
+import { type AbsoluteFilePath, AbsoluteFilePathSchema, type FileMetadata } from '@shared/data/file'
 
 import { withComposerFileTokenSourceId } from './tokenPolicy'
 

@@ -26,7 +26,7 @@ Object.assign(window.api, { file: { createInternalEntry, getPhysicalPath } })
 const metadata = vi.fn(({ path }: { path: string }): unknown =>
   path.startsWith('/') ? { kind: 'file', mime: 'text/plain' } : { kind: 'directory' },
 )
-mainProcess.answer('file.get_metadata' as never, metadata)
+mainProcess.answer('file.get_metadata', metadata)
 
 beforeEach(() => {
   entries = 0

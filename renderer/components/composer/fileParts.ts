@@ -1,4 +1,4 @@
-import type { AbsoluteFilePath, PhysicalFileMetadata } from '@shared/data/file'
+import { type AbsoluteFilePath, toFileUrl } from '@shared/data/file'
 import type { FilePart } from '@shared/data/message'
 
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -21,7 +21,7 @@ export async function buildFilePartsForAttachments(
 
 async function buildFilePart(attachment: ComposerAttachment): Promise<FilePart> {
   const { path, id } = await copyIntoStore(attachment.path)
-  const metadata = await fileStore.readMetadata(path)
+  const metadata = await ipcApi.request('file.get_metadata', { kind: 'path', path })
   if (!metadata) throw new Error(`Failed to read metadata for freshly created file entry ${id}`)
   const part: FilePart = {
     type: 'file',
@@ -33,47 +33,12 @@ async function buildFilePart(attachment: ComposerAttachment): Promise<FilePart> 
 }
 
 async function copyIntoStore(path: AbsoluteFilePath): Promise<{ id: string; path: AbsoluteFilePath }> {
-  const { id } = await fileStore.bridge.createInternalEntry({
+  const { id } = await window.api.file.createInternalEntry({
     source: 'path',
     path,
     cleanupPolicy: 'delete_when_unreferenced',
   })
-  return { id, path: await fileStore.bridge.getPhysicalPath({ id }) }
+  return { id, path: await window.api.file.getPhysicalPath({ id }) }
 }
 
 const nameOf = ({ origin_name, name }: ComposerAttachment): string => origin_name || name
-
-/** "C:\a b" is "file:///C:/a%20b", "\\server\share" is "file://server/share". */
-function toFileUrl(path: string): string {
-  const isUnixPath = path.startsWith('/')
-  const segments = (isUnixPath ? path : path.replaceAll('\\', '/')).split('/')
-  const encoded = segments
-    .map((segment, index) =>
-      index === 0 && /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment),
-    )
-    .join('/')
-  return encoded.startsWith('//') ? `file:${encoded}` : `file://${isUnixPath ? '' : '/'}${encoded}`
-}
-
-interface FileBridge {
-  createInternalEntry(source: {
-    source: 'path'
-    path: AbsoluteFilePath
-    cleanupPolicy: 'delete_when_unreferenced'
-  }): Promise<{ id: string }>
-  getPhysicalPath(entry: { id: string }): Promise<AbsoluteFilePath>
-}
-
-/** As the file store is reached from a page; its routes are typed where they are served. */
-const fileStore = {
-  get bridge() {
-    return (window.api as unknown as { file: FileBridge }).file
-  },
-  async readMetadata(path: AbsoluteFilePath) {
-    const handle = { kind: 'path', path }
-    return (await ipcApi.request(
-      'file.get_metadata' as never,
-      handle as never,
-    )) as PhysicalFileMetadata | null
-  },
-}

@@ -1,4 +1,5 @@
-import type { FileMetadata, MessagePart } from '@shared/data/message'
+import type { FileMetadata } from '@shared/data/file'
+import type { MessagePart } from '@shared/data/message'
 import type { Preferences } from '@shared/data/preference'
 import type { ReactNode } from 'react'
 

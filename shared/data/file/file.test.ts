@@ -3,11 +3,17 @@ import { describe, expect, it } from 'vitest'
 import {
   AbsoluteFilePathSchema,
   Base64StringSchema,
+  avatarStoredId,
   canonicalizeAbsolutePath,
+  dirnameSimple,
+  fileUrlToPath,
+  getFileTypeByExt,
   PhysicalFileMetadataSchema,
   SafeExtSchema,
   sanitizeFilename,
+  tagStoredFileRef,
   textExts,
+  toFileUrl,
   UrlStringSchema,
   validateFileName,
 } from '.'
@@ -70,6 +76,34 @@ describe('paths', () => {
   ])('refuses %s', (path, message) => {
     expect(() => canonicalizeAbsolutePath(path)).toThrow(message)
   })
+
+  it.each([
+    ['/a/b', '/a'],
+    ['/a', '/'],
+    ['C:\\a', 'C:\\'],
+    ['C:\\', 'C:\\'],
+    ['C:/', 'C:/'],
+    ['\\\\srv\\share', '\\\\srv\\share'],
+    ['\\\\srv\\share\\x', '\\\\srv\\share'],
+    ['file.txt', 'file.txt'],
+  ])('%s lies in %s', (path, folder) => {
+    expect(dirnameSimple(path)).toBe(folder)
+  })
+
+  it.each([
+    ['/home/a b/x#1.png', 'file:///home/a%20b/x%231.png', '/home/a b/x#1.png'],
+    ['/a/100%.txt', 'file:///a/100%25.txt', '/a/100%.txt'],
+    ['C:\\Users\\a\\x.png', 'file:///C:/Users/a/x.png', 'C:/Users/a/x.png'],
+    ['\\\\srv\\share\\x.txt', 'file://srv/share/x.txt', '//srv/share/x.txt'],
+  ])('%s has the address %s', (path, url, back) => {
+    expect(toFileUrl(path)).toBe(url)
+    expect(fileUrlToPath(url)).toBe(back)
+  })
+
+  it('takes no address of the web for a file', () => {
+    expect(() => dirnameSimple('a/b')).toThrow('must be an absolute filesystem path')
+    expect(() => fileUrlToPath('https://a/b')).toThrow('Expected a file:// URL')
+  })
 })
 
 it.each([
@@ -100,4 +134,20 @@ it('counts source code and plain text as text, and nothing binary', () => {
   const binary = ['.pdf', '.docx', '.png', '.mp3', '.zip', '.exe', '.dll', '.so', '.bin', '.sqlite']
   expect(textExts.filter((ext) => binary.includes(ext))).toEqual([])
   expect(new Set(textExts).size).toBe(textExts.length)
+})
+
+it.each([
+  ['.PNG', 'image'],
+  ['JPG', 'image'],
+  ['pdf', 'document'],
+  ['r', 'text'],
+  ['', 'other'],
+  ['nothing-known', 'other'],
+])('"%s" is of type %s', (ext, type) => {
+  expect(getFileTypeByExt(ext)).toBe(type)
+})
+
+it('tells a reference to a stored file from an emoji and an address', () => {
+  const texts = [tagStoredFileRef('7'), '🙂', 'https://a/file-entry:7', '', 'file-entry:']
+  expect(texts.map(avatarStoredId)).toEqual(['7', undefined, undefined, undefined, undefined])
 })

@@ -1,20 +1,19 @@
 import { z } from 'zod'
 
-import { AbsoluteFilePathSchema } from './fileSchemas'
+import { AbsoluteFilePathSchema, type FileVersion } from './fileSchemas'
 
-/** Names a file for the typed routes: here by where it lies on the disk. */
-export const FilePathHandleSchema = z.strictObject({ kind: z.literal('path'), path: AbsoluteFilePathSchema })
-export type FilePathHandle = z.infer<typeof FilePathHandleSchema>
+/** How pages name a file: by its entry in the file store, or by where it lies. */
+export const FileHandleSchema = z.discriminatedUnion('kind', [
+  z.strictObject({ kind: z.literal('entry'), entryId: z.string().min(1) }),
+  z.strictObject({ kind: z.literal('path'), path: AbsoluteFilePathSchema }),
+])
+export type FileHandle = z.infer<typeof FileHandleSchema>
 
 /** Throws when the path isn't absolute. */
-export const createFilePathHandle = (path: string): FilePathHandle => ({
+export const createFilePathHandle = (path: string): FileHandle => ({
   kind: 'path',
   path: AbsoluteFilePathSchema.parse(path),
 })
 
-/** "file:///C:/a%20b" is "C:/a b", "file://server/share" is "//server/share". */
-export function fileUrlToPath(url: string | URL): string {
-  const { host, pathname } = new URL(url)
-  const path = decodeURIComponent(pathname).replace(/^\/(?=[A-Za-z]:)/, '')
-  return host ? `//${host}${path}` : path
-}
+export const isSameVersion = (a: FileVersion, b: FileVersion): boolean =>
+  a.mtime === b.mtime && a.size === b.size

@@ -1,5 +1,6 @@
-import { fileUrlToPath } from '../file/fileHandle'
+import type { FileMetadata } from '../file/fileMetadata'
 import { type FileType, getFileTypeByExt } from '../file/fileType'
+import { fileUrlToPath } from '../file/fileUrl'
 import { readZentriMeta } from './meta'
 import { type DataPart, type FilePart, isToolPartType, type MessagePart, type ToolPart } from './parts'
 
@@ -9,21 +10,6 @@ import { type DataPart, type FilePart, isToolPartType, type MessagePart, type To
 export interface PartEntry<Part extends MessagePart = MessagePart> {
   part: Part
   index: number
-}
-
-/** A file as the windows name it; `id` is that of its file entry. */
-export interface FileMetadata {
-  id: string
-  path: string
-  name: string
-  /** The name to show. */
-  origin_name: string
-  /** With its dot. */
-  ext: string
-  size: number
-  type: FileType
-  created_at: string
-  count: number
 }
 
 /** Also for text that is no part yet: "dynamic-tool", "tool-read". */

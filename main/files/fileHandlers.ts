@@ -1,9 +1,15 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { type FileVersion, getFileTypeByExt, type PhysicalFileMetadata } from '@shared/data/file'
+import {
+  fileErrorCodes,
+  type FileHandle,
+  type FileVersion,
+  getFileTypeByExt,
+  type PhysicalFileMetadata,
+} from '@shared/data/file'
 import type { HandlersOf } from '@shared/ipc/define'
-import { fileErrorCodes, type fileRoutes } from '@shared/ipc/files'
+import { fileRequestSchemas } from '@shared/ipc/file'
 import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../core/application'
@@ -14,16 +20,29 @@ import { readChunk, stat } from './fileOperations'
 import { mimeTypeOf } from './mimeTypes'
 import { isRealPathInside } from './pathGuards'
 
-export const fileHandlers: HandlersOf<typeof fileRoutes> = {
-  'file.read': async ({ handle: { path: file }, options }) => {
+const notYet = (route: string) => () => {
+  throw new Error(`"${route}" can't be answered yet`)
+}
+
+type FileHandlers = HandlersOf<typeof fileRequestSchemas>
+
+export const fileHandlers = {
+  ...Object.fromEntries(Object.keys(fileRequestSchemas).map((route) => [route, notYet(route)])),
+  'file.read': async ({ handle, options }) => {
+    const file = pathOf(handle)
     const { content, version } = await readConsistently(file, () =>
       options.mode === 'full' ? fs.readFile(file) : readChunk(file, options.offset, options.length),
     )
     return { content, mime: mimeTypeOf(file), version }
   },
   'file.write_if_unchanged': ({ handle, data, expectedVersion }) =>
-    overwrite(handle.path, data, expectedVersion),
-  'file.get_metadata': ({ path: file }) => describeFile(file),
+    overwrite(pathOf(handle), data, expectedVersion),
+  'file.get_metadata': (handle) => describeFile(pathOf(handle)),
+} as Partial<FileHandlers> as FileHandlers
+
+function pathOf(handle: FileHandle): string {
+  if (handle.kind === 'path') return handle.path
+  throw new Error('Files of the store have no routes yet')
 }
 
 const READ_ATTEMPTS = 3
@@ -51,7 +70,7 @@ async function overwrite(file: string, data: Uint8Array, expected: FileVersion):
     return await atomicWriteIfUnchanged(target, data, expected, undefined, { mode: mode & 0o7777 })
   } catch (error) {
     if (!(error instanceof PathStaleVersionError)) throw error
-    throw new IpcError(fileErrorCodes.staleVersion, error.message)
+    throw new IpcError(fileErrorCodes.STALE_VERSION, error.message)
   }
 }
 

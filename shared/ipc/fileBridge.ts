@@ -1,0 +1,114 @@
+import type {
+  AbsoluteFilePath,
+  CreateInternalEntryInput,
+  EnsureExternalEntryInput,
+  FileEntry,
+  FileHandle,
+  FileMetadata,
+} from '../data/file'
+
+export interface FileDialogOptions {
+  title?: string
+  defaultPath?: string
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'showHiddenFiles' | 'createDirectory')[]
+  /** Extensions without their dot; "*" is any. */
+  filters?: { name: string; extensions: string[] }[]
+}
+
+/** The longest list is `maxEntries`; 0 as `maxDepth` means no limit. */
+export interface DirectoryListOptions {
+  recursive?: boolean
+  maxDepth?: number
+  includeHidden?: boolean
+  includeFiles?: boolean
+  includeDirectories?: boolean
+  maxEntries?: number
+  searchPattern?: string
+  /** Best matches first; files only. */
+  fuzzy?: boolean
+}
+
+export interface DirectoryEntry {
+  path: string
+  isDirectory: boolean
+}
+
+export interface MarkdownUploadResult {
+  fileCount: number
+  folderCount: number
+  skippedFiles: number
+  failedFiles: number
+}
+
+/** What came of a sweep of the file store. */
+export interface SweepResult {
+  orphanEntriesByOrigin: Partial<Record<FileEntry['origin'], number>>
+  orphanEntriesTotal: number
+  entryCleanup: { outcome: 'completed' | 'skipped' | 'failed'; deleted: number; failed: number }
+  outcome: 'completed' | 'partial' | 'aborted' | 'failed'
+  lastRunAt: number
+  errorsByType?: Record<string, number>
+  fsSweepIssue?: string
+  abortReason?: string
+  errorMessage?: string
+}
+
+/** `window.api.file`. Managed files have typed routes as well; see `fileRequestSchemas`. */
+export interface FileBridge {
+  createInternalEntry(source: CreateInternalEntryInput): Promise<FileEntry>
+  ensureExternalEntry(file: EnsureExternalEntryInput): Promise<FileEntry>
+  getPhysicalPath(entry: { id: string }): Promise<AbsoluteFilePath>
+  /** A path is removed from the disk for good, too. */
+  permanentDelete(handle: FileHandle): Promise<void>
+  runSweep(): Promise<SweepResult>
+
+  /** Lets the user choose files; nothing when they don't. */
+  select(options?: FileDialogOptions): Promise<FileMetadata[] | undefined>
+  get(path: string): Promise<FileMetadata | null>
+  /** Lets the user choose a file and reads it; not the route "file.open". No content from 2 GiB on. */
+  open(
+    options?: FileDialogOptions,
+  ): Promise<{ fileName: string; filePath: string; size: number; content?: Uint8Array } | undefined>
+  selectFolder(options?: FileDialogOptions): Promise<string | undefined>
+  /** The chosen path; nothing when the user chose none. */
+  save(fileName: string, text: string, options?: FileDialogOptions): Promise<string | undefined>
+  saveImage(name: string, dataUrl: string): Promise<boolean>
+  write(path: string, content: string | Uint8Array): Promise<void>
+  /** The text of a document or text file. */
+  readExternal(path: string, detectEncoding?: boolean): Promise<string>
+  /** A path in a fresh temporary folder. */
+  createTempFile(name: string): Promise<AbsoluteFilePath>
+  /** With the system's default program, unless that would run the file. */
+  openPath(path: string): Promise<void>
+  showInFolder(path: string): Promise<void>
+  /** An image of the file store, by its name there. */
+  binaryImage(storedName: string): Promise<{ data: Uint8Array; mime: string }>
+  /** The path of a picked, dropped or pasted file; empty for one that was never on the disk. */
+  getPathForFile(file: File): Promise<string>
+  /** Where the page can load a "file://" address: for `src`, `fetch` and range requests. */
+  addressOf(fileUrl: string): string
+
+  validateNotesDirectory(path: string): Promise<boolean>
+  /** A free name in the folder, as the system allows it. */
+  checkFileName(folder: string, name: string, isNote: boolean): Promise<{ safeName: string; exists: boolean }>
+  mkdir(path: string): Promise<string>
+  move(source: string, destination: string): Promise<void>
+  moveDir(source: string, destination: string): Promise<void>
+  /** Adds ".md" to the name. */
+  rename(path: string, newName: string): Promise<void>
+  renameDir(path: string, newName: string): Promise<void>
+  /** Into the system's trash. */
+  deleteExternalFile(path: string): Promise<void>
+  deleteExternalDir(path: string): Promise<void>
+  batchUploadMarkdown(paths: string[], folder: string): Promise<MarkdownUploadResult>
+  listDirectory(path: string, options?: DirectoryListOptions): Promise<string[]>
+  listDirectoryEntries(path: string, options?: DirectoryListOptions): Promise<DirectoryEntry[]>
+}
+
+/** `window.api.fs`. Takes paths and "file://" addresses. */
+export interface FsBridge {
+  read(path: string): Promise<Uint8Array>
+  read(path: string, encoding: string): Promise<string>
+  /** Finds out the encoding. */
+  readText(path: string): Promise<string>
+}
