@@ -25,6 +25,9 @@ export function createWindow(options: WindowOptions = {}): AppWindow {
   return desk.createWindow(options)
 }
 
+/** How large the application's pages are; 1 is their own size. */
+export const getZoomFactor = (): number => desk?.zoom.factor ?? 1
+
 /** Shows a notice as the browser does for its pages; for desktops without a service of their own. */
 export async function notifyFromPage(notice: Notice): Promise<void> {
   const page = desk?.findOwnPage()

@@ -27,7 +27,7 @@ const CLOSE_ENOUGH = 0.015
  */
 export class Zoom {
   /** What the application has asked for; null: it has never said. */
-  private factor: number | null = null
+  factor: number | null = null
   private seen: number | null = null
   private pendingOrders = 0
   private last: Promise<unknown> = Promise.resolve()

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { reportError } from '../../errors'
 import type { AppWindow, Rectangle } from '../../types'
-import { createWindow } from '../../windows/index'
+import { createWindow, getZoomFactor } from '../../windows/index'
 import { BLANK } from '../../windows/page'
 import { displays } from '../displays'
 import { nativeTheme } from '../nativeTheme'
@@ -48,7 +48,7 @@ export async function runDialog<Result>(
     // The page asks for folders while it draws itself, so both go on side by side.
     const [result] = await Promise.all([
       answerWishes(window, helpers),
-      appear(window, { ...content, theme: isDark ? 'dark' : 'light' }, parent),
+      appear(window, { ...content, theme: isDark ? 'dark' : 'light', zoom: getZoomFactor() }, parent),
     ])
     return result as Result
   }

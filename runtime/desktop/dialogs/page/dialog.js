@@ -95,10 +95,12 @@ globalThis.runtimeDialog = {
   },
 
   /** Draws the dialog and tells how much room it needs. */
-  async show({ kind, title, theme, options, texts }) {
+  async show({ kind, title, theme, zoom, options, texts }) {
     document.title = title
     document.documentElement.dataset.theme = theme
-    return this.kinds[kind](options, texts)
+    const { width, height } = await this.kinds[kind](options, texts)
+    document.documentElement.style.zoom = zoom
+    return { width: Math.ceil(width * zoom), height: Math.ceil(height * zoom) }
   },
 
   /** What the window's own frame takes away; known once the window has the given size. */
