@@ -16,7 +16,6 @@ const DIRECT_CHANNELS: ReadonlySet<string> = new Set([
   IpcChannel.NativeCommandPopupMenu_Show,
   IpcChannel.Python_ExecutionRequest,
   IpcChannel.Python_ExecutionResponse,
-  IpcChannel.Shortcut_RegistrationConflict,
 ])
 
 /** "relocation", "migration", or null for all other pages. */

@@ -6,6 +6,7 @@ import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
 import { appHandlers } from './services/app/appHandlers'
+import { commandHandlers } from './services/command/commandHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
@@ -18,6 +19,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiStreamHandlers,
   ...appHandlers,
   ...fileHandlers,
+  ...commandHandlers,
   ...guestHandlers,
   ...exportHandlers,
   ...navigationHandlers,

@@ -8,6 +8,8 @@ import { PreferenceService } from './data/PreferenceService'
 import { PathService } from './files/PathService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
+import { CommandService } from './services/command/CommandService'
+import { ShortcutService } from './services/command/ShortcutService'
 import { ThemeService } from './services/desktop/ThemeService'
 import { TrayService } from './services/desktop/TrayService'
 import { JobManager } from './services/jobs/JobManager'
@@ -40,7 +42,9 @@ export const serviceList = {
   AiStreamManager,
   WindowManager,
   MainWindowService,
+  CommandService,
   ProtocolService,
+  ShortcutService,
   TrayService,
 }
 

@@ -45,10 +45,22 @@ const commands = {
     titleKey: 'chat.message.search.placeholder',
   },
   'chat.model.select': { category: 'chat', scope: 'page' },
-  'notes.print': { category: 'general', scope: 'page' },
 } satisfies Record<string, CommandRow>
 
 export type CommandId = keyof typeof commands
+
+/**
+ * What the main process can do, also when the key was pressed in a page. The service that does the work hands its
+ * handler to `CommandService`.
+ */
+export const mainProcessCommands = [
+  'app.window.show',
+  'app.settings.open',
+  'app.zoom.in',
+  'app.zoom.out',
+  'app.zoom.reset',
+] as const satisfies CommandId[]
+export type MainProcessCommand = (typeof mainProcessCommands)[number]
 
 /**
  * Where a shortcut works: everywhere in the system, in a window that has the focus, or only while the page that

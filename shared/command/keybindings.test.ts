@@ -129,8 +129,8 @@ describe('pressed keys', () => {
     const same = { 'topic.rename': { binding: ['CommandOrControl', 'N'], enabled: true } }
     expect(find(['CommandOrControl', 'N'], same)).toBe('topic.create')
     expect(find(['CommandOrControl', 'N'], same, 'topic.create')).toBe('topic.rename')
-    // Registered with the system: the page must not answer to it as well.
-    expect(find(['CommandOrControl', 'Shift', 'Space'])).toBeUndefined()
+    // Not every system takes it before it reaches the page.
+    expect(find(['CommandOrControl', 'Shift', 'Space'])).toBe('quick_assistant.toggle')
   })
 
   it('reach a command by its further bindings only while its own works', () => {

@@ -157,9 +157,11 @@ export function resolveCommandByKeybinding({
   })?.command
 }
 
-/** While a page has the focus, the shortcuts of its window work too. */
+const SCOPES: readonly CommandScope[] = ['global', 'window', 'page']
+
+/** While a page has the focus, the wider shortcuts work too; those that the desktop holds don't reach it. */
 export const isScopeSupported = (ruleScope: CommandScope, askedScope: CommandScope): boolean =>
-  ruleScope === askedScope || (ruleScope === 'window' && askedScope === 'page')
+  SCOPES.indexOf(ruleScope) <= SCOPES.indexOf(askedScope)
 
 /** What to store after a change; a first change writes the default down with it. */
 export function buildNextPreference(

@@ -12,7 +12,7 @@ it('puts the commands of a menu in order, with a line between groups', () => {
     entry('topic.create', 'a', 2),
     { ...entry('app.search', 'ab', 1), when: { type: 'key', key: 'isSearching' } as const },
     entry('app.zoom.in', 'a', 2),
-    { ...entry('notes.print', 'a', 1), location: 'application.menu' as const },
+    { ...entry('topic.create', 'a', 1), location: 'application.menu' as const },
   ]
   const getCommandState = (command: CommandId) => ({ label: command, enabled: true })
   const { items } = resolveContributions(contributions, { location: 'tray', context: {}, getCommandState })

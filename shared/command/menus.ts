@@ -17,7 +17,6 @@ const menuContributions: readonly MenuContribution[] = [
   { location: 'chat.message.context', command: 'chat.message.copy_last', group: '1_copy', order: 10 },
   { location: 'chat.message.context', command: 'chat.message.search', group: '2_find', order: 10 },
 
-  { location: 'tray', command: 'app.window.show', group: '1_window', order: 10 },
   {
     location: 'tray',
     command: 'quick_assistant.toggle',

@@ -98,7 +98,6 @@ export const IpcChannel = {
 
   // ---- desktop
   NativeCommandPopupMenu_Show: 'NativeCommandPopupMenu_Show',
-  Shortcut_RegistrationConflict: 'Shortcut_RegistrationConflict',
   App_QuoteToMain: 'App_QuoteToMain',
   Webview_SetOpenLinkExternal: 'Webview_SetOpenLinkExternal',
   System_GetHostname: 'System_GetHostname',

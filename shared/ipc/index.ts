@@ -5,6 +5,7 @@ import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
+import { commandRoutes } from './command'
 import { guestRoutes } from './guest'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
@@ -22,6 +23,8 @@ export const ipcRequestSchemas = {
   ...aiStreamRoutes,
   ...appRoutes,
   ...fileRequestSchemas,
+  ...fileRoutes,
+  ...commandRoutes,
   ...guestRoutes,
   ...exportRoutes,
   ...navigationRoutes,

@@ -12,8 +12,6 @@ export const windowRoutes = {
   /** As the close button does: the window may hide instead. */
   'window.close': defineRoute({ input: nothing, output: nothing }),
   'window.set_full_screen': defineRoute({ input: z.boolean(), output: nothing }),
-  /** All windows at once. */
-  'window.zoom': defineRoute({ input: z.enum(['in', 'out', 'reset']), output: nothing }),
   'window.main.reload': defineRoute({ input: nothing, output: nothing }),
   /** Answers whether the desktop could do it. */
   'window.sub.set_always_on_top': defineRoute({ input: z.boolean(), output: z.boolean() }),

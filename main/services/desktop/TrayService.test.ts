@@ -8,6 +8,7 @@ import { testApp, type TestApp } from '@tests/support/testApp'
 
 import { application } from '../../core/application'
 import { IpcApiService } from '../../core/ipc/IpcApiService'
+import { CommandService } from '../command/CommandService'
 import { MainWindowService } from '../windows/MainWindowService'
 import { WindowManager } from '../windows/WindowManager'
 import { WindowType } from '../windows/windowTypes'
@@ -37,6 +38,7 @@ const services = {
   IpcApiService,
   WindowManager,
   MainWindowService,
+  CommandService,
   TrayService,
 }
 let app: TestApp<typeof services>

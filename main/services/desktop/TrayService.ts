@@ -2,6 +2,8 @@ import path from 'node:path'
 
 import { createTray, type Tray, type TrayMenuItem } from '@runtime'
 
+import type { CommandItem } from '@shared/command'
+
 import { application } from '../../core/application'
 import { t } from '../../core/i18n'
 import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
@@ -10,7 +12,7 @@ import { PROGRAM_NAME } from '../../core/program'
 /** The program's icon beside the clock, where the desktop shows one. A window may hide there only as long as it does. */
 @Injectable('TrayService')
 @ServicePhase(Phase.WhenReady)
-@DependsOn(['PreferenceService', 'MainWindowService'])
+@DependsOn(['PreferenceService', 'MainWindowService', 'CommandService'])
 export class TrayService extends BaseService {
   private readonly preferences = application.get('PreferenceService')
   private readonly mainWindow = application.get('MainWindowService')
@@ -22,7 +24,10 @@ export class TrayService extends BaseService {
 
   protected override onInit(): void {
     this.registerDisposable(this.preferences.subscribeChange('app.tray.enabled', () => this.update()))
-    this.registerDisposable(this.preferences.subscribeChange('app.language', () => this.translate()))
+    const shown = ['app.language', 'feature.quick_assistant.enabled', 'feature.selection.enabled'] as const
+    this.registerDisposable(
+      this.preferences.subscribeMultipleChanges(shown, () => this.tray?.setMenu(menuItems())),
+    )
     this.update()
   }
 
@@ -49,10 +54,6 @@ export class TrayService extends BaseService {
     return tray
   }
 
-  private translate(): void {
-    this.tray?.setMenu(menuItems())
-  }
-
   /** Without the icon nobody could bring a hidden window back. */
   private keepWindowInReach(): void {
     if (!this.isShown) this.mainWindow.showWhenHidden()
@@ -61,6 +62,13 @@ export class TrayService extends BaseService {
 
 const menuItems = (): TrayMenuItem[] => [
   { label: t('tray.show_window'), onClick: () => application.get('MainWindowService').showMainWindow() },
+  ...application.get('CommandService').listMenu('tray').map(toTrayItem),
   {},
   { label: t('tray.quit'), onClick: () => application.quit() },
 ]
+
+const toTrayItem = ({ command, label, enabled }: CommandItem): TrayMenuItem => ({
+  label,
+  isEnabled: enabled,
+  onClick: () => application.get('CommandService').execute(command),
+})

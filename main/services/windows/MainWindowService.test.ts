@@ -13,6 +13,7 @@ import { testApp, type TestApp } from '@tests/support/testApp'
 
 import { application } from '../../core/application'
 import { IpcApiService } from '../../core/ipc/IpcApiService'
+import { CommandService } from '../command/CommandService'
 import { openRouteInMainWindow } from './mainWindowRequests'
 import { MainWindowService } from './MainWindowService'
 import { WindowManager } from './WindowManager'
@@ -25,6 +26,7 @@ const services = {
   IpcApiService,
   WindowManager,
   MainWindowService,
+  CommandService,
 }
 let app: TestApp<typeof services>
 const mainWindow = () => app.get('WindowManager').getWindowsByType(WindowType.Main)[0] as FakeWindow
@@ -54,7 +56,7 @@ it('opens where and as it was closed', async () => {
 it('zooms in steps within its limits, and the setting says what the pages show', async () => {
   const shown = vi.spyOn(runtime, 'setZoomFactor').mockReturnValue()
   const zoom = async (step: string) => {
-    await request(mainWindow(), 'window.zoom', step)
+    await request(mainWindow(), 'command.execute', `app.zoom.${step}`)
     return app.get('PreferenceService').get('app.zoom_factor')
   }
   expect([await zoom('in'), await zoom('in'), await zoom('in')]).toEqual([1.1, 1.2, 1.3])

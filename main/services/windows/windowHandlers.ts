@@ -8,7 +8,6 @@ import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from
 import { placeBeside } from './windowBounds'
 import { mergeWindowOptions, windowColors } from './windowOptions'
 import { WindowType } from './windowTypes'
-import { handleZoomFactor } from './zoom'
 
 export const windowHandlers: HandlersOf<typeof windowRoutes> = {
   'window.get_init_data': (_, context) =>
@@ -19,8 +18,6 @@ export const windowHandlers: HandlersOf<typeof windowRoutes> = {
   'window.is_maximized': (_, context) => callingWindow(context).window.isMaximized(),
   'window.close': (_, context) => callingWindow(context).window.close(),
   'window.set_full_screen': (on, context) => callingWindow(context).window.setFullScreen(on),
-  'window.zoom': (direction) =>
-    handleZoomFactor({ in: 0.1, out: -0.1, reset: 0 }[direction], direction === 'reset'),
   // The fatal view of any other window asks for this too, and means itself.
   'window.main.reload': (_, context) => callingWindow(context).window.page.reload(),
   'window.sub.set_always_on_top': (on, context) => {

@@ -11,7 +11,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 import { useCustomCss } from '../theme/useCustomCss'
 import { useLanguageSync } from './useLanguageSync'
-import { useZoomCommands } from './useZoomCommands'
+import { useMainProcessCommands } from './useMainProcessCommands'
 
 const logger = loggerService.withContext('WindowRuntime')
 
@@ -19,7 +19,7 @@ const logger = loggerService.withContext('WindowRuntime')
 export function useWindowRuntime(): void {
   useLanguageSync()
   useCustomCss()
-  useZoomCommands()
+  useMainProcessCommands()
   useFullScreen()
   useTopicAutoRenameSync()
   useEffect(() => {

@@ -50,12 +50,21 @@ export interface SharedCacheSchema {
   }
   /** Disabled tools included; absent when the server was never asked. */
   [key: `mcp.tools.${string}`]: { name: string; description?: string; [field: string]: unknown }[]
+  /** By command: what became of the shortcuts that work everywhere in the system. */
+  'shortcut.global_states': Record<string, GlobalShortcutState>
   [key: `topic.stream.last_seen_completion.${string}`]: number
   /** By topic id, or "agent-session:" and the session id. */
   [key: `topic.stream.statuses.${string}`]: StreamStatus
 }
 
 export type SharedCacheKey = keyof SharedCacheSchema
+
+export interface GlobalShortcutState {
+  /** "refused": another program has the keys, or the person said no. "unsupported": this system has none. */
+  state: 'active' | 'refused' | 'unsupported'
+  /** Where the desktop lets the person choose the keys: what it calls them. */
+  keys?: string
+}
 
 export interface StreamStatus {
   status: 'pending' | 'streaming' | 'done' | 'aborted' | 'error' | 'awaiting-approval'
