@@ -18,7 +18,9 @@ export function buildFunctionCallToolName(serverName: string | undefined, toolNa
   return truncateToLength(name, FUNCTION_CALL_TOOL_NAME_MAX_LENGTH - suffix.length) + suffix
 }
 
-export function parseFunctionCallToolName(name: string): { serverPart: string; toolPart: string } | undefined {
+export function parseFunctionCallToolName(
+  name: string,
+): { serverPart: string; toolPart: string } | undefined {
   if (!name.startsWith(PREFIX)) return undefined
   const rest = name.slice(PREFIX.length)
   const split = rest.lastIndexOf(SEPARATOR)
