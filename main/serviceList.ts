@@ -5,6 +5,7 @@ import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
 import { PreferenceService } from './data/PreferenceService'
+import { FileManager } from './files/FileManager'
 import { PathService } from './files/PathService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
@@ -38,6 +39,7 @@ export const serviceList = {
   SchedulerService,
   PowerService,
   JobManager,
+  FileManager,
   AiService,
   AiStreamManager,
   WindowManager,

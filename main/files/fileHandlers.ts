@@ -1,95 +1,98 @@
-import fs from 'node:fs/promises'
-import path from 'node:path'
+import { desktop } from '@runtime'
 
-import {
-  fileErrorCodes,
-  type FileHandle,
-  type FileVersion,
-  getFileTypeByExt,
-  type PhysicalFileMetadata,
-} from '@shared/data/file'
+import { fileErrorCodes, type FileHandle } from '@shared/data/file'
 import type { HandlersOf } from '@shared/ipc/define'
-import { fileRequestSchemas } from '@shared/ipc/file'
+import type { fileRequestSchemas } from '@shared/ipc/file'
 import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../core/application'
-import { atomicWriteIfUnchanged } from '../core/atomicFiles/atomicWrite'
-import { PathStaleVersionError, readFileVersion } from '../core/atomicFiles/fileVersion'
-import { isNodeError, isPathInside } from '../core/fs'
-import { readChunk, stat } from './fileOperations'
-import { mimeTypeOf } from './mimeTypes'
-import { isRealPathInside } from './pathGuards'
+import { openLocalPath } from '../services/desktop/openOutside'
+import { readByPath, readChunkByPath } from './consistentRead'
+import { dispatchHandle } from './FileManager'
+import { describeFile, overwritePath } from './pathFiles'
+import { ContentCommittedMetadataPendingError, StaleVersionError } from './store/contentCommit'
 
-const notYet = (route: string) => () => {
-  throw new Error(`"${route}" can't be answered yet`)
-}
+const files = () => application.get('FileManager')
 
-type FileHandlers = HandlersOf<typeof fileRequestSchemas>
+const pathOf = (handle: FileHandle) =>
+  dispatchHandle(
+    handle,
+    (id) => files().getPhysicalPath(id),
+    (path) => path,
+  )
 
-export const fileHandlers = {
-  ...Object.fromEntries(Object.keys(fileRequestSchemas).map((route) => [route, notYet(route)])),
-  'file.read': async ({ handle, options }) => {
-    const file = pathOf(handle)
-    const { content, version } = await readConsistently(file, () =>
-      options.mode === 'full' ? fs.readFile(file) : readChunk(file, options.offset, options.length),
-    )
-    return { content, mime: mimeTypeOf(file), version }
-  },
+const readMetadata = (handle: FileHandle) =>
+  dispatchHandle(handle, (id) => files().getMetadata(id), describeFile)
+
+export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
+  'file.read': ({ handle, options }) =>
+    options.mode === 'full'
+      ? dispatchHandle(
+          handle,
+          (id) => files().read(id, options),
+          (path) => readByPath(path, options.encoding),
+        )
+      : dispatchHandle(
+          handle,
+          (id) => files().readChunk(id, options.offset, options.length),
+          (path) => readChunkByPath(path, options.offset, options.length),
+        ),
   'file.write_if_unchanged': ({ handle, data, expectedVersion }) =>
-    overwrite(pathOf(handle), data, expectedVersion),
-  'file.get_metadata': (handle) => describeFile(pathOf(handle)),
-} as Partial<FileHandlers> as FileHandlers
-
-function pathOf(handle: FileHandle): string {
-  if (handle.kind === 'path') return handle.path
-  throw new Error('Files of the store have no routes yet')
+    dispatchHandle(
+      handle,
+      (id) => files().writeIfUnchanged(id, data, expectedVersion).catch(tellPages),
+      (path) => overwritePath(path, data, expectedVersion),
+    ),
+  'file.get_metadata': readMetadata,
+  'file.batch_get_metadata': async ({ items }) => {
+    // One that can't be read must not cost the list.
+    const read = async (handle: FileHandle) => readMetadata(handle)
+    return Object.fromEntries(
+      await Promise.all(
+        items.map(async ({ key, handle }) => [key, await read(handle).catch(() => null)] as const),
+      ),
+    )
+  },
+  'file.batch_get_physical_paths': ({ ids }) =>
+    Object.fromEntries(ids.map((id) => [id, getPathOrNull(id)] as const)),
+  'file.batch_get_dangling_states': (input) => files().batchGetDanglingStates(input),
+  'file.batch_create_internal_entries': ({ items }) => files().batchCreateInternalEntries(items),
+  'file.batch_trash': ({ ids }) => files().trash(ids),
+  'file.batch_restore': ({ ids }) => files().restore(ids),
+  'file.batch_permanent_delete': ({ ids }) => files().batchPermanentDelete(ids),
+  'file.empty_trash': () => files().emptyTrash(),
+  'file.rename': ({ id, newName }) => files().rename(id, newName),
+  'file.open': (handle) => openLocalPath(pathOf(handle)),
+  'file.show_in_folder': (handle) => desktop.showItemInFolder(pathOf(handle)),
+  'file.tree.create': notYet,
+  'file.tree.activate': notYet,
+  'file.tree.dispose': notYet,
+  'file.tree.rename': notYet,
 }
 
-const READ_ATTEMPTS = 3
+function notYet(): never {
+  throw new Error("Folders can't be watched yet")
+}
 
-/** Reads again when the file changes meanwhile: a version that belongs to other bytes would let a stale draft through. */
-async function readConsistently(
-  file: string,
-  read: () => Promise<Uint8Array<ArrayBuffer>>,
-): Promise<{ content: Uint8Array<ArrayBuffer>; version: FileVersion }> {
-  for (let attempt = 1; ; attempt += 1) {
-    const version = await readFileVersion(file)
-    const content = await read()
-    const after = await readFileVersion(file)
-    if (after.mtime === version.mtime && after.size === version.size) return { content, version }
-    if (attempt === READ_ATTEMPTS) throw new Error(`The file keeps changing while it is read: ${file}`)
+function getPathOrNull(id: string) {
+  try {
+    return files().getPhysicalPath(id)
+  } catch {
+    return null // There is no such entry.
   }
 }
 
-async function overwrite(file: string, data: Uint8Array, expected: FileVersion): Promise<FileVersion> {
-  await refuseOwnStore(file)
-  // A link stays one, and a script stays executable.
-  const target = await fs.realpath(file)
-  const { mode } = await fs.stat(target)
-  try {
-    return await atomicWriteIfUnchanged(target, data, expected, undefined, { mode: mode & 0o7777 })
-  } catch (error) {
-    if (!(error instanceof PathStaleVersionError)) throw error
+/** The errors that a page tells apart from others. */
+function tellPages(error: unknown): never {
+  if (error instanceof StaleVersionError) {
     throw new IpcError(fileErrorCodes.STALE_VERSION, error.message)
   }
-}
-
-/** Kept files have records beside them, which know their size and content. */
-async function refuseOwnStore(file: string): Promise<void> {
-  const store = application.getPath('feature.files.data')
-  if (isPathInside(file, store) || (await isRealPathInside(file, store))) {
-    throw new Error(`Raw path mutation overlaps FileManager-owned storage: ${file}`)
+  if (error instanceof ContentCommittedMetadataPendingError) {
+    const { entryId, version } = error
+    throw new IpcError(fileErrorCodes.COMMITTED_METADATA_PENDING, error.message, {
+      fileEntryId: entryId,
+      version,
+    })
   }
-}
-
-async function describeFile(file: string): Promise<PhysicalFileMetadata | null> {
-  try {
-    const { isDirectory, size, createdAt, modifiedAt } = await stat(file)
-    const common = { size, createdAt: createdAt || modifiedAt, modifiedAt }
-    if (isDirectory) return { kind: 'directory', ...common }
-    return { kind: 'file', type: getFileTypeByExt(path.extname(file)), mime: mimeTypeOf(file), ...common }
-  } catch (error) {
-    if (isNodeError(error, 'ENOENT') || isNodeError(error, 'ENOTDIR')) return null
-    throw error
-  }
+  throw error
 }

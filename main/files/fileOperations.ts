@@ -103,6 +103,15 @@ export async function isSameFile(a: string, b: string): Promise<boolean> {
 
 export { copy }
 
+/** What to replace so that a link stays one and a script stays executable. */
+export async function findOverwriteTarget(
+  file: string,
+): Promise<{ file: string; options: { mode: number } }> {
+  const target = await fs.realpath(file)
+  const { mode } = await fs.stat(target)
+  return { file: target, options: { mode: mode & 0o7777 } }
+}
+
 export async function move(src: string, dest: string): Promise<void> {
   try {
     return await untilFree(() => fs.rename(src, dest))

@@ -5,6 +5,9 @@ export function mimeTypeOf(file: string): string {
   return TYPES.get(path.extname(file).slice(1).toLowerCase()) ?? 'application/octet-stream'
 }
 
+/** The usual extension of a media type, without the dot; null for an unknown type. */
+export const extensionOf = (mime: string): string | null => BY_TYPE[mime.toLowerCase()]?.split(' ')[0] ?? null
+
 const BY_TYPE: Record<string, string> = {
   'application/epub+zip': 'epub',
   'application/gzip': 'gz tgz',

@@ -19,7 +19,7 @@ import { announceTogether } from '../api/changeNotices'
 import { applicationDatabase, type DataSource, prepareOnce } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { cutPage, encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from '../db/keysetCursor'
-import { fileEntryTable } from '../db/schema'
+import { appStateTable, fileEntryTable } from '../db/schema'
 import { registerDataService } from '../registry'
 import { persistentRefAbsenceConditions } from './FileRefService'
 
@@ -219,6 +219,28 @@ export class FileEntryService {
     })
   }
 
+  /** Once for each generation: how many hashes are to be looked up anew. */
+  forgetHashesOfOlderGeneration(): number | undefined {
+    return this.withWriteTx((tx) => {
+      const { key } = appStateTable
+      const marker = tx.select().from(appStateTable).where(eq(key, HASH_GENERATION_KEY)).get()
+      if (marker?.value.version === HASH_GENERATION) return undefined
+      const unchanged = { updatedAt: sql`${fileEntryTable.updatedAt}` }
+      const { changes } = tx
+        .update(fileEntryTable)
+        .set({ contentHash: null, ...unchanged })
+        .where(and(isInternal, isNotNull(fileEntryTable.contentHash)))
+        .run()
+      const value = { version: HASH_GENERATION }
+      const description = 'Version of trusted FileManager bytes-derived metadata'
+      tx.insert(appStateTable)
+        .values({ key: HASH_GENERATION_KEY, value, description })
+        .onConflictDoUpdate({ target: key, set: { value, description, updatedAt: Date.now() } })
+        .run()
+      return changes
+    })
+  }
+
   countInternalMissingContentHash(): number {
     return queries(this.database.getDb()).missingHashes.get()!.count
   }
@@ -291,6 +313,10 @@ export type UpdateFileEntry = z.input<typeof UpdateSchema> & { deletedAt?: numbe
 
 const ContentSchema = InternalEntrySchema.pick({ size: true }).extend({ contentHash: ContentHashSchema })
 type FileContent = z.input<typeof ContentSchema>
+
+const HASH_GENERATION_KEY = 'file_content_metadata_generation'
+/** A higher number makes every installation hash its files anew. */
+const HASH_GENERATION = 1
 
 const DEFAULT_LIST_SORT_BY: FileEntrySortKey = 'createdAt'
 const DEFAULT_LIST_SORT_ORDER = 'desc'

@@ -30,6 +30,5 @@ export function clearLogoFileTx(tx: Tx, table: LogoFileRefTable, sourceId: strin
 
 /** The address under which pages load an uploaded logo; none while the file manager isn't up. */
 export function getLogoUrl(fileEntryId: string): string | undefined {
-  const files = application.getReady('FileManager' as never) as { getUrl(id: string): string } | undefined
-  return files?.getUrl(fileEntryId)
+  return application.getReady('FileManager')?.getUrl(fileEntryId)
 }

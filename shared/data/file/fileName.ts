@@ -1,3 +1,5 @@
+import { SafeExtSchema } from './fileSchemas'
+
 const MAX_LENGTH = 255
 const FORBIDDEN_ON_WINDOWS = ['<', '>', ':', '"', '/', '\\', '|', '?', '*']
 const RESERVED_ON_WINDOWS = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i
@@ -66,4 +68,15 @@ function runningPlatform(): string {
   const name = navigator?.platform ?? ''
   if (name.startsWith('Win')) return 'win32'
   return name.startsWith('Mac') ? 'darwin' : 'linux'
+}
+
+/**
+ * Parts the last segment of a path into a name and an extension without its dot. What could be none belongs to the
+ * name: "Minutes 12.05 final" has no extension, and neither has ".gitignore".
+ */
+export function splitFileName(fileName: string): { name: string; ext: string | null } {
+  const dot = fileName.lastIndexOf('.')
+  const ext = fileName.slice(dot + 1)
+  const isExtension = dot > 0 && SafeExtSchema.safeParse(ext).success && !/[<>:"|?*]/.test(ext)
+  return isExtension ? { name: fileName.slice(0, dot), ext } : { name: fileName, ext: null }
 }

@@ -1,0 +1,15 @@
+import { existsSync, readFileSync } from 'node:fs'
+
+import { application } from '../../core/application'
+
+/** Whether the next start replaces the data by a backup. Until then nothing may be cleared away. */
+export function hasPendingRestore(): boolean {
+  const journal = application.getPath('feature.backup.restore.file')
+  if (!existsSync(journal)) return false
+  try {
+    const { state } = JSON.parse(readFileSync(journal, 'utf8')) as { state?: string }
+    return !['completed', 'failed', 'expired'].includes(state ?? '')
+  } catch {
+    return true // Nobody knows what it wanted, so nothing is cleared away.
+  }
+}
