@@ -11,6 +11,7 @@ import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
+import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
 
 /** Every route of the pages with its handler; a route without one doesn't compile. */
@@ -18,6 +19,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiHandlers,
   ...aiStreamHandlers,
   ...appHandlers,
+  ...citationHandlers,
   ...fileHandlers,
   ...commandHandlers,
   ...guestHandlers,

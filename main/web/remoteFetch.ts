@@ -6,6 +6,8 @@ import tls from 'node:tls'
 import { isPublicAddress, isPublicHost, pageServer } from '@runtime'
 import { http } from '@runtime/server/http'
 
+import { raceWithAbort } from '../core/raceWithAbort'
+
 /**
  * The one guard for addresses that come from models, tools, messages and pages: they lead to the public web and
  * nowhere else. `sanitizeRemoteUrl` looks at the address alone, for callers that fetch by other means;
@@ -178,17 +180,4 @@ async function readText(answer: IncomingMessage, limit: number): Promise<string>
   }
   if (size > limit) throw new Error(`Remote response too large: exceeded ${limit} bytes`)
   return Buffer.concat(chunks).toString()
-}
-
-/** What is not awaited any more goes on by itself; its outcome is dropped. */
-async function raceWithAbort<Value>(operation: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  const aborted = Promise.withResolvers<never>()
-  const abort = () => aborted.reject(signal.reason)
-  signal.addEventListener('abort', abort)
-  try {
-    if (signal.aborted) abort()
-    return await Promise.race([operation, aborted.promise])
-  } finally {
-    signal.removeEventListener('abort', abort)
-  }
 }

@@ -3,6 +3,7 @@ import type { z } from 'zod'
 import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
+import { citationRoutes } from './citation'
 import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
 import { commandRoutes } from './command'
@@ -22,6 +23,7 @@ export const ipcRequestSchemas = {
   ...aiRoutes,
   ...aiStreamRoutes,
   ...appRoutes,
+  ...citationRoutes,
   ...fileRequestSchemas,
   ...commandRoutes,
   ...guestRoutes,

@@ -1,0 +1,12 @@
+/** What is not awaited any more goes on by itself; its outcome is dropped. */
+export async function raceWithAbort<Value>(operation: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  const aborted = Promise.withResolvers<never>()
+  const abort = () => aborted.reject(signal.reason)
+  signal.addEventListener('abort', abort)
+  try {
+    if (signal.aborted) abort()
+    return await Promise.race([operation, aborted.promise])
+  } finally {
+    signal.removeEventListener('abort', abort)
+  }
+}

@@ -1,0 +1,43 @@
+import { Readability } from '@mozilla/readability'
+import { parseHTML } from 'linkedom'
+import TurndownService from 'turndown'
+
+import type { ReadablePage } from './readableWorker.ts'
+
+/** The article of a web page as Markdown, without menus, advertisements and scripts. */
+export function readPage(html: string, url?: string): ReadablePage {
+  if (!/<[a-z!]/i.test(html)) return { title: '', content: html.trim() }
+  const document = parsePage(html, url)
+  const title = document.title.trim()
+  const body = document.body.cloneNode(true) as HTMLElement // The search for the article takes the page apart.
+  const article = new Readability<string>(document).parse()
+  const content = article?.content ? markdown.turndown(article.content) : markdown.turndown(body)
+  return { title: article?.title?.trim() || title, content }
+}
+
+function parsePage(html: string, url?: string): Document {
+  const isWhole = /<(html|body)[\s>]/i.test(html)
+  const { document } = parseHTML(isWhole ? html : `<html><head></head><body>${html}</body></html>`)
+  if (url && !document.querySelector('base')) {
+    const base = document.createElement('base')
+    base.setAttribute('href', url) // Links of the text lead somewhere without the page, too.
+    document.head.prepend(base)
+  }
+  return document
+}
+
+const markdown = new TurndownService({ headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' })
+  .remove(['script', 'style', 'noscript', 'title', 'template', 'iframe'])
+  .addRule('cell', {
+    filter: ['th', 'td'],
+    replacement: (content) => `| ${content.trim().replace(/\s*\n\s*/g, ' ').replaceAll('|', '\\|')} `,
+  })
+  .addRule('row', {
+    filter: 'tr',
+    replacement: (content, row) => {
+      const isFirst = row.closest('table')?.querySelector('tr') === row
+      return `${content}|\n${isFirst ? `${'| --- '.repeat(row.children.length)}|\n` : ''}`
+    },
+  })
+  .addRule('rows', { filter: ['thead', 'tbody', 'tfoot'], replacement: (content) => content })
+  .addRule('table', { filter: 'table', replacement: (content) => `\n\n${content.trim()}\n\n` })

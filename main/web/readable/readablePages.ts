@@ -1,0 +1,72 @@
+import path from 'node:path'
+import { Worker } from 'node:worker_threads'
+
+import { PROGRAM_ROOT } from '../../core/program'
+import { raceWithAbort } from '../../core/raceWithAbort'
+import type { ReadablePage, ReadingOrder, ReadingReply } from './readableWorker'
+import { stripMarkdownImagesAndLinks } from './stripMarkdown'
+
+/**
+ * Web pages as text. One thread reads them all, one after the other: it starts with the first page and ends when none
+ * has come for a while. A page that keeps it busy too long ends it, too.
+ */
+
+const WORKER = path.join(PROGRAM_ROOT, 'main/web/readable/readableWorker.ts')
+const PAGE_LIMIT_MS = 20_000
+const IDLE_MS = 60_000
+
+export async function extractReadableMarkdown(
+  html: string,
+  { signal, url }: { signal?: AbortSignal; url?: string } = {},
+): Promise<ReadablePage> {
+  const limit = AbortSignal.any(signal ? [signal] : [])
+  const reading = lastReading.then(() => read({ html, url }, limit))
+  lastReading = reading.catch(() => {})
+  return raceWithAbort(reading, limit)
+}
+
+export async function extractPreviewText(
+  text: string,
+  { maxLength, signal }: { inputKind: 'html'; maxLength: number; signal?: AbortSignal },
+): Promise<string> {
+  const { content } = await extractReadableMarkdown(text, { signal })
+  return stripMarkdownImagesAndLinks(content).slice(0, maxLength)
+}
+
+// ---- the thread -----------------------------------------------------------------------------------------
+
+let lastReading: Promise<unknown> = Promise.resolve()
+let reader: Worker | undefined
+let idle: NodeJS.Timeout | undefined
+
+async function read(order: ReadingOrder, given: AbortSignal): Promise<ReadablePage> {
+  given.throwIfAborted()
+  clearTimeout(idle)
+  const worker = (reader ??= startReader())
+  const signal = AbortSignal.any([given, AbortSignal.timeout(PAGE_LIMIT_MS)])
+  const replied = Promise.withResolvers<ReadingReply>()
+  const fail = () => replied.reject(new Error('The reader of web pages has ended'))
+  worker.once('message', replied.resolve).once('exit', fail)
+  worker.postMessage(order)
+  try {
+    const reply = await raceWithAbort(replied.promise, signal)
+    if ('page' in reply) return reply.page
+    throw new Error(`The page can't be read: ${reply.failure}`)
+  } catch (error) {
+    if (signal.aborted) void worker.terminate()
+    throw error
+  } finally {
+    worker.off('message', replied.resolve).off('exit', fail)
+    idle = setTimeout(() => void reader?.terminate(), IDLE_MS).unref()
+  }
+}
+
+function startReader(): Worker {
+  const worker = new Worker(WORKER, { resourceLimits: { maxOldGenerationSizeMb: 512 } })
+  worker.unref()
+  const forget = () => {
+    if (reader === worker) reader = undefined
+  }
+  // An error also ends it, and whoever waits hears of the end.
+  return worker.once('exit', forget).on('error', forget)
+}
