@@ -30,7 +30,11 @@ const markdown = new TurndownService({ headingStyle: 'atx', codeBlockStyle: 'fen
   .remove(['script', 'style', 'noscript', 'title', 'template', 'iframe'])
   .addRule('cell', {
     filter: ['th', 'td'],
-    replacement: (content) => `| ${content.trim().replace(/\s*\n\s*/g, ' ').replaceAll('|', '\\|')} `,
+    replacement: (content) =>
+      `| ${content
+        .trim()
+        .replace(/\s*\n\s*/g, ' ')
+        .replaceAll('|', '\\|')} `,
   })
   .addRule('row', {
     filter: 'tr',
