@@ -6,6 +6,7 @@ import {
   evaluateContextExpr,
   findCommandDefinition,
   isPlatformSupported,
+  mainProcessCommands,
   type KeybindingRule,
   REGISTERED_KEYBINDINGS,
   resolveCommandShortcutPreference,
@@ -49,6 +50,7 @@ export function useCommandShortcuts() {
         const definition = findCommandDefinition(command)
         const preference = resolveCommandShortcutPreference(command, preferences[command])
         const isAvailable =
+          (!rule.global || mainProcessCommands.some((other) => other === command)) &&
           isPlatformSupported(rule.supportedPlatforms, platform) &&
           evaluateContextExpr(definition?.enablement, context) &&
           evaluateContextExpr(rule.when, context)

@@ -1,5 +1,5 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
-import { BellIcon, CloudIcon, type LucideIcon, PaletteIcon, Settings2Icon } from 'lucide-react'
+import { BellIcon, CloudIcon, CommandIcon, type LucideIcon, PaletteIcon, Settings2Icon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 /** The groups of the settings menu, in their order. */
@@ -31,6 +31,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: PaletteIcon,
     group: 'application',
     page: lazyRouteComponent(() => import('./appearance/AppearanceSettings'), 'AppearanceSettings'),
+  },
+  {
+    path: '/settings/shortcut',
+    titleKey: 'settings.menu.shortcut',
+    icon: CommandIcon,
+    group: 'application',
+    page: lazyRouteComponent(() => import('./shortcut/ShortcutSettings'), 'ShortcutSettings'),
   },
   {
     path: '/settings/notifications',

@@ -1,0 +1,173 @@
+import type { GlobalShortcutState } from '@shared/data/cache'
+import {
+  formatKeyDisplay,
+  getShortcutBindingFromKeyboardEvent,
+  isValidShortcut,
+  type ShortcutPreference,
+} from '@shared/command'
+import type { TFunction } from 'i18next'
+import { RotateCcwIcon } from 'lucide-react'
+import { type KeyboardEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import type { CommandShortcut } from '@renderer/command'
+import {
+  Button,
+  cn,
+  isMac,
+  Kbd,
+  KbdGroup,
+  platform,
+  Switch,
+  Tooltip,
+  useTemporaryValue,
+} from '@renderer/components/kit'
+import { SettingRow } from '@renderer/components/settings'
+
+interface ShortcutRowProps {
+  shortcut: CommandShortcut
+  /** What the desktop says of a shortcut that works everywhere in the system. */
+  state: GlobalShortcutState | undefined
+  isRecording: boolean
+  onRecord: (isRecording: boolean) => void
+  /** Names the command that has the keys already. */
+  findConflictLabel: (preference: ShortcutPreference) => string | undefined
+  /** Answers whether it was stored. */
+  onStore: (patch: Partial<ShortcutPreference>) => Promise<boolean>
+}
+
+export function ShortcutRow(props: ShortcutRowProps) {
+  const { shortcut, state, isRecording, onRecord, findConflictLabel, onStore } = props
+  const { label, preference, defaultPreference } = shortcut
+  const { t } = useTranslation()
+  const [conflict, setConflict] = useTemporaryValue<string | undefined>(undefined)
+  const isBound = preference.binding.length > 0
+  const hasOtherKeys = preference.binding.join() !== defaultPreference.binding.join()
+
+  const store = async (next: ShortcutPreference) => {
+    const taken = findConflictLabel(next)
+    setConflict(taken)
+    if (taken === undefined && (await onStore(next))) onRecord(false)
+  }
+
+  const toggle = (
+    <Switch
+      size="xs"
+      aria-label={label}
+      checked={preference.enabled}
+      disabled={!isBound}
+      onCheckedChange={(enabled) => void store({ ...preference, enabled })}
+    />
+  )
+  return (
+    <SettingRow
+      data-ui="settings.render-shortcut-row"
+      label={<span className={cn(!preference.enabled && 'text-muted-foreground')}>{label}</span>}
+      help={preference.enabled && state && tellState(state, t)}
+      error={
+        conflict !== undefined
+          ? t('settings.shortcuts.conflict', { name: conflict })
+          : preference.enabled && state?.state === 'refused' && t('settings.shortcuts.system_conflict')
+      }
+      className="group"
+    >
+      <div className="flex items-center gap-2">
+        {!isRecording && hasOtherKeys && (
+          <Tooltip content={t('settings.shortcuts.reset')} classNames={{ placeholder: 'flex' }}>
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              aria-label={`${t('settings.shortcuts.reset')}: ${label}`}
+              onClick={() => void store(defaultPreference)}
+            >
+              <RotateCcwIcon aria-hidden size={14} />
+            </Button>
+          </Tooltip>
+        )}
+        <ShortcutField
+          label={label}
+          binding={preference.binding}
+          isRecording={isRecording}
+          isDimmed={!preference.enabled}
+          onRecord={onRecord}
+          onChoose={(binding) => void store({ binding, enabled: true })}
+        />
+        {isBound ? (
+          toggle
+        ) : (
+          <Tooltip
+            content={t('settings.shortcuts.bind_first_to_enable')}
+            classNames={{ placeholder: 'flex' }}
+          >
+            {toggle}
+          </Tooltip>
+        )}
+      </div>
+    </SettingRow>
+  )
+}
+
+function tellState({ state, keys }: GlobalShortcutState, t: TFunction) {
+  if (state === 'unsupported') return t('settings.shortcuts.only_inside')
+  return keys && t('settings.shortcuts.chosen_by_desktop', { keys })
+}
+
+interface ShortcutFieldProps {
+  label: string
+  binding: readonly string[]
+  isRecording: boolean
+  isDimmed: boolean
+  onRecord: (isRecording: boolean) => void
+  onChoose: (binding: string[]) => void
+}
+
+/** Shows the keys; pressed, it takes the next combination. */
+function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoose }: ShortcutFieldProps) {
+  const { t } = useTranslation()
+  const [pressed, setPressed] = useState<string[]>([])
+
+  const changeRecording = (next: boolean) => {
+    setPressed([])
+    onRecord(next)
+  }
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (!isRecording) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing || event.key === 'Process' || event.repeat) return
+    if (event.code === 'Escape') return changeRecording(false)
+    const keys = getShortcutBindingFromKeyboardEvent(event.nativeEvent, platform)
+    setPressed(keys)
+    if (isValidShortcut(keys)) onChoose(keys)
+  }
+  const shown = isRecording ? pressed : binding
+  return (
+    <button
+      type="button"
+      aria-label={t('settings.shortcuts.change', { name: label })}
+      aria-pressed={isRecording}
+      className={cn(
+        'flex h-8 min-w-24 items-center justify-end gap-1 rounded-md px-2 text-xs text-muted-foreground hover:bg-accent',
+        'aria-pressed:bg-field aria-pressed:ring-1 aria-pressed:ring-primary',
+        isDimmed && !isRecording && 'opacity-50',
+      )}
+      onClick={() => changeRecording(!isRecording)}
+      onKeyDown={handleKeyDown}
+      onBlur={() => isRecording && changeRecording(false)}
+    >
+      {shown.length > 0 ? (
+        <KbdGroup>
+          {shown.map((token) => (
+            <Kbd key={token} className="bg-secondary text-secondary-foreground">
+              {formatKeyDisplay(token, isMac)}
+            </Kbd>
+          ))}
+        </KbdGroup>
+      ) : isRecording ? (
+        t('settings.shortcuts.press')
+      ) : (
+        t('settings.shortcuts.none')
+      )}
+    </button>
+  )
+}
