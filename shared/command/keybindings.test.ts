@@ -56,6 +56,8 @@ describe('keys', () => {
     ['linux', { metaKey: true, shiftKey: true, code: 'Digit1', key: '!' }, ['Shift', 'Meta', '1']],
     ['linux', { shiftKey: true, altKey: true, code: 'AltLeft', key: 'Alt' }, ['Alt', 'Shift']],
     ['linux', { ctrlKey: true, code: 'NumpadAdd', key: '+' }, ['CommandOrControl', 'numadd']],
+    ['linux', { ctrlKey: true, code: 'BracketRight', key: '+' }, ['CommandOrControl', '=']],
+    ['linux', { ctrlKey: true, code: 'Slash', key: '-' }, ['CommandOrControl', '-']],
     ['linux', { code: '', key: 'Escape' }, ['Escape']],
   ])('on %s, %o is %o', (platform, keys, binding) => {
     expect(getShortcutBindingFromKeyboardEvent(press(keys), platform)).toEqual(binding)

@@ -146,8 +146,12 @@ export const formatShortcutBinding = (binding: readonly string[], isMac: boolean
 
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
-/** The key beside the modifiers, by its place on the keyboard, so that shortcuts survive other layouts. */
+/**
+ * The key beside the modifiers, by its place on the keyboard, so that shortcuts survive other layouts. Plus and
+ * minus go by what is written on them: everybody zooms with these, and each layout has them elsewhere.
+ */
 export function getEventKeyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string | undefined {
+  if ((key === '+' || key === '-') && !code.startsWith('Numpad')) return key === '+' ? '=' : '-'
   const token = convertKeyToAccelerator(code) ?? convertKeyToAccelerator(key)
   return token === undefined || isShortcutModifier(token) ? undefined : token
 }
