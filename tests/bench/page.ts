@@ -1,10 +1,7 @@
-import type { Message } from '@shared/data/message'
-import type { Model } from '@shared/data/model'
-import type { Topic } from '@shared/data/topic'
 import type { Page } from 'playwright-core'
 
 import { startModelServer } from '../modelServer'
-import { askDataApi } from '../support/askDataApi'
+import { ANSWER, prepareChats } from '../support/longChats'
 import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
@@ -12,14 +9,6 @@ const LONG_TOPIC = 1000
 const MESSAGES_ABOVE = 500
 const LETTERS = 40
 const OPENINGS = 7
-
-const TEXT = `Some **bold** words and a list:
-
-- one thing that needs a few more words
-- another one, with \`code\` in it
-
-And a paragraph that goes on for a while, as answers do, until the line is full and the next one begins.`
-const ANSWER = `${TEXT}\n\n\`\`\`ts\nexport const answer = compute(42)\n\`\`\`\n\n`
 
 const server = await startModelServer({
   reply: ({ call }) =>
@@ -31,33 +20,9 @@ const app = await startApp()
 process.once('exit', () => process.kill(app.pid))
 const { page } = app
 
-const ask = <Answer>(method: string, path: string, body?: unknown): Promise<Answer> =>
-  askDataApi(page, method, path, body)
-
-await ask('POST', '/providers', {
-  providerId: 'mine',
-  name: 'Mine',
-  defaultChatEndpoint: 'openai-chat-completions',
-  endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
-})
-const [model] = await ask<Model[]>('POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
-const { items: assistants } = await ask<{ items: { id: string }[] }>('GET', '/assistants')
-await ask('PATCH', `/assistants/${assistants[0]!.id}`, { modelId: model!.id })
-await ask('PATCH', '/providers/mine', { isEnabled: true })
-
-const long = await ask<Topic>('POST', '/topics', { name: 'Long', assistantId: assistants[0]!.id })
-let parentId: string | null = null
-for (let index = 0; index < LONG_TOPIC; index++) {
-  const message: Message = await ask('POST', `/topics/${long.id}/messages`, {
-    parentId,
-    role: index % 2 ? 'assistant' : 'user',
-    status: 'success',
-    data: { parts: [{ type: 'text', text: index % 2 ? ANSWER : `Question ${index}` }] },
-    ...(index % 2 && { modelId: model!.id }),
-  })
-  parentId = message.id
-}
-const short = await ask<Topic>('POST', '/topics', { name: 'Short', assistantId: assistants[0]!.id })
+const chats = await prepareChats(page, server.url)
+const long = await chats.write('Long', LONG_TOPIC)
+const short = await chats.write('Short', 0)
 await page.reload()
 await open(page, short.id)
 
@@ -88,13 +53,13 @@ async function measureOpening(): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < OPENINGS; round++) {
     await open(page, short.id)
-    times.push(await open(page, long.id, parentId))
+    times.push(await open(page, long.id, long.lastMessageId))
   }
   return times.toSorted((a, b) => a - b)[Math.floor(OPENINGS / 2)]!
 }
 
 async function measureTyping(): Promise<number> {
-  await open(page, long.id, parentId)
+  await open(page, long.id, long.lastMessageId)
   const list = page.getByRole('log')
   while ((await list.getByRole('article').count()) < MESSAGES_ABOVE) {
     await list.evaluate((element) => element.parentElement!.scrollTo({ top: 0 }))
