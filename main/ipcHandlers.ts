@@ -13,6 +13,7 @@ import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
+import { webSearchHandlers } from './web/search/webSearchHandlers'
 
 /** Every route of the pages with its handler; a route without one doesn't compile. */
 export const ipcHandlers: HandlersOf<IpcRoutes> = {
@@ -29,5 +30,6 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...systemHandlers,
   ...tabHandlers,
   ...userDataHandlers,
+  ...webSearchHandlers,
   ...windowHandlers,
 }

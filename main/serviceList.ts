@@ -20,6 +20,7 @@ import { ProtocolService } from './services/protocol/ProtocolService'
 import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
 import { WindowManager } from './services/windows/WindowManager'
+import { WebSearchService } from './web/search/WebSearchService'
 
 /**
  * Every long-lived service of the main process, under its registration name. `application.get` is typed by
@@ -40,6 +41,7 @@ export const serviceList = {
   PowerService,
   JobManager,
   FileManager,
+  WebSearchService,
   AiService,
   AiStreamManager,
   WindowManager,

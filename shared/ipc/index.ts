@@ -13,6 +13,7 @@ import { notificationRoutes, type NotificationEvents } from './notification'
 import type { ProtocolEvents } from './protocol'
 import { systemRoutes, type SystemEvents } from './system'
 import { userDataRoutes } from './userData'
+import { webSearchRoutes } from './webSearch'
 import { tabRoutes, windowRoutes, type WindowEvents } from './window'
 
 /**
@@ -33,6 +34,7 @@ export const ipcRequestSchemas = {
   ...systemRoutes,
   ...tabRoutes,
   ...userDataRoutes,
+  ...webSearchRoutes,
   ...windowRoutes,
 }
 

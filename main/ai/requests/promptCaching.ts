@@ -8,7 +8,7 @@ import { hasVolatilePromptVariables } from '@shared/ai/promptVariables'
 import type { Assistant } from '@shared/data/assistant'
 import type { Provider } from '@shared/data/provider'
 
-import { estimateTokenCount } from './tokenEstimate'
+import { estimateTokenCount } from '@shared/ai/tokenEstimate'
 
 /**
  * Claude keeps the beginning of a request for the next one, up to the places that the request marks. A marker is worth

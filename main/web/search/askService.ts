@@ -1,0 +1,73 @@
+import { z } from 'zod'
+
+import { SERVICE_REQUEST_HEADERS } from '../requestHeaders'
+import type { LookupCall } from './types'
+import { WebSearchConfigError } from './WebSearchConfigError'
+
+const MAX_HTTP_ERROR_TEXT_LENGTH = 500
+
+interface ServiceRequest<Schema extends z.ZodType> {
+  /** Added to the API host, which may have a path of its own. */
+  path: string
+  headers?: Record<string, string>
+  /** Sent as JSON; without one it is a GET. */
+  body?: object
+  schema: Schema
+  /** How errors begin: "Exa search failed". */
+  failure: string
+  operation?: string
+}
+
+/** One request to a search service; what it says against it stands in the error. */
+export async function askService<Schema extends z.ZodType>(
+  call: LookupCall,
+  { path, headers, body, schema, failure, operation = 'search' }: ServiceRequest<Schema>,
+): Promise<z.output<Schema>> {
+  const url = resolveApiUrl(resolveProviderApiHost(call), path)
+  const response = await fetch(url, {
+    method: body ? 'POST' : 'GET',
+    headers: { ...SERVICE_REQUEST_HEADERS, 'Content-Type': 'application/json', ...headers },
+    body: body && JSON.stringify(body),
+    signal: call.signal,
+  })
+  const text = await response.text()
+  if (!response.ok) throw new Error(describeHttpError(failure, response.status, text.trim()))
+  const asked = `${call.provider.id} ${operation}`
+  return readJson(text, schema, asked, url)
+}
+
+/** Without a path of its own the host is the whole address. */
+export function resolveApiUrl(apiHost: string, path: string): string {
+  return path ? new URL(path.replace(/^\//, ''), `${apiHost.replace(/\/$/, '')}/`).href : apiHost
+}
+
+export function resolveProviderApiHost({ provider, capability }: LookupCall): string {
+  const apiHost = provider.capabilities.find(({ feature }) => feature === capability)?.apiHost?.trim()
+  if (!apiHost) throw new WebSearchConfigError('api_host_missing', capability, provider.id)
+  if (/^https?:$/.test(URL.parse(apiHost)?.protocol ?? '')) return apiHost
+  throw new WebSearchConfigError('api_host_invalid', capability, provider.id)
+}
+
+function describeHttpError(failure: string, status: number, text: string): string {
+  const cut = text.slice(0, MAX_HTTP_ERROR_TEXT_LENGTH)
+  const rest = cut.length < text.length ? '... [truncated]' : ''
+  return `${failure}: HTTP ${status} ${cut}${rest}`.trim()
+}
+
+function readJson<Schema extends z.ZodType>(
+  text: string,
+  schema: Schema,
+  asked: string,
+  url: string,
+): z.output<Schema> {
+  let json: unknown
+  try {
+    json = JSON.parse(text)
+  } catch (cause) {
+    throw new Error(`${asked} returned invalid JSON from ${url}`, { cause })
+  }
+  const read = schema.safeParse(json)
+  if (read.success) return read.data
+  const reason = z.prettifyError(read.error)
+  throw new Error(`${asked} response validation failed for ${url}: ${reason}`, { cause: read.error })
+}
