@@ -5,6 +5,7 @@ import { aiHandlers } from './ai/aiHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
+import { profileHandlers } from './files/profileHandlers'
 import { appHandlers } from './services/app/appHandlers'
 import { commandHandlers } from './services/command/commandHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
@@ -27,6 +28,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...exportHandlers,
   ...navigationHandlers,
   ...notificationHandlers,
+  ...profileHandlers,
   ...systemHandlers,
   ...tabHandlers,
   ...userDataHandlers,

@@ -10,6 +10,7 @@ import { commandRoutes } from './command'
 import { guestRoutes } from './guest'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
+import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
 import { systemRoutes, type SystemEvents } from './system'
 import { userDataRoutes } from './userData'
@@ -31,6 +32,7 @@ export const ipcRequestSchemas = {
   ...exportRoutes,
   ...navigationRoutes,
   ...notificationRoutes,
+  ...profileRoutes,
   ...systemRoutes,
   ...tabRoutes,
   ...userDataRoutes,

@@ -4,10 +4,11 @@ import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { cn, reorderVisibleSubset } from '@renderer/components/kit'
+import { ProfilePopup } from '@renderer/components/profile/ProfilePopup'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { useMediaQuery } from '@renderer/hooks/useMediaQuery'
-import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { usePreference } from '@renderer/hooks/usePreference'
 
 import { openSettingsTab } from '../navigation/openRoute'
 import { useTabs } from '../tabs/TabsProvider'
@@ -132,6 +133,6 @@ function useActiveState(): SidebarActiveState {
 
 function useUser() {
   const { t } = useTranslation()
-  const [{ name, avatar }] = useMultiplePreferences({ name: 'app.user.name', avatar: 'app.user.avatar' })
-  return { name: name || t('common.you'), avatar, onClick: () => openSettingsTab() }
+  const [name] = usePreference('app.user.name')
+  return { name: name || t('common.you'), onClick: () => void ProfilePopup.show() }
 }

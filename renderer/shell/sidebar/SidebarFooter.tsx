@@ -3,13 +3,13 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip } from '@renderer/command'
 import { Button, MenuItem } from '@renderer/components/kit'
+import { UserAvatar } from '@renderer/components/profile/UserAvatar'
 
-import { type SidebarUser, UserAvatar } from './badges'
 import { SidebarTooltip } from './lists'
 
 interface SidebarFooterProps {
   layout: 'icon' | 'full'
-  user: SidebarUser
+  user: { name: string; onClick: () => void }
   onSettingsClick: () => void
 }
 
@@ -26,7 +26,7 @@ export function SidebarFooter({ layout, user, onSettingsClick }: SidebarFooterPr
           onClick={onSettingsClick}
         />
         <MenuItem
-          icon={<UserAvatar user={user} className="-ml-1" />}
+          icon={<UserAvatar name={user.name} className="-ml-1" />}
           label={user.name}
           suffix={<ChevronRightIcon aria-hidden size={14} />}
           onClick={user.onClick}
@@ -55,7 +55,7 @@ export function SidebarFooter({ layout, user, onSettingsClick }: SidebarFooterPr
           className="rounded-full"
           onClick={user.onClick}
         >
-          <UserAvatar user={user} />
+          <UserAvatar name={user.name} />
         </Button>
       </SidebarTooltip>
     </div>

@@ -1,6 +1,6 @@
 import type { MiniApp } from '@shared/data/miniApp'
 
-import { cn, EmojiIcon, LogoAvatar } from '@renderer/components/kit'
+import { cn, LogoAvatar } from '@renderer/components/kit'
 
 /** Lies around the entry that is open. */
 export function ActiveIndicator({ className }: { className?: string }) {
@@ -39,37 +39,6 @@ export function MiniAppIcon({ title, miniApp: { logo, logoSrc }, size = 'sm' }: 
       style={{ width: pixels, height: pixels, fontSize: letterSizes[size] }}
     >
       {firstCharacter(title)}
-    </span>
-  )
-}
-
-export interface SidebarUser {
-  name: string
-  /** The address of a picture, or an emoji. */
-  avatar?: string
-  onClick: () => void
-}
-
-const isEmoji = (text: string): boolean => /^\p{RGI_Emoji}$/v.test(text)
-
-/** The person: a picture, an emoji or the first letter of the name. */
-export function UserAvatar({ user, className }: { user: SidebarUser; className?: string }) {
-  const { name, avatar } = user
-  return (
-    <span
-      data-ui="ui.user-avatar"
-      className={cn(
-        'flex size-6 shrink-0 items-center justify-center overflow-hidden rounded-full bg-secondary text-2xs font-medium ring-1 ring-border',
-        className,
-      )}
-    >
-      {!avatar ? (
-        firstCharacter(name).toUpperCase()
-      ) : isEmoji(avatar) ? (
-        <EmojiIcon emoji={avatar} fluid fontSize={10} />
-      ) : (
-        <img src={avatar} alt={name} draggable={false} className="size-full object-cover" />
-      )}
     </span>
   )
 }
