@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useState } from 'react'
+import { type ComponentProps, type ReactElement, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -27,9 +27,17 @@ interface SelectorShellProps
     Pick<PopoverProps, 'open' | 'onOpenChange' | 'mountStrategy'>,
     Pick<PopoverContentProps, 'side' | 'align' | 'onKeyDown'> {
   trigger: ReactElement<{ 'data-ui'?: string }>
+  /** The pointer or the focus has come to the trigger: time to fetch what the list will show. */
+  onApproach?: () => void
   /** Names the panel to screen readers. */
   label: string
-  search?: { value: string; onChange: (text: string) => void; placeholder: string }
+  search?: {
+    value: string
+    onChange: (text: string) => void
+    placeholder: string
+    /** Ties the field to the list that it narrows, for screen readers. */
+    inputProps?: ComponentProps<'input'>
+  }
   /** Narrows the list further, below the search field. */
   filters?: ReactNode
   /** What several choices have in common: how many they are, a way to end. */
@@ -42,9 +50,13 @@ interface SelectorShellProps
   children: (frame: { portalContainer: HTMLElement | null }) => ReactNode
 }
 
+/** Never higher, not even before the panel is placed: the list would draw all of its rows. */
+const MAX_HEIGHT = 448
+
 /** The frame of a picker: a panel with a search field above a list that takes the room there is. */
 export function SelectorShell({
   trigger,
+  onApproach,
   label,
   search,
   filters,
@@ -62,7 +74,7 @@ export function SelectorShell({
   const [panel, setPanel] = useState<HTMLElement | null>(null)
   return (
     <Popover {...rest}>
-      <PopoverTrigger asChild>
+      <PopoverTrigger asChild onPointerEnter={onApproach} onFocus={onApproach}>
         <UiDataSlot>{trigger}</UiDataSlot>
       </PopoverTrigger>
       <PopoverContent
@@ -79,6 +91,7 @@ export function SelectorShell({
       >
         {search && (
           <SearchInput
+            {...search.inputProps}
             size="sm"
             value={search.value}
             placeholder={search.placeholder}
@@ -90,7 +103,7 @@ export function SelectorShell({
         )}
         {filters}
         {selectionBar}
-        <div className="flex min-h-0 shrink! flex-col" style={{ height: listHeight }}>
+        <div className="flex min-h-0 shrink! flex-col" style={{ height: Math.min(listHeight, MAX_HEIGHT) }}>
           {children({ portalContainer: panel })}
         </div>
         {bottomActions.length > 0 && (

@@ -1,4 +1,8 @@
+export { DetailRow, getDetailCardSide, ModelSelectorDetailCard } from './ModelDetailCard'
+export { getModelSearchScore, sortProvidersByPriority } from './modelItems'
+export { ModelSelector, type ModelSelectorProps } from './ModelSelector'
 export { ModelSelectorRow } from './ModelSelectorRow'
+export { ModelSelectorTriggerButton } from './ModelSelectorTriggerButton'
 export {
   getModelDisplayTags,
   MODEL_DISPLAY_TAGS,
@@ -7,4 +11,7 @@ export {
   ModelTag,
   type ModelTagProps,
 } from './modelTags'
+export { getMalformedSelectionWarning, normalizeSelectedIdsFromValue } from './selection'
 export { type SelectorBottomAction, SelectorShell } from './SelectorShell'
+export { useModelListKeyboardNav } from './useModelListKeyboardNav'
+export { useModelTagFilter } from './useModelTagFilter'

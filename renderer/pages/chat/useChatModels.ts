@@ -1,9 +1,13 @@
-import { isNonChatModel } from '@shared/data/model'
-import { hasAddress } from '@shared/data/provider'
+import { isNonChatModel, type Model } from '@shared/data/model'
+import { hasAddress, isClaudeCodeProviderId } from '@shared/data/provider'
 import { useMemo } from 'react'
 
 import { useModels } from '@renderer/hooks/models'
 import { useProviders } from '@renderer/hooks/providers'
+
+/** Claude Code's own models work for agents alone. */
+export const isChatModel = (model: Model): boolean =>
+  !isNonChatModel(model) && !isClaudeCodeProviderId(model.providerId)
 
 /** The models that can answer in a chat: those of the services that are connected. */
 export function useChatModels() {
@@ -17,7 +21,7 @@ export function useChatModels() {
     const connected = new Map(providers.filter(hasAddress).map((provider) => [provider.id, provider]))
     return {
       models: models.filter(
-        (model) => !model.isHidden && !isNonChatModel(model) && connected.has(model.providerId),
+        (model) => !model.isHidden && isChatModel(model) && connected.has(model.providerId),
       ),
       providers: connected,
       isLoading,

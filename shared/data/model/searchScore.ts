@@ -1,6 +1,6 @@
 /** Ranking of models and providers in every search box: lower is better, null is no match. */
 export interface SearchField {
-  value?: string
+  readonly value?: string
   /** 0 is the strongest. */
   weight: number
   /** "g4m" may find "GPT-4o mini". */
@@ -16,6 +16,24 @@ const tokenInitials = (text: string) =>
     .split(/[^\p{L}\p{N}]+/u)
     .map((token) => token.charAt(0).toLowerCase())
     .join('')
+
+interface SearchForms {
+  lower: string
+  segment: string
+  initials: string
+}
+
+/** Lists keep their fields while someone types, so each text is taken apart only once. */
+const formsByField = new WeakMap<SearchField, SearchForms>()
+
+function formsOf(field: SearchField, value: string): SearchForms {
+  let forms = formsByField.get(field)
+  if (!forms) {
+    forms = { lower: value.toLowerCase(), segment: normalizeSegment(value), initials: tokenInitials(value) }
+    formsByField.set(field, forms)
+  }
+  return forms
+}
 
 /** How far the keyword's characters, met in order, spread over the text. */
 export function getOrderedCharacterMatchSpan(keyword: string, text: string): number | null {
@@ -38,14 +56,15 @@ export function getKeywordMatchScore(keyword: string, fields: readonly SearchFie
   const consider = (base: number, position: number | null) => {
     if (position !== null && position >= 0) best = Math.min(best, base + position)
   }
-  for (const { value, weight, allowAbbreviation } of fields) {
+  for (const field of fields) {
+    const { value, weight, allowAbbreviation } = field
     if (!value) continue
-    const normalized = normalizeSegment(value)
-    consider(weight * 100, value.toLowerCase().indexOf(keyword))
-    consider(1000 + weight * 100, normalized.indexOf(segment))
+    const forms = formsOf(field, value)
+    consider(weight * 100, forms.lower.indexOf(keyword))
+    consider(1000 + weight * 100, forms.segment.indexOf(segment))
     if (!allowAbbreviation) continue
-    consider(1500 + weight * 100, tokenInitials(value).indexOf(segment))
-    consider(2000 + weight * 100, getOrderedCharacterMatchSpan(segment, normalized))
+    consider(1500 + weight * 100, forms.initials.indexOf(segment))
+    consider(2000 + weight * 100, getOrderedCharacterMatchSpan(segment, forms.segment))
   }
   return best === Infinity ? null : best
 }

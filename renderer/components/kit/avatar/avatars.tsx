@@ -56,7 +56,7 @@ export function ModelAvatar({ model, size, className }: ModelAvatarProps) {
   if (icon) return <icon.Avatar size={size} className={className} />
   return (
     <Avatar className={cn('rounded-lg', className)} style={{ width: size, height: size }}>
-      <AvatarFallback className="rounded-lg">{firstCharacter(model?.name)}</AvatarFallback>
+      <AvatarFallback className="rounded-lg">{firstCharacter(model?.name) || 'M'}</AvatarFallback>
     </Avatar>
   )
 }

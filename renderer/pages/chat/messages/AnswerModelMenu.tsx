@@ -1,35 +1,26 @@
 import type { ReactElement } from 'react'
 
-import { CommandPopupMenu } from '@renderer/command'
-import { ModelAvatar } from '@renderer/components/kit'
 import { useMessageListActions } from '@renderer/components/message-list'
+import { ModelSelector } from '@renderer/components/model-picker'
 
-import { useChatModels } from '../useChatModels'
+import { isChatModel } from '../useChatModels'
 
 interface AnswerModelMenuProps {
   messageId: string
+  onOpenChange?: ((isOpen: boolean) => void) | undefined
   /** The button. */
   children: ReactElement<{ 'data-ui'?: string }>
 }
 
 /** Has a question answered by a model of the reader's choice. */
-export function AnswerModelMenu({ messageId, children }: AnswerModelMenuProps) {
+export function AnswerModelMenu({ messageId, onOpenChange, children }: AnswerModelMenuProps) {
   const { regenerateMessage } = useMessageListActions()
-  const { models } = useChatModels()
   return (
-    <CommandPopupMenu
-      location="webcontents.context"
-      align="start"
-      contentClassName="max-h-80"
-      extraItems={models.map((model) => ({
-        type: 'item',
-        id: model.id,
-        label: model.name,
-        icon: <ModelAvatar model={model} size={16} />,
-        onSelect: () => void regenerateMessage?.(messageId, { modelId: model.id }),
-      }))}
-    >
-      {children}
-    </CommandPopupMenu>
+    <ModelSelector
+      filter={isChatModel}
+      onOpenChange={onOpenChange}
+      onSelect={(model) => void regenerateMessage?.(messageId, { modelId: model.id })}
+      trigger={children}
+    />
   )
 }

@@ -63,8 +63,10 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),
       respondToolApproval,
-      renderRegenerateModelPicker: ({ message, trigger }) => (
-        <AnswerModelMenu messageId={message.id}>{trigger as ReactElement<object>}</AnswerModelMenu>
+      renderRegenerateModelPicker: ({ message, trigger, onOpenChange }) => (
+        <AnswerModelMenu messageId={message.id} onOpenChange={onOpenChange}>
+          {trigger as ReactElement<object>}
+        </AnswerModelMenu>
       ),
       openErrorDetail: ({ error, partId, cachedDiagnosis, diagnosisContext }) =>
         void showErrorDetailPopup({

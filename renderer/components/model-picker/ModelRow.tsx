@@ -1,0 +1,93 @@
+import type { UniqueModelId } from '@shared/data/model'
+import type { TFunction } from 'i18next'
+import { PinIcon, PinOffIcon } from 'lucide-react'
+import { type ComponentProps, memo } from 'react'
+
+import { Button, Checkbox, cn, ModelAvatar } from '@renderer/components/kit'
+
+import { ModelSelectorDetailCard } from './ModelDetailCard'
+import type { ModelItem } from './modelItems'
+import { ModelSelectorRow } from './ModelSelectorRow'
+import { getModelDisplayTags, ModelTag } from './modelTags'
+
+interface ModelRowProps {
+  item: ModelItem
+  id?: string
+  isFocused: boolean
+  isSelected: boolean
+  showCheckbox: boolean
+  showPinActions: boolean
+  isPinActionDisabled: boolean
+  detailPortalContainer: HTMLElement | null
+  onPin: (modelId: UniqueModelId) => void
+  onSelect: (item: ModelItem) => void
+  onHover: (item: ModelItem) => void
+  t: TFunction
+}
+
+export const ModelRow = memo(function ModelRow({
+  item,
+  id,
+  isFocused,
+  isSelected,
+  showCheckbox,
+  showPinActions,
+  isPinActionDisabled,
+  detailPortalContainer,
+  onPin,
+  onSelect,
+  onHover,
+  t,
+}: ModelRowProps) {
+  const { model, modelId, provider, providerName, isPinned, isInPinnedGroup } = item
+  return (
+    <ModelSelectorDetailCard item={item} provider={provider} portalContainer={detailPortalContainer}>
+      <ModelSelectorRow
+        selected={isSelected}
+        focused={isFocused}
+        showSelectedIndicator={!showCheckbox}
+        checkbox={
+          showCheckbox && (
+            <Checkbox
+              size="sm"
+              checked={isSelected}
+              tabIndex={-1}
+              aria-hidden
+              className="pointer-events-none"
+              data-testid={`model-selector-checkbox-${modelId}`}
+            />
+          )
+        }
+        leading={
+          <span aria-hidden className="contents">
+            <ModelAvatar model={model} size={24} className="border border-border" />
+          </span>
+        }
+        trailing={getModelDisplayTags(model, {}, provider).map((tag) => (
+          <ModelTag key={tag} tag={tag} size={10} showLabel={false} />
+        ))}
+        actions={
+          showPinActions && (
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              tabIndex={-1}
+              className={cn('text-icon', !isPinned && 'opacity-0 group-hover/row:opacity-100')}
+              aria-label={isPinned ? t('models.action.unpin') : t('models.action.pin')}
+              disabled={isPinActionDisabled}
+              onClick={() => onPin(modelId)}
+            >
+              {isPinned ? <PinOffIcon aria-hidden /> : <PinIcon aria-hidden />}
+            </Button>
+          )
+        }
+        onSelect={() => onSelect(item)}
+        onPointerMove={() => onHover(item)}
+        optionProps={{ id, 'data-testid': `model-selector-item-${modelId}` } as ComponentProps<'div'>}
+      >
+        <span title={model.name}>{model.name}</span>
+        {isInPinnedGroup && <span className="text-muted-foreground"> | {providerName}</span>}
+      </ModelSelectorRow>
+    </ModelSelectorDetailCard>
+  )
+})

@@ -1,0 +1,44 @@
+import type { Model } from '@shared/data/model'
+import type { Provider } from '@shared/data/provider'
+import { ChevronDownIcon } from 'lucide-react'
+
+import { Button, type ButtonProps, cn, ModelAvatar } from '@renderer/components/kit'
+import { getProviderDisplayName } from '@renderer/hooks/providers'
+
+interface ModelSelectorTriggerButtonProps extends ButtonProps {
+  model?: Model | undefined
+  providers: readonly Provider[]
+  placeholder: string
+  compact?: boolean
+}
+
+/** The field of a form that says which model is chosen. */
+export function ModelSelectorTriggerButton({
+  model,
+  providers,
+  placeholder,
+  compact = false,
+  className,
+  ...rest
+}: ModelSelectorTriggerButtonProps) {
+  const provider = providers.find(({ id }) => id === model?.providerId)
+  return (
+    <Button
+      variant="outline"
+      size={compact ? 'lg' : 'default'}
+      {...rest}
+      className={cn('justify-start gap-2 px-2 font-normal', compact ? 'h-9' : 'h-7.5', className)}
+    >
+      {model && <ModelAvatar model={model} size={20} />}
+      <span className={cn('min-w-0 flex-1 truncate text-left', !model && 'text-muted-foreground')}>
+        {model?.name ?? placeholder}
+      </span>
+      {provider && (
+        <span className="max-w-[32%] shrink-0 truncate text-muted-foreground">
+          {getProviderDisplayName(provider)}
+        </span>
+      )}
+      <ChevronDownIcon aria-hidden className="text-icon" />
+    </Button>
+  )
+}
