@@ -41,6 +41,12 @@ export function useMessageListState<Slice>(select: (state: MessageListState) => 
   return useSlice((value) => value && select(value.state))
 }
 
+/** For callbacks that need the state of the moment and must not be drawn again with it. */
+export function useMessageListReader(): () => MessageListState {
+  const store = use(StoreContext)
+  return useCallback(() => expectList(store?.get()).state, [store])
+}
+
 export function useMessageRenderConfig(): MessageRenderConfig {
   return useMessageListState((state) => state.renderConfig) ?? defaultMessageRenderConfig
 }

@@ -143,6 +143,8 @@ export interface MessageListActions {
   regenerateMessage?: (messageId: string, options?: { modelId?: string }) => Outcome
   /** Asks an edited question anew, beside the old one. */
   editAndResend?: (messageId: string, parts: MessagePart[]) => Outcome
+  /** In the place of a question while it is being edited. */
+  renderMessageEditor?: (editor: MessageEditor) => ReactNode
   /** Replaces the parts in place. */
   editMessage?: (messageId: string, parts: MessagePart[]) => Outcome
   startBranchDraft?: (messageId: string) => Outcome
@@ -208,9 +210,14 @@ export interface MessageListActions {
   navigateErrorTarget?: (route: string) => void
 }
 
+export interface MessageEditor {
+  text: string
+  onCancel: () => void
+  onSend: (text: string) => void
+}
+
 /** The scrolling list behind the messages. */
 export interface MessageListRuntime {
-  locateMessage: (messageId: string) => void
   scrollToBottom: () => void
 }
 

@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useRef } from 'react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import type { MessageListActions, MessageListRuntime } from '@renderer/components/message-list'
 import { type SendInput, useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import type { RendererTopic } from '@renderer/hooks/topics'
@@ -19,12 +20,24 @@ export function Conversation({ topic }: ConversationProps) {
   const { t } = useTranslation()
   const history = useTopicMessages(topic.id)
   const runtime = useChatRuntimeState({ topicId: topic.id, history })
-  const actions = useMessageActions({
+  const messageActions = useMessageActions({
     topic,
     history,
     isTurnActive: runtime.isTurnActive,
   })
-  const scrollToEnd = useRef<() => void>(null)
+  const { loadOlder } = history
+  const actions = useMemo<MessageListActions>(
+    () => ({
+      ...messageActions,
+      loadOlder,
+      bindRuntime(runtimeOfList) {
+        list.current = runtimeOfList
+        return () => (list.current = null)
+      },
+    }),
+    [messageActions, loadOlder],
+  )
+  const list = useRef<MessageListRuntime>(null)
   const { isFulfilled, markSeen, send } = runtime
   useEffect(() => {
     if (isFulfilled) markSeen()
@@ -33,7 +46,7 @@ export function Conversation({ topic }: ConversationProps) {
   const sendNow = useCallback(
     async (input: SendInput) => {
       const acknowledgement = await send(input)
-      scrollToEnd.current?.()
+      list.current?.scrollToBottom()
       return acknowledgement !== undefined && acknowledgement.mode !== 'blocked'
     },
     [send],
@@ -55,13 +68,7 @@ export function Conversation({ topic }: ConversationProps) {
         // Reading takes a moment, too short for anything to be shown.
         <div className="flex-1" />
       ) : (
-        <MessageArea
-          topic={topic}
-          history={history}
-          runtime={runtime}
-          actions={actions}
-          scrollToEnd={scrollToEnd}
-        />
+        <MessageArea topic={topic} history={history} runtime={runtime} actions={actions} />
       )}
       <Composer topic={topic} isTurnActive={runtime.isTurnActive} onSend={sendNow} onStop={runtime.stop} />
       {isEmpty && <div className="flex-[1.3]" />}

@@ -18,6 +18,7 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { openRoute } from '@renderer/shell/navigation/openRoute'
 
 import { AnswerModelMenu } from './AnswerModelMenu'
+import { QuestionEditor } from './QuestionEditor'
 
 interface ActionsOptions {
   topic: RendererTopic
@@ -59,6 +60,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       })
     return {
       ...platformActions,
+      renderMessageEditor: (editor) => <QuestionEditor {...editor} />,
       editAndResend: asking((messageId, parts) => editAndResend(messageId, parts)),
       regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),

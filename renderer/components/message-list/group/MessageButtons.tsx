@@ -3,11 +3,9 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn } from '@renderer/components/kit'
-import {
-  type MessageListItem,
-  useMessageListActions,
-  useMessageListState,
-} from '@renderer/components/message-list'
+
+import { useMessageListActions, useMessageListState } from '../context'
+import type { MessageListItem } from '../types'
 
 /** What can be done with a message; seen while the pointer or the keyboard is there. */
 export function MessageButtons({ isKept = false, children }: { isKept?: boolean; children: ReactNode }) {

@@ -3,19 +3,15 @@ import { useTranslation } from 'react-i18next'
 
 import { ModelAvatar } from '@renderer/components/kit'
 import {
-  type MessageListItem,
-  useMessageListActions,
-  useMessageListState,
-  useMessageParts,
-} from '@renderer/components/message-list'
-import {
   getMessageListItemModel,
   getMessageListItemModelName,
 } from '@renderer/services/messages/messageListItem'
 
+import { useMessageListActions, useMessageListState, useMessageParts } from '../context'
+import { textOf } from '../textOf'
+import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
 import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
-import { textOf } from './textOf'
 
 interface AnswerProps {
   message: MessageListItem

@@ -1,22 +1,18 @@
 import { memo } from 'react'
 
-import type { MessageGroup } from '@renderer/components/message-list'
-
+import type { MessageGroup } from '../groups'
 import { Answer } from './Answer'
 import { Question } from './Question'
 
-/** A question, or all answers to one. Outside the window it costs no layout. */
+/** A question, or all answers to one. */
 export const MessageGroupView = memo(function MessageGroupView({
   group: [key, items],
 }: {
   group: MessageGroup
 }) {
   return (
-    // It cuts off what sticks out, so that it leaves room for the frame around a button that has the focus.
-    <div
-      data-message-key={key}
-      className="-mx-3 -mb-1 px-3 pb-1 [contain-intrinsic-size:auto_120px] [content-visibility:auto]"
-    >
+    // No margins: the list adds up the heights of its groups.
+    <div data-message-key={key} className="flow-root">
       {items.map((message) =>
         message.role === 'user' ? (
           <Question key={message.id} message={message} />

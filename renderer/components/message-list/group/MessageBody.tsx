@@ -1,6 +1,7 @@
 import { MessageErrorBoundary } from '@renderer/components/error'
 import { MessageContent } from '@renderer/components/message'
-import type { MessageListItem } from '@renderer/components/message-list'
+
+import type { MessageListItem } from '../types'
 
 /** One that can't be drawn leaves the others alone. */
 export function MessageBody({ message }: { message: MessageListItem }) {

@@ -3,27 +3,25 @@ import { CopyIcon, PencilIcon, RefreshCwIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button } from '@renderer/components/kit'
+import { CollapsibleUserMessageContent } from '@renderer/components/message/question/CollapsibleUserMessageContent'
+import { previewQuestion } from '@renderer/components/message/question/questionPreview'
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
+import { classifyTurn } from '@renderer/services/turnState'
+
 import {
-  type MessageListItem,
   MessagePartsScopeProvider,
   useMessageListActions,
   useMessageListState,
   useMessageParts,
-} from '@renderer/components/message-list'
-import { classifyTurn } from '@renderer/services/turnState'
-
-import { useSendKey } from '../composer/useSendKey'
-import { CollapsibleUserMessageContent } from './CollapsibleUserMessageContent'
+} from '../context'
+import { textOf } from '../textOf'
+import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
 import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
-import { previewQuestion } from './questionPreview'
-import { textOf } from './textOf'
 
 export function Question({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
-  const { copyText, editAndResend, regenerateMessage } = useMessageListActions()
+  const { copyText, editAndResend, regenerateMessage, renderMessageEditor } = useMessageListActions()
   const parts = useMessageParts(message.id)
   const isLast = useMessageListState(({ messages }) => messages.at(-1)?.id === message.id)
   // The turn was stopped before anybody could answer.
@@ -35,16 +33,14 @@ export function Question({ message }: { message: MessageListItem }) {
   const text = textOf(parts)
 
   if (isEditing) {
-    return (
-      <QuestionEditor
-        text={text}
-        onCancel={() => setIsEditing(false)}
-        onSend={(edited) => {
-          setIsEditing(false)
-          void editAndResend?.(message.id, replaceText(parts, edited))
-        }}
-      />
-    )
+    return renderMessageEditor?.({
+      text,
+      onCancel: () => setIsEditing(false),
+      onSend(edited) {
+        setIsEditing(false)
+        void editAndResend?.(message.id, replaceText(parts, edited))
+      },
+    })
   }
   return (
     <article
@@ -58,7 +54,9 @@ export function Question({ message }: { message: MessageListItem }) {
       <MessageButtons isKept={isUnanswered}>
         <VersionSwitch message={message} />
         <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
-        <MessageButton label={t('common.edit')} icon={PencilIcon} onClick={() => setIsEditing(true)} />
+        {renderMessageEditor && (
+          <MessageButton label={t('common.edit')} icon={PencilIcon} onClick={() => setIsEditing(true)} />
+        )}
         {isUnanswered && (
           <MessageButton
             label={t('chat.message.actions.regenerate')}
@@ -90,49 +88,3 @@ const replaceText = (parts: readonly MessagePart[], text: string): MessagePart[]
   { type: 'text', text },
   ...parts.filter((part) => part.type !== 'text'),
 ]
-
-interface QuestionEditorProps {
-  text: string
-  onCancel: () => void
-  onSend: (text: string) => void
-}
-
-function QuestionEditor({ text, onCancel, onSend }: QuestionEditorProps) {
-  const { t } = useTranslation()
-  const isSendKey = useSendKey()
-  const [draft, setDraft] = useState(text)
-  const send = () => (draft.trim() ? onSend(draft.trim()) : undefined)
-  return (
-    <form
-      className="my-4 flex flex-col gap-2 rounded-2xl bg-secondary p-2"
-      onSubmit={(event) => {
-        event.preventDefault()
-        send()
-      }}
-    >
-      <textarea
-        autoFocus
-        dir="auto"
-        aria-label={t('chat.input.editing')}
-        className="field-sizing-content max-h-[50vh] resize-none bg-transparent px-2 py-1 text-base outline-none"
-        value={draft}
-        onFocus={({ currentTarget }) => currentTarget.setSelectionRange(text.length, text.length)}
-        onChange={(event) => setDraft(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key === 'Escape' && !event.nativeEvent.isComposing) onCancel()
-          if (!isSendKey(event)) return
-          event.preventDefault()
-          send()
-        }}
-      />
-      <div className="flex justify-end gap-2">
-        <Button size="sm" variant="ghost" onClick={onCancel} type="button">
-          {t('common.cancel')}
-        </Button>
-        <Button size="sm" type="submit" disabled={!draft.trim()}>
-          {t('chat.input.send')}
-        </Button>
-      </div>
-    </form>
-  )
-}

@@ -1,0 +1,91 @@
+import { ArrowDownIcon } from 'lucide-react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Scrollbar } from '@renderer/components/kit'
+import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
+
+import { useMessageListActions, useMessageListReader, useMessageListState } from './context'
+import { MessageGroupView } from './group/MessageGroupView'
+import { useStableGroups } from './groups'
+import { guessGroupHeight } from './guessHeight'
+import { findReadingPlace, keepReadingPlace } from './scroll/readingPlaces'
+import { useListViewport } from './scroll/useListViewport'
+
+/** So far from the start older messages are read, so that the reader seldom meets it. */
+const READ_AHEAD = 8000
+
+/**
+ * The messages of a conversation, of which only those near the view are in the page. Everything it shows and may do comes
+ * from the `MessageListProvider` around it.
+ */
+export function MessageList() {
+  const { t } = useTranslation()
+  const conversationId = useMessageListState((state) => state.topic?.id) ?? ''
+  const groups = useStableGroups(useMessageListState((state) => state.messages)!)
+  const hasOlder = useMessageListState((state) => state.hasOlder)!
+  const { bindRuntime, loadOlder } = useMessageListActions()
+  const readState = useMessageListReader()
+
+  const keys = useMemo(() => groups.map(([key]) => key), [groups])
+  const guessHeight = useCallback(
+    (index: number) => guessGroupHeight(groups[index]!, readState().partsByMessageId),
+    [groups, readState],
+  )
+  const scroller = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const { viewport, segments, isAway } = useListViewport({
+    scroller,
+    content,
+    keys,
+    guessHeight,
+    findPlace: () => findReadingPlace(conversationId),
+    keepPlace: (place) => keepReadingPlace(conversationId, place),
+    onMove() {
+      if (hasOlder && scroller.current!.scrollTop < READ_AHEAD) void loadOlder?.()
+    },
+  })
+  useEffect(() => bindRuntime?.({ scrollToBottom: viewport.goToEnd }), [bindRuntime, viewport])
+
+  return (
+    <div className="relative min-h-0 flex-1">
+      <Scrollbar ref={scroller} className="h-full [scrollbar-gutter:stable_both-edges]" tabIndex={-1}>
+        <ScrollOwnershipProvider
+          scrollContainerRef={scroller}
+          requestReadingControl={viewport.requestReadingControl}
+          scrollToElement={viewport.scrollToElement}
+          notifyWheelIntent={viewport.notifyWheelIntent}
+          scrollByWheel={viewport.scrollByWheel}
+        >
+          <div
+            ref={content}
+            role="log"
+            aria-label={t('chat.messages')}
+            className="mx-auto w-full max-w-[800px] px-6 pt-6 pb-4 max-sm:px-3"
+          >
+            {segments.map((segment) =>
+              'space' in segment ? (
+                <div key={segment.key} style={{ height: segment.space }} className="[overflow-anchor:none]" />
+              ) : (
+                <MessageGroupView key={segment.key} group={groups[segment.index]!} />
+              ),
+            )}
+          </div>
+        </ScrollOwnershipProvider>
+      </Scrollbar>
+      {/* What goes below the composer fades instead of being cut. */}
+      <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
+      {isAway && (
+        <Button
+          variant="outline"
+          size="icon"
+          aria-label={t('chat.scroll_to_end')}
+          className="absolute bottom-3 left-1/2 -translate-x-1/2 rounded-full bg-popover shadow-md hover:bg-popover"
+          onClick={viewport.goToEnd}
+        >
+          <ArrowDownIcon aria-hidden />
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,53 @@
+import type { ReadingPlace } from './ListViewport'
+
+/**
+ * The line that the reader has before them, so that it can be put back when the browser doesn't hold it. The view that
+ * held it may be gone by then: what follows it serves as well.
+ */
+export class HeldPlace {
+  private constructor(
+    private readonly scroller: HTMLElement,
+    private readonly elements: readonly { element: Element; top: number }[],
+    /** By the row at the edge of the view. */
+    readonly place: ReadingPlace | undefined,
+  ) {}
+
+  /** What stands at the upper edge of the view. */
+  static atTop(content: HTMLElement, scroller: HTMLElement): HeldPlace {
+    const edge = scroller.getBoundingClientRect().top
+    const isSeen = (element: Element) => element.getBoundingClientRect().bottom > edge + 1
+    let element: Element | undefined
+    let next = [...content.children].find((row) => keyOf(row) !== undefined && isSeen(row))
+    for (let depth = 0; next && depth < MAX_DEPTH; depth++) {
+      element = next
+      if (element.getBoundingClientRect().top >= edge) break
+      next = [...element.children].find(isSeen)
+    }
+    return HeldPlace.at(element ?? content, content, scroller)
+  }
+
+  static at(element: Element, content: HTMLElement, scroller: HTMLElement): HeldPlace {
+    const edge = scroller.getBoundingClientRect().top
+    const topOf = (other: Element) => other.getBoundingClientRect().top - edge
+    const elements: { element: Element; top: number }[] = []
+    const add = (other: Element | null) => other && elements.push({ element: other, top: topOf(other) })
+    add(element)
+    let row = element
+    for (; row !== content && row.parentElement && row.parentElement !== content; row = row.parentElement)
+      add(row.nextElementSibling)
+    add(row.nextElementSibling)
+    const key = keyOf(row)
+    return new HeldPlace(scroller, elements, key === undefined ? undefined : { key, offset: -topOf(row) })
+  }
+
+  /** By how much it has moved on the screen. */
+  getDrift(): number {
+    const held = this.elements.find(({ element }) => element.isConnected)
+    if (!held) return 0
+    return held.element.getBoundingClientRect().top - this.scroller.getBoundingClientRect().top - held.top
+  }
+}
+
+const MAX_DEPTH = 12
+
+const keyOf = (row: Element): string | undefined => (row as HTMLElement).dataset?.['messageKey']

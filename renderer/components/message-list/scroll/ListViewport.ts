@@ -1,0 +1,413 @@
+import { flushSync } from 'react-dom'
+
+import type { ScrollAlignment } from '@renderer/components/message/scroll'
+import { findVerticalWheelConsumer } from '@renderer/components/message/scroll/wheel'
+
+import { type DrawnRows, findRowsBetween, type Rows } from './drawnRows'
+import { directionOfKey, isKeyboardScrollIntent } from './keyboard'
+import { HeldPlace } from './HeldPlace'
+import { SmoothScroll } from './SmoothScroll'
+
+/** So much is drawn beyond both edges of the view … */
+const DRAWN_BEYOND = 1500
+/** … and drawn anew when less than this is left, or more than that. */
+const LEAST_BEYOND = 700
+const MOST_BEYOND = 4000
+/** Closer than this counts as at the end; zoomed pages have fractions of pixels. */
+const AT_END = 4
+/** So long after an input of the user a scroll still counts as theirs. */
+const USER_SCROLL_INPUT_WINDOW_MS = 400
+
+/** "following": the end stays in sight while the list grows. "reading": the reader owns the place. */
+type Mode = 'following' | 'reading'
+type Direction = -1 | 0 | 1
+
+/** Where the reader is: at a row, so many pixels of which lie above the edge. */
+export interface ReadingPlace {
+  key: string
+  offset: number
+}
+
+interface ListViewportOptions {
+  draw: (rows: DrawnRows) => void
+  /** The reader is away from the end. */
+  onAway: (isAway: boolean) => void
+  /** After each scroll, and when rows have come. */
+  onMove: () => void
+}
+
+/**
+ * Scrolls a list of which only the rows near the view are in the page, in normal flow between empty boxes. The browser
+ * holds the reader's line when something above it grows; what it can't hold is put right before it is seen. Nothing here is
+ * React state but the drawn rows, so that scrolling draws only what comes into view.
+ */
+export class ListViewport {
+  private scroller: HTMLElement | undefined
+  private content!: HTMLElement
+  private rows: Rows = { keys: [], heightOf: () => 0 }
+  private places = new Map<string, number>()
+  private readonly heights = new Map<string, number>()
+  private mode: Mode = 'reading'
+  private isAway = false
+  private held: HeldPlace | undefined
+  private noted = { top: 0, height: 0, viewHeight: 0 }
+  private input: { at: number; direction: Direction } = { at: -Infinity, direction: 0 }
+  private isPressed = false
+  /** The rows around a far target are there before the view is. */
+  private isDrawingElsewhere = false
+  private redrawFrame = 0
+  private readonly smoothScroll = new SmoothScroll((top) => this.scrollTo(top))
+
+  constructor(private readonly options: ListViewportOptions) {}
+
+  // ---- what the component tells ---------------------------------------------------------------------
+
+  /** The measured height of a row. */
+  getHeight = (key: string): number | undefined => this.heights.get(key)
+
+  /** Answers the function that ends it. Call it with the first rows drawn. */
+  attach(scroller: HTMLElement, content: HTMLElement, place: ReadingPlace | undefined): () => void {
+    this.scroller = scroller
+    this.content = content
+    if (place && this.returnTo(place)) this.setMode('reading')
+    else this.goToEnd()
+    this.measure()
+    this.redraw()
+
+    const observer = new ResizeObserver(this.onResize)
+    observer.observe(scroller)
+    observer.observe(content)
+    const listening = new AbortController()
+    const options = { passive: true, signal: listening.signal }
+    scroller.addEventListener('scroll', this.onScroll, options)
+    scroller.addEventListener('wheel', this.onWheel, options)
+    scroller.addEventListener('touchmove', () => this.noteInput(0), options)
+    scroller.addEventListener('pointerdown', () => (this.isPressed = true), options)
+    for (const end of ['pointerup', 'pointercancel', 'dragend'] as const)
+      window.addEventListener(end, this.onRelease, options)
+    scroller.addEventListener('keydown', this.onKeyDown, options)
+    scroller.addEventListener('copy', this.onCopy, options)
+    return () => {
+      listening.abort()
+      observer.disconnect()
+      this.smoothScroll.cancel()
+      cancelAnimationFrame(this.redrawFrame)
+      this.scroller = undefined
+    }
+  }
+
+  /** The page shows these rows now. Call it before the screen does. */
+  afterDraw(rows: Rows): void {
+    if (rows.keys !== this.rows.keys) this.places = new Map(rows.keys.map((key, index) => [key, index]))
+    this.rows = rows
+    if (!this.scroller) return
+    this.measure()
+    if (this.isDrawingElsewhere) return
+    if (this.mode === 'following') this.stickToEnd()
+    this.redraw()
+    this.options.onMove()
+  }
+
+  // ---- where the reader is ----------------------------------------------------------------------------
+
+  isFollowing = (): boolean => this.mode === 'following'
+
+  /** Undefined at the end. */
+  getReadingPlace(): ReadingPlace | undefined {
+    return this.mode === 'following' ? undefined : this.held?.place
+  }
+
+  goToEnd = (): void => {
+    this.smoothScroll.cancel()
+    this.setMode('following')
+    const { keys } = this.rows
+    if (this.scroller && keys.length && !this.findRow(keys.at(-1)!)) this.drawAround(keys.length - 1)
+    this.stickToEnd()
+  }
+
+  /** Brings a row into sight; false when the list has none with this key. */
+  scrollToKey = (key: string, alignment: ScrollAlignment = 'start'): boolean => {
+    const index = this.rows.keys.indexOf(key)
+    if (index < 0 || !this.scroller) return false
+    this.setMode('reading')
+    const isNear = this.findRow(key) !== undefined
+    if (!isNear) this.drawAround(index)
+    this.scrollToElement(this.findRow(key)!, alignment, isNear)
+    return true
+  }
+
+  /** Of an element that is drawn. */
+  scrollToElement = (element: Element, alignment: ScrollAlignment, isSmooth = true): void => {
+    const { scroller } = this
+    if (!scroller) return
+    this.setMode('reading')
+    const findTarget = () => {
+      const row = element.getBoundingClientRect()
+      const view = scroller.getBoundingClientRect()
+      const start = scroller.scrollTop + row.top - view.top
+      const rest = scroller.clientHeight - row.height
+      // Of what is higher than the view its beginning is read first.
+      return start - (alignment === 'start' || rest < 0 ? 0 : alignment === 'center' ? rest / 2 : rest)
+    }
+    this.smoothScroll.cancel()
+    if (isSmooth) return this.smoothScroll.scrollTo(() => scroller.scrollTop, findTarget)
+    this.scrollTo(findTarget())
+    flushSync(() => this.redraw())
+    // Around the target there are rows of guessed heights.
+    this.scrollTo(findTarget())
+    this.hold()
+  }
+
+  /** A view is about to change its height under the reader's eyes: it stays where it is. */
+  requestReadingControl = (anchor: Element): void => {
+    if (!this.scroller) return
+    this.setMode('reading')
+    this.held = HeldPlace.at(anchor, this.content, this.scroller)
+  }
+
+  notifyWheelIntent = (delta: number): void => {
+    this.noteInput(Math.sign(delta) as Direction)
+    if (delta < 0 && this.mode === 'following' && this.scroller!.scrollTop > 0) this.setMode('reading')
+  }
+
+  scrollByWheel = (delta: number): boolean => {
+    const { scroller } = this
+    if (!scroller) return false
+    this.notifyWheelIntent(delta)
+    const before = scroller.scrollTop
+    scroller.scrollTop += delta
+    return scroller.scrollTop !== before
+  }
+
+  // ---- what happens to the page -----------------------------------------------------------------------
+
+  private onScroll = (): void => {
+    const { scrollTop: top, scrollHeight: height, clientHeight } = this.scroller!
+    const moved = top - this.noted.top
+    const isSameSize = height === this.noted.height && clientHeight === this.noted.viewHeight
+    const isDeliberate = moved !== 0 && this.isDeliberate(moved, isSameSize)
+    if (isDeliberate) this.smoothScroll.cancel()
+    const rest = height - top - clientHeight
+    if (this.mode === 'following') {
+      if (isDeliberate && moved < 0 && rest > AT_END) this.setMode('reading')
+      else if (rest > AT_END && !this.isPressed) this.stickToEnd()
+    } else if (isDeliberate && moved > 0 && rest <= AT_END) {
+      this.setMode('following')
+    }
+    this.hold()
+    flushSync(() => this.redraw())
+    this.note()
+    this.tellAway()
+    this.options.onMove()
+  }
+
+  private isDeliberate(moved: number, isSameSize: boolean): boolean {
+    if (this.isPressed) return true
+    const { at, direction } = this.input
+    const isRecent = performance.now() - at < USER_SCROLL_INPUT_WINDOW_MS
+    if (isRecent && (direction === 0 || direction === Math.sign(moved))) return true
+    // The browser moves the list, too: to what gets the focus, or to a word that is looked for.
+    return isSameSize && !this.smoothScroll.isAnimating
+  }
+
+  private onResize = (): void => {
+    if (!this.scroller) return
+    if (this.mode === 'following') {
+      if (!this.isPressed) this.stickToEnd()
+    } else {
+      // Where somebody has scrolled, the event of it comes yet.
+      const { scrollTop } = this.scroller
+      const isUntouched = Math.abs(scrollTop - this.noted.top) <= 1 && !this.smoothScroll.isAnimating
+      const drift = isUntouched ? (this.held?.getDrift() ?? 0) : 0
+      if (Math.abs(drift) > 1) this.scrollTo(scrollTop + drift)
+      if (isUntouched) this.hold()
+    }
+    this.tellAway()
+    // Drawing at once would change the height again, and the browser complains about that.
+    cancelAnimationFrame(this.redrawFrame)
+    this.redrawFrame = requestAnimationFrame(() => flushSync(() => this.redraw()))
+  }
+
+  private onWheel = (event: WheelEvent): void => {
+    const { deltaY, ctrlKey, target } = event
+    if (ctrlKey || deltaY === 0) return
+    const consumer = findVerticalWheelConsumer(target as Element, deltaY, this.scroller)
+    if (!consumer || consumer === this.scroller) this.notifyWheelIntent(deltaY)
+  }
+
+  private onKeyDown = (event: KeyboardEvent): void => {
+    if (isKeyboardScrollIntent(event, this.scroller!)) this.noteInput(directionOfKey(event))
+  }
+
+  /** Whoever marks a text wants it to stand still. */
+  private onRelease = (): void => {
+    if (!this.isPressed) return
+    this.isPressed = false
+    if (!this.scroller || this.mode !== 'following') return
+    if (this.hasSelection()) this.setMode('reading')
+    else this.stickToEnd()
+  }
+
+  /** The browser copies what is in the page. */
+  private onCopy = (): void => {
+    const selected = this.findSelectedRows()
+    if (!selected) return
+    const [from, to] = selected
+    if (to - from > MOST_COPIED_ROWS) return
+    this.drawNow(from, to)
+    this.redrawFrame = requestAnimationFrame(() => flushSync(() => this.redraw(true)))
+  }
+
+  // ---- drawing ----------------------------------------------------------------------------------------
+
+  /** Draws the rows around the view where too few are left, or too many. */
+  private redraw(isForced = false): void {
+    const { scroller, rows } = this
+    if (!scroller || rows.keys.length === 0) return
+    const view = scroller.getBoundingClientRect()
+    const drawn = this.findDrawnRows()
+    if (drawn.length === 0) return
+    const middle = (view.top + view.bottom) / 2
+    const distanceOf = ({ top, bottom }: DOMRect) => Math.max(top - middle, middle - bottom, 0)
+    const certain = drawn.reduce((best, row) => (distanceOf(row.box) < distanceOf(best.box) ? row : best))
+
+    // Kept rows may stand apart, so neighbours are counted from the one that is nearest.
+    const at = drawn.indexOf(certain)
+    let first = at
+    while (first > 0 && drawn[first - 1]!.index === drawn[first]!.index - 1) first--
+    let last = at
+    while (last < drawn.length - 1 && drawn[last + 1]!.index === drawn[last]!.index + 1) last++
+    const above = view.top - drawn[first]!.box.top
+    const below = drawn[last]!.box.bottom - view.bottom
+    const isEnough =
+      (above >= LEAST_BEYOND || drawn[first]!.index === 0) &&
+      (below >= LEAST_BEYOND || drawn[last]!.index === rows.keys.length - 1)
+    if (isEnough && above <= MOST_BEYOND && below <= MOST_BEYOND && !isForced) return
+
+    const place = { index: certain.index, top: certain.box.top }
+    const range = findRowsBetween(rows, place, view.top - DRAWN_BEYOND, view.bottom + DRAWN_BEYOND)
+    if (range[0] === drawn[first]!.index && range[1] === drawn[last]!.index && !isForced) return
+    this.measure()
+    this.drawRange(...range)
+  }
+
+  private drawAround(index: number): void {
+    const height = this.scroller!.clientHeight
+    const range = findRowsBetween(this.rows, { index, top: 0 }, -DRAWN_BEYOND, height + DRAWN_BEYOND)
+    this.drawNow(...range)
+  }
+
+  /** Whatever the view shows. */
+  private drawNow(from: number, to: number): void {
+    this.measure()
+    this.isDrawingElsewhere = true
+    flushSync(() => this.drawRange(from, to))
+    this.isDrawingElsewhere = false
+  }
+
+  private drawRange(from: number, to: number): void {
+    const { keys } = this.rows
+    this.options.draw({
+      near: keys.slice(from, to + 1),
+      isOpenEnded: to === keys.length - 1,
+      kept: this.findKeptKeys(),
+    })
+  }
+
+  private measure(): void {
+    for (const { key, box } of this.findDrawnRows()) this.heights.set(key, box.height)
+  }
+
+  private findDrawnRows() {
+    return [...this.content.children].flatMap((element) => {
+      const key = (element as HTMLElement).dataset['messageKey']
+      const index = key === undefined ? undefined : this.places.get(key)
+      return index === undefined ? [] : { key: key!, index, box: element.getBoundingClientRect() }
+    })
+  }
+
+  private findRow = (key: string): Element | undefined =>
+    [...this.content.children].find((element) => (element as HTMLElement).dataset['messageKey'] === key)
+
+  // ---- rows that must not go --------------------------------------------------------------------------
+
+  /** Those with the focus, such as a question that is being edited, and with the ends of what is selected. */
+  private findKeptKeys(): string[] {
+    const selection = this.hasSelection() ? getSelection() : null
+    const nodes = [document.activeElement, selection?.anchorNode, selection?.focusNode]
+    return nodes.flatMap((node) => this.findKeyOf(node) ?? [])
+  }
+
+  private findKeyOf(node: Node | null | undefined): string | undefined {
+    let current = node
+    while (current && current.parentNode !== this.content) current = current.parentNode
+    return (current as HTMLElement | null | undefined)?.dataset?.['messageKey']
+  }
+
+  private hasSelection(): boolean {
+    const selection = getSelection()
+    return Boolean(selection && !selection.isCollapsed && selection.containsNode(this.content, true))
+  }
+
+  private findSelectedRows(): [from: number, to: number] | undefined {
+    if (!this.hasSelection()) return undefined
+    const range = getSelection()!.getRangeAt(0)
+    const chosen = this.findDrawnRows().filter(({ key }) => range.intersectsNode(this.findRow(key)!))
+    return chosen.length ? [chosen[0]!.index, chosen.at(-1)!.index] : undefined
+  }
+
+  // ---- small steps ------------------------------------------------------------------------------------
+
+  private returnTo({ key, offset }: ReadingPlace): boolean {
+    const row = this.findRow(key)
+    if (!row) return false
+    this.scrollTo(this.scroller!.scrollTop + row.getBoundingClientRect().top - this.viewTop + offset)
+    this.hold()
+    return true
+  }
+
+  private get viewTop(): number {
+    return this.scroller!.getBoundingClientRect().top
+  }
+
+  private setMode(mode: Mode): void {
+    this.mode = mode
+    if (mode === 'reading' && this.scroller) this.hold()
+    this.tellAway()
+  }
+
+  private tellAway(): void {
+    if (!this.scroller) return
+    const { scrollTop, scrollHeight, clientHeight } = this.scroller
+    const isAway = this.mode === 'reading' && scrollHeight - scrollTop - clientHeight > AT_END
+    if (isAway === this.isAway) return
+    this.isAway = isAway
+    this.options.onAway(isAway)
+  }
+
+  private hold(): void {
+    this.held = HeldPlace.atTop(this.content, this.scroller!)
+  }
+
+  private stickToEnd(): void {
+    if (this.scroller) this.scrollTo(this.scroller.scrollHeight)
+  }
+
+  private scrollTo(top: number): void {
+    this.scroller!.scrollTop = top
+    this.note()
+  }
+
+  /** What is known already is not the user's doing when its event comes. */
+  private note(): void {
+    const { scrollTop: top, scrollHeight: height, clientHeight: viewHeight } = this.scroller!
+    this.noted = { top, height, viewHeight }
+  }
+
+  private noteInput(direction: Direction): void {
+    this.input = { at: performance.now(), direction }
+  }
+}
+
+/** More than that would hold up the page for seconds. */
+const MOST_COPIED_ROWS = 400
