@@ -20,8 +20,12 @@ const READ_AHEAD = 8000
  * from the `MessageListProvider` around it.
  */
 export function MessageList() {
-  const { t } = useTranslation()
   const conversationId = useMessageListState((state) => state.topic?.id) ?? ''
+  return <Conversation key={conversationId} conversationId={conversationId} />
+}
+
+function Conversation({ conversationId }: { conversationId: string }) {
+  const { t } = useTranslation()
   const groups = useStableGroups(useMessageListState((state) => state.messages)!)
   const hasOlder = useMessageListState((state) => state.hasOlder)!
   const { bindRuntime, loadOlder } = useMessageListActions()

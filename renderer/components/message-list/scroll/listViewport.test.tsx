@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page, userEvent } from 'vitest/browser'
@@ -35,7 +35,7 @@ function List({ first = 0, count, id = 'list', children }: ListProps) {
     keepPlace: (place) => void places.set(id, place),
     onMove: () => {},
   })
-  viewport = list.viewport
+  useLayoutEffect(() => void (viewport = list.viewport))
   return (
     <>
       <div

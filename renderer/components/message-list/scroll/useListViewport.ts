@@ -51,10 +51,10 @@ export function useListViewport(input: ListViewportInput): {
 
   useLayoutEffect(() => viewport.afterDraw(rows), [viewport, rows, drawn])
   useLayoutEffect(() => {
-    const { findPlace } = latest.current
+    const { findPlace, keepPlace } = latest.current
     const detach = viewport.attach(scroller.current!, content.current!, findPlace())
     return () => {
-      latest.current.keepPlace(viewport.getReadingPlace())
+      keepPlace(viewport.getReadingPlace())
       detach()
     }
   }, [viewport, scroller, content, latest])
