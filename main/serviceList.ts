@@ -5,7 +5,9 @@ import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
 import { DbService } from './data/db/DbService'
 import { PreferenceService } from './data/PreferenceService'
+import { DirectoryTreeManager } from './files/DirectoryTreeManager'
 import { FileManager } from './files/FileManager'
+import { FileStorage } from './files/FileStorage'
 import { PathService } from './files/PathService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
@@ -35,6 +37,7 @@ export const serviceList = {
   ThemeService,
   ProxyService,
   PathService,
+  FileStorage,
   StorageMonitorService,
   PythonService,
   SchedulerService,
@@ -42,6 +45,7 @@ export const serviceList = {
   JobManager,
   FileManager,
   WebSearchService,
+  DirectoryTreeManager,
   AiService,
   AiStreamManager,
   WindowManager,

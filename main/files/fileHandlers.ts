@@ -13,6 +13,7 @@ import { describeFile, overwritePath } from './pathFiles'
 import { ContentCommittedMetadataPendingError, StaleVersionError } from './store/contentCommit'
 
 const files = () => application.get('FileManager')
+const trees = () => application.get('DirectoryTreeManager')
 
 const pathOf = (handle: FileHandle) =>
   dispatchHandle(
@@ -64,14 +65,16 @@ export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
   'file.rename': ({ id, newName }) => files().rename(id, newName),
   'file.open': (handle) => openLocalPath(pathOf(handle)),
   'file.show_in_folder': (handle) => desktop.showItemInFolder(pathOf(handle)),
-  'file.tree.create': notYet,
-  'file.tree.activate': notYet,
-  'file.tree.dispose': notYet,
-  'file.tree.rename': notYet,
-}
-
-function notYet(): never {
-  throw new Error("Folders can't be watched yet")
+  'file.tree.create': ({ rootPath, options }, { senderId }) => {
+    const owner = senderId && application.get('WindowManager').getManagedWindow(senderId)
+    if (!owner) throw new Error('file.tree.create requires a managed window sender')
+    return trees().create(owner, rootPath, options)
+  },
+  'file.tree.activate': ({ treeId, revision }, { senderId }) =>
+    trees().activateTree(treeId, revision, senderId),
+  'file.tree.dispose': ({ treeId }, { senderId }) => trees().dispose(treeId, senderId),
+  'file.tree.rename': ({ treeId, oldPath, newName }, { senderId }) =>
+    trees().rename(treeId, oldPath, newName, senderId),
 }
 
 function getPathOrNull(id: string) {

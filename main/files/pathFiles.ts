@@ -1,11 +1,19 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+
 import { desktop } from '@runtime'
 
-import { fileErrorCodes, type FileVersion, type PhysicalFileMetadata } from '@shared/data/file'
+import {
+  fileErrorCodes,
+  type FileMetadata,
+  type FileVersion,
+  type PhysicalFileMetadata,
+} from '@shared/data/file'
 import { IpcError } from '@shared/ipc/IpcError'
 
 import { atomicWriteIfUnchanged } from '../core/atomicFiles/atomicWrite'
 import { PathStaleVersionError } from '../core/atomicFiles/fileVersion'
-import { findOverwriteTarget, stat } from './fileOperations'
+import { exists, findOverwriteTarget, stat } from './fileOperations'
 import { getFileType } from './fileType'
 import { mimeTypeOf } from './mimeTypes'
 import { assertOutsideManagedStorageMutation, isMissing } from './store/blobs'
@@ -24,12 +32,12 @@ export async function describeFile(file: string): Promise<PhysicalFileMetadata |
 }
 
 export async function overwritePath(
-  path: string,
+  target: string,
   data: Uint8Array,
   expected: FileVersion,
 ): Promise<FileVersion> {
-  await assertOutsideManagedStorageMutation(path)
-  const { file, options } = await findOverwriteTarget(path)
+  await assertOutsideManagedStorageMutation(target)
+  const { file, options } = await findOverwriteTarget(target)
   try {
     return await atomicWriteIfUnchanged(file, data, expected, undefined, options)
   } catch (error) {
@@ -39,7 +47,26 @@ export async function overwritePath(
 }
 
 /** A person's own file goes where they can take it back. */
-export async function trashPath(path: string): Promise<void> {
-  await assertOutsideManagedStorageMutation(path)
-  await desktop.trashItem(path)
+export async function trashPath(target: string): Promise<void> {
+  if (!target) return
+  const native = path.normalize(target)
+  await assertOutsideManagedStorageMutation(native)
+  if (await exists(native)) await desktop.trashItem(native)
+}
+
+/** As the older functions of the bridge describe a file. */
+export async function describePickedFile(file: string): Promise<FileMetadata> {
+  const { size, createdAt } = await stat(file)
+  const name = path.basename(file)
+  return {
+    id: randomUUID(),
+    origin_name: name,
+    name,
+    path: file,
+    created_at: new Date(createdAt).toISOString(),
+    size,
+    ext: path.extname(file),
+    type: await getFileType(file),
+    count: 1,
+  }
 }

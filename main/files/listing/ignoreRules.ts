@@ -1,0 +1,57 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+
+import ignore from 'ignore'
+
+import { isNodeError } from '../../core/fs'
+import { loggerService } from '../../core/logger'
+
+const logger = loggerService.withContext('DirectoryListing')
+
+/** Folders full of files that programs have made. */
+export const EXCLUDED_DIRS: ReadonlySet<string> = new Set([
+  '.git',
+  'node_modules',
+  '.venv',
+  '__pycache__',
+  'dist',
+  'build',
+  'target',
+  '.next',
+  '.cache',
+])
+const DEFAULT_IGNORE_PATTERNS = [...EXCLUDED_DIRS].map((name) => `${name}/`)
+
+/** Whether a path below the folder is one that its owner doesn't want to see. Rules such as "dist/" mean folders alone. */
+export type IgnorePredicate = (target: string, isDirectory: boolean) => boolean
+
+/** By the folder's own ".gitignore", those below it don't count. Nothing when its rules can't be understood. */
+export async function loadGitignorePredicate(root: string): Promise<IgnorePredicate | undefined> {
+  const folder = withSlashes(root).replace(/\/+$/, '')
+  const text = await readRules(folder)
+  try {
+    const rules = ignore({ allowRelativePaths: true }).add(DEFAULT_IGNORE_PATTERNS).add(text).add('.git')
+    return (target, isDirectory) => {
+      const file = withSlashes(target)
+      const inside = file.startsWith(`${folder}/`) ? file.slice(folder.length + 1) : ''
+      return inside !== '' && rules.ignores(isDirectory ? `${inside}/` : inside)
+    }
+  } catch (error) {
+    logger.warn(`Failed to parse .gitignore under ${root}`, error as Error)
+    return undefined
+  }
+}
+
+async function readRules(folder: string): Promise<string> {
+  try {
+    return await fs.readFile(path.join(`${folder}/`, '.gitignore'), 'utf8')
+  } catch (error) {
+    if (!isNodeError(error, 'ENOENT')) {
+      const { code = 'unknown' } = error as NodeJS.ErrnoException
+      logger.warn(`Could not read .gitignore under ${folder} (${code})`)
+    }
+    return ''
+  }
+}
+
+const withSlashes = (target: string) => (path.sep === '\\' ? target.replaceAll('\\', '/') : target)
