@@ -13,7 +13,6 @@ const DIRECT_CHANNELS: ReadonlySet<string> = new Set([
   IpcChannel.Application_PreventQuit,
   IpcChannel.BackupProgress,
   IpcChannel.RestoreProgress,
-  IpcChannel.NativeCommandPopupMenu_Show,
   IpcChannel.Python_ExecutionRequest,
   IpcChannel.Python_ExecutionResponse,
 ])

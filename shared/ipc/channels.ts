@@ -97,7 +97,6 @@ export const IpcChannel = {
   LanTransfer_ClientEvent: 'LanTransfer_ClientEvent',
 
   // ---- desktop
-  NativeCommandPopupMenu_Show: 'NativeCommandPopupMenu_Show',
   App_QuoteToMain: 'App_QuoteToMain',
   Webview_SetOpenLinkExternal: 'Webview_SetOpenLinkExternal',
   System_GetHostname: 'System_GetHostname',

@@ -133,7 +133,7 @@ export function SettingRow({ label, help, error, className, children, ...rest }:
       {...rest}
     >
       {label && (
-        <div className="flex min-w-0 grow basis-44 flex-col gap-0.5">
+        <div className="flex min-w-0 grow basis-32 flex-col gap-0.5">
           <SettingRowTitle id={field['aria-labelledby']} htmlFor={isLabel ? id : undefined}>
             {label}
           </SettingRowTitle>

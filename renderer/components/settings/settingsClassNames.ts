@@ -11,6 +11,6 @@ export const settingsSubmenuSectionTitleClassName =
 export const settingsSubmenuDividerClassName = 'my-0 h-2 bg-transparent'
 
 export const settingsContentScrollClassName = 'h-full min-h-0 min-w-0 flex-1 overflow-x-hidden'
-export const settingsContentHeaderClassName = 'mb-5 flex min-h-8 shrink-0 items-center gap-2 px-4'
+export const settingsContentHeaderClassName = 'mb-5 flex min-h-8 shrink-0 flex-wrap items-center gap-2 px-4'
 export const settingsContentHeaderTitleClassName =
-  'min-w-0 flex-1 truncate text-[15px] font-semibold text-foreground'
+  'min-w-0 grow truncate text-[15px] font-semibold text-foreground'

@@ -89,7 +89,10 @@ export function ShortcutRow(props: ShortcutRowProps) {
           binding={preference.binding}
           isRecording={isRecording}
           isDimmed={!preference.enabled}
-          onRecord={onRecord}
+          onRecord={(next) => {
+            setConflict(undefined)
+            onRecord(next)
+          }}
           onChoose={(binding) => void store({ binding, enabled: true })}
         />
         {isBound ? (
