@@ -5,6 +5,10 @@ import { drawIntervalOf } from '@renderer/services/drawInterval'
 
 import { TextReveal } from './TextReveal'
 
+/** Milliseconds after which a drawing has held up the page. */
+const LONG_MS = 50
+const LONGEST_REST_MS = 1000
+
 export interface SmoothStreamOptions {
   /** Gets the whole text that is to be shown. */
   onUpdate: (text: string) => void
@@ -32,15 +36,26 @@ function createSmoothStream(options: RefObject<SmoothStreamOptions>) {
   const reveal = new TextReveal()
   reveal.reset(options.current.initialText)
   let frame = 0
+  let drawnAt = 0
+  let restsUntil = 0
   const resume = () => {
     if (reveal.hasBegun) frame ||= requestAnimationFrame(step)
   }
   const step = (now: number) => {
     frame = 0
+    // Frame after frame of long drawings would leave no time for what the main process or the user says.
+    const took = drawnAt > 0 ? now - drawnAt : 0
+    drawnAt = 0
+    if (took > LONG_MS) restsUntil = now + Math.min(took, LONGEST_REST_MS)
+    if (now < restsUntil) return resume()
+
     const { onUpdate, streamDone, minDelay = 0 } = options.current
     const isLast = reveal.waiting === 0
     const delay = Math.max(minDelay, drawIntervalOf(reveal.displayed.length))
-    if (reveal.step(now, streamDone, delay)) onUpdate(reveal.displayed)
+    if (reveal.step(now, streamDone, delay)) {
+      drawnAt = now
+      onUpdate(reveal.displayed)
+    }
     // While nothing waits, the next piece starts the frames again.
     if (!isLast) resume()
   }
