@@ -2,6 +2,8 @@ import { inferReasoningOwnedBy } from '@shared/data/model/modelOwner'
 import { getLowerBaseModelName } from '@shared/data/model/normalizeModelId'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model/uniqueModelId'
 
+import { GPT_LOGOS, type LetterLogo, MODEL_LETTER_LOGOS, PROVIDER_LETTER_LOGOS } from './letterLogos'
+
 /** Names a logo without loading it. */
 export interface IconRef {
   kind: 'provider' | 'model'
@@ -12,7 +14,7 @@ export const providerIconRef = (key: string): IconRef => ({ kind: 'provider', ke
 export const modelIconRef = (key: string): IconRef => ({ kind: 'model', key })
 
 /** The provider logos that there are, in the order in which users choose among them. */
-export const PROVIDER_ICON_META_CATALOG = {
+export const PROVIDER_ICON_META_CATALOG: Readonly<Record<string, Pick<LetterLogo, 'name'>>> = {
   openai: { name: 'OpenAI' },
   anthropic: { name: 'Anthropic' },
   google: { name: 'Google' },
@@ -37,21 +39,28 @@ export const PROVIDER_ICON_META_CATALOG = {
   'z-ai': { name: 'Z.ai' },
   zentriin: { name: 'ZentriIN' },
   zhipu: { name: 'Zhipu' },
-} as const satisfies Record<string, { name: string }>
+  ...PROVIDER_LETTER_LOGOS,
+}
 
 /** Providers whose logo goes by another name than theirs. */
 const keyOfProvider: Readonly<Record<string, string>> = {
+  aionly: 'ai-only',
   'azure-openai': 'azureai',
-  'claude-code': 'anthropic',
-  copilot: 'github',
-  dashscope: 'qwen',
+  copilot: 'github-copilot',
+  gateway: 'vercel',
   gemini: 'google',
-  'github-copilot': 'github',
   'grok-cli': 'grok',
   'minimax-global': 'minimax',
   'openai-codex': 'openai',
+  opencode: 'open-code-go',
+  ovms: 'intel',
+  qwenlm: 'qwen',
+  stepfun: 'step',
   vertexai: 'google',
+  voyageai: 'voyage',
+  yi: 'zero-one',
   zai: 'z-ai',
+  zentriai: 'zentriin',
 }
 
 /** The logo of a provider by its id, or by a logo's own key; nothing when there is none. */
@@ -61,20 +70,32 @@ export function resolveProviderIconRef(id: string): IconRef | undefined {
 }
 
 const keyOfOwner: Readonly<Record<string, string>> = {
+  '01-ai': 'yi',
   alibaba: 'qwen',
   amazon: 'aws',
   anthropic: 'anthropic',
+  baai: 'baai',
+  baichuan: 'baichuan',
+  baidu: 'baiducloud',
+  'black-forest-labs': 'flux',
+  bytedance: 'doubao',
   cohere: 'cohere',
   deepseek: 'deepseek',
   google: 'gemini',
+  jina: 'jina',
+  meituan: 'longcat',
   meta: 'meta',
+  microsoft: 'microsoft',
   minimax: 'minimax',
   mistralai: 'mistral',
   moonshotai: 'kimi',
   nvidia: 'nvidia',
   openai: 'openai',
   perplexity: 'perplexity',
+  stepfun: 'stepfun',
+  tencent: 'tencent',
   xai: 'grok',
+  xiaomi: 'mimo',
   zhipu: 'glm',
 }
 
@@ -98,9 +119,20 @@ const refOfOwner = (owner: string | undefined) => {
   return key ? modelIconRef(key) : undefined
 }
 
+/** Families with a logo of their own, whoever made them. The longer names come first. */
+const familyKeys = [...GPT_LOGOS.keys(), ...Object.keys(MODEL_LETTER_LOGOS)].toSorted(
+  (a, b) => b.length - a.length,
+)
+
+function findFamilyKey(name: string): string | undefined {
+  const letters = name.replace(/[^a-z\d]/g, '')
+  return familyKeys.find((key) => key.length > 2 && letters.startsWith(key))
+}
+
 /** The logo of a model by its lower-case base name. */
 export function resolveModelIconRef(name: string): IconRef | undefined {
-  return refOfOwner(inferReasoningOwnedBy(name))
+  const family = findFamilyKey(name)
+  return family ? modelIconRef(family) : refOfOwner(inferReasoningOwnedBy(name))
 }
 
 /** The same, where the provider helps with names that tell nothing. */

@@ -1,3 +1,5 @@
+import { makeLetterLogo } from './letterDrawings'
+import { PROVIDER_LETTER_LOGOS } from './letterLogos'
 import { type Draw, type IconObject, makeLogo } from './logo'
 import * as marks from './marks'
 
@@ -10,6 +12,15 @@ const small =
       <g transform="translate(18 18) scale(3.5)">{mark(id)}</g>
     </>
   )
+
+/** "z-ai" → "ZAi" */
+const toLogoName = (key: string) =>
+  key === '3min-top'
+    ? 'MinTop3'
+    : key
+        .split('-')
+        .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+        .join('')
 
 interface Mark {
   light: Draw
@@ -30,6 +41,12 @@ function logo(name: string, mark: Mark | Draw, colorPrimary: string, filled = tr
 
 /** The logos of providers and services by their key; loaded with the first one that is shown. */
 export const PROVIDER_ICON_CATALOG: Readonly<Record<string, IconObject>> = {
+  ...Object.fromEntries(
+    Object.entries(PROVIDER_LETTER_LOGOS).map(([key, letters]) => [
+      key,
+      makeLetterLogo(toLogoName(key), letters, 120),
+    ]),
+  ),
   anthropic: makeLogo({
     name: 'Anthropic',
     viewBox: '0 0 120 120',
@@ -39,9 +56,12 @@ export const PROVIDER_ICON_CATALOG: Readonly<Record<string, IconObject>> = {
   }),
   'aws-bedrock': logo('AwsBedrock', marks.aws, '#000000', false),
   azureai: logo('Azureai', marks.azure, '#000000'),
+  'claude-code': logo('ClaudeCode', marks.anthropic, '#D97757'),
   cohere: logo('Cohere', marks.cohere, '#39594D'),
+  dashscope: logo('Dashscope', marks.qwen, '#000000'),
   deepseek: logo('Deepseek', marks.deepseek, '#4D6BFE'),
   github: logo('Github', marks.github, '#000000'),
+  'github-copilot': logo('GithubCopilot', marks.github, '#000000'),
   google: logo('Google', marks.google, '#4285F4'),
   grok: logo('Grok', marks.grok, '#000000'),
   groq: logo('Groq', marks.groq, '#F55036'),
@@ -49,6 +69,7 @@ export const PROVIDER_ICON_CATALOG: Readonly<Record<string, IconObject>> = {
   mcp: logo('Mcp', marks.mcp, '#000000'),
   meta: logo('Meta', marks.meta, '#0082FB'),
   minimax: logo('Minimax', marks.minimax, '#E2167E'),
+  'minimax-agent': logo('MinimaxAgent', marks.minimax, '#E2167E'),
   mistral: logo('Mistral', marks.mistral, '#FA520F'),
   moonshot: logo('Moonshot', marks.moonshot, '#000000'),
   nvidia: logo('Nvidia', marks.nvidia, '#76B900'),
