@@ -71,29 +71,6 @@ export function getExtraHeaders(
   return { ...Object.fromEntries(others), 'X-Source': 'zentri-studio' }
 }
 
-const ENDPOINT_PATHS = [
-  'chat/completions',
-  'responses',
-  'messages',
-  'generateContent',
-  'streamGenerateContent',
-  'images/generations',
-  'images/edits',
-  'predict',
-]
-
-/** A host that ends in "#" is used as typed, with the path of its endpoint. */
-export function routeToEndpoint(apiHost: string): { baseURL: string; endpoint: string } {
-  const host = apiHost.trim()
-  const typed = host.endsWith('#') ? host.slice(0, -1) : undefined
-  const endpoint = typed && ENDPOINT_PATHS.find((path) => typed.endsWith(path))
-  if (!endpoint) return { baseURL: withoutTrailingSlashes(typed ?? host), endpoint: '' }
-  const base = withoutTrailingSlashes(typed.slice(0, -endpoint.length))
-  return { baseURL: base.replace(/:$/, ''), endpoint }
-}
-
-export const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '')
-
 /** Every id under which an extension can be named → its canonical id. */
 export function buildAppProviderIds(extensions: readonly ProviderExtension[]): Record<string, string> {
   const ids: Record<string, string> = {}

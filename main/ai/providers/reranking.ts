@@ -6,10 +6,9 @@ import {
   type FetchFunction,
   postJsonToApi,
 } from '@ai-sdk/provider-utils'
+import { withoutTrailingSlashes } from '@shared/data/provider'
 import { isRecord } from '@shared/utils/isRecord'
 import { z } from 'zod'
-
-import { withoutTrailingSlashes } from './endpoints'
 
 /** Sorts documents by how well they answer a query, at the "/rerank" endpoint that most services offer alike. */
 export function createOpenAICompatibleRerankingModel(

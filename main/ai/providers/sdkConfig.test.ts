@@ -1,16 +1,19 @@
 import type { EndpointType } from '@shared/data/model'
-import type { CreateProviderDto } from '@shared/data/provider'
+import {
+  buildEndpointBaseURLs,
+  type CreateProviderDto,
+  formatBaseURL,
+  routeToEndpoint,
+} from '@shared/data/provider'
 import { testProviders } from '@tests/modelServer/testProviders'
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 
 import { providerService } from '../../data/provider/ProviderService'
-import { buildEndpointBaseURLs, formatBaseURL } from './baseUrls'
 import {
   getExtraHeaders,
   resolveAiSdkProviderId,
   resolveEffectiveEndpoint,
   resolveProviderOptionsKey,
-  routeToEndpoint,
 } from './endpoints'
 import { formatPrivateKey } from './privateKeys'
 import { resolveProviderAiSdkConfig } from './sdkConfig'

@@ -11,10 +11,10 @@ import {
   isZentriAIProvider,
   matchesPreset,
   type Provider,
+  resolveBaseURL,
 } from '@shared/data/provider'
 
 import { providerService } from '../../data/provider/ProviderService'
-import { resolveBaseURL } from './baseUrls'
 import { buildAzureConfig, buildBedrockConfig, buildVertexConfig } from './builders/clouds'
 import type { BuilderContext, BuiltConfig, BuiltWithCredential } from './builders/context'
 import { buildGatewayConfig, buildNewApiConfig, buildZentriinConfig } from './builders/gateways'

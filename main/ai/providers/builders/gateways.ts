@@ -1,8 +1,7 @@
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
-import { formatApiHost } from '@shared/data/provider'
+import { formatNewApiHost, isVerbatim, resolveBaseURL } from '@shared/data/provider'
 
-import { isVerbatim, resolveBaseURL } from '../baseUrls'
-import { getBaseUrl, routeToEndpoint } from '../endpoints'
+import { getBaseUrl } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
 import { createQuorHardenedFetch } from '../fetch/quor'
 import type { GatewayEndpointType } from '../providerSettings'
@@ -53,12 +52,12 @@ export const buildNewApiConfig = (context: BuilderContext): BuiltConfig =>
     headers: getRequestHeaders(context.actualProvider),
   })
 
-/** The user types one host, with or without a version; Gemini's API has another version than the rest. */
+/** Services that speak as New API does may come without its preset. */
 function formatNewApiBaseURL({ actualProvider, baseConfig, endpointType }: BuilderContext): string {
-  const typed = getBaseUrl(actualProvider, endpointType)
-  if (isVerbatim(typed)) return routeToEndpoint(typed).baseURL
-  const host = baseConfig.baseURL.replace(/\/v1(?:beta)?$/, '')
-  return formatApiHost(host, true, endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT ? 'v1beta' : 'v1')
+  const { baseURL } = baseConfig
+  return isVerbatim(getBaseUrl(actualProvider, endpointType))
+    ? baseURL
+    : formatNewApiHost(baseURL, endpointType)
 }
 
 /** AiHubMix and DMXAPI: their addresses are those of the endpoint already. */

@@ -1,7 +1,8 @@
 import { ENDPOINT_TYPE } from '@shared/data/model'
+import { withoutTrailingSlashes } from '@shared/data/provider'
 
 import { COPILOT_DEFAULT_HEADERS, copilotService } from '../copilotService'
-import { getBaseUrl, withoutTrailingSlashes } from '../endpoints'
+import { getBaseUrl } from '../endpoints'
 import { buildCodexFetch } from '../fetch/codex'
 import { buildGrokCliFetch } from '../fetch/grokCli'
 import { getRequestHeaders } from '../requestHeaders'

@@ -4,13 +4,18 @@ import {
   getFromApi as get,
 } from '@ai-sdk/provider-utils'
 import { createUniqueModelId, getDefaultGroupName, isUsableModelId, type Model } from '@shared/data/model'
-import { formatApiHost, type Provider } from '@shared/data/provider'
+import {
+  formatApiHost,
+  isVerbatim,
+  type Provider,
+  routeToEndpoint,
+  withoutTrailingSlashes,
+} from '@shared/data/provider'
 import { z } from 'zod'
 
 import { providerService } from '../../../data/provider/ProviderService'
 import { hideKeys } from '../../core/hideKeys'
-import { isVerbatim } from '../baseUrls'
-import { getBaseUrl, missingAddress, routeToEndpoint, withoutTrailingSlashes } from '../endpoints'
+import { getBaseUrl, missingAddress } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
 import { defaultHeaders, requireSendable } from '../requestHeaders'
 import type { ListOptions } from './index'

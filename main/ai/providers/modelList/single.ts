@@ -6,11 +6,17 @@ import {
   type Model,
   type ModelCapability,
 } from '@shared/data/model'
-import { formatApiHost, matchesPreset, type Provider, type SystemProviderId } from '@shared/data/provider'
+import {
+  formatApiHost,
+  matchesPreset,
+  type Provider,
+  type SystemProviderId,
+  withoutTrailingSlashes,
+} from '@shared/data/provider'
 import { z } from 'zod'
 
 import { COPILOT_DEFAULT_HEADERS, copilotService } from '../copilotService'
-import { getBaseUrl, withoutTrailingSlashes } from '../endpoints'
+import { getBaseUrl } from '../endpoints'
 import { defaultAppHeaders, getRequestHeaders, mergeHeaders } from '../requestHeaders'
 import {
   getFromApi,

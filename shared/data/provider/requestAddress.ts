@@ -1,14 +1,8 @@
-import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
-import {
-  formatApiHost,
-  formatOllamaApiHost,
-  isGeminiProvider,
-  isOllamaProvider,
-  type Provider,
-  ZENTRIAI_PROVIDER_ID,
-} from '@shared/data/provider'
-
-import { routeToEndpoint } from './endpoints'
+import { ENDPOINT_TYPE, type EndpointType } from '../model/endpointType'
+import { formatApiHost, formatOllamaApiHost } from './apiHost'
+import { isGeminiProvider, isNewApiProvider, isOllamaProvider } from './predicates'
+import type { Provider } from './provider'
+import { ZENTRIAI_PROVIDER_ID } from './zentriai'
 
 /**
  * Where the requests of an endpoint go. The user types a host, and the version of the API is added to it; a host
@@ -37,8 +31,6 @@ const UNVERSIONED = new Set([
   'github',
   ZENTRIAI_PROVIDER_ID,
   'perplexity',
-  'newapi',
-  'new-api',
   'azure-openai',
   // Bedrock's addresses name the model right after the host.
   'aws-bedrock',
@@ -51,6 +43,7 @@ export function formatBaseURL(
 ): string {
   if (!baseUrl) return ''
   if (isVerbatim(baseUrl)) return formatApiHost(baseUrl)
+  if (isNewApiProvider(provider)) return formatNewApiHost(baseUrl, endpointType)
   const isOllamaEndpoint =
     endpointType === ENDPOINT_TYPE.OLLAMA_CHAT || endpointType === ENDPOINT_TYPE.OLLAMA_GENERATE
   if (isOllamaEndpoint) return formatOllamaApiHost(baseUrl)
@@ -59,6 +52,12 @@ export function formatBaseURL(
   if (isGeminiProvider(provider)) return formatApiHost(baseUrl, true, 'v1beta')
   const isVersioned = !UNVERSIONED.has(provider.id) && !UNVERSIONED.has(provider.presetProviderId ?? '')
   return formatApiHost(baseUrl, isVersioned)
+}
+
+/** The user types one host, with or without a version; Gemini's API has another version than the rest. */
+export function formatNewApiHost(baseUrl: string, endpointType?: EndpointType): string {
+  const host = baseUrl.trim().replace(/(?:\/v1(?:beta)?)?\/*$/, '')
+  return formatApiHost(host, true, endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT ? 'v1beta' : 'v1')
 }
 
 /** Of every endpoint that has an address. */
@@ -70,3 +69,26 @@ export const buildEndpointBaseURLs = (
       config?.baseUrl ? [[type, resolveBaseURL(config.baseUrl, provider, type as EndpointType).baseURL]] : [],
     ),
   )
+
+const ENDPOINT_PATHS = [
+  'chat/completions',
+  'responses',
+  'messages',
+  'generateContent',
+  'streamGenerateContent',
+  'images/generations',
+  'images/edits',
+  'predict',
+]
+
+/** A host that ends in "#" is used as typed, with the path of its endpoint. */
+export function routeToEndpoint(apiHost: string): { baseURL: string; endpoint: string } {
+  const host = apiHost.trim()
+  const typed = host.endsWith('#') ? host.slice(0, -1) : undefined
+  const endpoint = typed && ENDPOINT_PATHS.find((path) => typed.endsWith(path))
+  if (!endpoint) return { baseURL: withoutTrailingSlashes(typed ?? host), endpoint: '' }
+  const base = withoutTrailingSlashes(typed.slice(0, -endpoint.length))
+  return { baseURL: base.replace(/:$/, ''), endpoint }
+}
+
+export const withoutTrailingSlashes = (url: string): string => url.replace(/\/+$/, '')
