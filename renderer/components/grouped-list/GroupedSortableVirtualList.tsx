@@ -68,6 +68,8 @@ export interface GroupedSortableVirtualListProps<
   canDropGroup?: DropRules<Group, Item>['canDropGroup']
   canDropItem?: DropRules<Group, Item>['canDropItem']
   onMoveStart?: (payload: DragStartPayload<Group, Item>) => void
+  /** Also when nothing was moved. */
+  onMoveEnd?: () => void
   /** Every accepted move; the caller puts the lists in their new order. */
   onMove: (payload: DropPayload<Group, Item>) => void
   /** Default true. Off where the rows have keys of their own. */
@@ -99,6 +101,7 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
   canDropGroup,
   canDropItem,
   onMoveStart,
+  onMoveEnd,
   onMove,
   hasKeyboardDrag = true,
   accessibility,
@@ -155,6 +158,7 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
   const endDrag = () => {
     setDragged(undefined)
     setDropState(undefined)
+    onMoveEnd?.()
   }
   const finish = (event: DropEvent) => {
     endDrag()

@@ -51,3 +51,24 @@ export function buildGroupedVirtualRows<Group, Item, Header, Footer>(
   })
   return rows
 }
+
+/** Where an item or a footer stands among all rows. */
+export function getGroupedVirtualListRowIndex<Group, Item, Header, Footer>(
+  groups: readonly GroupEntry<Group, Item, Header, Footer>[],
+  itemId: string,
+  getItemId: (item: Item) => string,
+  getFooterId?: (group: Group, footer: Footer) => string,
+): number | undefined {
+  let row = 0
+  for (const { group, header, items, footer } of groups) {
+    if (header != null) row += 1
+    for (const item of items) {
+      if (getItemId(item) === itemId) return row
+      row += 1
+    }
+    if (footer == null) continue
+    if (getFooterId?.(group, footer) === itemId) return row
+    row += 1
+  }
+  return undefined
+}

@@ -357,10 +357,14 @@ export {
   FileSvgIcon,
   type GlyphProps,
   LoadingIcon,
+  NewConversationIcon,
   OpenClawIcon,
   OpenInNewWindowIcon,
   RefreshIcon,
   ResetIcon,
+  RightSidebarCollapseIcon,
+  SidebarCollapseIcon,
+  SidebarExpandIcon,
 } from './icons/glyphs'
 export { Icon, type IconProps } from './icons/Icon'
 export { isIconName } from './icons/iconSet'

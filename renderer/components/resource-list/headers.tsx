@@ -1,0 +1,293 @@
+import { ChevronRightIcon, SearchIcon, SquareMinusIcon } from 'lucide-react'
+import { type ComponentProps, isValidElement, type MouseEvent, type ReactNode } from 'react'
+import type { CommandId } from '@shared/command'
+
+import { CommandHint } from '@renderer/command'
+
+import { Button, type ButtonProps, cn, Input, mergeUiProps, Tooltip } from '../kit'
+import {
+  useResourceListActions,
+  useResourceListControls,
+  useResourceListGroupState,
+  useResourceListMeta,
+  useResourceListView,
+} from './context'
+import type { ResourceGroup, ResourceSection, VirtualFooter } from './derive'
+
+const TOOLTIP_DELAY = 500
+
+// ---- above the list -------------------------------------------------------------------------------------------
+
+/** The column that a list fills. */
+export function Frame({ className, ...rest }: ComponentProps<'div'>) {
+  const { variant } = useResourceListMeta()
+  return (
+    <div
+      {...mergeUiProps(rest, 'chat.frame')}
+      data-resource-list-variant={variant}
+      className={cn('flex size-full min-h-0 flex-col', className)}
+    />
+  )
+}
+
+interface HeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
+  title?: ReactNode
+  count?: ReactNode
+  icon?: ReactNode
+  actions?: ReactNode
+}
+
+export function Header({ title, count, icon, actions, className, children, ...rest }: HeaderProps) {
+  return (
+    <div {...mergeUiProps(rest, 'chat.header')} className={cn('shrink-0', className)}>
+      {(title || actions) && (
+        <div className="flex h-(--navbar-height) items-center gap-2 pr-2 pl-4">
+          {icon}
+          <span className="min-w-0 truncate text-sm font-semibold">{title}</span>
+          {count !== undefined && <span className="text-xs text-muted-foreground">{count}</span>}
+          <span className="ml-auto flex items-center gap-0.5">{actions}</span>
+        </div>
+      )}
+      {children}
+    </div>
+  )
+}
+
+interface HeaderItemProps extends Omit<ButtonProps, 'ref'> {
+  icon?: ReactNode
+  label: ReactNode
+  command?: CommandId
+  actions?: ReactNode
+}
+
+/** A place or an action above the rows, looking like one of them. */
+export function HeaderItem({ icon, label, command, actions, className, ...rest }: HeaderItemProps) {
+  return (
+    <div className="flex items-center">
+      <Button
+        variant="ghost"
+        size="sm"
+        {...mergeUiProps(rest, 'chat.header-item')}
+        className={cn('group min-w-0 flex-1 justify-start gap-2 px-2 font-normal', className)}
+      >
+        {icon}
+        <span className="min-w-0 flex-1 truncate text-left">{label}</span>
+        {command && <CommandHint command={command} />}
+      </Button>
+      {actions}
+    </div>
+  )
+}
+
+export const HeaderActionButton = (props: ButtonProps) => (
+  <Button variant="ghost" size="icon-navbar" {...props} />
+)
+
+/** For headers of groups and for rows. */
+export const GroupHeaderActionButton = ({ className, ...rest }: ButtonProps) => (
+  <Button
+    variant="ghost"
+    {...rest}
+    className={cn('size-6 rounded-md p-0 text-icon hover:text-foreground [&_svg]:size-3.5', className)}
+  />
+)
+
+interface SearchProps extends Omit<ComponentProps<typeof Input>, 'value' | 'onChange'> {
+  /** Null: none. */
+  icon?: ReactNode
+}
+
+export function Search({ icon, className, ...rest }: SearchProps) {
+  const { query } = useResourceListControls()
+  const { setQuery } = useResourceListActions()
+  const glyph = icon === undefined ? <SearchIcon aria-hidden size={12} /> : icon
+  return (
+    <div className="relative flex min-w-0 flex-1 items-center">
+      {glyph && <span className="pointer-events-none absolute left-2 text-muted-foreground">{glyph}</span>}
+      <Input
+        {...mergeUiProps(rest, 'chat.search')}
+        value={query}
+        className={cn('h-8', glyph && 'pl-7', className)}
+        onChange={(event) => setQuery(event.target.value)}
+      />
+    </div>
+  )
+}
+
+export function FilterBar({ className, ...rest }: ComponentProps<'div'>) {
+  const { filterOptions, sortOptions } = useResourceListMeta()
+  const { filters, sort } = useResourceListControls()
+  const { toggleFilter, setSort } = useResourceListActions()
+  if (!filterOptions.length && !sortOptions.length) return null
+  const chip = (id: string, label: ReactNode, isActive: boolean, onClick: () => void) => (
+    <Button
+      key={id}
+      size="xs"
+      variant={isActive ? 'secondary' : 'ghost'}
+      data-active={isActive ? '' : undefined}
+      aria-pressed={isActive}
+      onClick={onClick}
+    >
+      {label}
+    </Button>
+  )
+  return (
+    <div {...mergeUiProps(rest, 'chat.filter-bar')} className={cn('flex flex-wrap gap-1 px-2', className)}>
+      {filterOptions.map(({ id, label }) => chip(id, label, filters.includes(id), () => toggleFilter(id)))}
+      {sortOptions.map(({ id, label }) =>
+        chip(id, label, sort === id, () => setSort(sort === id ? null : id)),
+      )}
+    </div>
+  )
+}
+
+// ---- between the rows -----------------------------------------------------------------------------------------
+
+interface CollapsibleHeaderProps extends ComponentProps<'div'> {
+  group: ResourceGroup
+  icon?: ReactNode
+  action?: ReactNode
+}
+
+function CollapsibleHeader({ group, icon, action, className, ...rest }: CollapsibleHeaderProps) {
+  const { collapsed } = useResourceListGroupState(group.id)
+  const { toggleGroup } = useResourceListActions()
+  const isAlwaysVisible =
+    isValidElement<{ alwaysVisible?: boolean }>(action) && action.props.alwaysVisible === true
+  return (
+    <div
+      {...rest}
+      role="presentation"
+      className={cn('group/header flex h-8 items-center pr-1 pl-2 text-xs text-muted-foreground', className)}
+    >
+      <button
+        type="button"
+        aria-expanded={!collapsed}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left outline-none focus-visible:text-foreground"
+        onClick={() => toggleGroup(group.id)}
+      >
+        {icon}
+        <span className="min-w-0 truncate" title={group.label}>
+          {group.label}
+        </span>
+        <ChevronRightIcon
+          aria-hidden
+          size={14}
+          className={cn(
+            'shrink-0 opacity-0 transition-transform duration-150 group-hover/header:opacity-100 in-focus-visible:opacity-100',
+            !collapsed && 'rotate-90',
+          )}
+        />
+      </button>
+      {action && (
+        <span
+          className={cn(
+            'flex items-center',
+            !isAlwaysVisible &&
+              'opacity-0 group-hover/header:opacity-100 focus-within:opacity-100 has-[[data-state=open]]:opacity-100',
+          )}
+        >
+          {action}
+        </span>
+      )}
+    </div>
+  )
+}
+
+export function SectionHeader({ section }: { section: ResourceSection }) {
+  const { getSectionHeaderAction } = useResourceListMeta()
+  if (!section.label) return null
+  return (
+    <CollapsibleHeader
+      data-ui="chat.section-header"
+      group={section}
+      action={getSectionHeaderAction?.(section)}
+      className="font-medium"
+    />
+  )
+}
+
+export function GroupHeader({ group }: { group: ResourceGroup }) {
+  const { getGroupHeaderIcon, getGroupHeaderAction } = useResourceListMeta()
+  if (!group.label) return null
+  return (
+    <CollapsibleHeader
+      data-ui="chat.group-header"
+      group={group}
+      icon={getGroupHeaderIcon?.(group)}
+      action={getGroupHeaderAction?.(group)}
+    />
+  )
+}
+
+/** Shows the rest of a group, or its beginning alone again. */
+export function GroupShowMore({ footer: { groupId } }: { footer: VirtualFooter }) {
+  const { groupCollapseLabel, groupShowMoreLabel } = useResourceListMeta()
+  const { collapseGroupItems, showMoreInGroup } = useResourceListActions()
+  const { canCollapseToDefault } = useResourceListGroupState(groupId)
+  const label = canCollapseToDefault ? groupCollapseLabel : groupShowMoreLabel
+  if (!label) return null
+  return (
+    <button
+      type="button"
+      data-ui="chat.group-show-more"
+      className="flex h-8 w-full items-center rounded-md px-2 text-xs text-muted-foreground hover:text-foreground"
+      onClick={() => (canCollapseToDefault ? collapseGroupItems(groupId) : showMoreInGroup(groupId))}
+    >
+      {label}
+    </button>
+  )
+}
+
+// ---- folding sections -----------------------------------------------------------------------------------------
+
+interface SectionCollapseActionButtonProps extends Omit<ButtonProps, 'onClick'> {
+  sectionId: string
+  label: string
+  /** For the header that it stands in. */
+  alwaysVisible?: boolean
+  onClick?: (event: MouseEvent<HTMLButtonElement>) => void
+}
+
+/** Folds all groups of a section. */
+export function SectionCollapseActionButton({
+  sectionId,
+  label,
+  alwaysVisible = false,
+  disabled,
+  onClick,
+  ...rest
+}: SectionCollapseActionButtonProps) {
+  const expandedIds = useExpandedGroupIds([sectionId])
+  const { collapseGroups } = useResourceListActions()
+  return (
+    <Tooltip content={label} delay={TOOLTIP_DELAY}>
+      <GroupHeaderActionButton
+        aria-label={label}
+        data-always-visible={alwaysVisible}
+        {...rest}
+        disabled={disabled || !expandedIds.length}
+        onClick={(event) => {
+          event.stopPropagation()
+          onClick?.(event)
+          if (!event.defaultPrevented) collapseGroups(expandedIds)
+        }}
+      >
+        <SquareMinusIcon aria-hidden />
+      </GroupHeaderActionButton>
+    </Tooltip>
+  )
+}
+
+export function useSectionGroupIds(sectionIds: readonly string[]): { id: string; collapsed: boolean }[] {
+  const { sections } = useResourceListView()
+  return sections
+    .filter(({ section }) => sectionIds.includes(section.id))
+    .flatMap(({ groups }) => groups)
+    .map(({ group, collapsed }) => ({ id: group.id, collapsed }))
+}
+
+export const useExpandedGroupIds = (sectionIds: readonly string[]): string[] =>
+  useSectionGroupIds(sectionIds)
+    .filter(({ collapsed }) => !collapsed)
+    .map(({ id }) => id)

@@ -1,0 +1,124 @@
+import i18n from '@renderer/i18n'
+
+import { getLocaleFirstDayOfWeek } from '../kit'
+import type { GroupResolver } from './derive'
+
+export type TimeBucket = 'today' | 'yesterday' | 'this-week' | 'earlier'
+
+/** Pinned items come before all of them. */
+export const TIME_BUCKET_RANKS: Record<TimeBucket, number> = {
+  today: 1,
+  yesterday: 2,
+  'this-week': 3,
+  earlier: 4,
+}
+export const TIME_BUCKET_LABEL_KEYS: Record<TimeBucket, string> = {
+  today: 'common.today',
+  yesterday: 'common.yesterday',
+  'this-week': 'common.this_week',
+  earlier: 'common.earlier',
+}
+
+type Time = string | number | Date
+
+/** By the days of the user's calendar; what can't be read is long ago. */
+export function getResourceTimeBucket(
+  timestamp: Time | null | undefined,
+  now: Time = Date.now(),
+): TimeBucket {
+  const today = startOfDay(now)
+  const day = startOfDay(timestamp ?? Number.NaN)
+  if (Number.isNaN(today) || Number.isNaN(day)) return 'earlier'
+  if (day === today) return 'today'
+  const yesterday = daysBefore(today, 1)
+  if (day === yesterday) return 'yesterday'
+  const daysIntoWeek = (new Date(today).getDay() - getLocaleFirstDayOfWeek(i18n.language) + 7) % 7
+  const weekStart = daysBefore(today, daysIntoWeek)
+  return day === weekStart || (day > weekStart && day < yesterday) ? 'this-week' : 'earlier'
+}
+
+const startOfDay = (time: Time): number => new Date(time).setHours(0, 0, 0, 0)
+
+/** Days may have 23 or 25 hours. */
+function daysBefore(day: number, count: number): number {
+  const date = new Date(day)
+  return date.setDate(date.getDate() - count)
+}
+
+/** The newer first, and what has no time last. */
+export function compareResourceRecency(a: Time | null | undefined, b: Time | null | undefined): number {
+  const valueOf = (time: Time | null | undefined) => new Date(time ?? Number.NaN).getTime() || -Infinity
+  const [left, right] = [valueOf(a), valueOf(b)]
+  return left === right ? 0 : right > left ? 1 : -1
+}
+
+interface Ranking<Item> {
+  getRank: (item: Item) => number
+  isPinned: (item: Item) => boolean
+  compareWithinGroup: (a: Item, b: Item) => number
+}
+
+/** Pinned items keep the order in which they come: that of their pins. */
+export function sortRankedResourceItems<Item>(
+  items: readonly Item[],
+  { getRank, isPinned, compareWithinGroup }: Ranking<Item>,
+): Item[] {
+  return items
+    .map((item) => ({ item, rank: getRank(item), pinned: isPinned(item) }))
+    .toSorted((a, b) => a.rank - b.rank || (a.pinned || b.pinned ? 0 : compareWithinGroup(a.item, b.item)))
+    .map(({ item }) => item)
+}
+
+export function sortResourceItemsByPinnedTime<
+  Item extends { pinned?: boolean; updatedAt?: string | number | null },
+>(items: readonly Item[], now: Time = Date.now()): Item[] {
+  return sortRankedResourceItems(items, {
+    getRank: ({ pinned, updatedAt }) =>
+      pinned ? 0 : TIME_BUCKET_RANKS[getResourceTimeBucket(updatedAt, now)],
+    isPinned: ({ pinned }) => pinned === true,
+    compareWithinGroup: (a, b) => compareResourceRecency(a.updatedAt, b.updatedAt),
+  })
+}
+
+/** A list with one group alone needs no header. */
+export function withSoleGroupLabelHidden<Item>(
+  resolver: GroupResolver<Item>,
+  items: readonly Item[],
+  { ignoreGroupIds = [] }: { ignoreGroupIds?: readonly string[] } = {},
+): GroupResolver<Item> {
+  let soleId: string | undefined
+  for (const item of items) {
+    const id = resolver(item)?.id
+    if (id === undefined || id === soleId) continue
+    if (soleId !== undefined) return resolver
+    soleId = id
+  }
+  if (soleId === undefined || ignoreGroupIds.includes(soleId)) return resolver
+  return (item) => {
+    const group = resolver(item)
+    return group && { ...group, label: '' }
+  }
+}
+
+/** A group that came from above stands below its target, else above it. */
+export function moveAfterDrop<Item>(
+  items: readonly Item[],
+  getId: (item: Item) => string,
+  activeId: string,
+  overId: string,
+  { sourceIndex, targetIndex }: { sourceIndex: number; targetIndex: number },
+): Item[] {
+  const active = items.find((item) => getId(item) === activeId)
+  const hasTarget = items.some((item) => getId(item) === overId)
+  if (active === undefined || !hasTarget || activeId === overId) return [...items]
+  const rest = items.filter((item) => item !== active)
+  const over = rest.findIndex((item) => getId(item) === overId)
+  return rest.toSpliced(sourceIndex < targetIndex ? over + 1 : over, 0, active)
+}
+
+export const moveResourceListStringGroupAfterDrop = (
+  ids: readonly string[],
+  activeId: string,
+  overId: string,
+  payload: { sourceIndex: number; targetIndex: number },
+): string[] => moveAfterDrop(ids, (id) => id, activeId, overId, payload)
