@@ -4,7 +4,6 @@ import {
   memo,
   type ReactNode,
   type Ref,
-  useCallback,
   useEffect,
   useImperativeHandle,
   useRef,
@@ -32,6 +31,7 @@ import { GroupHeader, GroupShowMore, SectionHeader } from './headers'
 import { ErrorState, LoadingState } from './states'
 
 const ROW_HEIGHT = 32
+const HEADER_HEIGHT = 38
 
 type RenderItem<Item> = (item: Item) => ReactNode
 
@@ -96,6 +96,7 @@ function VirtualRows<Item>({
     role: 'listbox',
     className: cn('px-2 pb-2 outline-none', virtualClassName),
     estimateItemSize: () => ROW_HEIGHT,
+    estimateGroupHeaderSize: () => HEADER_HEIGHT,
     renderItem: ({ item, group }: VirtualItem<Item>) => (
       <VirtualItemRow
         item={item}
@@ -145,9 +146,7 @@ const VirtualItemRow = memo(function VirtualItemRow({
       data-ui="chat.virtual-item-row"
       data-resource-list-item-row="true"
       data-resource-list-group-header-icon-visible={isIconVisible}
-      className={cn(
-        !isIconVisible && '[&_[data-resource-list-leading-slot]]:hidden [&_[role=option]]:px-2.5',
-      )}
+      className={cn(!isIconVisible && '[&_[data-resource-list-leading-slot]]:hidden')}
     >
       {renderItem(item)}
     </div>
@@ -183,14 +182,13 @@ function useListboxKeys<Item>(
 ) {
   const { ui, getItemId } = useResourceListInternals()
   const { focusItem } = useResourceListActions()
-  const goTo = useCallback(
-    (itemId: string) => {
-      const row = getGroupedVirtualListRowIndex(groups, itemId, ({ item }) => getItemId(item))
-      if (row === undefined) return
-      list.current?.scrollToIndex(row)
-      focusItem(itemId)
-    },
-    [groups, list, getItemId, focusItem],
+  useEffect(
+    () =>
+      ui.setScroller((itemId) => {
+        const row = getGroupedVirtualListRowIndex(groups, itemId, ({ item }) => getItemId(item))
+        if (row !== undefined) list.current?.scrollToIndex(row)
+      }),
+    [ui, groups, list, getItemId],
   )
   const idsOf = () => groups.flatMap(({ items }) => items.map(({ item }) => getItemId(item)))
 
@@ -207,7 +205,7 @@ function useListboxKeys<Item>(
         const { activeId, selectedId } = ui.getListboxSnapshot()
         const ids = idsOf()
         const target = [activeId, selectedId].find((id) => id !== null && ids.includes(id)) ?? ids[0]
-        if (target != null) goTo(target)
+        if (target != null) focusItem(target)
       }
     },
     onBlur(event: FocusEvent<HTMLElement>) {
@@ -228,7 +226,7 @@ function useListboxKeys<Item>(
       const target = targets[event.key]
       if (target === undefined) return
       event.preventDefault()
-      goTo(ids[target]!)
+      focusItem(ids[target]!)
     },
   }
 }

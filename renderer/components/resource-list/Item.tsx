@@ -66,7 +66,7 @@ export function Item<Item>({
       data-reveal-focus={flag(revealFocused)}
       data-dragging={flag(dragging)}
       className={cn(
-        'group/item relative flex h-8 cursor-default items-center gap-2 rounded-md pr-1 pl-2 text-sm select-none',
+        'group/item relative flex h-8 cursor-default items-center gap-2 rounded-md px-2.5 text-sm -outline-offset-2 select-none',
         selected ? 'bg-sidebar-accent' : 'text-muted-foreground hover:bg-sidebar-accent/60',
         active && !selected && 'focus-visible:bg-sidebar-accent',
         revealFocused && 'animation-locate-highlight',
@@ -157,11 +157,9 @@ export function ItemActions({
       // A press here starts no drag of the row.
       data-no-dnd="true"
       className={cn(
-        'pointer-events-none flex shrink-0 items-center gap-0.5 opacity-0',
-        'group-focus-within/item:pointer-events-auto group-focus-within/item:opacity-100',
-        'group-hover/item:pointer-events-auto group-hover/item:opacity-100',
-        'has-[[data-state=open]]:pointer-events-auto has-[[data-state=open]]:opacity-100',
-        'data-active:pointer-events-auto data-active:opacity-100',
+        // Invisible, so that the Tab key doesn't stop at those of all rows.
+        'invisible absolute right-1 flex shrink-0 items-center gap-0.5 group-focus-within/item:visible group-hover/item:visible',
+        'has-[[data-state=open]]:visible data-active:visible',
         className,
       )}
     />

@@ -101,7 +101,7 @@ function EntityRailRow({ item, getActions, onAction }: RowActions & { item: Enti
         {name}
       </ItemTitle>
       {buttons > 0 && (
-        <ItemActions className="absolute right-1" onClick={(event) => event.stopPropagation()}>
+        <ItemActions onClick={(event) => event.stopPropagation()}>
           {hasMenu && <ResourceListMoreButton getActions={read} onAction={run} name={name} />}
           {trailingAction}
         </ItemActions>

@@ -126,6 +126,13 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
     ui.setViewGroups([...view.groups, ...buildSectionStateGroups(view.sections)], getItemId)
   }, [ui, view, getItemId])
   useLayoutEffect(() => ui.setSelectedId(selectedId), [ui, selectedId])
+  const isSelectedListed = useMemo(
+    () => selectedId !== null && view.items.some((item) => getItemId(item) === selectedId),
+    [view, selectedId, getItemId],
+  )
+  useEffect(() => {
+    if (selectedId !== null && isSelectedListed) ui.scrollTo(selectedId)
+  }, [ui, selectedId, isSelectedListed])
 
   const latest = useLatest({ props, view, collapsedIds, defaultGroupVisibleCount })
   const actions = useMemo<ResourceListActions>(() => {
@@ -133,6 +140,7 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
     const isControlled = () => latest.current.props.collapsedIds !== undefined
     const focusItem = (itemId: string) => {
       ui.setActiveId(itemId)
+      ui.scrollTo(itemId)
       const row = document.getElementById(`${listId}-${itemId}`)
       if (row) row.focus({ preventScroll: true })
       else ui.requestFocus(itemId)
@@ -162,7 +170,10 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
       collapseGroupItems: (groupId) =>
         dispatch({ type: 'showItems', groupId, count: latest.current.defaultGroupVisibleCount }),
       showMoreInGroup: (groupId) => dispatch({ type: 'showItems', groupId, count: Infinity }),
-      startRename: (itemId) => ui.setRenamingId(itemId),
+      startRename(itemId) {
+        ui.scrollTo(itemId)
+        ui.setRenamingId(itemId)
+      },
       commitRename(itemId, text) {
         ui.setRenamingId(null)
         const { props: current, view: shown } = latest.current

@@ -73,6 +73,7 @@ export class ResourceListUiService {
   private readonly groupListeners = new KeyedListeners()
   private readonly listboxListeners = new Set<() => void>()
   private focusRequest: string | null = null
+  private scroll: ((itemId: string) => void) | undefined
   private listbox: Pick<ResourceListUiState, 'activeId' | 'selectedId'>
 
   constructor(initial: Partial<ResourceListUiState> = {}) {
@@ -179,6 +180,16 @@ export class ResourceListUiService {
     }
     const known = new Set([...previous.keys(), ...this.groups.keys()])
     this.tellGroups([...known].filter((id) => (before.get(id) ?? EMPTY_GROUP) !== this.getGroupSnapshot(id)))
+  }
+
+  /** Brings a row into view, where the list shows rows at all. */
+  scrollTo = (itemId: string): void => this.scroll?.(itemId)
+
+  setScroller(scroll: (itemId: string) => void): () => void {
+    this.scroll = scroll
+    return () => {
+      if (this.scroll === scroll) this.scroll = undefined
+    }
   }
 
   /** Has a row take the keyboard as soon as it is drawn. */

@@ -103,11 +103,15 @@ export function Search({ icon, className, ...rest }: SearchProps) {
   const glyph = icon === undefined ? <SearchIcon aria-hidden size={12} /> : icon
   return (
     <div className="relative flex min-w-0 flex-1 items-center">
-      {glyph && <span className="pointer-events-none absolute left-2 text-muted-foreground">{glyph}</span>}
+      {glyph && <span className="pointer-events-none absolute left-2.5 text-muted-foreground">{glyph}</span>}
       <Input
         {...mergeUiProps(rest, 'chat.search')}
         value={query}
-        className={cn('h-8', glyph && 'pl-7', className)}
+        className={cn(
+          'h-8 border-transparent bg-transparent shadow-none not-focus:hover:bg-sidebar-accent/60',
+          glyph && 'pl-7.5',
+          className,
+        )}
         onChange={(event) => setQuery(event.target.value)}
       />
     </div>
@@ -158,7 +162,10 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
     <div
       {...rest}
       role="presentation"
-      className={cn('group/header flex h-8 items-center pr-1 pl-2 text-xs text-muted-foreground', className)}
+      className={cn(
+        'group/header flex h-[38px] items-center pt-1.5 pr-1 pl-2.5 text-xs text-muted-foreground',
+        className,
+      )}
     >
       <button
         type="button"
@@ -231,7 +238,7 @@ export function GroupShowMore({ footer: { groupId } }: { footer: VirtualFooter }
     <button
       type="button"
       data-ui="chat.group-show-more"
-      className="flex h-8 w-full items-center rounded-md px-2 text-xs text-muted-foreground hover:text-foreground"
+      className="flex h-8 w-full items-center rounded-md px-2.5 text-xs text-muted-foreground hover:text-foreground"
       onClick={() => (canCollapseToDefault ? collapseGroupItems(groupId) : showMoreInGroup(groupId))}
     >
       {label}

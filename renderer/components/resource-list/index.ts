@@ -68,3 +68,4 @@ export { ConversationResourceMenu, type ConversationResourceMenuItem } from './C
 export * from './entityRail'
 export { ResourceEntityRail } from './ResourceEntityRail'
 export { useResourceListPinnedState } from './usePinnedState'
+export { useToday } from './useToday'

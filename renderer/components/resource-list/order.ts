@@ -32,9 +32,17 @@ export function getResourceTimeBucket(
   if (day === today) return 'today'
   const yesterday = daysBefore(today, 1)
   if (day === yesterday) return 'yesterday'
-  const daysIntoWeek = (new Date(today).getDay() - getLocaleFirstDayOfWeek(i18n.language) + 7) % 7
+  const daysIntoWeek = (new Date(today).getDay() - firstDayOfWeek(i18n.language) + 7) % 7
   const weekStart = daysBefore(today, daysIntoWeek)
   return day === weekStart || (day > weekStart && day < yesterday) ? 'this-week' : 'earlier'
+}
+
+/** Asked once for every row of a list. */
+const firstDays = new Map<string, number>()
+function firstDayOfWeek(language: string): number {
+  const day = firstDays.get(language) ?? getLocaleFirstDayOfWeek(language)
+  firstDays.set(language, day)
+  return day
 }
 
 const startOfDay = (time: Time): number => new Date(time).setHours(0, 0, 0, 0)

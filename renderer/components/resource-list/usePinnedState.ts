@@ -13,7 +13,14 @@ interface PinnedStateOptions {
 type Chosen = ReadonlyMap<string, boolean>
 
 /** Pins that show at once, and go back when they could not be stored. */
-export function useResourceListPinnedState({ pinnedIds, onTogglePin, disabled = false }: PinnedStateOptions) {
+export function useResourceListPinnedState({
+  pinnedIds: given,
+  onTogglePin,
+  disabled = false,
+}: PinnedStateOptions) {
+  // By content: callers may make the list anew with every draw.
+  const key = given.join('\0')
+  const pinnedIds = useMemo(() => (key ? key.split('\0') : []), [key])
   const stored = useMemo(() => new Set(pinnedIds), [pinnedIds])
   const [chosen, setChosen] = useState<Chosen>(() => new Map())
   const [togglingIds, setTogglingIds] = useState<ReadonlySet<string>>(() => new Set())

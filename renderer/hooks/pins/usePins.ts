@@ -1,5 +1,6 @@
 import type { EntityType } from '@shared/data/entity'
 import type { Pin } from '@shared/data/pin'
+import { delay } from '@shared/utils/delay'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 
 import { loggerService } from '@renderer/services/LoggerService'
@@ -10,6 +11,8 @@ import { useLatest } from '../useLatest'
 const logger = loggerService.withContext('usePins')
 
 const NO_PINS: readonly Pin[] = Object.freeze([])
+const RETRY_MS = 50
+const PATIENCE = 40
 const options = { refresh: ['/pins'] }
 
 /** The pinned entities of one type, in the user's order, and the way to pin one or take its pin off. */
@@ -61,6 +64,18 @@ export function usePins(entityType: EntityType, { enabled = true }: { enabled?: 
     [latest, entityType, create, remove],
   )
 
+  /** For a list in which pins are set faster than they are stored. */
+  const togglePinSoon = useCallback(
+    async (entityId: string): Promise<boolean> => {
+      for (let attempt = 0; attempt < PATIENCE; attempt += 1) {
+        if (await togglePin(entityId)) return true
+        await delay(RETRY_MS)
+      }
+      return false
+    },
+    [togglePin],
+  )
+
   return {
     isLoading,
     isRefreshing,
@@ -69,5 +84,6 @@ export function usePins(entityType: EntityType, { enabled = true }: { enabled?: 
     pinnedIds,
     refetch,
     togglePin,
+    togglePinSoon,
   }
 }

@@ -3,7 +3,6 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
-import { useMutation, useQuery } from '@renderer/hooks/dataApi'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
@@ -12,29 +11,15 @@ import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
 
 import { keepDraft, readDraft } from './composer/drafts'
 
-const refresh = ['/topics', '/pins']
-
 /** What the topic list does with a topic. A failure is told to the user. */
 export function useTopicActions() {
   const { t } = useTranslation()
   const { patchTopic, refreshTopics } = useTopicMutations()
-  const { data: pins } = useQuery('/pins', { query: { entityType: 'topic' } })
-  const { trigger: pin } = useMutation('POST', '/pins', { refresh })
-  const { trigger: unpin } = useMutation('DELETE', '/pins/:id', { refresh })
 
   return useMemo(() => {
-    const pinOf = new Map(pins?.map(({ id, entityId }) => [entityId, id]))
     const tell = (failure: unknown) =>
       void toast.error(formatErrorMessageWithPrefix(failure, t('chat.message.actions.failed')))
     return {
-      isPinned: (topicId: string) => pinOf.has(topicId),
-      togglePin(topicId: string) {
-        const id = pinOf.get(topicId)
-        const change = id
-          ? unpin({ params: { id } })
-          : pin({ body: { entityType: 'topic', entityId: topicId } })
-        change.catch(tell)
-      },
       openInNewWindow({ id, name }: Topic) {
         const tab = { id: crypto.randomUUID(), type: 'route', url: urlForTopic(id), title: name } as const
         ipcApi.request('tab.detach', tab).catch(tell)
@@ -63,7 +48,7 @@ export function useTopicActions() {
         }
       },
     }
-  }, [pins, pin, unpin, patchTopic, refreshTopics, t])
+  }, [patchTopic, refreshTopics, t])
 }
 
 /** The row of a topic, or of the one that is open. */
