@@ -18,7 +18,7 @@ it('says that the list of conversations ends too early, and reads on when asked'
     if (isLocked) throw new Error('locked')
     return { items: [topic('b')] }
   })
-  await renderPage(ChatPage, { url: '/app/chat' })
+  await renderPage(ChatPage, { url: '/app/chat?topicId=a' })
   const list = page.getByRole('navigation')
   const retry = list.getByRole('button', { name: 'Retry' })
   await expect.element(retry).toBeVisible()

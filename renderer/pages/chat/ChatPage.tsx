@@ -1,24 +1,21 @@
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { Topic } from '@shared/data/topic'
-import { useEffect, useMemo, useRef } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { toast } from '@renderer/components/kit'
 import { useAssistants } from '@renderer/hooks/assistants'
-import {
-  mapApiTopicToRendererTopic,
-  useTopicById,
-  useTopicMutations,
-  useTopics,
-} from '@renderer/hooks/topics'
+import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
 import { useCloseCurrentTab } from '@renderer/shell/navigation/useCloseCurrentTab'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
+import { resolveChatEntryTopicId } from '@renderer/shell/sources/entryResolvers'
+import { useAssistantTopics } from '@renderer/shell/sources/ResourceViewSourceProvider'
 import { parseChatRouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
@@ -51,52 +48,42 @@ function SingleConversation({ topicId }: { topicId: string }) {
 }
 
 function Conversations({ topicId }: { topicId: string | undefined }) {
-  const { topics, isLoading, error, refetch } = useTopics({ loadAll: true })
-  const { assistants } = useAssistants()
-  const { createTopic } = useTopicMutations()
+  const source = useAssistantTopics()
+  const { topics, isFullyLoaded, refetch } = source
+  const error = source.error ?? source.refreshError
   const navigate = useTabNavigate()
-  const [lastId, setLastId] = usePersistCache('ui.chat.last_used_topic_id')
-  const wantedId = topicId ?? lastId
-  const { topic: wanted, isLoading: isWantedLoading } = useTopicById(wantedId)
-  const isCreating = useRef(false)
-
+  const open = (id: string | undefined) => navigate(id ? urlForTopic(id) : '/app/chat')
+  const { topic: read, error: readError } = useTopicById(topicId)
   // The list has most topics at hand, so that nothing flickers while one is read.
-  const listed = topics.find(({ id }) => id === wantedId)
-  const topic = wanted ?? listed ?? (isWantedLoading ? undefined : topics[0])
+  const topic = read ?? topics.find(({ id }) => id === topicId)
+  const create = useCreateTopic(topics, topic?.assistantId, open)
+  useCommandHandler('topic.create', () => void create())
+
+  const isNowhere = topicId === undefined || (isDataApiNotFoundError(readError) && isFullyLoaded)
+  const enter = useEffectEvent(async (isWanted: () => boolean) => {
+    try {
+      const id = await resolveChatEntryTopicId()
+      if (!isWanted()) return
+      if (id) navigate(urlForTopic(id), { replace: true })
+      else await create()
+    } catch (failure) {
+      toast.error(formatErrorMessage(failure))
+    }
+  })
+  useEffect(() => {
+    if (!isNowhere) return
+    let isWanted = true
+    void enter(() => isWanted)
+    return () => {
+      isWanted = false
+    }
+  }, [isNowhere])
+
+  const [, setLastId] = usePersistCache('ui.chat.last_used_topic_id')
   const shownId = topic?.id
   useEffect(() => {
-    if (!shownId) return
-    setLastId(shownId)
-    if (shownId !== topicId) navigate(urlForTopic(shownId), { replace: true })
-  }, [shownId, topicId, setLastId, navigate])
-  const open = (id: string | undefined) => navigate(id ? urlForTopic(id) : '/app/chat')
-
-  const create = async () => {
-    if (isCreating.current) return
-    isCreating.current = true
-    try {
-      const assistantId = topic?.assistantId ?? assistants[0]?.id
-      // One that nobody has written in is as good as a new one.
-      const unused = topics.find(
-        (other) =>
-          other.activeNodeId === null &&
-          !other.name &&
-          other.assistantId === assistantId &&
-          !readDraft(other.id),
-      )
-      open((unused ?? (await createTopic({ assistantId }))).id)
-    } catch (error) {
-      void toast.error(formatErrorMessage(error))
-    } finally {
-      isCreating.current = false
-    }
-  }
-  useCommandHandler('topic.create', () => void create())
-  const isEmpty = !isLoading && !isWantedLoading && !error && topics.length === 0
-  useEffect(() => {
-    if (isEmpty) void create()
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each time that the last one has gone.
-  }, [isEmpty])
+    if (shownId) setLastId(shownId)
+  }, [shownId, setLastId])
 
   const list = (
     <TopicList
@@ -112,6 +99,36 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
       {topic && <OpenTopic stored={topic} />}
     </PageFrame>
   )
+}
+
+/** Opens a new topic, or one that nobody has written in: it is as good. */
+function useCreateTopic(
+  topics: readonly Topic[],
+  shownAssistantId: string | null | undefined,
+  open: (topicId: string) => void,
+): () => Promise<void> {
+  const { assistants } = useAssistants()
+  const { createTopic } = useTopicMutations()
+  const isCreating = useRef(false)
+  return async () => {
+    if (isCreating.current) return
+    isCreating.current = true
+    try {
+      const assistantId = shownAssistantId ?? assistants[0]?.id
+      const unused = topics.find(
+        (other) =>
+          other.activeNodeId === null &&
+          !other.name &&
+          other.assistantId === assistantId &&
+          !readDraft(other.id),
+      )
+      open((unused ?? (await createTopic({ assistantId }))).id)
+    } catch (error) {
+      toast.error(formatErrorMessage(error))
+    } finally {
+      isCreating.current = false
+    }
+  }
 }
 
 function OpenTopic({ stored }: { stored: Topic }) {

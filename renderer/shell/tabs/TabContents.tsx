@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 
+import { ResourceViewSourceProvider } from '../sources/ResourceViewSourceProvider'
 import { getDefaultRouteTitle, isPageTitledRoute } from './routes'
 import { TabRouter } from './TabRouter'
 import { useTabs } from './TabsProvider'
@@ -16,10 +17,12 @@ export function TabContents() {
   )
   const awake = tabs.filter(({ type, isDormant }) => type === 'route' && !isDormant)
   return (
-    <div className="relative min-h-0 min-w-0 flex-1">
-      {awake.map((tab) => (
-        <TabRouter key={tab.id} tab={tab} isActive={tab.id === activeTabId} onUrlChange={followUrl} />
-      ))}
-    </div>
+    <ResourceViewSourceProvider>
+      <div className="relative min-h-0 min-w-0 flex-1">
+        {awake.map((tab) => (
+          <TabRouter key={tab.id} tab={tab} isActive={tab.id === activeTabId} onUrlChange={followUrl} />
+        ))}
+      </div>
+    </ResourceViewSourceProvider>
   )
 }
