@@ -14,6 +14,7 @@ import type {
 } from './requests/AiRequest'
 import type { RequestFeature } from './requests/features'
 import { getProviderAndModel } from './requests/records'
+import { registerBuiltinTools } from './tools/builtin/registerBuiltinTools'
 
 /**
  * The one door to all models: `application.get('AiService')`.
@@ -43,6 +44,7 @@ export class AiService extends BaseService {
 
   protected override onInit(): void {
     this.registerDisposable(installProviderUserAgentInterceptor())
+    registerBuiltinTools()
   }
 
   // ---- calls ------------------------------------------------------------------------------------------

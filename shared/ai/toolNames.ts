@@ -60,3 +60,6 @@ export function hashServerName(serverName = ''): string {
   const digits = (hash >>> 0).toString(36)
   return digits.padStart(SERVER_DISAMBIGUATOR_LENGTH, '0').slice(-SERVER_DISAMBIGUATOR_LENGTH)
 }
+
+/** One running call of a tool; services number theirs anew in every answer. Progress is told under this id. */
+export const mcpCallId = (messageId: string, toolCallId: string): string => `${messageId}:${toolCallId}`

@@ -20,7 +20,7 @@ export interface SystemPromptInput {
   hasCitableTools?: boolean
 }
 
-const CITATIONS_SYSTEM_PROMPT = `Some tools return numbered sources. When you use what such a source says, put its number in square brackets right after the statement, like [1] or [2][3]. Cite only sources that you were given, with the numbers that they came with, and add no list of sources at the end.`
+const CITATIONS_SYSTEM_PROMPT = `Results of web searches, web pages and knowledge bases come with an id. When you use what such a result says, put [cite:ID] with its exact id right after the statement; several sources follow one another, like [cite:3f2a1b9c-1][cite:3f2a1b9c-4]. Never invent an id, and add no list of sources at the end.`
 
 /** What the model is told before the conversation; nothing when there is nothing to tell. */
 export function assembleSystemPrompt({

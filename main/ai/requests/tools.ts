@@ -16,7 +16,9 @@ import {
 
 import { application } from '../../core/application'
 import { findMcpTools } from '../tools/mcpTools'
-import { registry, type ToolEntry } from '../tools/ToolRegistry'
+import { FS_READ_TOOL_NAME } from '../tools/builtin/fsRead'
+import { applyDeferExposition } from '../tools/exposure/applyDeferExposition'
+import { registry, type ToolEntry, ToolRegistry } from '../tools/ToolRegistry'
 import type { AiRequest } from './AiRequest'
 import type { RequestToolSignals } from './toolSignals'
 
@@ -28,7 +30,12 @@ export interface ResolvedTools {
   deferredEntries: ToolEntry[]
   /** A tool among them gives sources to cite. */
   hasCitableTools: boolean
+  /** The application's tools of this request, as they are made for it. */
+  registry: ToolRegistry
 }
+
+/** Whether outputs of tools were put aside for their size, in the conversation so far, or may be in this request. */
+export type PersistedOutputs = 'none' | 'possible' | 'present'
 
 const CITABLE_BUILTIN_TOOL_NAMES: ReadonlySet<string> = new Set(['kb_search', 'web_search', 'web_fetch'])
 
@@ -40,6 +47,7 @@ export async function resolveTools({
   knowledgeBaseIds,
   webToolRoutes = NO_WEB_TOOL_ROUTES,
   signals,
+  persistedOutputs = 'none',
 }: {
   request: AiRequest
   assistant?: Assistant
@@ -48,21 +56,35 @@ export async function resolveTools({
   knowledgeBaseIds: readonly string[]
   webToolRoutes?: WebToolRoutes
   signals: RequestToolSignals
+  persistedOutputs?: PersistedOutputs
 }): Promise<ResolvedTools> {
   const { mcpToolIds } = signals
   if (mcpToolIds.size > 0)
     await findMcpTools()?.syncMcpToolsToRegistry(registry, { selectedToolIds: mcpToolIds })
-  const active = isFunctionCallingModel(model)
-    ? registry.selectActive({ assistant, hasFileAttachments, knowledgeBaseIds, webToolRoutes, ...signals })
-    : []
   const given = request.callOverrides?.tools ?? {}
-  const tools: ToolSet = { ...Object.fromEntries(active.map(({ name, tool }) => [name, tool])), ...given }
+  const selected = isFunctionCallingModel(model)
+    ? registry.selectActive({
+        assistant,
+        hasFileAttachments,
+        knowledgeBaseIds,
+        webToolRoutes,
+        mayReadPersistedOutputs: persistedOutputs !== 'none',
+        ...signals,
+      })
+    : []
+  const others = selected.filter(({ name }) => name !== FS_READ_TOOL_NAME)
+  const hasOtherTools = others.length + Object.keys(given).length > 0
+  const active = persistedOutputs === 'present' || hasOtherTools ? selected : others
+
+  const all: ToolSet = { ...Object.fromEntries(active.map(({ name, tool }) => [name, tool])), ...given }
+  const own = active.filter(({ name }) => !Object.hasOwn(given, name))
+  const requestRegistry = new ToolRegistry(own)
+  const { tools, deferredEntries } = await applyDeferExposition(all, requestRegistry, model.contextWindow)
   return {
-    ...(Object.keys(tools).length > 0 && { tools }),
-    deferredEntries: [],
-    hasCitableTools: active.some(
-      ({ name }) => CITABLE_BUILTIN_TOOL_NAMES.has(name) && !Object.hasOwn(given, name),
-    ),
+    ...(tools && Object.keys(tools).length > 0 && { tools }),
+    deferredEntries,
+    hasCitableTools: own.some(({ name }) => CITABLE_BUILTIN_TOOL_NAMES.has(name)),
+    registry: requestRegistry,
   }
 }
 

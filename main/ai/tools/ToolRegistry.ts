@@ -6,6 +6,7 @@ import type { ImageGenerationSupport } from '@shared/data/model'
 import type { WebToolRoutes } from '@shared/data/provider'
 
 import { loggerService } from '../../core/logger'
+import type { ToolOutputCodec } from '../context/codecs'
 
 const logger = loggerService.withContext('ToolRegistry')
 
@@ -19,6 +20,8 @@ export interface ToolScope {
   hasAnyKnowledgeBase: boolean
   knowledgeBaseIds: readonly string[]
   webToolRoutes: WebToolRoutes
+  /** Large outputs of other tools may be put aside in this request, or have been before. */
+  mayReadPersistedOutputs?: boolean
 }
 
 export interface ToolEntry {
@@ -37,8 +40,10 @@ export interface ToolEntry {
   isReady?(): boolean | Promise<boolean>
   /** For tools that differ from request to request; takes the place of `tool`. */
   buildTool?(scope: ToolScope): Tool
-  /** False: its outputs stay whole while a request runs. */
+  /** False: its outputs stay whole. */
   truncatable?: boolean
+  /** For outputs whose long texts alone are put aside, while the rest stays. */
+  codec?: ToolOutputCodec
 }
 
 interface ToolFilter {
@@ -48,7 +53,11 @@ interface ToolFilter {
 
 /** Every tool that can be offered to a model. */
 export class ToolRegistry {
-  private readonly entries = new Map<string, ToolEntry>()
+  private readonly entries: Map<string, ToolEntry>
+
+  constructor(entries: readonly ToolEntry[] = []) {
+    this.entries = new Map(entries.map((entry) => [entry.name, entry]))
+  }
 
   register(entry: ToolEntry): void {
     this.entries.set(entry.name, entry)

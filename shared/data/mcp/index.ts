@@ -1,5 +1,7 @@
 import { z } from 'zod'
 
+export * from './policy'
+
 export const McpServerTypeSchema = z.enum(['stdio', 'sse', 'streamableHttp', 'inMemory'])
 export type McpServerType = z.infer<typeof McpServerTypeSchema>
 

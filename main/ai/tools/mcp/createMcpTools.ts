@@ -1,0 +1,124 @@
+import type { Assistant } from '@shared/data/assistant'
+import { isToolDisabled, type McpServerRecord } from '@shared/data/mcp'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { loggerService } from '../../../core/logger'
+import { assistantDataService } from '../../../data/assistant/AssistantDataService'
+import { mcpServerService } from '../../../data/mcp/McpServerService'
+import type { McpTools } from '../mcpTools'
+import type { ToolRegistry } from '../ToolRegistry'
+import type { McpCaller, McpToolRecord, toEntry as ToEntry } from './mcpToolEntry'
+
+const logger = loggerService.withContext('McpTools')
+
+/** An answer waits for it. */
+const WARM_TOOLS_TIMEOUT_MS = 5000
+const NAMESPACE = 'mcp:'
+
+/** Whoever knows the servers' tools and calls them. */
+export interface McpRuntime extends McpCaller {
+  /** What is known of a server's tools by now, without those that the user has disabled; begins to ask where nothing is. */
+  listTools(serverId: string): readonly McpToolRecord[]
+  /** Resolves when the server's tools are known, or can't be. */
+  warmToolsCache(serverId: string): Promise<void>
+}
+
+/** The tools of MCP servers for chats: `serveMcpTools(createMcpTools(runtime))`. */
+export function createMcpTools(runtime: McpRuntime): McpTools {
+  return {
+    resolveAssistantMcpToolIds: (assistantId) => resolveAssistantMcpToolIds(runtime, assistantId),
+    async syncMcpToolsToRegistry(registry, { selectedToolIds }) {
+      // With the model SDK, for which the start of the application doesn't wait.
+      const { toEntry } = await import('./mcpToolEntry')
+      syncMcpToolsToRegistry(runtime, registry, selectedToolIds, toEntry)
+    },
+  }
+}
+
+/** Without a pause in it, so that a request's choice of tools sees all of them or none. */
+function syncMcpToolsToRegistry(
+  runtime: McpRuntime,
+  registry: ToolRegistry,
+  selectedToolIds: ReadonlySet<string>,
+  toEntry: typeof ToEntry,
+): void {
+  const active = mcpServerService.list({ isActive: true }).items
+  const activeNamespaces = new Set(active.map(namespaceOf))
+  const refreshed = new Set<string>()
+  const fresh = new Set<string>()
+  for (const server of active) {
+    try {
+      const tools = runtime.listTools(server.id)
+      const isWanted = tools.some(({ id }) => selectedToolIds.has(id))
+      if (!isWanted && !holdsSelected(registry, server, selectedToolIds)) continue
+      for (const tool of tools) {
+        registry.register(toEntry(tool, server, runtime))
+        fresh.add(tool.id)
+      }
+      refreshed.add(namespaceOf(server))
+    } catch (error) {
+      logger.error('Failed to list MCP tools for server', { id: server.id, name: server.name, error })
+    }
+  }
+  for (const { name, namespace } of registry.getAll()) {
+    if (!namespace.startsWith(NAMESPACE)) continue
+    const isGone = !activeNamespaces.has(namespace) || (refreshed.has(namespace) && !fresh.has(name))
+    if (isGone) registry.deregister(name)
+  }
+}
+
+const namespaceOf = ({ name }: McpServerRecord) => NAMESPACE + name
+
+/** A tool that the server has no more must go, though nothing says any longer whose it was. */
+const holdsSelected = (registry: ToolRegistry, server: McpServerRecord, selected: ReadonlySet<string>) =>
+  registry.getAll({ namespace: namespaceOf(server) }).some(({ name }) => selected.has(name))
+
+async function resolveAssistantMcpToolIds(runtime: McpRuntime, assistantId: string): Promise<string[]> {
+  const servers = serversOf(findAssistant(assistantId))
+  const lists = await Promise.all(
+    servers.map(async (server) => {
+      try {
+        if (!(await warmToolsCacheWithTimeout(runtime, server.id))) {
+          logger.warn(
+            'Timed out warming MCP tools cache; falling back to the current (possibly empty) cache',
+            { id: server.id, timeoutMs: WARM_TOOLS_TIMEOUT_MS },
+          )
+        }
+        return runtime.listTools(server.id).filter((tool) => !isToolDisabled(server, tool))
+      } catch (error) {
+        logger.warn('Failed to list tools for an MCP server', { reason: getErrorMessage(error) })
+        return []
+      }
+    }),
+  )
+  return lists.flat().map(({ id }) => id)
+}
+
+function findAssistant(assistantId: string): Assistant | undefined {
+  try {
+    return assistantDataService.getById(assistantId)
+  } catch {
+    logger.debug('Assistant not found, skipping MCP resolution', { assistantId })
+    return undefined
+  }
+}
+
+/** "manual": those that the user has given to the assistant, in their order. */
+function serversOf(assistant: Assistant | undefined): McpServerRecord[] {
+  const mode = assistant?.settings.mcpMode ?? 'disabled'
+  if (!assistant || mode === 'disabled') return []
+  const active = mcpServerService.list({ isActive: true }).items
+  if (mode === 'auto') return active
+  return assistant.mcpServerIds.flatMap((id) => active.find((server) => server.id === id) ?? [])
+}
+
+/** A server that is slow to start goes on starting; the next answer has its tools. */
+async function warmToolsCacheWithTimeout(runtime: McpRuntime, serverId: string): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<false>()
+  const timer = setTimeout(() => resolve(false), WARM_TOOLS_TIMEOUT_MS)
+  try {
+    return await Promise.race([runtime.warmToolsCache(serverId).then(() => true), promise])
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,170 @@
+import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+
+import { expect, it, onTestFinished } from 'vitest'
+
+import { assistantDataService } from '@main/data/assistant/AssistantDataService'
+import { mcpServerService } from '@main/data/mcp/McpServerService'
+import { buildFunctionCallToolName } from '@shared/ai/toolNames'
+import { testAi, textOf } from '@tests/support/testAi'
+
+import { executeFsRead } from './builtin/fsRead'
+import { paginate, readFile } from './builtin/readFile'
+import { schemaToJSDoc } from './exposure/toolSignature'
+import { createMcpTools, type McpRuntime } from './mcp/createMcpTools'
+import { mcpResultToTextSummary } from './mcp/mcpToolEntry'
+import { serveMcpTools } from './mcpTools'
+
+/** A server with so many tools, of which the last always asks the user. */
+async function withMcpServer(count: number) {
+  const test = await testAi()
+  const server = mcpServerService.create({
+    name: 'Ledger',
+    isActive: true,
+    disabledAutoApproveTools: [`tool_${count - 1}`],
+  })
+  const inputSchema = {
+    type: 'object',
+    properties: { page: { type: 'integer', description: 'Which page of the ledger to open' } },
+    required: ['page'],
+  }
+  const tools = Array.from({ length: count }, (_, index) => ({
+    id: buildFunctionCallToolName(server.name, `tool_${index}`),
+    name: `tool_${index}`,
+    description: `Opens ledger ${index} and reads a page of it`,
+    inputSchema,
+    serverId: server.id,
+    serverName: server.name,
+  }))
+  const calls: { name: string; args: unknown; callId: string }[] = []
+  const aborted: string[] = []
+  const runtime: McpRuntime = {
+    listTools: () => tools,
+    warmToolsCache: async () => {},
+    callTool: async (call) => {
+      calls.push(call)
+      if (call.name === 'tool_0') await new Promise(() => {})
+      return { content: [{ type: 'text', text: `${call.name} says 42` }] }
+    },
+    abortTool: (callId) => aborted.push(callId),
+  }
+  onTestFinished(serveMcpTools(createMcpTools(runtime)))
+  const assistantId = assistantDataService.create({ name: 'Clerk', mcpServerIds: [server.id] }).id
+  return { ...test, tools, calls, aborted, assistantId }
+}
+
+it('lets a model with a small window find one of 200 tools', async () => {
+  const { addModel, answer, server, calls, assistantId } = await withMcpServer(200)
+  const name = 'mcp__ledger__tool157'
+  const invoke = { name: 'tool_invoke', input: { name, params: { page: 3 } } }
+  server.next(
+    { toolCalls: [{ name: 'tool_search', input: { query: 'ledger 157' } }] },
+    { toolCalls: [invoke] },
+    { toolCalls: [invoke] },
+    'It says 42.',
+  )
+  const message = await answer(addModel('gpt-4o', { contextWindow: 16_000 }), { assistantId })
+  const [first, second, third, last] = server.requests.map(({ call }) => call!)
+  // The first one asks the user, which it could not do from behind another tool.
+  const inline = ['mcp__ledger__tool199', 'tool_search', 'tool_inspect', 'tool_invoke']
+  expect(first!.tools).toEqual(inline)
+  expect(second!.prompt).toContain(name)
+  expect(third!.prompt).toContain('@param {number} params.page - Which page')
+  expect(calls).toMatchObject([{ name: 'tool_157', args: { page: 3 } }])
+  expect(last!.prompt).toContain('tool_157 says 42')
+  expect(textOf(message)).toBe('It says 42.')
+})
+
+it('offers few tools as they are, and stops a running one with its turn', async () => {
+  const { addModel, answer, server, calls, aborted, assistantId } = await withMcpServer(2)
+  const turn = new AbortController()
+  server.next({ toolCalls: [{ name: 'mcp__ledger__tool0', input: { page: 1 }, id: 'call-1' }] })
+  const answered = answer(addModel('gpt-4o'), {
+    messageId: 'answer-1',
+    assistantId,
+    requestOptions: { signal: turn.signal },
+  })
+  await expect.poll(() => calls).toHaveLength(1)
+  turn.abort()
+  await answered
+  expect(server.requests[0]!.call!.tools).toEqual(['mcp__ledger__tool0', 'mcp__ledger__tool1'])
+  expect(aborted).toEqual(['answer-1:call-1'])
+})
+
+it('reads only what was put aside, also through links, and no more than fits', async () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-outputs-'))
+  const [output, secret, link] = ['output.txt', 'secret.txt', 'link.txt'].map((name) =>
+    path.join(folder, name),
+  )
+  writeFileSync(output!, 'one\ntwo\nthree\n')
+  writeFileSync(secret!, 'mine')
+  symlinkSync(secret!, link!)
+  const allowed = new Set([output!])
+  expect(await executeFsRead({ path: output!, offset: 2 }, allowed)).toEqual({
+    text: '     2\ttwo\n     3\tthree',
+    startLine: 2,
+    endLine: 3,
+    totalLines: 3,
+  })
+  expect(await executeFsRead({ path: output! }, allowed, 20)).toMatchObject({
+    code: 'output-too-large',
+    message: expect.stringContaining('limit=1') as string,
+  })
+  for (const file of [secret!, link!, `${output!}/../secret.txt`]) {
+    expect(await executeFsRead({ path: file }, allowed)).toMatchObject({ code: 'access-denied' })
+  }
+})
+
+it.each([
+  [0, 3, { text: 'abc', totalChars: 6, nextOffset: 3 }],
+  [3, 1, { text: '😀', totalChars: 6, nextOffset: 5 }],
+  [4, 9, { text: 'd', totalChars: 6 }],
+  [9, 9, { text: '', totalChars: 6 }],
+])('cuts no character in two: from %i on, %i long', (offset, limit, page) => {
+  expect(paginate('abc😀d', offset, limit)).toEqual(page)
+})
+
+it('tells what it can read when asked for another file', async () => {
+  const attachments = [{ fileEntryId: 'a', handle: 'a.txt', displayName: 'a.txt' }]
+  const input = { filename: 'b.txt', offset: 0, limit: 0 }
+  expect(await readFile(input, { attachments })).toEqual({
+    error: 'No attached file named "b.txt". Available: a.txt',
+  })
+})
+
+it('describes a tool in a few lines', () => {
+  const schema = {
+    required: ['to'],
+    properties: {
+      to: { type: 'array', items: { type: 'object', properties: { name: { type: 'string' } } } },
+      kind: { enum: ['a', 1], description: 'Which one\nof them' },
+    },
+  }
+  expect(schemaToJSDoc('send', ' ', schema)).toBe(`/**
+ * send
+ *
+ * @param {Object} params - Parameters
+ * @param {"a"|1} [params.kind] - Which one
+ * @param {Array} params.to - (required)
+ * @param {string} [params.to[].name]
+ */
+function send(params) {}`)
+})
+
+it('tells a model of pictures and files that the user got them', () => {
+  const content = [
+    { type: 'text', text: 'Here:' },
+    { type: 'image', data: 'AAAA' },
+    { type: 'resource', resource: { blob: 'AAAA', uri: 'a://b' } },
+    { type: 'resource', resource: { text: 'words' } },
+  ]
+  expect(mcpResultToTextSummary({ content })).toBe(
+    [
+      'Here:',
+      '[Image: image/png, delivered to user]',
+      '[Resource: application/octet-stream, uri=a://b, delivered to user]',
+      'words',
+    ].join('\n'),
+  )
+})
