@@ -137,6 +137,10 @@ export class FileManager extends BaseService {
     return fileEntryService.getById(id)
   }
 
+  findById(id: string): FileEntry | null {
+    return fileEntryService.findById(id)
+  }
+
   /** Not those in the trash; the oldest first. */
   findInternalByContentHash(contentHash: string): FileEntry[] {
     return fileEntryService.findInternalByContentHash(contentHash)

@@ -20,7 +20,7 @@ import type {
 import { type AgentParameters, buildAgentParams } from '../requests/buildAgentParams'
 import type { RequestFeature } from '../requests/features'
 import { resolveMediaCapabilities } from '../requests/mediaSupport'
-import { prepareChatMessages } from '../requests/messages/attachments'
+import { collectFileAttachments, prepareChatMessages } from '../requests/messages/attachments'
 import { findAssistant, getProviderAndModel, type RequestRecords } from '../requests/records'
 import {
   createAiUsagePlugin,
@@ -63,6 +63,7 @@ export async function streamText(
   const prepared = await prepareChatMessages(messages, {
     nativeSupport: nativeFileSupport,
     documentUpload,
+    attachments: collectFileAttachments([...(request.retainedContext?.messages ?? []), ...messages]),
     // Only turns of a conversation fill a message; what others hand in may come from outside.
     mayReadLocalFiles: messageId !== undefined && request.contextOwner !== 'caller',
     canReadFiles: isFunctionCallingModel(model) && registry.has('read_file'),

@@ -6,12 +6,16 @@ import type { ChatMessage } from '@shared/ai/chat'
 import { textExts } from '@shared/data/file'
 import { type FilePart, type MessagePart, readZentriMeta } from '@shared/data/message'
 
+import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
+import { DocumentError } from '../../../files/documents/readDocument'
+import { extensionOf } from '../../../files/mimeTypes'
 import type { QuorDocumentUpload } from '../../providers/request/documents'
 import type { FileAttachmentRef } from '../../tools/requestContext'
 import { escapeAttribute } from '../markup'
 import type { NativeFileSupport } from '../mediaSupport'
 import { parseDataUrl } from './dataUrl'
+import { extractDocumentText, textOfBytes } from './documentText'
 import { uploadQuorTempDocument } from './documentUpload'
 
 const logger = loggerService.withContext('Attachments')
@@ -40,8 +44,10 @@ function uniqueHandle(name: string, taken: Set<string>): string {
 
 export interface PrepareOptions {
   nativeSupport: NativeFileSupport
-  /** The messages are the user's own stored ones: addresses of local files in them are meant. */
+  /** The messages are the user's own stored ones: the files that they name are meant. */
   mayReadLocalFiles: boolean
+  /** The names under which the model may ask for more of a file. */
+  attachments?: readonly FileAttachmentRef[]
   /** Where PDF files go ahead of the request; absent: they go along with it. */
   documentUpload?: QuorDocumentUpload
   /** The model can ask for the rest of a file that is cut. */
@@ -66,28 +72,42 @@ export async function prepareChatMessages(
 }
 
 async function prepareFile(part: FilePart, options: PrepareOptions): Promise<MessagePart> {
-  const { nativeSupport, mayReadLocalFiles, documentUpload, canReadFiles = false, signal } = options
+  const { nativeSupport, mayReadLocalFiles, documentUpload, signal } = options
   const name = part.filename ?? 'file'
   signal?.throwIfAborted()
-  const file = await materialize(part, mayReadLocalFiles)
-  if (!file) return note(`The attached file "${name}" is not available.`)
-
   const kind = kindOf(part)
-  if (kind === 'pdf' && nativeSupport.pdf && documentUpload && file.url.startsWith('data:')) {
-    return uploadQuorTempDocument(file, documentUpload, signal)
-  }
   // A model without eyes gets a note in place of the picture when its prompt is built.
-  if (kind === 'image' || (kind !== 'text' && kind !== 'other' && nativeSupport[kind])) return file
+  const isNative = kind === 'image' || (kind !== 'text' && kind !== 'other' && nativeSupport[kind])
+  if (isNative) {
+    const file = await materialize(part, mayReadLocalFiles)
+    if (!file) return note(`The attached file "${name}" is not available.`)
+    const isAhead = kind === 'pdf' && documentUpload && file.url.startsWith('data:')
+    return isAhead ? uploadQuorTempDocument(file, documentUpload, signal) : file
+  }
   if (kind === 'audio' || kind === 'video') {
     return note(`This model can't process the attached ${kind} file "${name}".`)
   }
-  const text = kind === 'text' ? textOf(file.url) : undefined
-  if (text === undefined) {
-    return note(`Cannot read the attached file "${name}" as text (unsupported file type).`)
+  return describeAsText(part, name, options)
+}
+
+async function describeAsText(part: FilePart, name: string, options: PrepareOptions): Promise<MessagePart> {
+  const { mayReadLocalFiles, attachments = [], canReadFiles = false, signal } = options
+  const fileEntryId = mayReadLocalFiles ? readZentriMeta(part)?.fileEntryId : undefined
+  const handle = attachments.find((file) => file.fileEntryId === fileEntryId)?.handle
+  let text: string | null
+  try {
+    text = await readText(part, fileEntryId, options)
+  } catch (error) {
+    signal?.throwIfAborted()
+    if (error instanceof DocumentError)
+      return note(`Cannot read the attached file "${name}": ${error.message}`)
+    logger.warn('Failed to read an attached file', { name }, error)
+    return note(`The attached file "${name}" is not available.`)
   }
-  if (!text.trim()) return note(`The attached file "${name}" has no text in it.`)
-  const shown = capInlineText(name, text, canReadFiles)
-  return note(`<attached-file name="${escapeAttribute(name)}">\n${shown}\n</attached-file>`)
+  if (text === null) return note(`Cannot read the attached file "${name}" as text (unsupported file type).`)
+  if (!text.trim()) return note(`The attached file "${name}" has no text in it. Its pages may be pictures.`)
+  const shown = capInlineText(handle ?? name, text, canReadFiles && handle !== undefined)
+  return note(`<attached-file name="${escapeAttribute(handle ?? name)}">\n${shown}\n</attached-file>`)
 }
 
 const note = (text: string): MessagePart => ({ type: 'text', text })
@@ -105,8 +125,51 @@ function kindOf({
   return isText ? 'text' : 'other'
 }
 
+// ---- reading ------------------------------------------------------------------------------------------------------
+
+/** Null for what holds no text. The stored file counts; its address is where it lay when the message was sent. */
+async function readText(
+  part: FilePart,
+  fileEntryId: string | undefined,
+  { mayReadLocalFiles, signal }: PrepareOptions,
+): Promise<string | null> {
+  if (fileEntryId && application.get('FileManager').findById(fileEntryId)) {
+    return extractDocumentText(fileEntryId, { signal })
+  }
+  const extension = path.extname(part.filename ?? '').slice(1)
+  if (!part.url.startsWith('file:')) return textOfDataUrl(part, extension, signal)
+  if (!mayReadLocalFiles) throw new Error('Only messages of the user may name local files')
+  const file = fileURLToPath(part.url)
+  return textOfBytes(await readFile(file), extension || path.extname(file).slice(1), signal)
+}
+
+function textOfDataUrl({ url, mediaType }: FilePart, extension: string, signal?: AbortSignal) {
+  const { isBase64, data } = parseDataUrl(url) ?? {}
+  if (data === undefined) return null
+  if (!isBase64) return decodeDataUrlText(data)
+  return textOfBytes(Buffer.from(data, 'base64'), extension || (extensionOf(mediaType) ?? ''), signal)
+}
+
+function decodeDataUrlText(data: string): string {
+  try {
+    return decodeURIComponent(data)
+  } catch {
+    // A lone "%": the text stands there as it is.
+    return data
+  }
+}
+
 /** With an address that works outside this machine. */
 async function materialize(part: FilePart, mayReadLocalFiles: boolean): Promise<FilePart | undefined> {
+  const fileEntryId = readZentriMeta(part)?.fileEntryId
+  if (fileEntryId && mayReadLocalFiles) {
+    try {
+      const { content, mime } = await application.get('FileManager').read(fileEntryId, { encoding: 'base64' })
+      return { ...part, url: `data:${mime};base64,${content}`, mediaType: mime }
+    } catch (error) {
+      logger.warn('Failed to inline file from fileEntryId', { fileEntryId }, error)
+    }
+  }
   if (!URL.canParse(part.url)) return undefined
   if (!part.url.startsWith('file:')) return part
   if (!mayReadLocalFiles) return undefined
@@ -116,18 +179,6 @@ async function materialize(part: FilePart, mayReadLocalFiles: boolean): Promise<
   } catch (error) {
     logger.warn('Failed to inline file:// URL', { url: part.url }, error)
     return undefined
-  }
-}
-
-function textOf(url: string): string | undefined {
-  const { isBase64, data } = parseDataUrl(url) ?? {}
-  if (data === undefined) return undefined
-  if (isBase64) return Buffer.from(data, 'base64').toString()
-  try {
-    return decodeURIComponent(data)
-  } catch {
-    // A lone "%": the text stands there as it is.
-    return data
   }
 }
 

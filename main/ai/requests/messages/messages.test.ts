@@ -1,4 +1,5 @@
 import type { ModelMessage } from 'ai'
+import { Document, Packer, Paragraph } from 'docx'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -183,6 +184,20 @@ describe('attached files', () => {
     const part = file('text/plain', localFile('secret.txt', 'secret'), 'secret.txt')
     expect(JSON.stringify(await prepare(part))).toContain('secret\\n</attached-file>')
     expect(JSON.stringify(await prepare(part, { mayRead: false }))).toContain('is not available')
+  })
+
+  it('are read as documents, or the model hears why not', async () => {
+    const word = new Document({ sections: [{ children: [new Paragraph('Dear Ann')] }] })
+    const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+    const send = async (bytes: Uint8Array) =>
+      prepare(file(type, `data:${type};base64,${Buffer.from(bytes).toString('base64')}`, 'letter.docx'))
+    const bytes = await Packer.toBuffer(word)
+    expect(await send(bytes)).toEqual(text('<attached-file name="letter.docx">\nDear Ann\n</attached-file>'))
+    expect(await send(bytes.subarray(0, 2000))).toEqual(
+      text(
+        'Cannot read the attached file "letter.docx": The document is damaged, or not what its name says.',
+      ),
+    )
   })
 
   it('are cut between characters when they are long', () => {

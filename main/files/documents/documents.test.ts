@@ -1,0 +1,190 @@
+import { rmSync, mkdtempSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { crc32, deflateRawSync } from 'node:zlib'
+
+import { utils, write } from '@e965/xlsx'
+import { Document, HeadingLevel, Packer, Paragraph, Table, TableCell, TableRow } from 'docx'
+import iconv from 'iconv-lite'
+import { describe, expect, it } from 'vitest'
+
+import { mendArabic } from './readers/pdf'
+import { readDocument } from './readDocument'
+
+/** A zip archive; `claims` are sizes that its entries pretend to have. */
+function zip(files: Record<string, string | Buffer>, claims: Record<string, number> = {}): Buffer {
+  const parts: Buffer[] = []
+  const directory: Buffer[] = []
+  let offset = 0
+  for (const [name, data] of Object.entries(files)) {
+    const bytes = Buffer.from(data as string)
+    const packed = deflateRawSync(bytes)
+    const common = Buffer.alloc(26)
+    common.writeUInt16LE(20, 0)
+    common.writeUInt16LE(8, 4)
+    common.writeUInt32LE(crc32(bytes), 10)
+    common.writeUInt32LE(packed.length, 14)
+    common.writeUInt32LE(claims[name] ?? bytes.length, 18)
+    common.writeUInt16LE(name.length, 22)
+    const place = Buffer.alloc(14)
+    place.writeUInt32LE(offset, 10)
+    const part = Buffer.concat([Buffer.from('PK\x03\x04'), common, Buffer.from(name), packed])
+    directory.push(Buffer.concat([Buffer.from('PK\x01\x02\x14\0'), common, place, Buffer.from(name)]))
+    parts.push(part)
+    offset += part.length
+  }
+  const end = Buffer.alloc(22)
+  end.write('PK\x05\x06', 'latin1')
+  end.writeUInt16LE(directory.length, 8)
+  end.writeUInt16LE(directory.length, 10)
+  end.writeUInt32LE(Buffer.concat(directory).length, 12)
+  end.writeUInt32LE(offset, 16)
+  return Buffer.concat([...parts, ...directory, end])
+}
+
+/** One page for each text. */
+function makePdf(texts: string[], trailer = ''): Buffer {
+  const pages = texts.map((text, index) => {
+    const content = `BT /F 12 Tf 20 20 Td (${text}) Tj ET`
+    const page = 10 + index * 2
+    return `${page} 0 obj <</Type/Page /Parent 2 0 R /MediaBox[0 0 200 50] /Contents ${page + 1} 0 R
+      /Resources<</Font<</F 3 0 R>>>>>> endobj
+      ${page + 1} 0 obj <</Length ${content.length}>> stream\n${content}\nendstream endobj`
+  })
+  const kids = texts.map((_, index) => `${10 + index * 2} 0 R`)
+  return Buffer.from(`%PDF-1.4
+    1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj
+    2 0 obj <</Type/Pages /Kids[${kids.join(' ')}] /Count ${kids.length}>> endobj
+    3 0 obj <</Type/Font /Subtype/Type1 /BaseFont/Helvetica>> endobj
+    ${pages.join('\n')}
+    trailer <</Root 1 0 R ${trailer}>>\n%%EOF`)
+}
+
+const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] })
+const makeWord = () =>
+  Packer.toBuffer(
+    new Document({
+      sections: [
+        {
+          children: [
+            new Paragraph({ text: 'Plan', heading: HeadingLevel.HEADING_1 }),
+            new Table({
+              rows: [
+                new TableRow({ children: [cell('Name'), cell('Price')] }),
+                new TableRow({ children: [cell('a|b'), cell('')] }),
+              ],
+            }),
+          ],
+        },
+      ],
+    }),
+  )
+
+function makeSheets(bookType: 'xlsx' | 'biff8'): Buffer {
+  const sheet = utils.aoa_to_sheet([
+    ['Name', 'Price'],
+    ['Tea', 12.5],
+  ])
+  sheet.AZ50 = { t: 's', v: 'far away' }
+  sheet['!ref'] = 'A1:AZ50'
+  const book = utils.book_new()
+  utils.book_append_sheet(book, sheet, 'Prices')
+  return write(book, { type: 'buffer', bookType }) as Buffer
+}
+
+const presentation = () => {
+  const slide = (text: string) =>
+    `<p:sld xmlns:p="p" xmlns:a="a"><p:cSld><p:spTree><p:sp><p:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp></p:spTree></p:cSld></p:sld>`
+  return zip({
+    '[Content_Types].xml': '<Types/>',
+    'ppt/presentation.xml': '<p:presentation xmlns:p="p"/>',
+    'ppt/slides/slide1.xml': slide('First slide'),
+    'ppt/slides/slide2.xml': slide('Second slide'),
+  })
+}
+
+const openDocument = () =>
+  zip({
+    mimetype: 'application/vnd.oasis.opendocument.text',
+    'content.xml':
+      '<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" ' +
+      'xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:body><office:text>' +
+      '<text:h text:outline-level="1">Heading</text:h><text:p>Some words</text:p>' +
+      '</office:text></office:body></office:document-content>',
+  })
+
+describe('the text of a document', () => {
+  it.each<[string, () => Buffer | Promise<Buffer>, string | RegExp]>([
+    ['pdf', () => makePdf(['First page', 'Second page']), 'First page\n\nSecond page'],
+    ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
+    ['doc', makeWord, /^# Plan/],
+    ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
+    ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
+    ['pptx', presentation, /First slide[^]*Second slide/],
+    ['odt', openDocument, /# Heading\s+Some words/],
+    ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\par}'), /Rich \**text/],
+    ['doc', () => Buffer.from('{\\rtf1\\ansi Really rich text\\par}'), 'Really rich text'],
+    [
+      'html',
+      () =>
+        Buffer.from(
+          '<title>x</title><style>p{}</style><h2>Menu</h2><ul><li>Soup<li>Bread</ul><script>1</script>',
+        ),
+      /^## Menu\n\n-\s+Soup\n-\s+Bread$/,
+    ],
+    [
+      'csv',
+      () => Buffer.from(iconv.encode('Straße;Größe\n"a;b";"12,50"\n', 'windows-1252')),
+      'Straße\tGröße\na;b\t12,50',
+    ],
+  ])('of the format %s', async (ext, make, text) => {
+    const read = await readDocument(await make(), { ext })
+    if (typeof text === 'string') expect(read).toBe(text)
+    else expect(read).toMatch(text)
+  })
+
+  it('is read from a file by its own extension', async () => {
+    const folder = mkdtempSync(path.join(os.tmpdir(), 'documents-'))
+    writeFileSync(path.join(folder, 'a.PDF'), makePdf(['From a file']))
+    expect(await readDocument(path.join(folder, 'a.PDF'))).toBe('From a file')
+    rmSync(folder, { recursive: true })
+  })
+
+  it('in Arabic is put back into the order in which it is written', () => {
+    // As Chromium prints it: the shapes of the letters, from the left.
+    expect(mendArabic('PDF 34 \uFE94\uFEEA\uFE92\uFE9F')).toBe('\u062C\u0628\u0647\u0629 PDF 34')
+    expect(mendArabic('plain (text)')).toBe('plain (text)')
+  })
+})
+
+describe('a document without text', () => {
+  const key = `<${'00'.repeat(32)}>`
+  const lock = `/ID[<00><00>] /Encrypt<</Filter/Standard /V 1 /R 2 /P -4 /O${key} /U${key}>>`
+  const oldFormat = Buffer.from('d0cf11e0a1b11ae1', 'hex')
+  const lockedWord = Buffer.concat([oldFormat, Buffer.alloc(600), Buffer.from('EncryptedPackage', 'utf16le')])
+  const cut = async () => (await makeWord()).subarray(0, 3000)
+  const bomb = (claimed: number) =>
+    zip({ 'word/document.xml': Buffer.alloc(1024 * 1024) }, { 'word/document.xml': claimed })
+
+  it.each<[string, string, () => Buffer | Promise<Buffer>, string]>([
+    ['a locked PDF', 'pdf', () => makePdf(['x'], lock), 'locked with a password'],
+    ['a locked Word file', 'docx', () => lockedWord, 'locked with a password'],
+    ['a Word file cut off', 'docx', cut, 'damaged'],
+    ['a PDF cut off', 'pdf', () => makePdf(['x']).subarray(0, 40), 'damaged'],
+    ['noise', 'xlsx', () => Buffer.from('nothing like a sheet'), 'damaged'],
+    ['an empty file', 'xlsx', () => Buffer.alloc(0), 'No text found'],
+    ['scanned pages', 'pdf', () => makePdf(['', '2', '']), 'No text found'],
+    ['an archive that unpacks to 2 GB', 'docx', () => bomb(2 ** 31), 'too large'],
+    ['one that hides how much it unpacks to', 'docx', () => bomb(1000), 'too large'],
+    ['an old presentation', 'ppt', () => oldFormat, 'cannot be read'],
+    ['an unknown format', 'exe', () => Buffer.from('MZ'), 'cannot be read'],
+  ])('says why: %s', async (_name, ext, make, sentence) => {
+    await expect(readDocument(await make(), { ext })).rejects.toThrow(sentence)
+  })
+
+  it('ends at once when nobody wants it any more', async () => {
+    const reason = new Error('stopped')
+    const reading = readDocument(makePdf(['x']), { ext: 'pdf', signal: AbortSignal.abort(reason) })
+    await expect(reading).rejects.toBe(reason)
+  })
+})

@@ -1,0 +1,38 @@
+import { inflateRawSync } from 'node:zlib'
+
+const MOST_UNPACKED = 300 * 1024 * 1024
+
+const END = 0x06054b50
+const ENTRY = 0x02014b50
+const DEFLATED = 8
+
+/**
+ * Whether an archive unpacks to something that fits into memory. Readers unpack whatever they get: a file of 1 MB may
+ * hold a gigabyte, and may say that it doesn't.
+ */
+export function unpacksSafely(zip: Uint8Array): boolean {
+  const bytes = Buffer.from(zip.buffer, zip.byteOffset, zip.byteLength)
+  const end = bytes.lastIndexOf(Buffer.from('PK\x05\x06', 'latin1'))
+  if (end < 0 || end + 22 > bytes.length || bytes.readUInt32LE(end) !== END) return true // No archive: the reader says so.
+  let total = 0
+  const parts: { start: number; packed: number; size: number }[] = []
+  for (let at = bytes.readUInt32LE(end + 16); at + 46 <= end && bytes.readUInt32LE(at) === ENTRY;) {
+    const method = bytes.readUInt16LE(at + 10)
+    const [packed, size] = [bytes.readUInt32LE(at + 20), bytes.readUInt32LE(at + 24)]
+    total += size
+    if (total > MOST_UNPACKED) return false
+    if (method === DEFLATED) parts.push({ start: bytes.readUInt32LE(at + 42), packed, size })
+    at += 46 + bytes.readUInt16LE(at + 28) + bytes.readUInt16LE(at + 30) + bytes.readUInt16LE(at + 32)
+  }
+  return parts.every(({ start, packed, size }) => {
+    if (start + 30 > bytes.length) return true
+    const data = start + 30 + bytes.readUInt16LE(start + 26) + bytes.readUInt16LE(start + 28)
+    try {
+      inflateRawSync(bytes.subarray(data, data + packed), { maxOutputLength: size + 1 })
+      return true
+    } catch (error) {
+      // Damaged parts are for the reader to report.
+      return (error as NodeJS.ErrnoException).code !== 'ERR_BUFFER_TOO_LARGE'
+    }
+  })
+}
