@@ -8,6 +8,12 @@ import {
 } from '@shared/data/message'
 import { clamp } from '@shared/utils/clamp'
 
+import {
+  isAskUserQuestionToolName,
+  isChannelConfigToolName,
+  isReportArtifactsToolName,
+} from '../tools/toolNames'
+
 /** What a part is to the message around it. */
 
 const hasText = (text: unknown): boolean => typeof text === 'string' && /\S/.test(text)
@@ -85,16 +91,13 @@ export const isMeaningfulPart = (part: MessagePart): boolean =>
 // ---- tool calls -----------------------------------------------------------------------------------------
 
 const toolNamed =
-  (...names: string[]) =>
+  (hasName: (name: string) => boolean) =>
   (part: MessagePart): part is ToolPart =>
-    isToolUIPart(part) && names.includes(getToolNameFromPart(part))
+    isToolUIPart(part) && hasName(getToolNameFromPart(part))
 
-export const isAskUserQuestionPart = toolNamed('AskUserQuestion', 'builtin_AskUserQuestion')
-
-/** Names the files that an agent has made. */
-export const isReportArtifactsPart = toolNamed('report_artifacts', 'mcp__zentri-tools__report_artifacts')
-
-const isChannelConfigPart = toolNamed('config', 'mcp__zentri-tools__config')
+export const isAskUserQuestionPart = toolNamed(isAskUserQuestionToolName)
+export const isReportArtifactsPart = toolNamed(isReportArtifactsToolName)
+const isChannelConfigPart = toolNamed(isChannelConfigToolName)
 
 /** Its result is a code that the user has to scan. */
 export function isChannelAuthQrPart(part: MessagePart): boolean {

@@ -1,0 +1,114 @@
+import type { MessagePart } from '@shared/data/message'
+import { describe, expect, it } from 'vitest'
+
+import { parseAskUserQuestionToolInput } from './askUserQuestion'
+import { extractOutputMetadata } from './outputMetadata'
+import { getNextTaskOrdinalId, getTaskTitle } from './taskRecords'
+import { normalizeOutputString, parseOutput, toText, truncateOutput } from './toolOutputs'
+import { buildToolResponseFromPart, getCallName } from './toolResponse'
+
+const call = (toolName: string, more: object = {}) =>
+  ({
+    type: 'dynamic-tool',
+    toolName,
+    toolCallId: 'c1',
+    state: 'input-available',
+    input: {},
+    ...more,
+  }) as MessagePart
+const done = (output: unknown) => ({ state: 'output-available', output })
+const read = (part: MessagePart) => buildToolResponseFromPart(part, 'fallback')!
+
+it.each([
+  ['a tool that finds tools', call('tool_search', done({ metadata: { type: 'mcp' } })), 'builtin'],
+  [
+    'what the output says',
+    call('mcp__a__b', done({ content: 'x', metadata: { type: 'builtin' } })),
+    'builtin',
+  ],
+  ['an MCP tool by its name', { ...call('x'), type: 'tool-mcp__a__b' } as MessagePart, 'mcp'],
+  ['half such a name', { ...call('x'), type: 'tool-mcp__a' } as MessagePart, 'builtin'],
+  ['half such a name, unknown to the SDK', call('mcp__a'), 'mcp'],
+  ['what the provider runs', call('web_search', { providerExecuted: true }), 'provider'],
+  ["an agent's tool", call('Bash'), 'provider'],
+  ['a tool that nobody knows', call('look_up'), 'mcp'],
+])('tells who runs %s', (_, part, type) => {
+  expect(read(part).tool.type).toBe(type)
+})
+
+it('names MCP tools for people and for the model', () => {
+  const { tool } = read(call('mcp__my__files__readFile'))
+  expect(tool).toMatchObject({
+    name: 'readFile',
+    serverName: 'my__files',
+    id: 'my__files__mcp__my__files__readFile',
+  })
+  expect(getCallName(tool)).toBe('mcp__my__files__readFile')
+})
+
+it('leaves foreign outputs alone that only look like ours', () => {
+  const resource = { kind: 'Pod', metadata: { name: 'web' }, content: 1 }
+  expect(extractOutputMetadata(resource)).toEqual({ response: resource })
+  const ours = { content: [{ type: 'text', text: 'hi' }], metadata: { type: 'mcp', serverId: 7 } }
+  expect(extractOutputMetadata(ours)).toEqual({ response: ours, metadata: { type: 'mcp' } })
+  expect(extractOutputMetadata({ ...ours, content: 'hi' }).response).toBe('hi')
+})
+
+it('follows a call from its first letter to its end', () => {
+  const input = '{"command":"ls'
+  expect(read(call('Bash', { state: 'input-streaming', input }))).toMatchObject({
+    status: 'streaming',
+    partialArguments: input,
+  })
+  expect(read(call('Bash', { input, ...done('a') }))).not.toHaveProperty('partialArguments')
+  const failed = read(call('Bash', { state: 'output-error', errorText: 'No shell' }))
+  expect(failed.response).toMatchObject({ isError: true })
+  expect(toText(failed.response)).toBe('No shell')
+  expect(buildToolResponseFromPart(call('Bash', { toolCallId: '' }))).toBeUndefined()
+  expect(read(call('Bash', { toolCallId: '' })).toolCallId).toBe('fallback')
+})
+
+describe('reads outputs', () => {
+  it.each([
+    ['a text', 'a<system-reminder>psst</system-reminder>', 'a'],
+    ['blocks', [{ type: 'text', text: 'a' }, { type: 'image' }, { type: 'text', text: 'b' }], 'ab'],
+    ['a file', { file: { content: 'a' } }, 'a'],
+    ['no file', { file: { content: 42 } }, undefined],
+  ])('that are %s', (_, output, text) => expect(normalizeOutputString(output)).toBe(text))
+
+  it('of the search for tools', () => {
+    expect(parseOutput([{ type: 'tool_reference', tool_name: 'x' }])).toEqual({ matches: ['x'] })
+    expect(parseOutput({ a: 1 })).toEqual({ matches: [], message: '{\n  "a": 1\n}' })
+  })
+
+  it.each([
+    [85, 85],
+    [80, 100],
+  ])('up to a line that ends at %i of 100', (lineEnd, length) => {
+    const text = `${'a'.repeat(lineEnd)}\n${'b'.repeat(100)}`
+    expect(truncateOutput(text, 100)).toMatchObject({
+      data: text.slice(0, length),
+      originalLength: text.length,
+    })
+  })
+})
+
+it('refuses a question with a single choice', () => {
+  const ask = (count: number) => ({
+    questions: [
+      { question: 'Which?', header: 'H', options: Array.from({ length: count }, () => ({ label: 'a' })) },
+    ],
+  })
+  expect([1, 2, 4, 5].map((count) => Boolean(parseAskUserQuestionToolInput(ask(count))))).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ])
+})
+
+it('finds what tasks are called', () => {
+  expect(getTaskTitle({ title: 'Task 3', subject: { title: 'Fix it' } })).toBe('Fix it')
+  expect(getTaskTitle({}, '#3')).toBeUndefined()
+  expect(getNextTaskOrdinalId(new Set(['1', '2']))).toBe('3')
+})
