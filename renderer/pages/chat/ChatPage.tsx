@@ -134,6 +134,6 @@ function useCreateTopic(
 function OpenTopic({ stored }: { stored: Topic }) {
   const { t } = useTranslation()
   const topic = useMemo(() => mapApiTopicToRendererTopic(stored), [stored])
-  useTabSelfVisuals({ title: topic.name || t('chat.conversation.new') })
+  useTabSelfVisuals({ title: topic.name || t('chat.conversation.new'), appId: 'assistants' })
   return <Conversation key={topic.id} topic={topic} />
 }

@@ -1,19 +1,26 @@
 import { useEffect } from 'react'
 
+import { getSidebarApp, tabBelongsToApp } from '../sidebar/sidebarApps'
 import { useCurrentTabId, useTabActions } from '../tabs/TabsProvider'
 
 interface TabSelfVisuals {
   title: string
   emoji?: string
+  /** Names only tabs that show this app: a page may still be there when its tab has gone on. */
+  appId?: string
+  /** Leaves the tab as it is. */
+  preserveVisuals?: boolean
 }
 
 /** Names the tab of the page by what it shows. */
-export function useTabSelfVisuals({ title, emoji }: TabSelfVisuals): void {
+export function useTabSelfVisuals({ title, emoji, appId, preserveVisuals = false }: TabSelfVisuals): void {
   const tabs = useTabActions()
   const tabId = useCurrentTabId()
   useEffect(() => {
     const tab = tabs?.findTab(tabId)
+    const app = appId === undefined ? undefined : getSidebarApp(appId)
+    if (!tab || preserveVisuals || (app && !tabBelongsToApp(app, tab.url))) return
     const icon = emoji && `emoji:${emoji}`
-    if (tab && (tab.title !== title || tab.icon !== icon)) tabs!.updateTab(tab.id, { title, icon })
-  }, [tabs, tabId, title, emoji])
+    if (tab.title !== title || tab.icon !== icon) tabs!.updateTab(tab.id, { title, icon })
+  }, [tabs, tabId, title, emoji, appId, preserveVisuals])
 }

@@ -9,6 +9,7 @@ import { useTabs } from '../tabs/TabsProvider'
 export function useTabKeys(): void {
   const { tabs, activeTabId, setActiveTab, closeTab, openTab } = useTabs()
   const handle = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented) return
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event
     const place = tabs.findIndex(({ id }) => id === activeTabId)
     const hasCommandKey = (isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !altKey
@@ -23,7 +24,11 @@ export function useTabKeys(): void {
   })
   useEffect(() => {
     const listener = (event: KeyboardEvent) => handle(event)
-    window.addEventListener('keydown', listener)
-    return () => window.removeEventListener('keydown', listener)
+    // Behind the listener of the commands, since keys that the user has chosen come first.
+    const timer = setTimeout(() => window.addEventListener('keydown', listener))
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('keydown', listener)
+    }
   }, [])
 }

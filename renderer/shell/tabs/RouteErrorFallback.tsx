@@ -1,9 +1,13 @@
 import type { ErrorComponentProps } from '@tanstack/react-router'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button } from '@renderer/components/kit'
+import { Alert, Button, EmptyState } from '@renderer/components/kit'
 import { formatErrorDetails } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+
+import { PageFrame } from '../page/PageFrame'
+import { LAUNCHPAD_ROUTE_PATH } from './tabList'
+import { useTabNavigate } from './useRoute'
 
 /** Fills a tab whose page can't be drawn; the other tabs go on. */
 export function RouteErrorFallback({ error, reset }: ErrorComponentProps) {
@@ -29,5 +33,20 @@ export function RouteErrorFallback({ error, reset }: ErrorComponentProps) {
         </Button>
       </div>
     </div>
+  )
+}
+
+/** Stands in a tab whose page this version doesn't have. */
+export function RouteMissing() {
+  const { t } = useTranslation()
+  const navigate = useTabNavigate()
+  return (
+    <PageFrame className="flex">
+      <EmptyState
+        title={t('tab.page_missing')}
+        actionLabel={t('title.launchpad')}
+        onAction={() => navigate(LAUNCHPAD_ROUTE_PATH, { replace: true })}
+      />
+    </PageFrame>
   )
 }

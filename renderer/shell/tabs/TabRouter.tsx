@@ -2,7 +2,7 @@ import type { TabRecord } from '@shared/data/cache'
 import { createMemoryHistory, createRouter, RouterProvider } from '@tanstack/react-router'
 import { memo, useEffect, useRef, useState } from 'react'
 
-import { RouteErrorFallback } from './RouteErrorFallback'
+import { RouteErrorFallback, RouteMissing } from './RouteErrorFallback'
 import { getRouteTree } from './routeTree'
 import { ShownContext } from './TabPage'
 import { CurrentTabProvider } from './TabsProvider'
@@ -57,6 +57,7 @@ function createTabRouter(url: string) {
     routeTree: getRouteTree(),
     history: createMemoryHistory({ initialEntries: [url] }),
     defaultErrorComponent: RouteErrorFallback,
+    defaultNotFoundComponent: RouteMissing,
     // The router's own way would read "123" as a number.
     parseSearch: (search) => Object.fromEntries(new URLSearchParams(search)),
     stringifySearch: stringifyQuery,
