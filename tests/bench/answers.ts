@@ -53,15 +53,17 @@ async function measureJournal(outputs: string[]): Promise<number> {
   return stops.max / 1e6
 }
 
+/** By the thread's own time: other programs on a busy machine must not count. */
 function measureEnd(chars: number): number {
   const id = reserveAnswer()
   const parts = [{ type: 'text' as const, text: write(chars) }]
-  const start = performance.now()
+  const before = process.threadCpuUsage()
   messageService.finalizeAssistantMessage(id, { data: { parts }, status: 'success' })
-  return performance.now() - start
+  const { user, system } = process.threadCpuUsage(before)
+  return (user + system) / 1000
 }
 
-measureEnd(1000) // The first one prepares its statements.
+measureEnd(100_000) // The first one prepares its statements.
 
 export const benchmarks: Benchmark[] = [
   {

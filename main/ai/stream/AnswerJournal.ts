@@ -17,6 +17,7 @@ const logger = loggerService.withContext('AnswerJournal')
 
 /** So much of an answer is lost at most when the program ends without warning, and the moment that a write takes. */
 const WRITE_AFTER_MS = 250
+const MOST_IN_FRAME = 2 ** 20
 const LENGTH_BYTES = 4
 
 /** Which table holds the message, and its id. */
@@ -65,11 +66,16 @@ export class AnswerJournal {
   private async write(): Promise<void> {
     const pieces = this.fresh.read()
     this.fresh = new ChunkLog()
+    let inFrame = 0
     for (const { chunk } of pieces) {
       const bytes = encode(chunk)
       this.unwritten.push(...bytes)
-      // Each large output has a frame for itself.
-      if (bytes[1].length > 2 ** 20) await setImmediate()
+      inFrame += bytes[1].length
+      // Large outputs have a frame for themselves.
+      if (inFrame > MOST_IN_FRAME) {
+        await setImmediate()
+        inFrame = 0
+      }
     }
     try {
       await writeFile(this.file, this.unwritten, { flag: this.size === 0 ? 'w' : 'a', mode: 0o600 })

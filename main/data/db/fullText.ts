@@ -29,10 +29,10 @@ const TEXT = "json_extract(value, '$.text')"
 const CONTENT = "json_extract(value, '$.data.content')"
 
 /**
- * A message is found by so many characters of its beginning. To index one takes SQLite a tenth of a microsecond, in one
- * piece, while every window waits.
+ * A message is found by so many characters of its beginning, some 16,000 words. SQLite puts them into the index in one
+ * piece, for 10 to 40 ms, while every window waits.
  */
-const MAX_CHARS = 200_000
+const MAX_CHARS = 100_000
 
 /** The readable text of a message by the type of its parts. */
 const MESSAGE_TEXTS = {
