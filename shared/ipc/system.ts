@@ -22,6 +22,8 @@ export const systemRoutes = {
   'system.shell.open_path': defineRoute({ input: z.string().min(1), output: nothing }),
   /** Opens an address in the system's browser or mail program. */
   'system.shell.open_website': defineRoute({ input: z.string().min(1), output: nothing }),
+  /** Two letters; null when it can't be found out. */
+  'system.get_ip_country': defineRoute({ input: nothing, output: z.string().nullable() }),
   'system.detect_external_apps': defineRoute({ input: nothing, output: z.array(externalAppSchema) }),
 }
 

@@ -4,3 +4,8 @@ export {
   toAgentSessionUIMessage,
 } from './sessionMessages'
 export { useAgentSessionParts } from './useAgentSessionParts'
+export {
+  type AgentSessionStreamState,
+  areAgentSessionStreamStatusesEqual,
+  useAgentSessionStreamStatuses,
+} from './useAgentSessionStreamStatuses'

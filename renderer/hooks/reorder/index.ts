@@ -1,2 +1,2 @@
 export { computeMinimalMoves, reorderLocally } from './minimalMoves'
-export { useReorder } from './useReorder'
+export { type ReorderOptions, useReorder } from './useReorder'

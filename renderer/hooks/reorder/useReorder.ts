@@ -14,11 +14,8 @@ import { computeMinimalMoves, DEFAULT_ID_KEY, reorderLocally } from './minimalMo
 const logger = loggerService.withContext('useReorder')
 
 /** The lists whose order the data API keeps. */
-export type OrderedListPath = DataApiPath extends infer Path
-  ? Path extends `${infer List}/order:batch`
-    ? List & DataApiPath
-    : never
-  : never
+type ListOf<Path> = Path extends `${infer List}/order:batch` ? List : never
+export type OrderedListPath = Extract<DataApiPath, ListOf<DataApiPath>>
 
 export interface ReorderOptions<Item> {
   /** That of the view, when it reads the list with one. */

@@ -1,0 +1,2 @@
+export * from './sessionGroups'
+export * from './workdirs'

@@ -1,0 +1,126 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import { createFilePathHandle, fileErrorCodes, type FileVersion } from '@shared/data/file'
+import { IpcError } from '@shared/ipc/IpcError'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+
+import { decodeFileText, encodeFileText, MAX_EDITABLE_BYTES, readFile, useFileEditSession } from '.'
+
+const bytes = (text: string) => new TextEncoder().encode(text)
+
+describe('a text', () => {
+  it.each([
+    ['\uFEFFone\r\ntwo\r\n', { content: 'one\ntwo\n', lineEnding: 'crlf', hasBom: true }],
+    ['one\ntwo', { content: 'one\ntwo', lineEnding: 'lf', hasBom: false }],
+  ])('comes back as it was read: %j', (text, expected) => {
+    const read = decodeFileText(bytes(text))
+    expect(read).toEqual(expected)
+    expect(encodeFileText(read.content, read.lineEnding, read.hasBom)).toEqual(bytes(text))
+  })
+
+  it.each([
+    ['one\r\ntwo\n', 'mixed-line-endings'],
+    ['one\rtwo', 'mixed-line-endings'],
+    ['one\0', 'encoding'],
+  ])('that would not come back is refused: %j', (text, reason) => {
+    expect(() => decodeFileText(bytes(text))).toThrow(reason)
+  })
+
+  it('in another encoding is refused', () => {
+    expect(() => decodeFileText(new Uint8Array([0x66, 0xfc, 0x72]))).toThrow('encoding')
+  })
+})
+
+// ---- editing, with a disk as the main process keeps it --------------------------------------------------------------
+
+let disk: { text: string; mtime: number }
+let written: string[]
+const versionOf = () => ({ mtime: disk.mtime, size: bytes(disk.text).length })
+const change = (text: string) => (disk = { text, mtime: disk.mtime + 1000 })
+
+beforeEach(() => {
+  disk = { text: '\uFEFFone\r\n', mtime: 1000 }
+  written = []
+  mainProcess.answer('file.get_metadata', () => ({ size: versionOf().size }))
+  mainProcess.answer('file.read', () => ({ content: bytes(disk.text), mime: '', version: versionOf() }))
+  mainProcess.answer(
+    'file.write_if_unchanged',
+    ({ data, expectedVersion }: { data: Uint8Array; expectedVersion: FileVersion }) => {
+      if (expectedVersion.mtime !== disk.mtime) throw new IpcError(fileErrorCodes.STALE_VERSION)
+      const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(data)
+      written.push(text)
+      change(text)
+      return versionOf()
+    },
+  )
+})
+
+let files = 0
+async function edit() {
+  const handle = createFilePathHandle(`/notes/${++files}.txt`)
+  const hook = await renderHook(() => useFileEditSession(handle))
+  await vi.waitFor(() => expect(hook.result.current.draft).toBe('one\n'))
+  return hook
+}
+
+it('refuses a large file without reading it', async () => {
+  mainProcess.answer('file.get_metadata', () => ({ size: MAX_EDITABLE_BYTES + 1 }))
+  mainProcess.answer('file.read', () => expect.unreachable())
+  await expect(readFile(createFilePathHandle('/large'))).rejects.toThrow('size')
+})
+
+it('stores what is typed, in the form that the file had', async () => {
+  const { result, act, unmount } = await edit()
+  await act(() => result.current.setDraft('one\ntwo\n'))
+  expect(result.current.isDirty).toBe(true)
+  await act(() => result.current.save())
+  expect(written).toEqual(['\uFEFFone\r\ntwo\r\n'])
+  await act(() => result.current.setDraft('three'))
+  // Leaving stores the rest at once.
+  await unmount()
+  await vi.waitFor(() => expect(written.at(-1)).toBe('\uFEFFthree'))
+})
+
+it('keeps the text that somebody else has written, until the user chooses', async () => {
+  const { result, act } = await edit()
+  change('from a shell\r\n')
+  await act(() => result.current.setDraft('mine'))
+  await act(() => result.current.save())
+  expect(result.current.conflict).toBe(true)
+  expect(disk.text).toBe('from a shell\r\n')
+  await act(() => result.current.setDraft('still mine'))
+  await act(() => result.current.save())
+  expect(written).toEqual([])
+
+  await act(() => result.current.overwrite())
+  expect(result.current).toMatchObject({ conflict: false, isDirty: false })
+  expect(disk.text).toBe('still mine')
+  change('again\n')
+  await act(() => result.current.reload())
+  expect(result.current.draft).toBe('again\n')
+})
+
+it('goes on when only the time of the file has changed, or it already holds the draft', async () => {
+  const { result, act } = await edit()
+  change(disk.text)
+  await act(() => result.current.setDraft('two'))
+  await act(() => result.current.save())
+  expect(written).toEqual(['\uFEFFtwo'])
+  change('\uFEFFthree')
+  await act(() => result.current.setDraft('three'))
+  await act(() => result.current.save())
+  expect(written).toHaveLength(1)
+  expect(result.current).toMatchObject({ conflict: false, isDirty: false })
+})
+
+it('takes no foreign text for its own after a write whose record failed', async () => {
+  const { result, act } = await edit()
+  mainProcess.answer('file.write_if_unchanged', () => {
+    change('foreign')
+    throw new IpcError(fileErrorCodes.COMMITTED_METADATA_PENDING)
+  })
+  await act(() => result.current.setDraft('mine'))
+  await act(() => result.current.save())
+  expect(result.current.conflict).toBe(true)
+})

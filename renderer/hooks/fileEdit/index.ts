@@ -1,0 +1,9 @@
+export {
+  decodeFileText,
+  encodeFileText,
+  type FileTextSnapshot,
+  MAX_EDITABLE_BYTES,
+  readFile,
+  UnsupportedFileTextError,
+} from './fileText'
+export { useFileEditSession } from './useFileEditSession'

@@ -1,0 +1,2 @@
+export * from './miniApps'
+export { useMiniApps } from './useMiniApps'
