@@ -10,13 +10,13 @@ import { evictWithPinExemption, miniAppIdFromTabUrl, useMiniApps } from '.'
 
 beforeAll(initI18n)
 
-const apps = [...'abcde'].map((appId) => ({ appId }))
+const apps = Array.from('abcde', (appId) => ({ appId }))
 
 it.each([
   [5, [], 'abcde', ''],
   [3, [], 'cde', 'ab'],
   [3, ['a'], 'ade', 'bc'],
-  [3, [...'abcde'], 'abcde', ''],
+  [3, ['a', 'b', 'c', 'd', 'e'], 'abcde', ''],
   [3, null, 'abcde', ''],
 ])('keeps %d apps alive with %j pinned', (cap, pinned, keep, evicted) => {
   const result = evictWithPinExemption(apps, cap, pinned && new Set(pinned))
