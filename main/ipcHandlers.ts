@@ -6,6 +6,7 @@ import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
 import { profileHandlers } from './files/profileHandlers'
+import { logoHandlers } from './files/logoHandlers'
 import { appHandlers } from './services/app/appHandlers'
 import { commandHandlers } from './services/command/commandHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
@@ -26,6 +27,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...commandHandlers,
   ...guestHandlers,
   ...exportHandlers,
+  ...logoHandlers,
   ...navigationHandlers,
   ...notificationHandlers,
   ...profileHandlers,

@@ -1,4 +1,6 @@
 import type { CleanupPolicy } from '@shared/data/file'
+import type { LogoInput } from '@shared/data/provider'
+import type { LogoImageInput } from '@shared/ipc/logo'
 
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
@@ -33,6 +35,17 @@ export async function withCreatedImageEntry<Result>(
       )
     throw error
   }
+}
+
+/** A logo is a new picture, one of the catalogue, or the usual one. `bind` makes the record know it. */
+export async function bindLogoImage(
+  image: LogoImageInput,
+  bind: (logo: LogoInput) => unknown,
+): Promise<void> {
+  if (image.kind !== 'image') return void bind(image)
+  await withCreatedImageEntry(image.data, 'delete_when_unreferenced', (fileId) =>
+    bind({ kind: 'file', fileId }),
+  )
 }
 
 const isWebp = (data: Uint8Array): boolean =>

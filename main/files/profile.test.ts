@@ -6,9 +6,13 @@ import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
 import { avatarStoredId } from '@shared/data/file'
+import type { LogoImageInput } from '@shared/ipc/logo'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
+import { fileEntryService } from '../data/file/FileEntryService'
+import { providerService } from '../data/provider/ProviderService'
 import { FileManager } from './FileManager'
+import { logoHandlers } from './logoHandlers'
 import { profileHandlers } from './profileHandlers'
 
 const services = { DbService, CacheService, PreferenceService, FileManager }
@@ -46,4 +50,20 @@ it('leaves no file behind when the picture can not be stored as the avatar', asy
   await expect(setAvatar(picture('lost'))).rejects.toThrow('locked')
   const { id } = await created.mock.results[0]!.value
   expect(() => app.get('FileManager').getById(id)).toThrow()
+})
+
+it('gives a service a logo of its own, and keeps no file for one of the catalogue', async () => {
+  providerService.create({ providerId: 'mine', name: 'Mine' })
+  const setLogo = async (image: LogoImageInput) => {
+    await logoHandlers['provider.set_logo']({ providerId: 'mine', image }, { senderId: null })
+    return providerService.getByProviderId('mine')
+  }
+  const { logoSrc } = await setLogo(picture('logo'))
+  expect(existsSync(new URL(logoSrc!))).toBe(true)
+  expect(await setLogo({ kind: 'key', key: 'icon:tea' })).toMatchObject({ logo: 'icon:tea' })
+  expect(fileEntryService.findMany()).toHaveLength(1)
+  await expect(
+    logoHandlers['provider.set_logo']({ providerId: 'nobody', image: picture('lost') }, { senderId: null }),
+  ).rejects.toThrow()
+  expect(fileEntryService.findMany()).toHaveLength(1)
 })

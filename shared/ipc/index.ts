@@ -8,6 +8,7 @@ import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
 import { commandRoutes } from './command'
 import { guestRoutes } from './guest'
+import { logoRoutes } from './logo'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import { profileRoutes } from './profile'
@@ -30,6 +31,7 @@ export const ipcRequestSchemas = {
   ...commandRoutes,
   ...guestRoutes,
   ...exportRoutes,
+  ...logoRoutes,
   ...navigationRoutes,
   ...notificationRoutes,
   ...profileRoutes,

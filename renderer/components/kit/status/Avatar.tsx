@@ -1,6 +1,8 @@
 import { Avatar as Primitive } from 'radix-ui'
 import { Children, type ComponentProps, isValidElement, type ReactNode } from 'react'
 
+import { toLoadableAddress } from '@renderer/services/fileAddress'
+
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
@@ -35,10 +37,12 @@ export function Avatar({ size = 'default', className, children, ...rest }: Avata
   )
 }
 
-export function AvatarImage({ className, ...rest }: ComponentProps<typeof Primitive.Image>) {
+/** Takes `file:` addresses too. */
+export function AvatarImage({ src, className, ...rest }: ComponentProps<typeof Primitive.Image>) {
   return (
     <Primitive.Image
       data-slot="avatar-image"
+      src={src && toLoadableAddress(src)}
       className={cn('aspect-square size-full object-cover', className)}
       {...mergeUiProps(rest, 'part:avatar-image')}
     />

@@ -1,0 +1,22 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+/** A picture of one's own, already a small square WebP; a logo of the catalogue; or the usual one. */
+export const logoImageInputSchema = z.discriminatedUnion('kind', [
+  z.strictObject({ kind: z.literal('image'), data: z.instanceof(Uint8Array) }),
+  z.strictObject({ kind: z.literal('key'), key: z.string().min(1) }),
+  z.strictObject({ kind: z.literal('default') }),
+])
+export type LogoImageInput = z.infer<typeof logoImageInputSchema>
+
+export const logoRoutes = {
+  'mini_app.set_logo': defineRoute({
+    input: z.strictObject({ appId: z.string().min(1), image: logoImageInputSchema }),
+    output: nothing,
+  }),
+  'provider.set_logo': defineRoute({
+    input: z.strictObject({ providerId: z.string().min(1), image: logoImageInputSchema }),
+    output: nothing,
+  }),
+}
