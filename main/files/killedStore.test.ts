@@ -34,7 +34,7 @@ it('has every file whole, and no bytes over, however often it was killed in the 
   for (let kill = 0; kill < KILLS; kill += 1) {
     const writer = start('write')
     await once(writer.stdout, 'data')
-    await delay(40 + 17 * kill)
+    await delay(7 * kill)
     writer.kill('SIGKILL')
     await once(writer, 'exit')
     const report = JSON.parse(await text(start('check').stdout)) as { entries: number }

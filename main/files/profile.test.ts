@@ -11,11 +11,22 @@ import { testApp, type TestApp } from '@tests/support/testApp'
 
 import { fileEntryService } from '../data/file/FileEntryService'
 import { providerService } from '../data/provider/ProviderService'
+import { JobManager } from '../services/jobs/JobManager'
+import { PowerService } from '../services/power/PowerService'
+import { SchedulerService } from '../services/scheduler/SchedulerService'
 import { FileManager } from './FileManager'
 import { logoHandlers } from './logoHandlers'
 import { profileHandlers } from './profileHandlers'
 
-const services = { DbService, CacheService, PreferenceService, FileManager }
+const services = {
+  DbService,
+  CacheService,
+  PreferenceService,
+  SchedulerService,
+  PowerService,
+  JobManager,
+  FileManager,
+}
 let app: TestApp<typeof services>
 const setAvatar = async (input: Parameters<(typeof profileHandlers)['profile.set_avatar']>[0]) =>
   profileHandlers['profile.set_avatar'](input, { senderId: null })
