@@ -221,12 +221,13 @@ export function buildUpdates(
 }
 
 /** A value that the preset has too is stored as null, so that the model follows the preset again. */
-function toColumns(dto: Partial<Pick<Model, DeltaField>>, baseline?: Model): Partial<NewModelRow> {
+function toColumns(dto: Pick<UpdateModelDto, DeltaField>, baseline?: Model): Partial<NewModelRow> {
   const columns: Record<string, unknown> = {}
   for (const field of PRESET_DELTA_FIELDS) {
     const value = dto[field]
     if (value === undefined) continue
-    columns[columnOf(field)] = baseline && matchesBaseline(field, value, baseline[field]) ? null : value
+    const isBaseline = baseline && value !== null && matchesBaseline(field, value, baseline[field])
+    columns[columnOf(field)] = isBaseline ? null : value
   }
   return columns
 }

@@ -66,6 +66,11 @@ export type CreateModelDto = z.infer<typeof CreateModelSchema>
 
 export const UpdateModelSchema = z.strictObject({
   ...editableFields,
+  // Null: what is shipped counts again, or nothing.
+  contextWindow: editableFields.contextWindow.nullable(),
+  maxInputTokens: editableFields.maxInputTokens.nullable(),
+  maxOutputTokens: editableFields.maxOutputTokens.nullable(),
+  pricing: editableFields.pricing.nullable(),
   isEnabled: z.boolean().optional(),
   isHidden: z.boolean().optional(),
   isDeprecated: z.boolean().optional(),

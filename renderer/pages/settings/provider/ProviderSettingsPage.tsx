@@ -1,17 +1,97 @@
-import { useProviders } from '@renderer/hooks/providers'
-import { SetupPage } from '@renderer/pages/setup/SetupPage'
-import { useCloseCurrentTab } from '@renderer/shell/navigation/useCloseCurrentTab'
+import type { Provider } from '@shared/data/provider'
+import { useCallback, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { popup, toast } from '@renderer/components/kit'
+import { getProviderDisplayName, useProviderActions, useProviders } from '@renderer/hooks/providers'
+import { useLatest } from '@renderer/hooks/useLatest'
+import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch } from '@renderer/shell/tabs/useRoute'
 
-/** Connects model services; "?id=" names the one whose key is asked for at once. */
+import { ProviderSetting } from './detail/ProviderSetting'
+import { ProviderEditorDrawer } from './editor/ProviderEditorDrawer'
+import { isProviderPresetInstanceSource, type ProviderEditorMode } from './editor/submitValue'
+import { useProviderEditorSubmit } from './editor/useProviderEditorSubmit'
+import { ProviderList } from './list/ProviderList'
+import type { ProviderRowActions } from './list/ProviderListItem'
+import { useModelErrorMessage } from './models/useModelDeletion'
+
+/** All model services, and one of them: "?id=" names it. */
 export function ProviderSettingsPage() {
-  const { providers, isLoading } = useProviders()
+  const { t } = useTranslation()
+  const { providers, isLoading, error, refetch } = useProviders()
+  const { deleteProviderById } = useProviderActions()
+  const getMessage = useModelErrorMessage()
   const wantedId = useRouteSearch(readId)
-  const close = useCloseCurrentTab()
+  const navigate = useTabNavigate()
+  const [editor, setEditor] = useState<ProviderEditorMode>()
+  const select = useCallback(
+    (id: string) => navigate(`/settings/provider?id=${encodeURIComponent(id)}`),
+    [navigate],
+  )
+  const submit = useProviderEditorSubmit()
+  const selected = providers.find(({ id }) => id === wantedId) ?? providers[0]
+
+  const remove = async (provider: Provider) => {
+    const isSure = await popup.confirm({
+      title: `${t('common.delete')}: ${getProviderDisplayName(provider)}`,
+      content: t('settings.provider.delete_confirm'),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+      centered: true,
+    })
+    if (!isSure) return
+    try {
+      await deleteProviderById(provider.id)
+    } catch (failure) {
+      toast.error({ title: t('common.delete_failed'), description: getMessage(failure) })
+    }
+  }
+  const latest = useLatest({ remove, select })
+  const actions = useMemo(
+    (): ProviderRowActions => ({
+      select: (id) => latest.current.select(id),
+      edit: (provider) => setEditor({ kind: 'edit', provider }),
+      duplicate: (source) => setEditor({ kind: 'duplicate', source }),
+      remove: (provider) => void latest.current.remove(provider),
+    }),
+    [latest],
+  )
+
+  if (error) return <ReadFailure error={error} onRetry={refetch} />
   if (isLoading) return null
-  const provider = providers.find(({ id }) => id === wantedId)
-  return <SetupPage key={wantedId} provider={provider} onDone={close} onCancel={close} />
+  return (
+    <div className="flex h-full min-w-0">
+      <ProviderList
+        providers={providers}
+        selectedId={selected?.id}
+        actions={actions}
+        onAdd={() => setEditor({ kind: 'create-custom' })}
+      />
+      {selected && <ProviderSetting key={selected.id} providerId={selected.id} />}
+      {editor && (
+        <ProviderEditorDrawer
+          key={editor.kind}
+          mode={editor}
+          sources={providers.filter(isProviderPresetInstanceSource)}
+          onSelectPreset={(source) => {
+            // Who has not connected the known service yet wants that one, not a second account.
+            if (source.isEnabled || source.apiKeys.length > 0) return setEditor({ kind: 'duplicate', source })
+            setEditor(undefined)
+            select(source.id)
+          }}
+          onSubmit={async (value) => {
+            const id = await submit(editor, value)
+            setEditor(undefined)
+            select(id)
+          }}
+          onClose={() => setEditor(undefined)}
+        />
+      )}
+    </div>
+  )
 }
 
 const readId = ({ id }: RouteSearch) => id as string | undefined

@@ -1,0 +1,2 @@
+export { ProviderAvatar } from './ProviderAvatar'
+export { ProviderLogoPicker } from './ProviderLogoPicker'

@@ -1,0 +1,320 @@
+import { type ApiKeyEntry, maskApiKey } from '@shared/data/provider'
+import { CheckIcon, CopyIcon, PencilIcon, PlusIcon, Trash2Icon, XIcon } from 'lucide-react'
+import type { TFunction } from 'i18next'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Input, NormalTooltip, Switch, toast } from '@renderer/components/kit'
+import { SettingHelpText } from '@renderer/components/settings'
+import { useMutation } from '@renderer/hooks/dataApi'
+import { useProviderApiKeys } from '@renderer/hooks/providers'
+
+import { parseApiKeys, toApiKeyEntries, validateApiKey } from './apiKeys'
+import { getEndpointActionErrorMessage } from './endpoints'
+
+interface ApiKeyDraft {
+  label: string
+  key: string
+}
+
+interface ApiKeyProps {
+  providerId: string
+  /** A key has come: the models that it opens can be fetched. */
+  onKeyAdded: () => void
+}
+
+/** The keys of a provider, one a row. Requests take turns between those that are switched on. */
+export function ApiKeys({ providerId, onKeyAdded }: ApiKeyProps) {
+  const { t } = useTranslation()
+  const { data, isLoading } = useProviderApiKeys(providerId)
+  const { trigger: replaceKeys, isLoading: isSaving } = useMutation(
+    'PUT',
+    '/providers/:providerId/api-keys',
+    {
+      refresh: ['/providers', `/providers/${providerId}`, `/providers/${providerId}/*`],
+    },
+  )
+  /** The id of the key that is being changed, or "new". */
+  const [editedId, setEditedId] = useState<string>()
+  const [draft, setDraft] = useState<ApiKeyDraft>(EMPTY_DRAFT)
+  const [error, setError] = useState<string>()
+  if (isLoading) return <div className="min-h-12" />
+
+  const keys = data?.keys ?? []
+  const isAdding = editedId === 'new' || (keys.length === 0 && editedId === undefined)
+
+  const edit = (id: string | undefined, next: ApiKeyDraft = EMPTY_DRAFT) => {
+    setEditedId(id)
+    setDraft(next)
+    setError(undefined)
+  }
+  const store = async (entries: ApiKeyEntry[]): Promise<boolean> => {
+    try {
+      await replaceKeys({ params: { providerId }, body: { keys: entries } })
+      return true
+    } catch (failure) {
+      toast.error(getEndpointActionErrorMessage(failure, t('settings.provider.save_failed')))
+      return false
+    }
+  }
+  const save = async () => {
+    const others = keys.filter(({ id }) => id !== editedId).map(({ key }) => key)
+    const added = isAdding ? parseApiKeys(draft.key) : [draft.key.trim()]
+    for (const key of added.length ? added : ['']) {
+      const check = validateApiKey(
+        key,
+        others,
+        t('settings.provider.api.key.error.empty'),
+        t('settings.provider.api.key.error.duplicate'),
+      )
+      if (!check.isValid) return setError(check.error)
+    }
+    const label = draft.label.trim() || undefined
+    const isStored = await store(
+      isAdding
+        ? withLabel(addKeys(keys, added), added, label)
+        : keys.map((entry) => (entry.id === editedId ? { ...entry, key: added[0]!, label } : entry)),
+    )
+    if (!isStored) return
+    if (isAdding) onKeyAdded()
+    edit(undefined)
+  }
+
+  const draftRow = (canCancel: boolean) => (
+    <div className="flex flex-col gap-1 px-4 py-2">
+      <ApiKeyDraftRow
+        draft={draft}
+        saving={isSaving}
+        invalid={error !== undefined}
+        onChange={(next) => {
+          setDraft(next)
+          setError(undefined)
+        }}
+        onSave={() => void save()}
+        onCancel={canCancel ? () => edit(undefined) : undefined}
+      />
+      {error && (
+        <SettingHelpText role="alert" className="text-destructive">
+          {error}
+        </SettingHelpText>
+      )}
+    </div>
+  )
+
+  return (
+    <>
+      {keys.map((entry) =>
+        entry.id === editedId ? (
+          <div key={entry.id}>{draftRow(true)}</div>
+        ) : (
+          <ApiKeyDisplayRow
+            key={entry.id}
+            entry={entry}
+            saving={isSaving}
+            onEdit={() => edit(entry.id, { label: entry.label ?? '', key: entry.key })}
+            onRemove={() => void store(keys.filter((other) => other !== entry))}
+            onToggleEnabled={(isEnabled) =>
+              void store(keys.map((other) => (other === entry ? { ...entry, isEnabled } : other)))
+            }
+          />
+        ),
+      )}
+      {isAdding ? (
+        draftRow(keys.length > 0)
+      ) : (
+        <div className="flex items-center justify-between gap-4 px-4 py-1.5">
+          <SettingHelpText>{keys.length > 1 && t('settings.provider.api_key.tip')}</SettingHelpText>
+          <Button variant="ghost" size="sm" className="-mr-2" onClick={() => edit('new')}>
+            <PlusIcon aria-hidden />
+            {t('settings.provider.api_key.add')}
+          </Button>
+        </div>
+      )}
+    </>
+  )
+}
+
+const EMPTY_DRAFT: ApiKeyDraft = { label: '', key: '' }
+
+const addKeys = (keys: readonly ApiKeyEntry[], added: readonly string[]): ApiKeyEntry[] => {
+  const enabled = keys.filter(({ isEnabled }) => isEnabled).map(({ key }) => key)
+  return toApiKeyEntries([...enabled, ...added].join('\n'), { keys })
+}
+
+const withLabel = (entries: ApiKeyEntry[], added: readonly string[], label: string | undefined) =>
+  entries.map((entry) => (label && added.includes(entry.key) ? { ...entry, label } : entry))
+
+async function copyApiKeyToClipboard(key: string, t: TFunction): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(key)
+    toast.success(t('common.copied'))
+  } catch {
+    toast.error(t('common.copy_failed'))
+  }
+}
+
+interface ApiKeyDisplayRowProps {
+  entry: ApiKeyEntry
+  saving: boolean
+  onEdit: () => void
+  onRemove: () => void
+  onToggleEnabled: (isEnabled: boolean) => void
+}
+
+export function ApiKeyDisplayRow({
+  entry,
+  saving,
+  onEdit,
+  onRemove,
+  onToggleEnabled,
+}: ApiKeyDisplayRowProps) {
+  const { t } = useTranslation()
+  const name = entry.label || t('settings.provider.api_key.unnamed')
+  const copy = () => void copyApiKeyToClipboard(entry.key, t)
+  return (
+    <div
+      data-ui="settings.api-key-display-row"
+      className="group flex min-h-12 items-center justify-between gap-4 px-4 py-1.5"
+    >
+      <div className="flex min-w-0 flex-col items-start">
+        <span className="max-w-full truncate text-sm">{name}</span>
+        <button
+          type="button"
+          data-ui="settings.api-key-display-row.action.copy"
+          title={t('settings.provider.api_key.copy')}
+          className="max-w-full truncate font-mono text-xs text-muted-foreground hover:text-foreground"
+          onClick={copy}
+        >
+          {maskApiKey(entry.key)}
+        </button>
+      </div>
+      <div className="flex shrink-0 items-center gap-0.5">
+        <RowButton
+          action="copy"
+          label={t('settings.provider.api_key.copy')}
+          icon={<CopyIcon aria-hidden />}
+          disabled={saving}
+          onClick={copy}
+        />
+        <RowButton
+          action="edit"
+          label={t('common.edit')}
+          icon={<PencilIcon aria-hidden />}
+          disabled={saving}
+          onClick={onEdit}
+        />
+        <RowButton
+          action="remove"
+          label={t('common.delete')}
+          icon={<Trash2Icon aria-hidden />}
+          disabled={saving}
+          onClick={onRemove}
+        />
+        <Switch
+          size="sm"
+          className="ml-2"
+          aria-label={name}
+          checked={entry.isEnabled}
+          disabled={saving}
+          onCheckedChange={onToggleEnabled}
+        />
+      </div>
+    </div>
+  )
+}
+
+interface RowButtonProps {
+  action: string
+  row?: string
+  label: string
+  icon: ReactNode
+  disabled: boolean
+  onClick: () => void
+}
+
+const RowButton = ({
+  action,
+  row = 'api-key-display-row',
+  label,
+  icon,
+  disabled,
+  onClick,
+}: RowButtonProps) => (
+  <NormalTooltip content={label} delayDuration={500}>
+    <Button
+      data-ui={`settings.${row}.action.${action}`}
+      variant="ghost"
+      size="icon-sm"
+      aria-label={label}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      {icon}
+    </Button>
+  </NormalTooltip>
+)
+
+interface ApiKeyDraftRowProps {
+  draft: ApiKeyDraft
+  saving: boolean
+  invalid?: boolean
+  onChange: (draft: ApiKeyDraft) => void
+  onSave: () => void
+  /** Absent where there is nothing to go back to. */
+  onCancel: (() => void) | undefined
+}
+
+export function ApiKeyDraftRow({ draft, saving, invalid, onChange, onSave, onCancel }: ApiKeyDraftRowProps) {
+  const { t } = useTranslation()
+  const keyLabel = t('settings.provider.api.key.new_key.placeholder')
+  const nameLabel = t('settings.provider.api_key.label_placeholder')
+  return (
+    <div data-ui="settings.api-key-draft-row" className="flex items-center gap-2">
+      <Input
+        value={draft.key}
+        placeholder={keyLabel}
+        aria-label={keyLabel}
+        aria-invalid={invalid || undefined}
+        disabled={saving}
+        spellCheck={false}
+        autoComplete="off"
+        autoFocus
+        className="h-8 min-w-0 flex-2 font-mono text-sm"
+        onChange={(event) => onChange({ ...draft, key: event.target.value })}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return
+          if (event.key === 'Enter') onSave()
+          else if (event.key === 'Escape' && onCancel) onCancel()
+          else return
+          event.preventDefault()
+        }}
+      />
+      <Input
+        value={draft.label}
+        placeholder={nameLabel}
+        aria-label={nameLabel}
+        disabled={saving}
+        className="h-8 min-w-0 flex-1 text-sm"
+        onChange={(event) => onChange({ ...draft, label: event.target.value })}
+      />
+      <RowButton
+        row="api-key-draft-row"
+        action="save"
+        label={t('common.save')}
+        icon={<CheckIcon aria-hidden />}
+        disabled={saving}
+        onClick={onSave}
+      />
+      {onCancel && (
+        <RowButton
+          row="api-key-draft-row"
+          action="cancel"
+          label={t('common.cancel')}
+          icon={<XIcon aria-hidden />}
+          disabled={saving}
+          onClick={onCancel}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
+import type { EndpointConfigs } from '@shared/data/provider'
+
+import { asDataApiError } from '../asDataApiError'
+
+/** No address at all is fine, too: the provider's own one then counts. */
+export function validateApiHost(apiHost: string | undefined): boolean {
+  const text = apiHost?.trim().replace(/#$/, '')
+  if (!text) return true
+  const url = URL.parse(text)
+  return url !== null && ['http:', 'https:'].includes(url.protocol)
+}
+
+/** Changes the given map. An entry without anything goes. */
+export function setEndpointBaseUrl(configs: EndpointConfigs, type: EndpointType, baseUrl: string): void {
+  const { baseUrl: _old, ...rest } = configs[type] ?? {}
+  const url = baseUrl.trim()
+  if (url) configs[type] = { ...rest, baseUrl: url }
+  else if (Object.keys(rest).length > 0) configs[type] = rest
+  else delete configs[type]
+}
+
+export type EndpointDrafts = Partial<Record<EndpointType, { baseUrl: string }>>
+
+/** Endpoints without a draft stay as they are. */
+export function mergeEndpointConfigs(
+  existing: EndpointConfigs | undefined,
+  drafts: EndpointDrafts,
+): EndpointConfigs {
+  const merged = { ...existing }
+  for (const [type, draft] of Object.entries(drafts))
+    setEndpointBaseUrl(merged, type as EndpointType, draft.baseUrl)
+  return merged
+}
+
+export interface ImageEndpointDraft {
+  imageGenerationBaseUrl: string
+  imageEditBaseUrl: string
+}
+
+const IMAGE_FIELDS = {
+  imageGenerationBaseUrl: ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION,
+  imageEditBaseUrl: ENDPOINT_TYPE.OPENAI_IMAGE_EDIT,
+} as const
+
+export const mergeProviderImageEndpointDraft = (
+  existing: EndpointConfigs | undefined,
+  draft: ImageEndpointDraft,
+): EndpointConfigs =>
+  mergeEndpointConfigs(existing, {
+    [IMAGE_FIELDS.imageGenerationBaseUrl]: { baseUrl: draft.imageGenerationBaseUrl },
+    [IMAGE_FIELDS.imageEditBaseUrl]: { baseUrl: draft.imageEditBaseUrl },
+  })
+
+export const findInvalidProviderImageEndpointDraft = (
+  draft: ImageEndpointDraft,
+): keyof ImageEndpointDraft | null =>
+  (['imageGenerationBaseUrl', 'imageEditBaseUrl'] as const).find((field) => !validateApiHost(draft[field])) ??
+  null
+
+export const findInvalidSecondaryEndpointUrl = (
+  drafts: EndpointDrafts,
+  defaultChatEndpoint: EndpointType,
+): EndpointType | undefined =>
+  (Object.keys(drafts) as EndpointType[]).find(
+    (type) => type !== defaultChatEndpoint && !validateApiHost(drafts[type]?.baseUrl),
+  )
+
+/** Failures whose own words help the user. */
+const TELLING = [
+  'VALIDATION_ERROR',
+  'UNAUTHORIZED',
+  'PERMISSION_DENIED',
+  'NOT_FOUND',
+  'CONFLICT',
+  'SERVICE_UNAVAILABLE',
+  'TIMEOUT',
+]
+
+/** The words for an endpoint that could not be saved or checked. */
+export function getEndpointActionErrorMessage(error: unknown, fallback: string): string {
+  const refusal = asDataApiError(error)
+  if (refusal) return TELLING.includes(refusal.code) ? refusal.message : fallback
+  const message = error instanceof Error ? error.message.trim() : ''
+  return message ? `${fallback}: ${message}` : fallback
+}

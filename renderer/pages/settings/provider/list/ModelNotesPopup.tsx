@@ -1,0 +1,59 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, createPopup, type PopupComponentProps, toast } from '@renderer/components/kit'
+import { useProvider } from '@renderer/hooks/providers'
+
+import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
+import { MarkdownEditor } from './MarkdownEditor'
+
+type Props = PopupComponentProps<object> & { providerId: string }
+
+/** What the user wants to remember of a service. */
+function ModelNotes({ open, resolve, providerId }: Props) {
+  const { t } = useTranslation()
+  const { provider, updateProvider } = useProvider(providerId)
+  // What is stored counts until the first letter is typed.
+  const [draft, setDraft] = useState<string>()
+  const [isSaving, setIsSaving] = useState(false)
+  const close = () => resolve({})
+
+  const save = async () => {
+    setIsSaving(true)
+    try {
+      if (draft !== undefined) await updateProvider({ providerSettings: { notes: draft } })
+      close()
+    } catch {
+      toast.error(t('blocks.edit.save.failed.label')) // Logged where it failed.
+      setIsSaving(false)
+    }
+  }
+  return (
+    <ProviderSettingsDrawer
+      open={open}
+      onClose={close}
+      title={t('settings.provider.notes.title')}
+      contentClassName="sm:[--dialog-width:720px]"
+      footer={
+        <div data-ui="settings.popup" className="flex justify-end gap-2">
+          <Button variant="outline" onClick={close}>
+            {t('common.cancel')}
+          </Button>
+          <Button loading={isSaving} onClick={() => void save()}>
+            {t('common.save')}
+          </Button>
+        </div>
+      }
+    >
+      <MarkdownEditor
+        value={draft ?? provider?.settings.notes ?? ''}
+        onChange={setDraft}
+        placeholder={t('settings.provider.notes.placeholder')}
+        height="400px"
+        autoFocus
+      />
+    </ProviderSettingsDrawer>
+  )
+}
+
+export const ModelNotesPopup = createPopup<object, Props>(ModelNotes, { dismissResult: {} })

@@ -1,0 +1,144 @@
+import { getSearchMatchScore } from '@shared/data/model'
+import { canManageProvider, type Provider } from '@shared/data/provider'
+import { PlusIcon } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Scrollbar, Sortable, toast } from '@renderer/components/kit'
+import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { useReorder } from '@renderer/hooks/reorder'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import {
+  getGroupedPresetIds,
+  groupProvidersByPreset,
+  membersOf,
+  type ProviderListEntry,
+  reorderProviderBlocks,
+} from './providerBlocks'
+import { type FilterMode, isFilterMatch, ProviderListHeaderFilterMenu } from './ProviderListHeaderFilterMenu'
+import { ProviderListItemWithContextMenu, type ProviderRowActions } from './ProviderListItem'
+import { ProviderListSearchField } from './ProviderListSearchField'
+
+interface ProviderListProps {
+  providers: readonly Provider[]
+  selectedId: string | undefined
+  actions: ProviderRowActions
+  onAdd: () => void
+}
+
+/** All services, in the user's order; those that are in use say so. */
+export function ProviderList({ providers, selectedId, actions, onAdd }: ProviderListProps) {
+  const { t } = useTranslation()
+  const [search, setSearch] = useState('')
+  const [filterMode, setFilterMode] = useState<FilterMode>('all')
+  const { applyReorderedList } = useReorder<Provider>('/providers')
+  const list = useRef<HTMLDivElement>(null)
+  useSelectionInView(list, providers, selectedId)
+
+  const grouped = useMemo(() => getGroupedPresetIds(providers), [providers])
+  const isNarrowed = search.trim() !== '' || filterMode !== 'all'
+  const entries = useMemo(
+    () =>
+      groupProvidersByPreset(
+        providers.filter(
+          (provider) => isFilterMatch(provider, filterMode) && isSearchMatch(provider, search),
+        ),
+      ),
+    [providers, filterMode, search],
+  )
+
+  const reorder = async (oldIndex: number, newIndex: number) => {
+    const items = entries.map((entry) => ({ providerIds: membersOf(entry).map(({ id }) => id) }))
+    const all = [...providers]
+    const reordered = reorderProviderBlocks({ providers: all, items, oldIndex, newIndex })
+    if (reordered === all) return
+    try {
+      await applyReorderedList(reordered)
+    } catch (error) {
+      toast.error({ title: t('settings.provider.save_failed'), description: formatErrorMessage(error) })
+    }
+  }
+
+  return (
+    <nav
+      aria-label={t('settings.menu.provider')}
+      className="flex h-full w-60 shrink-0 flex-col border-r-[0.5px] @max-4xl/settings:w-48"
+    >
+      <div className="flex flex-col px-2.5 pt-2.5 pb-2">
+        <ProviderListSearchField
+          value={search}
+          onValueChange={setSearch}
+          trailing={<ProviderListHeaderFilterMenu filterMode={filterMode} onFilterChange={setFilterMode} />}
+        />
+      </div>
+      <Scrollbar ref={list} className="min-h-0 flex-1 pl-2.5">
+        {entries.length === 0 && (
+          <p className="px-2 py-3 text-sm text-muted-foreground">{t('common.no_results')}</p>
+        )}
+        <Sortable<ProviderListEntry<Provider>>
+          items={entries}
+          itemKey={keyOfEntry}
+          disabled={isNarrowed}
+          isPointerOnly
+          gap={2}
+          onSortEnd={({ oldIndex, newIndex }) => void reorder(oldIndex, newIndex)}
+          renderItem={(entry) => (
+            <div className="flex flex-col gap-0.5">
+              {membersOf(entry).map((provider) => (
+                <ProviderListItemWithContextMenu
+                  key={provider.id}
+                  provider={provider}
+                  selected={provider.id === selectedId}
+                  showManagementActions={canManageProvider(provider)}
+                  canDuplicate={
+                    provider.presetProviderId !== undefined && !grouped.has(provider.presetProviderId)
+                  }
+                  actions={actions}
+                />
+              ))}
+            </div>
+          )}
+        />
+      </Scrollbar>
+      <div className="p-2.5">
+        <Button variant="outline" size="sm" className="w-full" onClick={onAdd}>
+          <PlusIcon aria-hidden />
+          {t('settings.provider.add.title')}
+        </Button>
+      </div>
+    </nav>
+  )
+}
+
+const keyOfEntry = (entry: ProviderListEntry<Provider>) =>
+  entry.kind === 'single' ? entry.provider.id : `group:${entry.presetProviderId}`
+
+const isSearchMatch = (provider: Provider, search: string): boolean =>
+  getSearchMatchScore(search, [
+    { value: getProviderDisplayName(provider), weight: 0, allowAbbreviation: false },
+    { value: provider.name, weight: 1, allowAbbreviation: false },
+    { value: provider.presetProviderId ?? provider.id, weight: 2, allowAbbreviation: false },
+  ]) !== null
+
+/** Another choice is brought into sight; news of the same providers leave the list where it is. */
+function useSelectionInView(
+  list: React.RefObject<HTMLElement | null>,
+  providers: readonly Provider[],
+  selectedId: string | undefined,
+): void {
+  const seen = useRef<{ id: string | undefined; isEmpty: boolean }>({ id: undefined, isEmpty: true })
+  useEffect(() => {
+    const { id, isEmpty } = seen.current
+    seen.current = { id: selectedId, isEmpty: providers.length === 0 }
+    if (!selectedId || (id === selectedId && !isEmpty)) return
+    const frame = requestAnimationFrame(() => {
+      const row = list.current?.querySelector(`[data-provider="${CSS.escape(selectedId)}"]`)
+      const box = list.current?.getBoundingClientRect()
+      const place = row?.getBoundingClientRect()
+      if (!row || !box || !place || (place.top >= box.top && place.bottom <= box.bottom)) return
+      row.scrollIntoView({ block: 'nearest' })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [list, providers, selectedId])
+}

@@ -1,0 +1,241 @@
+import { CURRENCY, type Model, type ModelPricing, type UpdateModelDto } from '@shared/data/model'
+import type { Provider } from '@shared/data/provider'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Field,
+  FieldLabel,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Switch,
+  toast,
+} from '@renderer/components/kit'
+import { useModelMutations } from '@renderer/hooks/models'
+
+import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
+import {
+  applyModelPurpose,
+  areModelClassificationsEqual,
+  buildModelCapabilities,
+  buildModelInputModalities,
+  followPurpose,
+  getInitialModelClassification,
+  getProviderChatEndpointTypes,
+  inferModelPurpose,
+  type ModelClassification,
+  type Purpose,
+  type PurposeFields,
+  toPurposeFields,
+} from './modelClassification'
+import {
+  LabelledInput,
+  ModelClassificationFields,
+  ModelContextWindowFields,
+  ModelEndpointTypeSelect,
+  ModelPurposeFields,
+  type TokenTexts,
+} from './modelFields'
+import { useModelErrorMessage } from './useModelDeletion'
+
+interface EditModelDrawerProps {
+  provider: Provider
+  /** Absent while no model is being changed. */
+  model: Model | undefined
+  onClose: () => void
+}
+
+/** Every change counts at once; only what was changed is sent. */
+export function EditModelDrawer({ provider, model, onClose }: EditModelDrawerProps) {
+  const { t } = useTranslation()
+  // What was shown last stays in sight while the drawer closes.
+  const [shown, setShown] = useState(model)
+  if (model && model !== shown) setShown(model)
+  return (
+    <ProviderSettingsDrawer
+      open={model !== undefined}
+      onClose={onClose}
+      title={t('settings.models.edit')}
+      description={shown?.apiModelId}
+    >
+      {shown && <EditModelForm key={shown.id} provider={provider} model={shown} />}
+    </ProviderSettingsDrawer>
+  )
+}
+
+const toText = (value: number | null | undefined): string => (value == null ? '' : String(value))
+
+const toTexts = (model: Model) => ({
+  name: model.name,
+  group: model.group ?? '',
+  contextWindow: toText(model.contextWindow),
+  maxInputTokens: toText(model.maxInputTokens),
+  maxOutputTokens: toText(model.maxOutputTokens),
+  input: toText(model.pricing?.input.perMillionTokens),
+  output: toText(model.pricing?.output.perMillionTokens),
+  cacheRead: toText(model.pricing?.cacheRead?.perMillionTokens),
+})
+type Texts = ReturnType<typeof toTexts>
+type PriceField = 'input' | 'output' | 'cacheRead'
+
+function EditModelForm({ provider, model }: { provider: Provider; model: Model }) {
+  const { t } = useTranslation()
+  const { updateModel } = useModelMutations()
+  const getMessage = useModelErrorMessage()
+  const [texts, setTexts] = useState(() => toTexts(model))
+  const chatEndpointTypes = getProviderChatEndpointTypes(provider)
+  const purposeFields = toPurposeFields(model)
+  const purpose = inferModelPurpose(purposeFields)
+  const classification = getInitialModelClassification(model)
+  const currency = model.pricing?.input.currency ?? CURRENCY.USD
+
+  const save = async (changes: UpdateModelDto): Promise<void> => {
+    try {
+      await updateModel(provider.id, model.apiModelId, changes)
+    } catch (error) {
+      setTexts(toTexts(model))
+      toast.error(getMessage(error))
+    }
+  }
+  const field = (name: keyof Texts) => ({
+    value: texts[name],
+    onChange: ({ target }: React.ChangeEvent<HTMLInputElement>) =>
+      setTexts({ ...texts, [name]: target.value }),
+  })
+
+  const saveName = () => {
+    const name = texts.name.trim()
+    if (!name) setTexts({ ...texts, name: model.name })
+    else if (name !== model.name) void save({ name })
+  }
+  const saveGroup = () => {
+    const group = texts.group.trim()
+    if (group !== (model.group ?? '')) void save({ group })
+  }
+  const saveTokens = (name: keyof TokenTexts) => {
+    if (texts[name] === toText(model[name])) return
+    void save({ [name]: texts[name] ? Number(texts[name]) : null })
+  }
+  const savePrice = (name: PriceField) => {
+    if (texts[name] !== toTexts(model)[name]) void save({ pricing: toPricing(model, texts, currency) })
+  }
+  const saveClassification = (next: ModelClassification) => {
+    if (areModelClassificationsEqual(next, classification)) return
+    void save({
+      capabilities: buildModelCapabilities(model.capabilities, next),
+      inputModalities: buildModelInputModalities(model.inputModalities ?? [], next),
+    })
+  }
+  const savePurpose = (fields: PurposeFields, next: Purpose) => {
+    const followed = { ...classification, primaryType: followPurpose(classification.primaryType, next) }
+    void save({
+      ...fields,
+      // A model of pictures keeps what its purpose says; for any other the person's own words count.
+      ...(next === 'chat' && { capabilities: buildModelCapabilities(fields.capabilities ?? [], followed) }),
+    })
+  }
+
+  return (
+    <div className="flex flex-col gap-4 pr-3">
+      <LabelledInput label={t('settings.models.add.model_name')} {...field('name')} onBlur={saveName} />
+      <LabelledInput label={t('settings.models.add.group_name')} {...field('group')} onBlur={saveGroup} />
+      <ModelPurposeFields
+        purpose={purpose}
+        chatEndpointType={chatEndpointTypes.find((type) => type === model.endpointTypes?.[0])}
+        chatEndpointTypes={chatEndpointTypes}
+        onPurposeChange={(next) =>
+          savePurpose(
+            applyModelPurpose(purposeFields, next, {
+              previousPurpose: purpose,
+              chatEndpointType: chatEndpointTypes[0],
+            }),
+            next,
+          )
+        }
+        onChatEndpointTypeChange={(chatEndpointType) =>
+          void save(applyModelPurpose(purposeFields, 'chat', { previousPurpose: purpose, chatEndpointType }))
+        }
+      />
+      {purpose === 'chat' && (
+        <>
+          <ModelClassificationFields value={classification} onChange={saveClassification} />
+          <Field>
+            <FieldLabel>{t('settings.models.add.endpoint_types')}</FieldLabel>
+            <ModelEndpointTypeSelect
+              value={model.endpointTypes ?? []}
+              onChange={(endpointTypes) => void save({ endpointTypes })}
+            />
+          </Field>
+        </>
+      )}
+      <Field orientation="horizontal">
+        <FieldLabel htmlFor="model-streaming">{t('settings.models.edit_streaming')}</FieldLabel>
+        <Switch
+          id="model-streaming"
+          size="sm"
+          checked={model.supportsStreaming}
+          onCheckedChange={(supportsStreaming) => void save({ supportsStreaming })}
+        />
+      </Field>
+      <ModelContextWindowFields
+        values={texts}
+        onChange={(name, text) => setTexts({ ...texts, [name]: text })}
+        onBlur={saveTokens}
+      />
+      <Field>
+        <FieldLabel htmlFor="model-currency">{t('settings.models.price.currency')}</FieldLabel>
+        <Select
+          value={currency}
+          onValueChange={(next) => {
+            const pricing = toPricing(model, texts, next)
+            if (pricing) void save({ pricing })
+          }}
+          disabled={!model.pricing}
+        >
+          <SelectTrigger id="model-currency" size="sm">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {[...new Set([...Object.values(CURRENCY), currency])].map((code) => (
+              <SelectItem key={code} value={code}>
+                {code}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </Field>
+      {(['input', 'output', 'cacheRead'] as const).map((name) => (
+        <LabelledInput
+          key={name}
+          label={t(`settings.models.price.${name}`)}
+          type="number"
+          min={0}
+          step="any"
+          inputMode="decimal"
+          {...field(name)}
+          onBlur={() => savePrice(name)}
+        />
+      ))}
+    </div>
+  )
+}
+
+/** A price that nobody knows stays unknown: nothing typed is not the same as free. */
+function toPricing(model: Model, texts: Texts, currency: string): ModelPricing | null {
+  const tier = (text: string) => ({ perMillionTokens: text ? Math.max(0, Number(text)) : null, currency })
+  const { input, output, cacheRead } = texts
+  const others = Object.keys(model.pricing ?? {}).some(
+    (name) => !['input', 'output', 'cacheRead'].includes(name),
+  )
+  if (!input && !output && !cacheRead && !others) return null
+  const { cacheRead: _old, ...rest } = model.pricing ?? {}
+  return {
+    ...rest,
+    input: tier(input),
+    output: tier(output),
+    ...(cacheRead && { cacheRead: tier(cacheRead) }),
+  }
+}

@@ -1,0 +1,116 @@
+import { ActivityIcon, ChevronsDownUpIcon, ChevronsUpDownIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, NormalTooltip, SearchInput } from '@renderer/components/kit'
+
+import { ProviderHelpLink } from '../ProviderSettingsDrawer'
+import type { ModelCapabilityFilter, ModelTypeCounts } from './modelFilters'
+import { ModelTypeFilterTabs } from './ModelTypeFilterTabs'
+
+interface ModelListHeaderProps {
+  isBusy: boolean
+  isLoading: boolean
+  hasNoModels: boolean
+  hasVisibleModels: boolean
+  searchText: string
+  onSearchTextChange: (text: string) => void
+  filter: ModelCapabilityFilter
+  onFilterChange: (filter: ModelCapabilityFilter) => void
+  typeCounts: ModelTypeCounts
+  groupsExpanded: boolean
+  onToggleGroups: () => void
+  docsWebsite: string | undefined
+  modelsWebsite: string | undefined
+  onCheck: () => void
+  toolbar: ReactNode
+}
+
+export function ModelListHeader(props: ModelListHeaderProps) {
+  const { isBusy, isLoading, hasNoModels, hasVisibleModels, docsWebsite, modelsWebsite, toolbar } = props
+  const { t } = useTranslation()
+  const Chevrons = props.groupsExpanded ? ChevronsDownUpIcon : ChevronsUpDownIcon
+  const groupsLabel = t(props.groupsExpanded ? 'settings.models.collapse_all' : 'settings.models.expand_all')
+  const checkLabel = t('settings.models.check.button_caption')
+  return (
+    <div className="flex flex-col gap-2.5 pt-7 pb-2">
+      <div className="flex min-h-8 flex-wrap items-center justify-between gap-2 pl-4">
+        <h2 className="text-xs text-muted-foreground">
+          {t('settings.models.title')}
+          {!hasNoModels && <span className="ml-2 tabular-nums">{props.typeCounts.all}</span>}
+        </h2>
+        <div className="flex flex-wrap items-center gap-1.5">
+          {!hasNoModels && (
+            <>
+              <IconButton
+                label={groupsLabel}
+                icon={<Chevrons aria-hidden />}
+                onClick={props.onToggleGroups}
+              />
+              <IconButton
+                label={checkLabel}
+                icon={<ActivityIcon aria-hidden />}
+                disabled={!hasVisibleModels}
+                onClick={props.onCheck}
+              />
+            </>
+          )}
+          {toolbar}
+        </div>
+      </div>
+      {hasNoModels ? (
+        !isLoading && (
+          <div className="rounded-xl border border-dashed px-6 py-8 text-center text-sm text-pretty text-muted-foreground">
+            {t('settings.models.none')}
+          </div>
+        )
+      ) : (
+        <>
+          <SearchInput
+            size="sm"
+            disabled={isBusy}
+            value={props.searchText}
+            placeholder={t('models.search_placeholder')}
+            aria-label={t('models.search_placeholder')}
+            clearLabel={t('common.clear')}
+            onClear={() => props.onSearchTextChange('')}
+            onChange={(event) => props.onSearchTextChange(event.target.value)}
+          />
+          <ModelTypeFilterTabs
+            value={props.filter}
+            counts={props.typeCounts}
+            onValueChange={props.onFilterChange}
+          />
+          {!hasVisibleModels && (
+            <p className="px-4 py-6 text-center text-sm text-muted-foreground">{t('models.no_matches')}</p>
+          )}
+        </>
+      )}
+      {(docsWebsite || modelsWebsite) && hasNoModels && (
+        <div className="flex justify-center gap-4">
+          {docsWebsite && (
+            <ProviderHelpLink href={docsWebsite}>{t('settings.models.docs_website')}</ProviderHelpLink>
+          )}
+          {modelsWebsite && (
+            <ProviderHelpLink href={modelsWebsite}>{t('settings.models.models_website')}</ProviderHelpLink>
+          )}
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface IconButtonProps {
+  label: string
+  icon: ReactNode
+  disabled?: boolean
+  onClick: () => void
+}
+
+const IconButton = ({ label, icon, disabled, onClick }: IconButtonProps) => (
+  <NormalTooltip content={label} delayDuration={300}>
+    <Button variant="ghost" size="icon-sm" aria-label={label} disabled={disabled} onClick={onClick}>
+      {icon}
+    </Button>
+  </NormalTooltip>
+)
