@@ -7,6 +7,7 @@ import { type AiUsageMessageRef, type AiUsageSource, sourceSnapshotForAssistant 
 import { loggerService } from '../../core/logger'
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
 import { providerService } from '../../data/provider/ProviderService'
+import { renderPersistedToolOutputs } from '../context/persistedOutputs'
 import { mergeProviderModelsWithRegistry } from '../providers/mergeModels'
 import { listModels as listRemoteModels } from '../providers/modelList'
 import type {
@@ -17,7 +18,7 @@ import type {
   RerankRequest,
   TextRequest,
 } from '../requests/AiRequest'
-import { type AgentParameters, buildAgentParams } from '../requests/buildAgentParams'
+import { type AgentParameters, buildAgentParams, isStoredTurn } from '../requests/buildAgentParams'
 import type { RequestFeature } from '../requests/features'
 import { resolveMediaCapabilities } from '../requests/mediaSupport'
 import { collectFileAttachments, prepareChatMessages } from '../requests/messages/attachments'
@@ -60,12 +61,12 @@ export async function streamText(
       : null
   const call = await prepare(request, signal, { extraFeatures, source: usageContext?.source, messageRef })
   const { model, nativeFileSupport, documentUpload, hookParts, agentParams } = call
-  const prepared = await prepareChatMessages(messages, {
+  const isStored = isStoredTurn(request)
+  const prepared = await prepareChatMessages(isStored ? renderPersistedToolOutputs(messages) : messages, {
     nativeSupport: nativeFileSupport,
     documentUpload,
     attachments: collectFileAttachments([...(request.retainedContext?.messages ?? []), ...messages]),
-    // Only turns of a conversation fill a message; what others hand in may come from outside.
-    mayReadLocalFiles: messageId !== undefined && request.contextOwner !== 'caller',
+    mayReadLocalFiles: isStored,
     canReadFiles: isFunctionCallingModel(model) && registry.has('read_file'),
     signal,
   })

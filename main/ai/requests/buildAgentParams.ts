@@ -6,6 +6,9 @@ import { ENDPOINT_TYPE, type EndpointType, isAnthropicModel, type ThinkingOption
 import { type CredentialReceipt, finalizeWebToolRoutes, type ServerToolKind } from '@shared/data/provider'
 
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
+import { contextBuildFeature, inLoopCompactionFeature } from '../context/contextFeatures'
+import { collectPersistedOutputPaths } from '../context/persistedOutputs'
+import { resolveRequestContextSettings } from '../context/settings'
 import type { CallOptions } from '../core/Agent'
 import type { HookSet } from '../core/hooks'
 import { type AiPlugin, definePlugin } from '../core/plugins'
@@ -72,7 +75,7 @@ export interface BuildInput extends RequestRecords {
  * rerankings come here alike, so messages, assistant and tools may all be missing.
  */
 export async function buildAgentParams(input: BuildInput): Promise<AgentParameters> {
-  const { request, signal, provider, model, assistant, extraFeatures = [], getRepairUsagePlugins } = input
+  const { request, provider, model, assistant, extraFeatures = [], getRepairUsagePlugins } = input
   const endpoint = resolveEffectiveEndpoint(provider, model)
   const { endpointType } = endpoint
   const { sdkConfig: config, credentialReceipt } = await resolveSdkConfig(
@@ -110,7 +113,12 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
   })
 
   const requestContext = createRequestContext(input)
-  const { fileAttachments, knowledgeBaseIds = [] } = requestContext
+  const { fileAttachments, knowledgeBaseIds = [], persistedOutputPaths } = requestContext
+  const { contextSettings, compressionModel } = resolveRequestContextSettings(
+    model,
+    assistant?.settings.contextSettings,
+  )
+  const putsOutputsAside = contextSettings.enabled && isStoredTurn(request)
   const signals = await resolveRequestToolSignals({ ...request, knowledgeBaseIds }, model)
   const routes = await resolveRequestWebToolRoutes(model, provider, assistant, {
     endpointType,
@@ -118,10 +126,11 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
       signals.mcpToolIds.size > 0 ||
       signals.hasAnyKnowledgeBase ||
       fileAttachments.length > 0 ||
+      persistedOutputPaths.size > 0 ||
       request.callOverrides?.tools !== undefined,
     reasoningEffort: effort,
   })
-  const { tools, deferredEntries, hasCitableTools } = await resolveTools({
+  const { tools, deferredEntries, hasCitableTools, registry } = await resolveTools({
     request,
     assistant,
     model,
@@ -129,6 +138,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     knowledgeBaseIds,
     webToolRoutes: routes,
     signals,
+    persistedOutputs: persistedOutputPaths.size > 0 ? 'present' : putsOutputsAside ? 'possible' : 'none',
   })
   const webToolRoutes = finalizeWebToolRoutes(routes, model, provider, tools !== undefined)
   const searchesItself = webToolRoutes.webSearch === 'server'
@@ -169,10 +179,21 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     model,
   )
 
-  const scope = { request, provider, model, assistant, requestContext }
+  const scope = {
+    request,
+    provider,
+    model,
+    assistant,
+    requestContext,
+    registry,
+    contextSettings,
+    compressionModel,
+  }
   const { modelAdapters, hookParts, stopConditions } = collectFromFeatures(scope, [
     toolCallLimitFeature,
     steerYieldFeature,
+    contextBuildFeature,
+    inLoopCompactionFeature,
     ...extraFeatures,
   ])
   const middlewares = chooseMiddlewares({ provider, model, assistant, endpointType, capabilities, reasoning })
@@ -211,7 +232,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
       providerOptions,
       ...(isClaudeApi && headers.length > 0 && { headers: { 'anthropic-beta': headers.join(',') } }),
       stopWhen: stopConditions,
-      context: { ...requestContext, abortSignal: signal },
+      context: requestContext,
       repairToolCall: createAiRepair({ ...sdkConfig, getUsagePlugins: getRepairUsagePlugins }),
     },
     hookParts,
@@ -247,18 +268,21 @@ const gatewayUsagePlugin = definePlugin({
   configureContext: (context) => void context.middlewares.push(gatewayUsageNormalizeMiddleware),
 })
 
-function createRequestContext({ request, assistant }: BuildInput): RequestContext {
+function createRequestContext({ request, assistant, signal }: BuildInput): RequestContext {
+  const messages = [...(request.retainedContext?.messages ?? []), ...(request.messages ?? [])]
   return {
     topicId: request.chatId,
     requestId: request.messageId ?? crypto.randomUUID(),
-    fileAttachments: collectFileAttachments([
-      ...(request.retainedContext?.messages ?? []),
-      ...(request.messages ?? []),
-    ]),
+    abortSignal: signal,
+    fileAttachments: collectFileAttachments(messages),
     knowledgeBaseIds: resolveKnowledgeBaseScope(assistant?.knowledgeBaseIds, request.knowledgeBaseIds),
-    persistedOutputPaths: new Set(),
+    persistedOutputPaths: isStoredTurn(request) ? collectPersistedOutputPaths(messages) : new Set(),
   }
 }
+
+/** Only turns of a conversation fill a message; what others hand in may come from outside. */
+export const isStoredTurn = ({ messageId, contextOwner }: Partial<ChatRequest>): boolean =>
+  messageId !== undefined && contextOwner !== 'caller'
 
 /** The SDK adds the budget for thinking to the limit of a Claude answer, which is meant to hold for both. */
 const withoutThinkingBudget = (maxOutputTokens?: number, budget?: number): { maxOutputTokens?: number } =>

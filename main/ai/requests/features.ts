@@ -5,10 +5,12 @@ import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 
 import type { HookSet } from '../core/hooks'
+import type { CompressionModel, ContextSettings } from '../context/settings'
 import type { AiPlugin } from '../core/plugins'
 import { trackStopCondition } from '../core/stopConditions'
 import { resolveToolCallLimit } from '../providers/request/limits'
 import type { RequestContext } from '../tools/requestContext'
+import type { ToolRegistry } from '../tools/ToolRegistry'
 import type { ChatRequest } from './AiRequest'
 
 /** All that is known of a request when its features are asked for their part. */
@@ -18,6 +20,11 @@ export interface RequestScope {
   model: Model
   assistant?: Assistant
   requestContext: RequestContext
+  /** The application's tools, as they are made for this request. */
+  registry: ToolRegistry
+  contextSettings: ContextSettings
+  /** Null: nothing is summarised. */
+  compressionModel: CompressionModel | null
 }
 
 /** Something that takes part in some requests, with whatever it needs of plugins, hooks and stop conditions. */

@@ -1,10 +1,12 @@
 import type { ChatMessage } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
+import type { ContextSettingsOverride } from '@shared/data/assistant'
 import type { TurnOptions } from '@shared/data/message'
 
 import { loggerService } from '../../core/logger'
 import { messageService } from '../../data/message/MessageService'
+import { trimOversizedToolOutputs } from '../context/persistedOutputs'
 import { closeParts } from '../requests/messages/endings'
 import { reopenApproval } from './approvals'
 import { MESSAGE_JOURNALS } from './endStaleAnswers'
@@ -16,6 +18,8 @@ interface Options {
   /** The empty message that waits for the answer, or the one that it goes on with. */
   assistantMessageId: string
   turnOptions?: TurnOptions
+  /** Of the assistant. */
+  contextSettingsOverride?: ContextSettingsOverride | null
   afterPersist?(finalMessage: ChatMessage): void
 }
 
@@ -32,12 +36,14 @@ export class MessageServiceBackend implements PersistenceBackend {
     this.afterPersist = options.afterPersist
   }
 
-  persistAssistant({ finalMessage, status, hasBegun, runtimeStats }: FinishedAnswer): void {
-    const { assistantMessageId: id, turnOptions } = this.options
+  async persistAssistant({ finalMessage, status, hasBegun, runtimeStats }: FinishedAnswer): Promise<void> {
+    const { assistantMessageId: id, turnOptions, contextSettingsOverride } = this.options
     const given = finalMessage?.parts ?? []
     // The user has approved a tool, and it never came to run: the consent is asked for again.
     const isUntouched = status === 'error' && !hasBegun
-    const parts = isUntouched ? given.map(reopenApproval) : closeParts(given, status)
+    const parts = isUntouched
+      ? given.map(reopenApproval)
+      : await trimOversizedToolOutputs(closeParts(given, status), contextSettingsOverride)
     const data = { parts, ...(turnOptions && { turnOptions }) }
     const store = () =>
       unlessDeleted(() => messageService.finalizeAssistantMessage(id, { data, status, runtimeStats }))

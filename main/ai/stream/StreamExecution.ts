@@ -4,13 +4,13 @@ import { type SerializedError, serializeError } from '@shared/ai/serializedError
 import type { RuntimeTiming } from '@shared/data/message'
 
 import { loggerService } from '../../core/logger'
+import type { HistoryProgress, TurnHistory } from '../context/storedHistory'
 import type { Span } from '../observability/spans'
 import { applyTurnOutputAttributes } from '../observability/turnSpans'
 import type { ChatRequest, CompactionSink } from '../requests/AiRequest'
 import { ChunkLog } from './ChunkLog'
 import { MessageRuntimeTimingCollector } from './RuntimeTimingCollector'
 import type { ExecutionResult } from './StreamListener'
-import type { HistoryProgress, TurnHistory } from './turns/history'
 
 const logger = loggerService.withContext('AiStreamManager')
 

@@ -1,6 +1,6 @@
 import { serializeError } from '@shared/ai/serializedError'
 import { extractAgentSessionId } from '@shared/data/agent/topicId'
-import { isToolUIPart } from '@shared/data/message'
+import { isPersistedToolOutput, isToolUIPart } from '@shared/data/message'
 import type { aiStreamRoutes } from '@shared/ipc/aiStream'
 import type { HandlersOf } from '@shared/ipc/define'
 
@@ -9,6 +9,7 @@ import { loggerService } from '../../core/logger'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { messageService } from '../../data/message/MessageService'
 import { asAiRequest } from '../aiHandlers'
+import { resolvePersistedToolOutput } from '../context/persistedOutputs'
 import { nullStreamListener } from './StreamListener'
 import { WebContentsListener } from './WebContentsListener'
 
@@ -28,10 +29,15 @@ export const aiStreamHandlers: HandlersOf<typeof aiStreamRoutes> = {
     if (senderId) manager().removeListener(topicId, new WebContentsListener(senderId, topicId).id)
   },
   'ai.stream.abort': ({ topicId }) => manager().abort(topicId, 'user-requested'),
-  'ai.tool.get_result': ({ topicId, messageId, toolCallId }) => {
+  'ai.tool.get_result': async ({ topicId, messageId, toolCallId }) => {
     const found =
       manager().getDeferredToolOutput(topicId, toolCallId) ?? findStoredOutput(topicId, messageId, toolCallId)
-    return found ? { found: true, ...found } : { found: false }
+    if (!found) return { found: false }
+    const { output } = found
+    return {
+      found: true,
+      output: isPersistedToolOutput(output) ? await resolvePersistedToolOutput(output) : output,
+    }
   },
   'ai.tool.respond_approval': (response, { senderId }) =>
     asAiRequest('ai.tool.respond_approval', () =>

@@ -88,7 +88,7 @@ it('offers few tools as they are, and stops a running one with its turn', async 
   await expect.poll(() => calls).toHaveLength(1)
   turn.abort()
   await answered
-  expect(server.requests[0]!.call!.tools).toEqual(['mcp__ledger__tool0', 'mcp__ledger__tool1'])
+  expect(server.requests[0]!.call!.tools).toEqual(['fs_read', 'mcp__ledger__tool0', 'mcp__ledger__tool1'])
   expect(aborted).toEqual(['answer-1:call-1'])
 })
 

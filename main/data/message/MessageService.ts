@@ -279,6 +279,14 @@ export class MessageService {
     return this.getById(id)
   }
 
+  /** What came before the message, in short, for models. The message itself counts as unchanged. */
+  setCompactionSummary(id: string, compactionSummary: string | null): void {
+    this.database.withWriteTx((tx) => {
+      const { updatedAt } = getMessageRow(tx, id)
+      writeMessageTx(tx, id, { compactionSummary, updatedAt })
+    })
+  }
+
   /** While a turn runs: its message isn't written yet, but the file must not be cleaned up. */
   addToolOutputFileRef(messageId: string, fileEntryId: string): boolean {
     return this.database.withWriteTx((tx) => {

@@ -12,6 +12,7 @@ import type { Topic } from '@shared/data/topic'
 import { application } from '../../../core/application'
 import { messageService, type TurnMessages } from '../../../data/message/MessageService'
 import { topicService } from '../../../data/topic/TopicService'
+import { type HistoryProgress, resolveCompactedHistory, type TurnHistory } from '../../context/storedHistory'
 import { endTurnRootSpansWithError, startAiChildTurnSpan } from '../../observability/turnSpans'
 import { mergeErrorIntoMessage } from '../../requests/messages/endings'
 import { findAssistant } from '../../requests/records'
@@ -21,7 +22,6 @@ import { PersistenceListener } from '../PersistenceListener'
 import type { StreamListener } from '../StreamListener'
 import type { ChatContextProvider, NewTurn, PreparedDispatch, StreamOpenRequest } from './ChatContextProvider'
 import { withSteerReminder } from './steerReminder'
-import { type HistoryProgress, resolveCompactedHistory, type TurnHistory } from './history'
 import { toReservedUIMessage } from './storedMessages'
 import { buildAssistantMessageSnapshot, resolveModels } from './turnModels'
 
@@ -209,7 +209,7 @@ function prepareAnswers({ topic, assistant, subscriber }: Turn, plan: TurnPlan):
     }),
     listeners: [
       subscriber,
-      ...answers.map((answer) => storeAnswer(answer, { topicId, assistantId: assistant?.id, question })),
+      ...answers.map((answer) => storeAnswer(answer, { topicId, assistant, question })),
     ],
     abandon(error) {
       endTurnRootSpansWithError(spans, error)
@@ -248,7 +248,7 @@ function startTurnRootSpans(topicId: string, trigger: string, models: readonly M
 
 function storeAnswer(
   { id: assistantMessageId, modelId, data }: Message,
-  { topicId, assistantId, question }: { topicId: string; assistantId?: string; question: Message },
+  { topicId, assistant, question }: { topicId: string; assistant?: Assistant; question: Message },
 ): StreamListener {
   return new PersistenceListener({
     topicId,
@@ -256,10 +256,11 @@ function storeAnswer(
     backend: new MessageServiceBackend({
       assistantMessageId,
       turnOptions: data.turnOptions,
+      contextSettingsOverride: assistant?.settings.contextSettings,
       afterPersist: (finalMessage) =>
         void topicNamingService.maybeRenameFromConversationSummary({
           topicId,
-          assistantId,
+          assistantId: assistant?.id,
           userMessageId: question.id,
           finalMessage,
           modelId: modelId ?? undefined,

@@ -1,0 +1,156 @@
+import type { ModelMessage } from 'ai'
+
+import { application } from '../../core/application'
+import {
+  ensureValidHistory,
+  fromModelMessages,
+  groupIntoTurns,
+  type HistoryMessage,
+  toModelMessages,
+} from '../requests/messages/history'
+import { coalesceConsecutiveSameRole } from '../requests/messages/modelPrompt'
+import { estimateHistoryMessage, estimateObject } from './estimates'
+import { formatCompactSummary, getCompactSummaryWrapper, withAdditionalInstructions } from './prompts'
+import type { CompressionModel } from './settings'
+
+/** Older turns of a conversation, replaced by what another model writes of them. */
+
+/** Asks the model that writes summaries. */
+export type Compressor = (messages: readonly HistoryMessage[]) => Promise<string>
+
+export interface SummaryOptions {
+  customCompressionInstructions?: string
+  /** Longer outputs of tools are only mentioned. */
+  toolResultStubThreshold?: number
+  /** What the summarising model can take. */
+  maxInputTokens?: number
+}
+
+const STUB_ESCALATION = [4000, 1000, 200, 0]
+
+export async function summarizeHistory(
+  messages: readonly HistoryMessage[],
+  compressor: Compressor,
+  { customCompressionInstructions, toolResultStubThreshold, maxInputTokens = Infinity }: SummaryOptions = {},
+): Promise<string> {
+  if (messages.length === 0) return ''
+  const instruction: HistoryMessage = {
+    role: 'user',
+    content: withAdditionalInstructions(customCompressionInstructions),
+  }
+  const assemble = (threshold?: number) => [...describeForSummary(messages, threshold), instruction]
+  let request = assemble(toolResultStubThreshold)
+  for (const threshold of STUB_ESCALATION) {
+    if (estimateObject(request) <= maxInputTokens) break
+    if (threshold < (toolResultStubThreshold ?? Infinity)) request = assemble(threshold)
+  }
+  const answer = await compressor(clampToInputBudget(request, maxInputTokens))
+  return formatCompactSummary(answer)
+}
+
+/** Without files and, above the threshold, without outputs of tools; both are mentioned. */
+function describeForSummary(messages: readonly HistoryMessage[], threshold = Infinity): HistoryMessage[] {
+  const names = new Map(
+    messages.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => [call.id, call.function.name])),
+  )
+  return messages.map(({ role, content, tool_calls, tool_call_id: callId = '', attachments = [] }) => {
+    const message = { role, content, tool_calls, ...(role === 'tool' && { tool_call_id: callId }) }
+    if (role === 'tool' && content.length > threshold) {
+      const name = names.get(callId) ?? 'unknown'
+      const stub = `[Tool ${name} returned ${content.length} chars; omitted before summarization]`
+      return { ...message, content: stub }
+    }
+    const files = attachments.map(
+      ({ filename, mediaType }) => `[Attached file: ${filename ?? 'unnamed'} (${mediaType})]`,
+    )
+    return { ...message, content: [...files, content].filter(Boolean).join('\n') }
+  })
+}
+
+/** The first message and the instruction stay, and as many of the newest between them as fit. */
+function clampToInputBudget(request: HistoryMessage[], budget: number): HistoryMessage[] {
+  const [first, ...others] = request
+  const instruction = others.pop()
+  if (!first || !instruction || others.length === 0) return request
+  let sum = estimateHistoryMessage(first) + estimateHistoryMessage(instruction)
+  let from = others.length
+  while (from > 0) {
+    sum += estimateHistoryMessage(others[from - 1]!)
+    if (sum > budget) break
+    from -= 1
+  }
+  if (from === 0) return request
+  const gap = `[${from} earlier message(s) omitted — they did not fit the summarizer's context budget. Say so in the summary rather than implying full coverage.]`
+  return [first, { role: 'user', content: gap }, ...others.slice(from), instruction]
+}
+
+export function planCompaction(
+  history: readonly HistoryMessage[],
+  { keepRecentTurns }: { keepRecentTurns: number },
+): { system: HistoryMessage[]; toSummarize: HistoryMessage[]; toKeep: HistoryMessage[] } {
+  const valid = ensureValidHistory(history)
+  const conversation = valid.filter(({ role }) => role !== 'system')
+  const turns = groupIntoTurns(conversation)
+  const kept = Math.max(0, Math.floor(keepRecentTurns))
+  const split = turns[Math.max(0, turns.length - kept)]?.startIndex ?? conversation.length
+  return {
+    system: valid.filter(({ role }) => role === 'system'),
+    toSummarize: conversation.slice(0, split),
+    toKeep: conversation.slice(split),
+  }
+}
+
+/** The very list that was given when nothing is gained. */
+export async function compactHistory(
+  history: HistoryMessage[],
+  compressor: Compressor,
+  { keepRecentTurns, ...options }: SummaryOptions & { keepRecentTurns: number },
+): Promise<HistoryMessage[]> {
+  const { system, toSummarize, toKeep } = planCompaction(history, { keepRecentTurns })
+  const summary = await summarizeHistory(toSummarize, compressor, options)
+  if (!summary) return history
+  return [...system, { role: 'user', content: getCompactSummaryWrapper(summary) }, ...toKeep]
+}
+
+/** The same for the messages of a running tool loop. */
+export async function compactModelMessages(
+  messages: ModelMessage[],
+  compressor: Compressor,
+  options: SummaryOptions & { keepRecentTurns: number },
+): Promise<ModelMessage[]> {
+  const history = fromModelMessages(messages)
+  const compacted = await compactHistory(history, compressor, options)
+  return compacted === history ? messages : toModelMessages(compacted)
+}
+
+// ---- the model that summarises --------------------------------------------------------------------------
+
+export function createCompressor(
+  { uniqueModelId }: CompressionModel,
+  maxOutputTokens: number,
+  signal?: AbortSignal,
+): Compressor {
+  return async (messages) => {
+    const { text } = await application.get('AiService').generateText({
+      uniqueModelId,
+      messages: coalesceConsecutiveSameRole(messages.map(toPlainMessage)),
+      reasoningEffort: 'none',
+      callOverrides: { maxOutputTokens },
+      contextOwner: 'caller',
+      requestOptions: { signal },
+    })
+    return text
+  }
+}
+
+/** Calls and results in words: they are there to be read, not to be gone on with. */
+function toPlainMessage({ role, content, tool_calls = [], tool_call_id: id }: HistoryMessage): ModelMessage {
+  if (role === 'tool') {
+    return { role: 'user', content: id ? `[Tool result (${id}): ${content}]` : `[Tool result: ${content}]` }
+  }
+  if (role !== 'assistant') return { role, content }
+  const calls = tool_calls.map(
+    ({ function: { name, arguments: input } }) => `[Called tool: ${name}(${input})]`,
+  )
+  return { role, content: [content, ...calls].filter(Boolean).join('\n') }
+}

@@ -1,0 +1,204 @@
+import type { ModelMessage } from 'ai'
+
+import { isDataApiNotFoundError } from '@shared/data/api/errors'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
+import { messageService } from '../../data/message/MessageService'
+import type { HookSet } from '../core/hooks'
+import { definePlugin } from '../core/plugins'
+import type { RequestFeature, RequestScope } from '../requests/features'
+import type { ToolRegistry } from '../tools/ToolRegistry'
+import {
+  CONTEXT_COMPACT_KEEP_BUDGET_RATIO,
+  CONTEXT_COMPACT_TRIGGER_RATIO,
+  resolveCompressionInputTokens,
+  resolveCompressionOutputTokens,
+  resolveInFlightTruncateThreshold,
+  SLIDING_WINDOW_RATIO,
+} from './budgets'
+import { compactModelMessages, createCompressor } from './compaction'
+import { createContextMiddleware } from './contextMiddleware'
+import { estimateMessageTokens } from './estimates'
+import type { StorageAdapter } from './Offloader'
+import { persistToolOutputText } from './outputFiles'
+import type { ToolResultPolicy } from './truncateToolResults'
+
+const logger = loggerService.withContext('Context')
+
+const HEAD_CHARS = 2000
+const TAIL_CHARS = 1000
+
+// ---- every prompt ---------------------------------------------------------------------------------------
+
+/** Keeps the prompts of an answer short enough. Who sends its own messages looks after them itself. */
+export const contextBuildFeature: RequestFeature = {
+  name: 'context-build',
+  shouldRun: ({ request, contextSettings }) => request.contextOwner !== 'caller' && contextSettings.enabled,
+  contributeModelAdapters(scope) {
+    const { model, contextSettings, registry } = scope
+    const { contextWindow } = model
+    if (!contextWindow) {
+      logger.debug('model declares no contextWindow — window-relative budgets disabled for this request', {
+        model: model.id,
+      })
+    }
+    const middleware = createContextMiddleware({
+      truncate: {
+        threshold: resolveInFlightTruncateThreshold(contextSettings.truncateThreshold, contextWindow),
+        headChars: HEAD_CHARS,
+        tailChars: TAIL_CHARS,
+        storage: resolveTruncateStorage(scope),
+        perTool: policiesOf(registry),
+      },
+      // Also behind a summary: the model that writes it may fail.
+      ...(contextWindow &&
+        contextSettings.compress.enabled && {
+          slidingWindow: Math.floor(contextWindow * SLIDING_WINDOW_RATIO),
+        }),
+      logger,
+    })
+    return [
+      definePlugin({
+        name: 'context-build',
+        enforce: 'pre',
+        configureContext: (context) => void context.middlewares.push(middleware),
+      }),
+    ]
+  },
+}
+
+const policiesOf = (registry: ToolRegistry): ToolResultPolicy[] =>
+  registry.getAll().flatMap(({ name, truncatable, codec }): ToolResultPolicy | [] => {
+    if (truncatable === false) return name
+    return codec ? { name, codec } : []
+  })
+
+/** Nothing for answers that no message keeps: what is cut off of their tools' outputs is gone. */
+function resolveTruncateStorage({ requestContext }: RequestScope): StorageAdapter | undefined {
+  const { requestId: messageId, persistedOutputPaths } = requestContext
+  try {
+    messageService.getById(messageId)
+  } catch (error) {
+    if (isDataApiNotFoundError(error)) return undefined
+    throw error
+  }
+  const pathOf = new Map<string, string>()
+  return {
+    async write(vfsFilename, text) {
+      const { entry } = await persistToolOutputText(text)
+      messageService.addToolOutputFileRef(messageId, entry.id)
+      const path = application.get('FileManager').getPhysicalPath(entry.id)
+      pathOf.set(vfsFilename, path)
+      persistedOutputPaths.add(path)
+    },
+    exists: (vfsFilename) => pathOf.has(vfsFilename),
+    getPhysicalPath: (vfsFilename) => pathOf.get(vfsFilename) ?? null,
+  }
+}
+
+// ---- between the steps of one answer --------------------------------------------------------------------
+
+/** Puts a summary in the place of older steps when an answer with many tool calls outgrows the window. */
+export const inLoopCompactionFeature: RequestFeature = {
+  name: 'in-loop-compaction',
+  shouldRun: ({ request, compressionModel, model }) =>
+    request.contextOwner !== 'caller' && compressionModel !== null && model.contextWindow !== undefined,
+  contributeHooks: (scope) => createInLoopCompaction(scope),
+}
+
+/** Of what a pass took in; with less than that another one would only cost. */
+const WORTHWHILE_SAVING = 0.1
+
+function createInLoopCompaction({
+  request,
+  model,
+  compressionModel,
+  contextSettings,
+  requestContext,
+}: RequestScope): HookSet {
+  const window = model.contextWindow!
+  const trigger = Math.floor(window * CONTEXT_COMPACT_TRIGGER_RATIO)
+  const keepBudget = Math.floor(window * CONTEXT_COMPACT_KEEP_BUDGET_RATIO)
+  const compressionWindow = compressionModel!.contextWindow ?? window
+  const outputTokens = resolveCompressionOutputTokens(compressionWindow)
+  const compressor = createCompressor(compressionModel!, outputTokens, requestContext.abortSignal)
+  const outputLimit = resolveInFlightTruncateThreshold(contextSettings.truncateThreshold, window)
+  const estimate = (messages: readonly ModelMessage[]) =>
+    messages.reduce((sum, message) => sum + estimateMessageTokens(message, outputLimit), 0)
+
+  /** What the summary has taken the place of. */
+  let fold: { consumedCount: number; compactedPrefix: ModelMessage[] } | undefined
+  let isOver = false
+  /** What the last step had by our count, and how much more the service has counted: instructions and tools, too. */
+  let sentTokens = 0
+  let overhead = 0
+
+  async function compact(messages: ModelMessage[], preTokens: number): Promise<ModelMessage[]> {
+    const anchorId = `compaction-${crypto.randomUUID()}`
+    const startedAt = new Date()
+    const report = { phase: 'in-loop', startedAt: startedAt.toISOString() } as const
+    const end = () => ({ ...report, status: 'done' as const, completedAt: new Date().toISOString() })
+    request.compactionSink?.(anchorId, { ...report, status: 'compacting' })
+    try {
+      const compacted = await compactModelMessages(messages, compressor, {
+        keepRecentTurns: computeKeepRecentTurns(messages, keepBudget, estimate),
+        maxInputTokens: resolveCompressionInputTokens(compressionWindow),
+      })
+      const saved = estimate(messages) - estimate(compacted)
+      isOver = saved < preTokens * WORTHWHILE_SAVING
+      request.compactionSink?.(anchorId, {
+        ...end(),
+        durationMs: Date.now() - startedAt.getTime(),
+        preTokens,
+        postTokens: preTokens - saved,
+        foldedCount: Math.max(0, messages.length - compacted.length),
+      })
+      return compacted
+    } catch (error) {
+      requestContext.abortSignal?.throwIfAborted()
+      isOver = true
+      const reason = getErrorMessage(error)
+      logger.warn('in-loop compaction failed; continuing without it for this request', { reason })
+      request.compactionSink?.(anchorId, end())
+      return messages
+    }
+  }
+
+  return {
+    async prepareStep({ messages, steps }) {
+      const { inputTokens } = steps.at(-1)?.usage ?? {}
+      if (inputTokens && sentTokens) overhead = Math.max(0, inputTokens - sentTokens)
+      const candidate = fold
+        ? [...fold.compactedPrefix, ...messages.slice(fold.consumedCount)]
+        : [...messages]
+      const preTokens = estimate(candidate) + overhead
+      const sent = isOver || preTokens <= trigger ? candidate : await compact(candidate, preTokens)
+      if (sent !== candidate) fold = { consumedCount: messages.length, compactedPrefix: sent }
+      sentTokens = estimate(sent)
+      return fold && { messages: sent }
+    },
+  }
+}
+
+type Estimate = (messages: readonly ModelMessage[]) => number
+
+/** A call and its results count as one turn. At least one stays. */
+function computeKeepRecentTurns(
+  messages: readonly ModelMessage[],
+  keepBudget: number,
+  estimate: Estimate,
+): number {
+  let turns = 0
+  let sum = 0
+  for (let end = messages.length; end > 0 && sum < keepBudget;) {
+    if (messages[end - 1]!.role === 'system') break
+    let start = end - 1
+    while (start > 0 && messages[start]!.role === 'tool' && messages[start - 1]!.role !== 'system') start -= 1
+    sum += estimate(messages.slice(start, end))
+    turns += 1
+    end = start
+  }
+  return Math.max(1, turns)
+}

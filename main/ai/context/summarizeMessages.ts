@@ -1,0 +1,54 @@
+import type { ChatMessage } from '@shared/ai/chat'
+
+import { fromModelMessages, type HistoryMessage } from '../requests/messages/history'
+import { toModelPrompt } from '../requests/messages/modelPrompt'
+import { resolveCompressionInputTokens, resolveCompressionOutputTokens } from './budgets'
+import { createCompressor, summarizeHistory } from './compaction'
+import { estimateHistoryMessage } from './estimates'
+import { renderPersistedToolOutputs } from './persistedOutputs'
+import { getCompactSummaryWrapper } from './prompts'
+
+/** A conversation many times as long as the window is read in so many pieces at most. */
+const MAX_PASSES = 8
+/** The words around the summary so far, and what the model is told to do. */
+const FRAME_TOKENS = 200
+
+/** Piece by piece where not all of it fits the model, each time with what is known from before. */
+export async function summarizeMessages(
+  messages: ChatMessage[],
+  before: string | undefined,
+  model: { uniqueModelId: string; contextWindow: number; signal: AbortSignal },
+): Promise<string> {
+  const { contextWindow, signal } = model
+  const maxInputTokens = resolveCompressionInputTokens(contextWindow)
+  const outputTokens = resolveCompressionOutputTokens(contextWindow)
+  const compressor = createCompressor(model, outputTokens, signal)
+  const prompt = await toModelPrompt(renderPersistedToolOutputs(messages))
+  const pieces = inPieces(fromModelMessages(prompt), maxInputTokens - outputTokens - FRAME_TOKENS)
+  let summary = before ?? ''
+  for (const piece of pieces) {
+    const known: HistoryMessage[] = summary
+      ? [{ role: 'user', content: getCompactSummaryWrapper(summary) }]
+      : []
+    const next = await summarizeHistory([...known, ...piece], compressor, { maxInputTokens })
+    if (!next) return ''
+    summary = next
+  }
+  return summary
+}
+
+function inPieces(history: readonly HistoryMessage[], budget: number): HistoryMessage[][] {
+  const pieces: HistoryMessage[][] = [[]]
+  let size = 0
+  for (const message of history) {
+    const tokens = estimateHistoryMessage(message)
+    const isFull = size > 0 && size + tokens > budget
+    if (isFull && message.role !== 'tool' && pieces.length < MAX_PASSES) {
+      pieces.push([])
+      size = 0
+    }
+    pieces.at(-1)!.push(message)
+    size += tokens
+  }
+  return pieces
+}
