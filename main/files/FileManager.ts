@@ -30,7 +30,8 @@ import { readByPath, readChunkByPath, type ReadEncoding, type ReadResult } from 
 import { mayPagesRead } from './pageAccess'
 import { describeFile, trashPath } from './pathFiles'
 import { createEach } from './store/batches'
-import { isMissing, resolvePhysicalPath } from './store/blobs'
+import { isMissing } from './pathGuards'
+import { resolvePhysicalPath } from './store/blobs'
 import {
   cleanupDeletedEntry,
   copyEntry,

@@ -3,7 +3,13 @@ import path from 'node:path'
 
 import { desktop } from '@runtime'
 
-import { AbsoluteFilePathSchema, fileUrlToPath, sanitizeFilename } from '@shared/data/file'
+import {
+  AbsoluteFilePathSchema,
+  FILE_TYPE,
+  fileUrlToPath,
+  getFileTypeByExt,
+  sanitizeFilename,
+} from '@shared/data/file'
 import { IpcChannel } from '@shared/ipc/channels'
 import type { FileBridge } from '@shared/ipc/fileBridge'
 
@@ -12,6 +18,7 @@ import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
 import { expandHome } from '../core/fs'
 import { BaseService, Injectable } from '../core/lifecycle'
 import { openLocalPath } from '../services/desktop/openOutside'
+import { readDocument } from './documents/readDocument'
 import { openFile, saveFile, saveImage, selectFiles, selectFolder } from './fileDialogs'
 import { exists, findOverwriteTarget, read } from './fileOperations'
 import { listDirectory, listDirectoryEntries } from './listing/listDirectory'
@@ -36,6 +43,7 @@ export class FileStorage extends BaseService {
 
     this.answer('get', async (file) => ((await exists(file)) ? describePickedFile(file) : null))
     this.answer('write', write)
+    this.answer('readExternal', readExternal)
     this.answer('createTempFile', createTempFile)
     this.answer('binaryImage', readStoredImage)
     this.answer('openPath', openLocalPath)
@@ -76,6 +84,13 @@ async function write(target: string, content: string | Uint8Array): Promise<void
   await assertOutsideManagedStorageMutation(target)
   const known = (await exists(target)) ? await findOverwriteTarget(target) : undefined
   await atomicWriteFile(known?.file ?? target, content, known?.options)
+}
+
+/** The text of a document, or of a file that holds text. */
+async function readExternal(file: string, detectEncoding = false): Promise<string> {
+  const ext = path.extname(file).slice(1)
+  if (getFileTypeByExt(ext) === FILE_TYPE.DOCUMENT) return readDocument(file)
+  return detectEncoding ? readTextFileWithAutoEncoding(file) : read(file)
 }
 
 async function createTempFile(name: string) {

@@ -1,8 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { dialogs, type Page } from '@runtime'
-
 import type { FolderChoice } from '@shared/ipc/bridge'
 import { IpcChannel } from '@shared/ipc/channels'
 
@@ -10,6 +8,7 @@ import { application } from '../core/application'
 import { bestEffortUnlinkTmp, temporaryPathFor } from '../core/atomicFiles/temporaryFiles'
 import { expandHome, isPathInside } from '../core/fs'
 import { BaseService, Injectable } from '../core/lifecycle'
+import { selectFolder } from './fileDialogs'
 import { isRealPathInside } from './pathGuards'
 
 /** Answers what pages ask about folders that the user names. */
@@ -18,11 +17,14 @@ export class PathService extends BaseService {
   protected override onInit(): void {
     this.ipcHandle(IpcChannel.Path_Resolve, (_event, typed: string) => resolveTypedPath(typed))
     this.ipcHandle(IpcChannel.Path_IsInside, async (_event, child: string, parent: string) => {
-      return isPathInside(child, parent) || (await isRealPathInside(child, parent))
+      return isPathInside(child, parent) || (await isRealPathInside(child, parent).catch(() => false))
     })
     this.ipcHandle(IpcChannel.Path_HasWritePermission, (_event, folder: string) => isWritableFolder(folder))
     this.ipcHandle(IpcChannel.Dialog_Select, (event, options: FolderChoice) =>
-      selectFolder(event.sender, options),
+      selectFolder(event.sender, {
+        ...options,
+        properties: ['openDirectory', ...(options.properties ?? [])],
+      }),
     )
   }
 }
@@ -44,14 +46,4 @@ async function isWritableFolder(folder: string): Promise<boolean> {
   } finally {
     await bestEffortUnlinkTmp(probe, folder)
   }
-}
-
-async function selectFolder(page: Page, { title, properties }: FolderChoice): Promise<string | undefined> {
-  const windows = application.get('WindowManager')
-  const parent = windows.getWindow(windows.getWindowIdByWebContents(page) ?? '')
-  const { filePaths } = await dialogs.showOpenDialog(
-    { title, properties: ['openDirectory', ...(properties ?? [])] },
-    parent,
-  )
-  return filePaths[0]
 }

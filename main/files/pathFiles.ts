@@ -16,7 +16,8 @@ import { PathStaleVersionError } from '../core/atomicFiles/fileVersion'
 import { exists, findOverwriteTarget, stat } from './fileOperations'
 import { getFileType } from './fileType'
 import { mimeTypeOf } from './mimeTypes'
-import { assertOutsideManagedStorageMutation, isMissing } from './store/blobs'
+import { isMissing } from './pathGuards'
+import { assertOutsideManagedStorageMutation } from './store/blobs'
 
 /** Null where there is nothing. */
 export async function describeFile(file: string): Promise<PhysicalFileMetadata | null> {

@@ -18,8 +18,7 @@ export async function getPathStatus(target: string): Promise<PathStatus> {
     const { isDirectory } = await stat(target)
     return { ok: true, kind: isDirectory ? 'directory' : 'file' }
   } catch (error) {
-    const isMissing = isNodeError(error, 'ENOENT') || isNodeError(error, 'ENOTDIR')
-    return { ok: false, reason: isMissing ? 'missing' : 'inaccessible' }
+    return { ok: false, reason: isMissing(error) ? 'missing' : 'inaccessible' }
   }
 }
 
@@ -37,18 +36,22 @@ export function resolveAndValidatePath(baseDirectory: string, relativePath: stri
 
 /** `isPathInside` with all links followed, for whatever must not be reached through one. */
 export async function isRealPathInside(childPath: string, parentPath: string): Promise<boolean> {
-  const [child, parent] = await Promise.all([findRealPath(childPath), findRealPath(parentPath)])
-  return isPathInside(child, parent)
+  return isPathInside(await nearestExistingRealPath(childPath), await nearestExistingRealPath(parentPath))
 }
 
-/** What doesn't exist yet would come to lie in the folder that does. */
-async function findRealPath(target: string): Promise<string> {
+/** With all links followed. What doesn't exist yet would come to lie in the folder that does. */
+export async function nearestExistingRealPath(target: string): Promise<string> {
   const absolute = path.resolve(target)
   try {
     return await fs.realpath(absolute)
   } catch (error) {
     const folder = path.dirname(absolute)
-    if (!isNodeError(error, 'ENOENT') || folder === absolute) return absolute
-    return path.join(await findRealPath(folder), path.basename(absolute))
+    if (!isMissing(error)) throw error
+    if (folder === absolute) return absolute
+    return path.join(await nearestExistingRealPath(folder), path.basename(absolute))
   }
 }
+
+/** Whether the error says that there is nothing at the path. */
+export const isMissing = (error: unknown): boolean =>
+  isNodeError(error, 'ENOENT') || isNodeError(error, 'ENOTDIR')

@@ -6,7 +6,7 @@ import type { DanglingState } from '@shared/ipc/file'
 import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
-import { isMissing } from './blobs'
+import { isMissing } from '../pathGuards'
 
 const logger = loggerService.withContext('FileManager')
 

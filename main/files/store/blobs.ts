@@ -6,6 +6,7 @@ import { type AbsoluteFilePath, AbsoluteFilePathSchema, type FileEntry } from '@
 import { application } from '../../core/application'
 import { isNodeError, isPathInside } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { nearestExistingRealPath } from '../pathGuards'
 
 const logger = loggerService.withContext('FileManager')
 
@@ -51,20 +52,3 @@ export async function assertOutsideManagedStorageMutation(...paths: string[]): P
 }
 
 const overlap = (a: string, b: string) => isPathInside(a, b) || isPathInside(b, a)
-
-/** The path with all links followed. What doesn't exist yet lies in the folder that does. */
-export async function nearestExistingRealPath(target: string): Promise<string> {
-  const absolute = path.resolve(target)
-  try {
-    return await fs.realpath(absolute)
-  } catch (error) {
-    if (!isMissing(error)) throw error
-    const folder = path.dirname(absolute)
-    return folder === absolute
-      ? absolute
-      : path.join(await nearestExistingRealPath(folder), path.basename(absolute))
-  }
-}
-
-export const isMissing = (error: unknown): boolean =>
-  isNodeError(error, 'ENOENT') || isNodeError(error, 'ENOTDIR')

@@ -21,7 +21,8 @@ import {
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
 import { extensionOf } from '../mimeTypes'
-import { blobPath, isMissing, removeBlob } from './blobs'
+import { isMissing } from '../pathGuards'
+import { blobPath, removeBlob } from './blobs'
 
 const logger = loggerService.withContext('FileManager')
 

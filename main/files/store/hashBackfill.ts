@@ -3,7 +3,8 @@ import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
 import type { JobContext, JobHandler } from '../../services/jobs/jobHandler'
-import { isMissing, resolvePhysicalPath } from './blobs'
+import { isMissing } from '../pathGuards'
+import { resolvePhysicalPath } from './blobs'
 import { contentWriteLock } from './contentCommit'
 
 const logger = loggerService.withContext('FileManager')

@@ -9,7 +9,8 @@ import { removeStrayTemporaries } from '../../core/atomicFiles/temporaryFiles'
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
 import { fileRefService } from '../../data/file/FileRefService'
-import { blobName, isMissing } from './blobs'
+import { isMissing } from '../pathGuards'
+import { blobName } from './blobs'
 import { hasPendingRestore } from './pendingRestore'
 
 const logger = loggerService.withContext('FileManager')

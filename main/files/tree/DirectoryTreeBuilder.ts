@@ -18,7 +18,7 @@ import { loggerService } from '../../core/logger'
 import { isLinux } from '../../core/platform'
 import { type IgnorePredicate, loadGitignorePredicate } from '../listing/ignoreRules'
 import { type FolderEntry, readFolder } from '../listing/readFolder'
-import { isMissing } from '../store/blobs'
+import { isMissing } from '../pathGuards'
 import { FolderWatcher, watchesTrees } from './FolderWatcher'
 
 const logger = loggerService.withContext('DirectoryTree')
