@@ -9,6 +9,7 @@ import {
   type AssistantTopicsSource,
   useCommittedAssistantTopicsSource,
 } from './useCommittedAssistantTopicsSource'
+import { useStable } from './useStable'
 
 export const AssistantTopicsSourceContext = createContext<AssistantTopicsSource | null>(null)
 export const AgentSessionsSourceContext = createContext<AgentSessionsSource | null>(null)
@@ -34,8 +35,8 @@ export function shouldLoadResourceViewSource(
 export function ResourceViewSourceProvider({ children }: { children: ReactNode }) {
   const { tabs, activeTabId } = useTabs()
   const shows = (appId: string) => shouldLoadResourceViewSource(tabs, activeTabId, appId)
-  const topics = useCommittedAssistantTopicsSource(shows('assistants'))
-  const sessions = useCommittedAgentSessionsSource(shows('agents'))
+  const topics = useStable(useCommittedAssistantTopicsSource(shows('assistants')))
+  const sessions = useStable(useCommittedAgentSessionsSource(shows('agents')))
   return (
     <AssistantTopicsSourceContext value={topics}>
       <AgentSessionsSourceContext value={sessions}>{children}</AgentSessionsSourceContext>
