@@ -1,6 +1,7 @@
 import { useCommandHandler } from '@renderer/command'
 
 import { openSettingsTab } from './navigation/openRoute'
+import { GlobalSearchDialog } from './search/GlobalSearchDialog'
 import { Sidebar } from './sidebar/Sidebar'
 import { AppShellTabBar } from './tabBar/AppShellTabBar'
 import { TabContents } from './tabs/TabContents'
@@ -15,6 +16,7 @@ export function AppShell() {
         <AppShellTabBar />
         <TabContents />
       </div>
+      <GlobalSearchDialog />
     </div>
   )
 }

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
+import { useLatest } from '@renderer/hooks/useLatest'
 
 import { useMessageListActions, useMessageListReader, useMessageListState } from './context'
 import { MessageGroupView } from './group/MessageGroupView'
@@ -14,6 +15,7 @@ import { useListViewport } from './scroll/useListViewport'
 
 /** So far from the start older messages are read, so that the reader seldom meets it. */
 const READ_AHEAD = 8000
+const LOCATED = 'animation-locate-highlight'
 
 /**
  * The messages of a conversation, of which only those near the view are in the page. Everything it shows and may do comes
@@ -49,7 +51,21 @@ function Conversation({ conversationId }: { conversationId: string }) {
       if (hasOlder && scroller.current!.scrollTop < READ_AHEAD) void loadOlder?.()
     },
   })
-  useEffect(() => bindRuntime?.({ scrollToBottom: viewport.goToEnd }), [bindRuntime, viewport])
+  const latestGroups = useLatest(groups)
+  useEffect(() => {
+    const locateMessage = (messageId: string): boolean => {
+      const group = latestGroups.current.find(([, items]) => items.some(({ id }) => id === messageId))
+      const find = () => content.current?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`)
+      if (!group || (!find() && !viewport.scrollToKey(group[0]))) return false
+      const message = find()
+      if (!message) return false
+      viewport.scrollToElement(message, 'center', false)
+      message.classList.add(LOCATED)
+      message.addEventListener('animationend', () => message.classList.remove(LOCATED), { once: true })
+      return true
+    }
+    return bindRuntime?.({ scrollToBottom: viewport.goToEnd, locateMessage })
+  }, [bindRuntime, viewport, latestGroups])
 
   return (
     <div className="relative min-h-0 flex-1">

@@ -219,6 +219,8 @@ export interface MessageEditor {
 /** The scrolling list behind the messages. */
 export interface MessageListRuntime {
   scrollToBottom: () => void
+  /** Brings a message into sight and marks it for a moment; false when the list doesn't hold it. */
+  locateMessage: (messageId: string) => boolean
 }
 
 export interface ToolApprovalAnswer {

@@ -22,10 +22,10 @@ it('says that the list of conversations ends too early, and reads on when asked'
   const list = page.getByRole('navigation')
   const retry = list.getByRole('button', { name: 'Retry' })
   await expect.element(retry).toBeVisible()
-  await expect.element(list.getByRole('button', { name: 'Topic a', exact: true })).toBeVisible()
+  await expect.element(list.getByRole('option', { name: 'Topic a', exact: true })).toBeVisible()
 
   isLocked = false
   await retry.click()
-  await expect.element(list.getByRole('button', { name: 'Topic b', exact: true })).toBeVisible()
+  await expect.element(list.getByRole('option', { name: 'Topic b', exact: true })).toBeVisible()
   await expect.element(retry).not.toBeInTheDocument()
 })

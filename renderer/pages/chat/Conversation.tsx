@@ -10,6 +10,7 @@ import type { RendererTopic } from '@renderer/hooks/topics'
 import { Composer } from './composer/Composer'
 import { MessageArea } from './messages/MessageArea'
 import { useMessageActions } from './messages/useMessageActions'
+import { useShowWishedMessage } from './useShowWishedMessage'
 
 interface ConversationProps {
   topic: RendererTopic
@@ -38,6 +39,7 @@ export function Conversation({ topic }: ConversationProps) {
     [messageActions, loadOlder],
   )
   const list = useRef<MessageListRuntime>(null)
+  useShowWishedMessage(topic.id, history, (messageId) => list.current?.locateMessage(messageId) ?? false)
   const { isFulfilled, markSeen, send } = runtime
   useEffect(() => {
     if (isFulfilled) markSeen()

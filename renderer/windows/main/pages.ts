@@ -1,6 +1,7 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
 import { LayoutGridIcon, MessageSquareIcon, SettingsIcon } from 'lucide-react'
 
+import { settingsPages } from '@renderer/pages/settings/settingsPages'
 import { definePages } from '@renderer/shell/tabs/pages'
 
 /** Every page of the application. Sidebar, launchpad, tabs and search offer what stands here. */
@@ -23,6 +24,7 @@ export const pages = definePages([
     path: '/settings',
     titleKey: 'title.settings',
     icon: SettingsIcon,
+    places: settingsPages,
     page: lazyRouteComponent(() => import('@renderer/pages/settings/SettingsPage'), 'SettingsPage'),
   },
 ])

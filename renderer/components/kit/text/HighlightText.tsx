@@ -6,8 +6,8 @@ import { mergeUiProps } from '../uiProps'
 
 interface HighlightTextProps extends Omit<ComponentProps<'span'>, 'children'> {
   text: string
-  /** Taken as it is written, as one phrase. */
-  keyword?: string
+  /** Taken as it is written, as one phrase; a list marks each of them. */
+  keyword?: string | readonly string[]
   caseSensitive?: boolean
 }
 
@@ -19,8 +19,9 @@ export function HighlightText({
   className,
   ...rest
 }: HighlightTextProps) {
-  const pieces = keyword
-    ? text.split(new RegExp(`(${escapePattern(keyword)})`, caseSensitive ? 'u' : 'iu'))
+  const phrases = [keyword ?? []].flat().filter(Boolean).map(escapePattern)
+  const pieces = phrases.length
+    ? text.split(new RegExp(`(${phrases.join('|')})`, caseSensitive ? 'u' : 'iu'))
     : [text]
   return (
     <span className={cn(className)} {...mergeUiProps(rest, 'ui.highlight-text')}>

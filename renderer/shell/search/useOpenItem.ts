@@ -1,0 +1,106 @@
+import type { Topic } from '@shared/data/topic'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import { useInvalidateCache } from '@renderer/hooks/dataApi'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { conversationRoutes } from '../navigation/conversationRoute'
+import { wishForMessage } from '../navigation/wishedMessage'
+import { useTabActions } from '../tabs/TabsProvider'
+import type { EntityResult, GlobalSearchPanelItem, MessageSearchResult } from './types'
+
+const logger = loggerService.withContext('GlobalSearch')
+
+/** What a click or Enter does with a row that leads somewhere. A failure is told, and the panel stays. */
+export function useOpenItem(onClose: () => void) {
+  const { t } = useTranslation()
+  const tabs = useTabActions()
+  const invalidate = useInvalidateCache()
+
+  const openConversation = (kind: 'assistants' | 'agents', key: string, title?: string) =>
+    tabs?.openTab(conversationRoutes[kind].urlForKey(key), title ? { title } : {})
+
+  const openResult = ({ type, title, target }: EntityResult): void => {
+    const { topicId, sessionId, assistantId, agentId, knowledgeBaseId } = target
+    if (type === 'topic' && topicId) openConversation('assistants', topicId, title)
+    else if (type === 'session' && sessionId) openConversation('agents', sessionId, title)
+    else if (type === 'assistant' && assistantId) editEntity('assistant', assistantId)
+    else if (type === 'agent' && agentId) editEntity('agent', agentId)
+    else if (type === 'knowledge-base' && knowledgeBaseId) {
+      tabs?.openTab(`/app/knowledge?${new URLSearchParams({ baseId: knowledgeBaseId })}`)
+    } else return
+    onClose()
+  }
+
+  const openMessage = async (result: MessageSearchResult): Promise<void> => {
+    const { messageId } = result
+    if (result.sourceType === 'session') {
+      const { sessionId, sessionName } = result
+      showIn(openConversation('agents', sessionId, sessionName), sessionId, messageId)
+      return
+    }
+    const { topicId } = result
+    const topic = await activateBranch(topicId, messageId)
+    await invalidate([
+      '/topics',
+      `/topics/${topicId}`,
+      `/topics/${topicId}/messages`,
+      `/topics/${topicId}/tree`,
+    ])
+    showIn(openConversation('assistants', topicId, topic.name), topicId, messageId)
+  }
+  const showIn = (tabId: string | undefined, conversationId: string, messageId: string) => {
+    if (tabId) {
+      wishForMessage(tabId, { conversationId, messageId })
+      void EventEmitter.emit(EVENT_NAMES.REVEAL_ACTIVE_RESOURCE_LIST, { tabId })
+    } else logger.warn('There is no tab to show a message in', { conversationId, messageId })
+    onClose()
+  }
+
+  /** Of the rows that lead out of the panel. */
+  return async (item: GlobalSearchPanelItem): Promise<void> => {
+    try {
+      if (item.kind === 'message') await openMessage(item.result)
+      if (item.kind === 'result') openResult(item.result)
+      if (item.kind === 'recent') {
+        const { recent } = item
+        if (recent.type === 'topic') openConversation('assistants', recent.topicId, recent.title)
+        else if (recent.type === 'session') openConversation('agents', recent.sessionId, recent.title)
+        else tabs?.openTab(recent.url, { title: recent.title, icon: recent.icon })
+        onClose()
+      }
+    } catch (error) {
+      logger.error('Failed to open an item', { ...getOpenItemLogContext(item), error })
+      void toast.error(t('globalSearch.open_failed'))
+    }
+  }
+}
+
+const editEntity = (kind: 'assistant' | 'agent', id: string) =>
+  void EventEmitter.emit(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, { kind, id })
+
+/** Has the topic go on from the newest end of the branch that holds the message, so that the branch is shown. */
+async function activateBranch(topicId: string, messageId: string): Promise<Topic> {
+  const params = { topicId }
+  const [topic, path] = await Promise.all([
+    dataApiService.get('/topics/:topicId', { params }),
+    dataApiService.get('/topics/:topicId/path', { params, query: { nodeId: messageId } }),
+  ])
+  const nodeId = path.at(-1)?.id ?? messageId
+  if (topic.activeNodeId !== nodeId) {
+    await dataApiService.put('/topics/:topicId/active-node', { params, body: { nodeId } })
+  }
+  return topic
+}
+
+export function getOpenItemLogContext(item: GlobalSearchPanelItem): Record<string, string> {
+  const itemKind = item.kind
+  if (item.kind === 'footer') return { itemKind, footerKind: item.footer.kind }
+  if (item.kind === 'recent') return { itemKind, recentKind: item.recent.type }
+  if (item.kind === 'result') return { itemKind, resultType: item.result.type }
+  if (item.kind !== 'message') return { itemKind }
+  return { itemKind, sourceType: item.result.sourceType, messageId: item.result.messageId }
+}
