@@ -106,6 +106,10 @@ const presentation = () => {
 const openDocument = () =>
   zip({
     mimetype: 'application/vnd.oasis.opendocument.text',
+    'meta.xml':
+      '<office:document-meta xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" ' +
+      'xmlns:dc="http://purl.org/dc/elements/1.1/"><office:meta><dc:creator>Ann</dc:creator></office:meta>' +
+      '</office:document-meta>',
     'content.xml':
       '<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" ' +
       'xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:body><office:text>' +
@@ -121,7 +125,7 @@ describe('the text of a document', () => {
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
     ['pptx', presentation, /First slide[^]*Second slide/],
-    ['odt', openDocument, /# Heading\s+Some words/],
+    ['odt', openDocument, /^# Heading\s+Some words$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\par}'), /Rich \**text/],
     ['doc', () => Buffer.from('{\\rtf1\\ansi Really rich text\\par}'), 'Really rich text'],
     [
