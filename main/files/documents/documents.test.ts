@@ -42,10 +42,16 @@ function zip(files: Record<string, string | Buffer>, claims: Record<string, numb
   return Buffer.concat([...parts, ...directory, end])
 }
 
-/** One page for each text. */
-function makePdf(texts: string[], trailer = ''): Buffer {
+const HELVETICA = '<</Type/Font /Subtype/Type1 /BaseFont/Helvetica>>'
+/** Every reader of PDF files must know such a font, since the file doesn't hold it. */
+const SONG = `<</Type/Font /Subtype/Type0 /BaseFont/STSong-Light /Encoding/GBK-EUC-H
+  /DescendantFonts[<</Type/Font /Subtype/CIDFontType0 /BaseFont/STSong-Light
+  /CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>>>]>>`
+
+/** One page for each text; in Chinese the text stands between "<" and ">", as the bytes of GBK. */
+function makePdf(texts: string[], trailer = '', font = HELVETICA): Buffer {
   const pages = texts.map((text, index) => {
-    const content = `BT /F 12 Tf 20 20 Td (${text}) Tj ET`
+    const content = `BT /F 12 Tf 20 20 Td ${text.startsWith('<') ? text : `(${text})`} Tj ET`
     const page = 10 + index * 2
     return `${page} 0 obj <</Type/Page /Parent 2 0 R /MediaBox[0 0 200 50] /Contents ${page + 1} 0 R
       /Resources<</Font<</F 3 0 R>>>>>> endobj
@@ -55,7 +61,7 @@ function makePdf(texts: string[], trailer = ''): Buffer {
   return Buffer.from(`%PDF-1.4
     1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj
     2 0 obj <</Type/Pages /Kids[${kids.join(' ')}] /Count ${kids.length}>> endobj
-    3 0 obj <</Type/Font /Subtype/Type1 /BaseFont/Helvetica>> endobj
+    3 0 obj ${font} endobj
     ${pages.join('\n')}
     trailer <</Root 1 0 R ${trailer}>>\n%%EOF`)
 }
@@ -120,6 +126,7 @@ const openDocument = () =>
 describe('the text of a document', () => {
   it.each<[string, () => Buffer | Promise<Buffer>, string | RegExp]>([
     ['pdf', () => makePdf(['First page', 'Second page']), 'First page\n\nSecond page'],
+    ['pdf', () => makePdf([`<${iconv.encode('你好世界', 'gbk').toString('hex')}>`], '', SONG), '你好世界'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
