@@ -314,14 +314,3 @@ function sourceRefOf(input: CreateInternalEntryInput, index: number): string {
   if (input.source === 'url') return input.url
   return input.name ?? String(index)
 }
-
-/** Runs what fits the kind of the handle. */
-export function dispatchHandle<Result>(
-  handle: FileHandle,
-  byEntry: (id: string) => Result,
-  byPath: (file: AbsoluteFilePath) => Result,
-): Result {
-  if (handle.kind === 'entry') return byEntry(handle.entryId)
-  if (handle.kind === 'path') return byPath(handle.path)
-  throw new Error(`dispatchHandle: unknown handle kind ${JSON.stringify(handle)}`)
-}

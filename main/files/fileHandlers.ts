@@ -1,6 +1,6 @@
 import { desktop } from '@runtime'
 
-import { fileErrorCodes, type FileHandle } from '@shared/data/file'
+import { type AbsoluteFilePath, fileErrorCodes, type FileHandle } from '@shared/data/file'
 import type { HandlersOf } from '@shared/ipc/define'
 import type { fileRequestSchemas } from '@shared/ipc/file'
 import { IpcError } from '@shared/ipc/IpcError'
@@ -8,7 +8,6 @@ import { IpcError } from '@shared/ipc/IpcError'
 import { application } from '../core/application'
 import { openLocalPath } from '../services/desktop/openOutside'
 import { readByPath, readChunkByPath } from './consistentRead'
-import { dispatchHandle } from './FileManager'
 import { describeFile, overwritePath } from './pathFiles'
 import { ContentCommittedMetadataPendingError, StaleVersionError } from './store/contentCommit'
 
@@ -98,4 +97,15 @@ function tellPages(error: unknown): never {
     })
   }
   throw error
+}
+
+/** Runs what fits the kind of the handle. */
+function dispatchHandle<Result>(
+  handle: FileHandle,
+  byEntry: (id: string) => Result,
+  byPath: (file: AbsoluteFilePath) => Result,
+): Result {
+  if (handle.kind === 'entry') return byEntry(handle.entryId)
+  if (handle.kind === 'path') return byPath(handle.path)
+  throw new Error(`dispatchHandle: unknown handle kind ${JSON.stringify(handle)}`)
 }

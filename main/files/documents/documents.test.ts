@@ -126,7 +126,11 @@ const openDocument = () =>
 describe('the text of a document', () => {
   it.each<[string, () => Buffer | Promise<Buffer>, string | RegExp]>([
     ['pdf', () => makePdf(['First page', 'Second page']), 'First page\n\nSecond page'],
-    ['pdf', () => makePdf([`<${iconv.encode('你好世界', 'gbk').toString('hex')}>`], '', SONG), '你好世界'],
+    [
+      'pdf',
+      () => makePdf([`<${Buffer.from(iconv.encode('你好世界', 'gbk')).toString('hex')}>`], '', SONG),
+      '你好世界',
+    ],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],

@@ -3,14 +3,13 @@ import fs from 'node:fs/promises'
 import type { FileEntry } from '@shared/data/file'
 import type { DanglingState } from '@shared/ipc/file'
 
-import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
 import { isMissing } from '../pathGuards'
 
 const logger = loggerService.withContext('FileManager')
 
-const DEFAULT_TTL_MS = 30_000
+const TTL_MS = 30_000
 
 type KnownState = Exclude<DanglingState, 'unknown'>
 
@@ -21,14 +20,6 @@ type KnownState = Exclude<DanglingState, 'unknown'>
 export class DanglingCache {
   private readonly states = new Map<string, { state: KnownState; observedAt: number }>()
   private readonly idsByPath = new Map<string, Set<string>>()
-  private readonly changed = new Emitter<{ id: string; state: KnownState }>()
-  readonly onDanglingStateChanged = this.changed.event
-
-  constructor(
-    private readonly now = Date.now,
-    private readonly probe = statProbe,
-    private readonly ttlMs = DEFAULT_TTL_MS,
-  ) {}
 
   initFromDb(): void {
     for (const entry of fileEntryService.findMany({ origin: 'external' })) this.addEntry(entry)
@@ -37,8 +28,8 @@ export class DanglingCache {
   async check(entry: FileEntry): Promise<DanglingState> {
     if (entry.origin === 'internal') return 'present'
     const known = this.states.get(entry.id)
-    if (known && this.now() - known.observedAt < this.ttlMs) return known.state
-    const state = await this.probe(entry.externalPath)
+    if (known && Date.now() - known.observedAt < TTL_MS) return known.state
+    const state = await probe(entry.externalPath)
     if (state !== 'unknown') this.record(entry.id, state)
     return state
   }
@@ -63,13 +54,11 @@ export class DanglingCache {
   }
 
   private record(id: string, state: KnownState): void {
-    const previous = this.states.get(id)?.state
-    this.states.set(id, { state, observedAt: this.now() })
-    if (state !== previous) this.changed.fire({ id, state })
+    this.states.set(id, { state, observedAt: Date.now() })
   }
 }
 
-async function statProbe(file: string): Promise<DanglingState> {
+async function probe(file: string): Promise<DanglingState> {
   try {
     await fs.stat(file)
     return 'present'

@@ -29,6 +29,7 @@ const SETTLE_MS = 200
 const LONGEST_WAIT_MS = 1000
 /** Beyond so many at once the system may have left some out. */
 const TRUSTED_EVENTS = 8000
+const FOLDERS_AT_ONCE = 8
 /** The thread is free again after so many nodes. */
 const NODES_AT_ONCE = 200
 
@@ -136,12 +137,36 @@ export class DirectoryTreeBuilder {
     this.isReady = true
   }
 
-  /** Reads the folder and all below it into a node that is still empty. */
+  /** Reads the folder and all below it into a node that is still empty. A few at a time leave the thread to others. */
   private async readTree(directory: TreeDir, depth: number): Promise<void> {
+    let folders = await this.readInto(directory)
+    for (let level = depth + 1; folders.length > 0 && level <= this.maxDepth; level += 1) {
+      const below: TreeDir[] = []
+      for (let done = 0; done < folders.length; done += FOLDERS_AT_ONCE) {
+        const read = folders.slice(done, done + FOLDERS_AT_ONCE).map((folder) =>
+          this.readInto(folder).catch((error) => {
+            if (!isMissing(error)) throw error
+            return [] // Gone again; its parent's events tell of that.
+          }),
+        )
+        below.push(...(await Promise.all(read)).flat())
+      }
+      folders = below
+    }
+  }
+
+  /** Gives the folders in it that are to be read next. */
+  private async readInto(directory: TreeDir): Promise<TreeDir[]> {
     const folder = toNative(directory.path)
     // First, so that whatever comes while it is read is heard of.
     this.watch(folder)
-    await Promise.all((await this.list(folder)).map((entry) => this.add(directory, entry, depth)))
+    const entries = await this.list(folder)
+    const nodes = await Promise.all(entries.map((entry) => this.add(directory, entry)))
+    return nodes.filter((node) => this.isFollowed(node))
+  }
+
+  private isFollowed(node: TreeNode | undefined): node is TreeDir {
+    return node instanceof TreeDir && !this.links.has(node)
   }
 
   /** What the tree shows of a folder. One that nobody may read shows nothing and costs the others nothing. */
@@ -166,14 +191,14 @@ export class DirectoryTreeBuilder {
     return (isDirectory || hasEnding) && !this.isIgnoredByRules?.(target, isDirectory)
   }
 
+  /** Nothing when nobody wants the tree any more. */
   private async add(
     parent: TreeDir,
     { name, isDirectory, isLink }: FolderEntry,
-    depth: number,
-  ): Promise<void> {
+  ): Promise<TreeNode | undefined> {
     const target = path.join(toNative(parent.path), name)
     const stats = this.options.withStats ? await readStats(target) : undefined
-    if (this.isDisposed) return
+    if (this.isDisposed) return undefined
     const init = { path: target, stats }
     const node = parent.attachChild(isDirectory ? new TreeDir(init) : new TreeFile(init))
     if (isLink) this.links.add(node)
@@ -183,10 +208,7 @@ export class DirectoryTreeBuilder {
       const event = { type: 'added', path: node.path, kind, basename, parentPath } as const
       this.mutations.fire(stats ? { ...event, stats } : event)
     }
-    if (!node.isTreeDir() || isLink || depth >= this.maxDepth) return
-    await this.readTree(node, depth + 1).catch((error) => {
-      if (!isMissing(error)) throw error // Gone again; its parent's events tell of that.
-    })
+    return node
   }
 
   // ---- changes ------------------------------------------------------------------------------------------------------
@@ -273,7 +295,12 @@ export class DirectoryTreeBuilder {
       if (this.isDisposed) return
       const child = directory.children.get(entry.name)
       if (!child) {
-        await this.add(directory, entry, depth)
+        const node = await this.add(directory, entry)
+        if (this.isFollowed(node) && depth < this.maxDepth) {
+          await this.readTree(node, depth + 1).catch((error) => {
+            if (!isMissing(error)) throw error
+          })
+        }
         if (++nodes % NODES_AT_ONCE === 0) await pause()
       } else if (changedNames === 'all' || changedNames.has(entry.name)) {
         await this.update(child)
