@@ -10,7 +10,6 @@ import {
   type EnsureExternalEntryInput,
   ensureExternalEntryInputSchema,
   type FileEntry,
-  type FileHandle,
   FileHandleSchema,
   type FileVersion,
   type PhysicalFileMetadata,
@@ -77,7 +76,6 @@ export class FileManager extends BaseService {
   protected override onInit(): void {
     const count = fileEntryService.forgetHashesOfOlderGeneration()
     if (count !== undefined) logger.info('content metadata generation applied', { count })
-    this.dangling.initFromDb()
     pageServer.setFileGuard(mayPagesRead)
     this.answerPages()
     application.get('JobManager').registerHandler(HASH_BACKFILL_JOB, hashBackfillHandler)
@@ -119,8 +117,7 @@ export class FileManager extends BaseService {
 
   async ensureExternalEntry(input: EnsureExternalEntryInput): Promise<FileEntry> {
     const entry = await ensureExternal(input)
-    this.dangling.addEntry(entry)
-    if (entry.origin === 'external') this.dangling.onFsEvent(entry.externalPath, 'present')
+    this.dangling.note(entry, 'present')
     return entry
   }
 
@@ -229,8 +226,7 @@ export class FileManager extends BaseService {
   }
 
   private noteMissing(entry: FileEntry, error: unknown): void {
-    if (entry.origin === 'external' && isMissing(error))
-      this.dangling.onFsEvent(entry.externalPath, 'missing')
+    if (entry.origin === 'external' && isMissing(error)) this.dangling.note(entry, 'missing')
   }
 
   // ---- changing -----------------------------------------------------------------------------------------------------

@@ -45,9 +45,7 @@ export async function renameEntry(id: string, newName: string, dangling: Danglin
     })
     throw error
   }
-  dangling.removeEntry(entry)
-  dangling.addEntry(renamed)
-  dangling.onFsEvent(target, 'present')
+  dangling.note(renamed, 'present')
   return renamed
 }
 
@@ -120,6 +118,6 @@ export function deleteEntryTx(tx: Tx, id: string): FileEntry {
 /** False when the bytes are still there, for the next sweep. The user's own file is never touched. */
 export async function cleanupDeletedEntry(entry: FileEntry, dangling: DanglingCache): Promise<boolean> {
   if (entry.origin === 'internal') return removeBlob(resolvePhysicalPath(entry), 'permanentDelete')
-  dangling.removeEntry(entry)
+  dangling.forget(entry)
   return true
 }
