@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
 import type { LanguageModelV4Middleware, LanguageModelV4Prompt } from '@ai-sdk/provider'
 
 import type { ContextLogger } from '../../core/logger'
@@ -32,11 +34,15 @@ export function createContextMiddleware({
   return {
     specificationVersion: 'v4',
     async transformParams({ params }) {
-      const history = fromAISDK(withoutEmpty(await truncateToolResults(params.prompt)))
+      const prompt = await truncateToolResults(params.prompt)
+      await nextTurn() // A long conversation takes a few milliseconds with each of these steps.
+      const history = fromAISDK(withoutEmpty(prompt))
       const system = history.filter(({ role }) => role === 'system')
       const conversation = history.filter(({ role }) => role !== 'system')
       const fitting = janitor?.compress(conversation) ?? conversation
-      return { ...params, prompt: toAISDK([...system, ...fitting]) }
+      const fittingPrompt = toAISDK([...system, ...fitting])
+      await nextTurn()
+      return { ...params, prompt: fittingPrompt }
     },
     async wrapGenerate({ doGenerate }) {
       const result = await doGenerate()

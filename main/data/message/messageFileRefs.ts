@@ -7,6 +7,7 @@ import {
   readZentriMeta,
 } from '@shared/data/message'
 import { eq, sql } from 'drizzle-orm'
+import { v4 } from 'uuid'
 
 import { loggerService } from '../../core/logger'
 import { idList, isOneOf, prepareOnce } from '../db/dataSource'
@@ -88,18 +89,25 @@ export function copyChatMessageFileRefsBySourceIdMapTx(tx: Tx, copyIdOf: Readonl
   )
 }
 
-/** Bounds the values of one statement. */
-const SQLITE_INSERT_CHUNK = 500
-
-function insertRefs(tx: Tx, refs: NewFileRef[]): void {
-  for (let start = 0; start < refs.length; start += SQLITE_INSERT_CHUNK) {
-    tx.insert(chatMessageFileRefTable)
-      .values(refs.slice(start, start + SQLITE_INSERT_CHUNK))
-      .run()
-  }
+function insertRefs(tx: Tx, refs: readonly NewFileRef[]): void {
+  const now = Date.now()
+  for (const ref of refs) queries(tx).insert.run({ ...ref, id: v4(), now })
 }
 
+const given = (name: string) => sql`${sql.placeholder(name)}`
+
 const queries = prepareOnce((db) => ({
+  insert: db
+    .insert(chatMessageFileRefTable)
+    .values({
+      id: given('id'),
+      fileEntryId: given('fileEntryId'),
+      sourceId: given('sourceId'),
+      role: given('role'),
+      createdAt: given('now'),
+      updatedAt: given('now'),
+    })
+    .prepare(),
   existingEntries: db
     .select({ id: fileEntryTable.id })
     .from(fileEntryTable)

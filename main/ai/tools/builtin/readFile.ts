@@ -5,6 +5,7 @@ import { FILE_TYPE, getFileTypeByExt } from '@shared/data/file'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
+import { DocumentError, isDocument } from '../../../files/documents/readDocument'
 import { extractDocumentText } from '../../requests/messages/documentText'
 import { type FileAttachmentRef, getToolCallContext } from '../requestContext'
 import { makeTextFieldCodec } from '../../context/codecs'
@@ -50,7 +51,8 @@ export async function readFile(
   } catch (error) {
     if (signal?.aborted || (error instanceof Error && error.name === 'AbortError')) throw error
     logger.error('read_file failed', { filename, error })
-    return { error: `Failed to read attached file "${filename}".` }
+    const reason = error instanceof DocumentError ? ` ${error.message}` : ''
+    return { error: `Failed to read attached file "${filename}".${reason}` }
   }
 }
 
@@ -63,7 +65,7 @@ async function readText(
   if (type === FILE_TYPE.AUDIO || type === FILE_TYPE.VIDEO) {
     return { note: `Cannot read ${type} file "${handle}" as text.` }
   }
-  const mayBeText = type === FILE_TYPE.TEXT || type === FILE_TYPE.DOCUMENT || ext === ''
+  const mayBeText = type === FILE_TYPE.TEXT || isDocument(ext) || ext === ''
   const text = mayBeText ? await extractDocumentText(fileEntryId, { signal }) : null
   if (text === null) {
     return { note: `Cannot read the attached file "${handle}" as text (unsupported file type).` }
