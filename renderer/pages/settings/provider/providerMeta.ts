@@ -1,5 +1,4 @@
 import {
-  type EndpointConfigs,
   isAnthropicSupportedProvider,
   isAwsBedrockProvider,
   isAzureOpenAIProvider,
@@ -65,18 +64,4 @@ export function useProviderEnable(providerId: string) {
     await (isEnabled ? enableProvider() : updateProvider({ isEnabled: false }))
   }
   return { toggleProviderEnabled }
-}
-
-/** The same endpoints at another host of the service. */
-export function replaceEndpointConfigDomain(
-  configs: EndpointConfigs | undefined,
-  domain: string,
-): EndpointConfigs {
-  const moved = Object.entries(configs ?? {}).map(([type, config]) => {
-    const url = config?.baseUrl ? URL.parse(config.baseUrl) : null
-    if (!url) return [type, { ...config }]
-    url.hostname = domain
-    return [type, { ...config, baseUrl: url.href.replace(/\/$/, '') }]
-  })
-  return Object.fromEntries(moved) as EndpointConfigs
 }

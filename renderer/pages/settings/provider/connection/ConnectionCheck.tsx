@@ -1,5 +1,5 @@
 import type { Model } from '@shared/data/model'
-import { maskApiKey, type Provider } from '@shared/data/provider'
+import type { Provider } from '@shared/data/provider'
 import { CircleCheckIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -145,7 +145,7 @@ function ProviderConnectionCheckDrawer({
   onOpenModelHealthCheck,
 }: ProviderConnectionCheckDrawerProps) {
   const { t } = useTranslation()
-  const { availableApiKeys } = useModelListHealthRun()
+  const { availableApiKeys, nameApiKey } = useModelListHealthRun()
   const [modelId, setModelId] = useState<string>(models[0]!.id)
   const [keyIndex, setKeyIndex] = useState('0')
   const model = models.find(({ id }) => id === modelId) ?? models[0]!
@@ -201,7 +201,7 @@ function ProviderConnectionCheckDrawer({
               <SelectContent>
                 {availableApiKeys.map((key, index) => (
                   <SelectItem key={key} value={String(index)}>
-                    {maskApiKey(key)}
+                    {nameApiKey(key)}
                   </SelectItem>
                 ))}
               </SelectContent>

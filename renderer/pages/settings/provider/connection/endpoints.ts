@@ -33,6 +33,20 @@ export function mergeEndpointConfigs(
   return merged
 }
 
+/** The same endpoints at another host of the service. */
+export function replaceEndpointConfigDomain(
+  configs: EndpointConfigs | undefined,
+  domain: string,
+): EndpointConfigs {
+  const moved = Object.entries(configs ?? {}).map(([type, config]) => {
+    const url = config?.baseUrl ? URL.parse(config.baseUrl) : null
+    if (!url) return [type, { ...config }]
+    url.hostname = domain
+    return [type, { ...config, baseUrl: url.href.replace(/\/$/, '') }]
+  })
+  return Object.fromEntries(moved) as EndpointConfigs
+}
+
 export interface ImageEndpointDraft {
   imageGenerationBaseUrl: string
   imageEditBaseUrl: string

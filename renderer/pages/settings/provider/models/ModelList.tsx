@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { GroupedVirtualList } from '@renderer/components/grouped-list'
 import { popup } from '@renderer/components/kit'
 import { useModels } from '@renderer/hooks/models'
+import { getProviderDisplayName } from '@renderer/hooks/providers'
 
 import { useProviderMeta } from '../providerMeta'
 import { EditModelDrawer } from './EditModelDrawer'
@@ -58,6 +59,11 @@ export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelL
     [state.filteredModels, searchText],
   )
   const expansion = useExpansion(searchText)
+  const nameGroup = (group: string) => {
+    if (group === UNGROUPED_MODEL_GROUP_KEY) return t('models.ungrouped')
+    // The id of a provider of one's own says nothing.
+    return group === providerId ? getProviderDisplayName(provider) : group
+  }
 
   const remove = useCallback(
     async (doomed: readonly Model[], question: string) => {
@@ -123,13 +129,16 @@ export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelL
         renderGroupHeader={(members, name) => (
           <div className={column}>
             <ModelGroupRow
-              name={name === UNGROUPED_MODEL_GROUP_KEY ? t('models.ungrouped') : name}
+              name={nameGroup(name)}
               count={members.length}
               isOpen={expansion.isOpen(name)}
               disabled={isHealthChecking}
               onToggle={() => expansion.toggle(name)}
               onDelete={() =>
-                void remove(members, t('settings.models.delete_group', { name, count: members.length }))
+                void remove(
+                  members,
+                  t('settings.models.delete_group', { name: nameGroup(name), count: members.length }),
+                )
               }
             />
           </div>

@@ -95,11 +95,13 @@ export function ModelEndpointTypeSelect({ value, onChange }: EndpointTypesProps)
       options={MODEL_ENDPOINT_OPTIONS.map(({ id, label }) => ({ value: id as string, label: t(label) }))}
       value={value}
       onChange={(chosen) => onChange(inOptionOrder(chosen))}
-      renderValue={(chosen) =>
-        inOptionOrder(chosen)
-          .map((id) => t(endpointLabelKey(id)))
-          .join(', ')
-      }
+      renderValue={(chosen) => (
+        <span className={cn('min-w-0 flex-1 truncate text-left', !chosen.length && 'text-muted-foreground')}>
+          {inOptionOrder(chosen)
+            .map((id) => t(endpointLabelKey(id)))
+            .join(', ') || t('settings.models.add.endpoint_types_usual')}
+        </span>
+      )}
     />
   )
 }
@@ -165,7 +167,7 @@ export function ModelClassificationFields({ value, onChange }: ModelClassificati
         <Field>
           <FieldLabel>{t('settings.models.add.type')}</FieldLabel>
           <div className="flex flex-wrap gap-1.5">
-            {PRIMARY_TYPES.map((type) => (
+            {PRIMARY_TYPES.filter((type) => type !== 'image' || value.primaryType === 'image').map((type) => (
               <OptionButton
                 key={type}
                 option={{ label: TYPE_LABEL_KEYS[type] }}

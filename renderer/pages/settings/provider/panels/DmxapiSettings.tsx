@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { SegmentedControl } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 
-import { replaceEndpointConfigDomain } from '../providerMeta'
+import { replaceEndpointConfigDomain } from '../connection/endpoints'
 import { useSaveProvider } from './useSaveProvider'
 
 export const PlatformDomain = {

@@ -1,5 +1,4 @@
 import type { Model } from '@shared/data/model'
-import { maskApiKey } from '@shared/data/provider'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -23,7 +22,7 @@ import { healthCheckErrorToDisplayString } from '@renderer/services/errors'
 import { ProviderSettingsDrawer } from '../../ProviderSettingsDrawer'
 import { ModelHealth } from '../ModelListRows'
 import { getModelHealthCheckSkipReason, type KeyResult } from './checkModels'
-import { type ModelStatus, useModelListHealth } from './ModelListHealthProvider'
+import { type ModelStatus, useModelListHealth, useModelListHealthRun } from './ModelListHealthProvider'
 
 const TIMEOUTS = [15, 30, 60]
 const ALL_KEYS = 'all'
@@ -101,7 +100,7 @@ export function HealthCheckDrawer({ models }: { models: readonly Model[] }) {
                 <SelectItem value={ALL_KEYS}>{t('settings.models.check.all_keys')}</SelectItem>
                 {availableApiKeys.map((key, index) => (
                   <SelectItem key={key} value={String(index)}>
-                    {maskApiKey(key)}
+                    {health.nameApiKey(key)}
                   </SelectItem>
                 ))}
               </SelectContent>
@@ -168,11 +167,10 @@ function HealthRow({ status }: { status: ModelStatus }) {
 /** Tells a key that was refused from a service that is busy, slow or dead. */
 function KeyResultRow({ result }: { result: KeyResult }) {
   const { t } = useTranslation()
+  const { nameApiKey } = useModelListHealthRun()
   return (
     <div className="flex items-baseline gap-2 pl-8 text-xs">
-      {result.key && (
-        <span className="shrink-0 font-mono text-muted-foreground">{maskApiKey(result.key)}</span>
-      )}
+      {result.key && <span className="shrink-0 text-muted-foreground">{nameApiKey(result.key)}</span>}
       {result.kind === 'ok' ? (
         <span className="text-success">
           {t('settings.models.check.latency', { seconds: (result.latency / 1000).toFixed(1) })}

@@ -1,5 +1,15 @@
 import type { Model } from '@shared/data/model'
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react'
+import { maskApiKey } from '@shared/data/provider'
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 
 import { useProviderApiKeys } from '@renderer/hooks/providers'
 
@@ -11,6 +21,8 @@ interface HealthRun {
   isHealthChecking: boolean
   /** The keys that are switched on; one empty one when there is none. */
   availableApiKeys: readonly string[]
+  /** As the user called it, or else masked. */
+  nameApiKey: (key: string) => string
   healthCheckOpen: boolean
   openHealthCheck: () => void
   closeHealthCheck: () => void
@@ -79,11 +91,17 @@ function useHealthCheck(providerId: string): { run: HealthRun; modelStatuses: re
     return keys.length ? keys : NO_KEY
   }, [data])
 
+  const nameApiKey = useCallback(
+    (key: string) => data?.keys.find((entry) => entry.key === key)?.label || maskApiKey(key),
+    [data],
+  )
+
   const run = useMemo((): HealthRun => {
     const stopHealthCheck = () => controller.current?.abort()
     return {
       isHealthChecking,
       availableApiKeys,
+      nameApiKey,
       healthCheckOpen,
       openHealthCheck: () => setHealthCheckOpen(true),
       closeHealthCheck: () => setHealthCheckOpen(false),
@@ -111,6 +129,6 @@ function useHealthCheck(providerId: string): { run: HealthRun; modelStatuses: re
         }
       },
     }
-  }, [isHealthChecking, availableApiKeys, healthCheckOpen])
+  }, [isHealthChecking, availableApiKeys, nameApiKey, healthCheckOpen])
   return { run, modelStatuses }
 }
