@@ -84,3 +84,15 @@ export function makeSvgSizeAdaptive(element: Element): Element {
   element.removeAttribute('preserveAspectRatio')
   return element
 }
+
+/** A copy that can be shown and kept outside its page: in its own size, neither moved nor zoomed. */
+export function toStandaloneSvg(svg: SVGElement, background?: string): SVGElement {
+  const copy = svg.cloneNode(true) as SVGElement
+  const [, , width, height] = (svg.getAttribute('viewBox') ?? '').split(/[\s,]+/).map(Number)
+  const box = svg.getBoundingClientRect()
+  copy.setAttribute('width', String(width || box.width))
+  copy.setAttribute('height', String(height || box.height))
+  Object.assign(copy.style, { maxWidth: '', transform: '', ...(background && { background }) })
+  if (!copy.getAttribute('style')) copy.removeAttribute('style')
+  return copy
+}

@@ -1,0 +1,18 @@
+import type { ComponentProps } from 'react'
+
+import { cn } from '@renderer/components/kit'
+
+/** For drawings in black on nothing. */
+export function WhiteHost({ className, ...rest }: ComponentProps<'div'>) {
+  return <div className={cn('min-h-8 cursor-grab', className)} {...rest} />
+}
+
+/** For drawings that suit the theme, or have a ground of their own. */
+export function TransparentHost({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <WhiteHost
+      className={cn('[--shadow-host-background-color:transparent] [--shadow-host-border:none]', className)}
+      {...rest}
+    />
+  )
+}

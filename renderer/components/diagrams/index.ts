@@ -1,0 +1,7 @@
+export { download, getExtensionFromMimeType } from './download'
+export { ImagePreviewLayout, type ImagePreviewLayoutProps, type PreviewHandle } from './ImagePreviewLayout'
+export { ImageToolbar } from './ImageToolbar'
+export { renderSvgInShadowHost } from './renderSvgInShadowHost'
+export { type DiagramPreviewProps, SvgPreview } from './SvgPreview'
+export { type RenderAction, useDebouncedRender } from './useDebouncedRender'
+export { type ImageTools, useImageTools } from './useImageTools'

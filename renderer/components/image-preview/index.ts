@@ -1,0 +1,17 @@
+export { copyImage } from './copyImage'
+export {
+  type ImagePreviewAction,
+  type ImagePreviewActionErrorHandler,
+  ImagePreviewContextMenu,
+} from './ImagePreviewContextMenu'
+export { ImagePreviewDialog } from './ImagePreviewDialog'
+export { getItemKey, ImagePreviewImage, type ImagePreviewItem } from './ImagePreviewImage'
+export { ImagePreviewContainer, ImagePreviewService } from './ImagePreviewService'
+export { type ImagePreviewLabels, ImagePreviewToolbar } from './ImagePreviewToolbar'
+export { ImagePreviewViewport, type ImagePreviewViewportProps } from './ImagePreviewViewport'
+export { clampOffsets, DEFAULT_TRANSFORM, EMPTY_SIZE, getGeometry, type ImageTransform } from './transform'
+export {
+  type ImagePreviewTransformOptions,
+  type ImageTransformControls,
+  useImagePreviewTransform,
+} from './useImagePreviewTransform'
