@@ -125,7 +125,8 @@ export class DirectoryTreeBuilder {
     try {
       const stats = await fs.stat(this.rootPath)
       if (!stats.isDirectory()) throw new Error(`Path is not a directory: ${this.rootPath}`)
-      await fs.access(this.rootPath, fs.constants.R_OK)
+      // Below it a folder that can't be read looks empty; this one is what was asked for.
+      await (await fs.opendir(this.rootPath)).close()
       await this.readTree(this.root, 1)
     } catch (error) {
       if (!isMissing(error) || !this.options.watchMissingRoot) throw error
