@@ -11,7 +11,7 @@ import type { Benchmark } from './types'
 const MESSAGES = 50
 const TABS = 12
 const SWITCHES = 20
-const STARTS = 7
+const STARTS = 11
 
 const server = await startModelServer()
 const first = await startApp()
