@@ -83,10 +83,10 @@ function Conversation({ topicId }: { topicId: string }) {
   useEffect(() => {
     chat.engine = engine
   })
-  const { isStale } = engine.history
+  const { isLoading } = engine.history
   return (
-    <main data-topic={topicId} aria-busy={isStale}>
-      {!isStale && <List key={topicId} topicId={topicId} {...engine} />}
+    <main data-topic={topicId} aria-busy={isLoading}>
+      {!isLoading && <List key={topicId} topicId={topicId} {...engine} />}
     </main>
   )
 }

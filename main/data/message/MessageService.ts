@@ -17,6 +17,7 @@ import {
   type MessageStats,
   type MessageStatus,
   type MessageTree,
+  projectMessagePartsForRenderer,
   type UpdateMessage,
 } from '@shared/data/message'
 import type { TopicMessageHit } from '@shared/data/search'
@@ -99,7 +100,8 @@ export class MessageService {
   getBranchMessages(topicId: string, query: BranchQuery = {}): BranchMessagesPage {
     const db = this.database.getDb()
     const { activeNodeId, assistantId } = topicService.getByIdTx(db, topicId)
-    const { nodeId = activeNodeId, cursor, includeSiblings } = query
+    const { nodeId = activeNodeId, cursor, includeSiblings, deferToolOutputs } = query
+    const toMessage = deferToolOutputs ? rowToRendererMessage : rowToMessage
     const limit = Math.min(query.limit ?? DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE)
     const endId = cursor ? getMessageRowOfTopic(db, cursor, topicId).parentId : nodeId
     if (nodeId && nodeId !== activeNodeId) getMessageRowOfTopic(db, nodeId, topicId)
@@ -109,8 +111,8 @@ export class MessageService {
     const siblingsOf = includeSiblings ? readSiblings(db, page) : undefined
     return {
       items: page.map((row) => {
-        const siblingsGroup = siblingsOf?.get(row.id)?.map(rowToMessage)
-        return siblingsGroup ? { message: rowToMessage(row), siblingsGroup } : { message: rowToMessage(row) }
+        const siblingsGroup = siblingsOf?.get(row.id)?.map(toMessage)
+        return siblingsGroup ? { message: toMessage(row), siblingsGroup } : { message: toMessage(row) }
       }),
       ...(rows.length > limit && { nextCursor: page[0]!.id }),
       activeNodeId,
@@ -446,6 +448,13 @@ interface BranchQuery {
   cursor?: string
   limit?: number
   includeSiblings?: boolean
+  deferToolOutputs?: boolean
+}
+
+function rowToRendererMessage(row: MessageRow): Message {
+  const message = rowToMessage(row)
+  const parts = projectMessagePartsForRenderer(message.data.parts, row.topicId, row.id)
+  return parts === message.data.parts ? message : { ...message, data: { ...message.data, parts } }
 }
 
 type NewUserMessage = Pick<

@@ -60,14 +60,14 @@ export function useChatRuntimeState({
   })
   const stream = useTopicStreamStatus(topicId)
 
-  const { mutate, refresh } = history
+  const { change, refresh } = history
   useEffect(
     () =>
-      handOverStoredAnswers(topicId, async (answers) => {
-        await mutate((pages) => pages && keepShownParts(pages, answers), { revalidate: false })
+      handOverStoredAnswers(topicId, (answers) => {
+        change(({ items }) => keepShownParts(items, answers))
         return refresh()
       }),
-    [topicId, mutate, refresh],
+    [topicId, change, refresh],
   )
 
   // Turns that were opened elsewhere, without anybody who waits for them.

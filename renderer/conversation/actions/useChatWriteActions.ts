@@ -18,7 +18,7 @@ import { getBlockedTurnMessage } from '../stream/blockedTurn'
 import type { StreamRequest } from '../stream/StreamDispatchService'
 import { showReservedMessages, useHistoryAdapter } from '../tree/useHistoryAdapter'
 import type { TopicMessages } from '../tree/useTopicMessages'
-import { branchPaths } from './branchPaths'
+import { refreshTopic } from './refreshTopic'
 import { editMessage, type PartsEdit } from './editMessage'
 import { getDirectAssistantModelIds, getInheritedTurnOptions, toRequestOptions } from './turnOptions'
 
@@ -43,7 +43,7 @@ export function useChatWriteActions(options: WriteActionsOptions) {
   const [isStartingNewContext, setIsStartingNewContext] = useState(false)
 
   const actions = useMemo(() => {
-    const refresh = () => invalidate(branchPaths(topicId))
+    const refresh = () => refreshTopic(topicId, invalidate)
 
     /** Asks a question that is stored already. */
     async function answerAgain(request: Omit<StreamRequest, 'topicId' | 'trigger'>): Promise<void> {
@@ -65,21 +65,14 @@ export function useChatWriteActions(options: WriteActionsOptions) {
 
     async function toggleContextBoundary(): Promise<void> {
       const {
-        history: { uiMessages, activeNodeId, mutate },
+        history: { uiMessages, activeNodeId, change },
         scrollToBottom,
       } = latest.current
       if (!activeNodeId) return
       const active = uiMessages.find(({ id }) => id === activeNodeId)
       try {
         if (active && hasClearContextPart(active.parts)) {
-          await mutate(
-            (pages) =>
-              pages?.map((page) => ({
-                ...page,
-                items: page.items.filter(({ message }) => message.id !== activeNodeId),
-              })),
-            { revalidate: false },
-          )
+          change(({ items }) => items.filter(({ message }) => message.id !== activeNodeId))
           await dataApiService.delete('/messages/:id', {
             params: { id: activeNodeId },
             query: { cascade: false },

@@ -6,13 +6,13 @@ import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { classifyTurn } from '@renderer/services/turnState'
 
-import { branchPaths } from './branchPaths'
+import { refreshTopic } from './refreshTopic'
 
 /** How the reader moves between the branches of a topic, and begins new ones. */
 export function useTopicBranchActions(topicId: string) {
   const invalidate = useInvalidateCache()
   return useMemo(() => {
-    const refresh = () => invalidate(branchPaths(topicId))
+    const refresh = () => refreshTopic(topicId, invalidate)
     return {
       /**
        * Goes on from another version of a message, at the newest end below it: the answers to it are there, too.

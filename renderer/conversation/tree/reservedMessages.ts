@@ -1,7 +1,9 @@
-import type { BranchMessage, BranchMessagesPage, Message } from '@shared/data/message'
+import type { BranchMessage, Message } from '@shared/data/message'
 
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 import { isDeepEqual } from '@renderer/services/shareStructure'
+
+import type { BranchView } from './TopicBranch'
 
 /**
  * Messages that the main process has just stored, in the form in which they would be read: the list shows them at once,
@@ -34,15 +36,14 @@ export function reservedUIMessageToBranchMessage(
 }
 
 /**
- * The pages of a branch that goes on with these messages. Each stands below its parent; what stood there before becomes a
- * sibling or makes way. A message whose parent isn't on the pages is left out.
+ * The branch that goes on with these messages. Each stands below its parent; what stood there before becomes a sibling or
+ * makes way. A message whose parent isn't known is left out.
  */
 export function addToBranch(
-  pages: readonly BranchMessagesPage[],
+  { items, hasOlder }: Pick<BranchView, 'items' | 'hasOlder'>,
   added: readonly Message[],
-): BranchMessagesPage[] {
-  const path = pages.toReversed().flatMap((page) => page.items)
-  const isWhole = !pages.at(-1)?.nextCursor
+): BranchMessage[] {
+  const path = [...items]
   const isAdded = (item: BranchMessage | undefined) => added.some(({ id }) => id === item?.message.id)
   for (const message of added) {
     const known = path.findIndex((item) => item.message.id === message.id)
@@ -51,8 +52,8 @@ export function addToBranch(
       continue
     }
     const end = path.findIndex((item) => item.message.id === message.parentId) + 1
-    // The first message hangs below the root, which is on no page.
-    const isFirst = isWhole && (path[0]?.message.parentId ?? message.parentId) === message.parentId
+    // The first message hangs below the root, which nobody reads.
+    const isFirst = !hasOlder && (path[0]?.message.parentId ?? message.parentId) === message.parentId
     if (end === 0 && !isFirst) continue
     const replaced = path[end]
     const siblingsOf = ({ message: other, siblingsGroup = [] }: BranchMessage) => [...siblingsGroup, other]
@@ -69,9 +70,7 @@ export function addToBranch(
       path.splice(end, Infinity, { message })
     }
   }
-  // As many pages as before, so that as many are read next time.
-  const activeNodeId = path.at(-1)?.message.id ?? null
-  return pages.map((page, index) => ({ ...page, items: index === 0 ? path : [], activeNodeId }))
+  return path
 }
 
 /** A question that was reserved has got its text. */
@@ -80,29 +79,21 @@ function rewrite(item: BranchMessage, message: Message): BranchMessage {
 }
 
 /**
- * The pages with what was shown of answers that are read next. Parts that turn out to be stored as they were shown then
+ * The branch with what was shown of answers that are read next. Parts that turn out to be stored as they were shown then
  * stay the same objects, and their views aren't drawn again.
  */
 export function keepShownParts(
-  pages: readonly BranchMessagesPage[],
+  items: readonly BranchMessage[],
   answers: readonly UiMessage[],
-): BranchMessagesPage[] {
+): BranchMessage[] {
   const shown = new Map(answers.map(({ id, parts }) => [id, parts]))
   const keep = (message: Message): Message => {
     const parts = shown.get(message.id)
     return parts ? { ...message, data: { ...message.data, parts } } : message
   }
-  const isMeant = ({ message, siblingsGroup = [] }: BranchMessage) =>
-    shown.has(message.id) || siblingsGroup.some(({ id }) => shown.has(id))
-  return pages.map((page) => ({
-    ...page,
-    items: page.items.map((item) =>
-      isMeant(item)
-        ? {
-            message: keep(item.message),
-            ...(item.siblingsGroup && { siblingsGroup: item.siblingsGroup.map(keep) }),
-          }
-        : item,
-    ),
-  }))
+  return items.map((item) => {
+    const { message, siblingsGroup } = item
+    if (!shown.has(message.id) && !siblingsGroup?.some(({ id }) => shown.has(id))) return item
+    return { message: keep(message), ...(siblingsGroup && { siblingsGroup: siblingsGroup.map(keep) }) }
+  })
 }

@@ -1,4 +1,4 @@
-import type { BranchMessage, BranchMessagesPage, Message } from '@shared/data/message'
+import type { BranchMessage, Message } from '@shared/data/message'
 import { describe, expect, it } from 'vitest'
 
 import { mergeMessagesById } from './mergeMessages'
@@ -68,30 +68,17 @@ it('joins lists of messages without repeats, the later word over the earlier', (
 })
 
 describe('messages that were only just stored', () => {
-  /** Newest page first, as they are read. */
-  const pages: BranchMessagesPage[] = [
-    ['q2', 'a2'],
-    ['q1', 'a1'],
-  ].map((ids, index) => ({
-    items: ids.map((id) => ({
-      message: message(id, {
-        parentId: { q2: 'a1', a2: 'q2', q1: 'root', a1: 'q1' }[id],
-        role: id.startsWith('a') ? 'assistant' : 'user',
-        siblingsGroupId: id === 'a2' ? 7 : 0,
-      }),
-    })),
-    activeNodeId: 'a2',
-    assistantId: null,
-    ...(index === 0 && { nextCursor: 'q2' }),
+  const items = ['q1', 'a1', 'q2', 'a2'].map((id) => ({
+    message: message(id, {
+      parentId: { q2: 'a1', a2: 'q2', q1: 'root', a1: 'q1' }[id],
+      role: id.startsWith('a') ? 'assistant' : 'user',
+      siblingsGroupId: id === 'a2' ? 7 : 0,
+    }),
   }))
-  const add = (...added: Message[]) => {
-    const result = addToBranch(pages, added)
-    expect(result).toHaveLength(pages.length)
-    const items = result.toReversed().flatMap((page) => page.items)
-    return items
+  const add = (...added: Message[]) =>
+    addToBranch({ items, hasOlder: false }, added)
       .map((item) => [item.message.id, ...(item.siblingsGroup ?? []).map(({ id }) => id)].join('/'))
       .join(' ')
-  }
 
   it.each<[string, Message[], string]>([
     [
@@ -112,7 +99,7 @@ describe('messages that were only just stored', () => {
   })
 
   it('begin a topic', () => {
-    const empty = [{ items: [], activeNodeId: null, assistantId: null }]
-    expect(addToBranch(empty, [message('q', { parentId: 'root' })])[0]!.items).toHaveLength(1)
+    const empty = { items: [], hasOlder: false }
+    expect(addToBranch(empty, [message('q', { parentId: 'root' })])).toHaveLength(1)
   })
 })

@@ -17,7 +17,7 @@ export interface HistoryAdapter {
 
 export function useHistoryAdapter(
   topicId: string,
-  { mutate, refresh }: Pick<TopicMessages, 'mutate' | 'refresh'>,
+  { change, refresh }: Pick<TopicMessages, 'change' | 'refresh'>,
 ): HistoryAdapter {
   // A turn may outlast the user's stay in the topic; the list then shows another one.
   const shownTopicId = useLatest(topicId)
@@ -26,13 +26,13 @@ export function useHistoryAdapter(
       async seedReservedMessages(messages) {
         if (shownTopicId.current !== topicId) return
         const stored = messages.map((message) => reservedUIMessageToBranchMessage(topicId, message).message)
-        await mutate((pages) => pages && addToBranch(pages, stored), { revalidate: false })
+        change((branch) => addToBranch(branch, stored))
       },
       async rollback() {
         if (shownTopicId.current === topicId) await refresh()
       },
     }),
-    [topicId, shownTopicId, mutate, refresh],
+    [topicId, shownTopicId, change, refresh],
   )
 }
 

@@ -34,6 +34,8 @@ export const messageApi = {
         cursor: z.string().optional(),
         limit: z.int().positive().optional(),
         includeSiblings: z.boolean().optional(),
+        /** Large outputs of tools stay behind; see toolOutput.ts. */
+        deferToolOutputs: z.boolean().optional(),
       }),
       response: answer<BranchMessagesPage>(),
     },
