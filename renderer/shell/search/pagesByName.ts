@@ -9,6 +9,7 @@ export function findPagesByName(query: string): Extract<SearchRecent, { type: 'r
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return []
   return listPages()
+    .filter((page) => !page.isOnlyOpenedByOthers)
     .flatMap((page) => [page, ...(page.places ?? [])])
     .map(({ path, titleKey }) => ({ type: 'route' as const, url: path, title: i18n.t(titleKey) }))
     .filter(({ title }) => words.every((word) => title.toLowerCase().includes(word)))

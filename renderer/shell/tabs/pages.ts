@@ -11,6 +11,8 @@ export interface PageRow {
   isRepeatable?: boolean
   /** Its tabs are named by what they show. */
   isPageTitled?: boolean
+  /** Shows nothing by itself, so search doesn't offer it. */
+  isOnlyOpenedByOthers?: boolean
   /** What lies below the page and is found by its own name. */
   places?: readonly { path: string; titleKey: string }[]
   /** Loads when the page is first shown. */

@@ -1,5 +1,5 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
-import { LayoutGridIcon, MessageSquareIcon, SettingsIcon } from 'lucide-react'
+import { FileIcon, LayoutGridIcon, MessageSquareIcon, SettingsIcon } from 'lucide-react'
 
 import { settingsPages } from '@renderer/pages/settings/settingsPages'
 import { definePages } from '@renderer/shell/tabs/pages'
@@ -19,6 +19,18 @@ export const pages = definePages([
     titleKey: 'title.launchpad',
     icon: LayoutGridIcon,
     page: lazyRouteComponent(() => import('@renderer/shell/launchpad/LaunchpadPage'), 'LaunchpadPage'),
+  },
+  {
+    path: '/app/file-preview',
+    titleKey: 'common.preview',
+    icon: FileIcon,
+    isRepeatable: true,
+    isPageTitled: true,
+    isOnlyOpenedByOthers: true,
+    page: lazyRouteComponent(
+      () => import('@renderer/pages/file-preview/FilePreviewPage'),
+      'FilePreviewRoute',
+    ),
   },
   {
     path: '/settings',

@@ -1,0 +1,96 @@
+import { type AbsoluteFilePath, createFilePathHandle } from '@shared/data/file'
+import { type ReactNode, useMemo } from 'react'
+
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import { FilePreviewPluginRenderer } from './FilePreviewPluginRenderer'
+import { FilePreviewState } from './FilePreviewState'
+import { FilePreviewLayout, FilePreviewLoading } from './layout'
+import { getFilePreviewFileName, normalizeFilePreviewPath } from './paths'
+import { choosePlugin, type FilePreviewType } from './plugins'
+import { FilePreviewToolbarPortalHost, FilePreviewToolbarPortalProvider } from './toolbar'
+import { useLoaded } from './useLoaded'
+
+interface FilePreviewProps {
+  /** Absolute. */
+  filePath: string
+  /** Stands above the file, beside its tools; without one there is no header. */
+  header?: ReactNode
+  /** Another number shows the file as it is now. */
+  refreshKey?: number
+  type?: FilePreviewType
+}
+
+/** Shows any file of this computer as what it is, and says so where it can't. */
+export function FilePreview({ filePath, header, refreshKey = 0, type = 'file' }: FilePreviewProps) {
+  const path = useMemo(() => tryNormalize(filePath), [filePath])
+  return (
+    <FilePreviewShell header={header}>
+      {path === null ? (
+        <FilePreviewState kind="invalid_path" />
+      ) : (
+        <FileView path={path} refreshKey={refreshKey} type={type} />
+      )}
+    </FilePreviewShell>
+  )
+}
+
+function tryNormalize(path: string): AbsoluteFilePath | null {
+  try {
+    return normalizeFilePreviewPath(path)
+  } catch {
+    return null // The state of the preview says so.
+  }
+}
+
+interface FileViewProps {
+  path: AbsoluteFilePath
+  refreshKey: number
+  type: FilePreviewType
+}
+
+function FileView({ path, refreshKey, type }: FileViewProps) {
+  const found = useLoaded(`${path}\0${refreshKey}`, () =>
+    ipcApi.request('file.get_metadata', createFilePathHandle(path)),
+  )
+  if (found.status === 'loading') return <FilePreviewLoading />
+  const metadata = found.status === 'ready' ? found.value : null
+  if (!metadata) return <FilePreviewState kind="unavailable" />
+  if (metadata.kind === 'directory') return <FilePreviewState kind="directory" />
+  const plugin = choosePlugin(path, metadata)
+  if (!plugin) return <FilePreviewState kind="unsupported" filePath={path} />
+  return (
+    <FilePreviewPluginRenderer
+      plugin={plugin}
+      filePath={path}
+      fileName={getFilePreviewFileName(path)}
+      metadata={metadata}
+      refreshKey={refreshKey}
+      type={type}
+    />
+  )
+}
+
+interface FilePreviewShellProps {
+  header?: ReactNode
+  children: ReactNode
+}
+
+export function FilePreviewShell({ header, children }: FilePreviewShellProps) {
+  if (header === undefined) return children
+  return (
+    <FilePreviewToolbarPortalProvider>
+      <FilePreviewLayout.Frame>
+        <div
+          data-ui="ui.file-preview-shell.file-preview-header"
+          data-testid="file-preview-header"
+          className="flex h-(--navbar-height) shrink-0 items-center gap-2 border-b px-3"
+        >
+          <div className="min-w-0 flex-1 truncate">{header}</div>
+          <FilePreviewToolbarPortalHost />
+        </div>
+        <div className="min-h-0 flex-1 overflow-hidden">{children}</div>
+      </FilePreviewLayout.Frame>
+    </FilePreviewToolbarPortalProvider>
+  )
+}

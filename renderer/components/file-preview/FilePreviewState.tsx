@@ -1,0 +1,70 @@
+import { createFilePathHandle } from '@shared/data/file'
+import {
+  FileQuestionMarkIcon,
+  FileWarningIcon,
+  FileXIcon,
+  FolderOpenIcon,
+  type LucideIcon,
+} from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { EmptyState, toast } from '@renderer/components/kit'
+import { safeOpen } from '@renderer/services/safeOpen'
+
+import { FilePreviewLayout } from './layout'
+
+export type FilePreviewStateKind = 'invalid_path' | 'directory' | 'unavailable' | 'unsupported'
+
+const textsOf = (kind: FilePreviewStateKind) => ({
+  title: `file_preview.${kind}.title`,
+  description: `file_preview.${kind}.description`,
+})
+
+export const FILE_PREVIEW_STATE_KEYS = {
+  invalid_path: textsOf('invalid_path'),
+  directory: textsOf('directory'),
+  unavailable: textsOf('unavailable'),
+  unsupported: textsOf('unsupported'),
+} satisfies Record<FilePreviewStateKind, { title: string; description: string }>
+
+const ICONS: Record<FilePreviewStateKind, LucideIcon> = {
+  invalid_path: FileXIcon,
+  directory: FolderOpenIcon,
+  unavailable: FileWarningIcon,
+  unsupported: FileQuestionMarkIcon,
+}
+
+interface FilePreviewStateProps {
+  kind: FilePreviewStateKind
+  /** For what can be opened elsewhere. */
+  filePath?: string
+}
+
+/** Stands where there is no file to see, and says why. */
+export function FilePreviewState({ kind, filePath = '' }: FilePreviewStateProps) {
+  const { t } = useTranslation()
+  const { title, description } = FILE_PREVIEW_STATE_KEYS[kind]
+  const open = async () => {
+    try {
+      await safeOpen(createFilePathHandle(filePath))
+    } catch {
+      toast.error(t('file_preview.unsupported.open_error')) // The log has the reason.
+    }
+  }
+  return (
+    <FilePreviewLayout.Frame>
+      <FilePreviewLayout.Content>
+        <EmptyState
+          icon={ICONS[kind]}
+          title={t(title)}
+          description={t(description)}
+          className="h-full"
+          {...(kind === 'unsupported' && {
+            actionLabel: t('file_preview.unsupported.action'),
+            onAction: () => void open(),
+          })}
+        />
+      </FilePreviewLayout.Content>
+    </FilePreviewLayout.Frame>
+  )
+}

@@ -1,0 +1,51 @@
+import { LoaderIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn, Scrollbar, type ScrollbarProps } from '@renderer/components/kit'
+
+function Frame({ children }: { children: ReactNode }) {
+  return (
+    <div data-ui="file-preview.view" className="flex size-full min-h-0 flex-col overflow-hidden">
+      {children}
+    </div>
+  )
+}
+
+function Content({ className, ...rest }: ScrollbarProps) {
+  return (
+    <Scrollbar
+      data-testid="file-preview-content"
+      className={cn('flex min-h-0 flex-1 flex-col', className)}
+      {...rest}
+    />
+  )
+}
+
+/** What all views of files stand in. */
+export const FilePreviewLayout = { Frame, Content }
+
+/** Says that something is on its way; for the middle of a box. */
+export function PreviewLoading({ name }: { name: string }) {
+  const { t } = useTranslation()
+  return (
+    <div
+      data-ui={name}
+      role="status"
+      className="flex flex-1 animate-[fade-in_150ms_150ms_backwards] items-center justify-center gap-2 text-sm text-muted-foreground"
+    >
+      <LoaderIcon aria-hidden size={16} className="animate-spin" />
+      {t('file_preview.loading')}
+    </div>
+  )
+}
+
+export function FilePreviewLoading() {
+  return (
+    <FilePreviewLayout.Frame>
+      <FilePreviewLayout.Content>
+        <PreviewLoading name="ui.file-preview-loading" />
+      </FilePreviewLayout.Content>
+    </FilePreviewLayout.Frame>
+  )
+}

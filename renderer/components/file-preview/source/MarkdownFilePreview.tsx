@@ -1,0 +1,62 @@
+import { dirnameSimple } from '@shared/data/file'
+import { joinPath } from '@renderer/components/kit'
+import { useId, useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  CHAT_MARKDOWN_COMPONENTS,
+  type MarkdownComponents,
+} from '@renderer/components/message/markdown/elements'
+import { Picture } from '@renderer/components/message/markdown/elements/Picture'
+import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
+import { withChatPlugins } from '@renderer/components/message/markdown/syntax/plugins'
+
+import { toSafeFileUrl } from '../paths'
+import type { FilePreviewPluginProps } from '../plugins'
+import { SourceFilePreview } from './SourceFilePreview'
+
+const MARKDOWN_PLUGINS = withChatPlugins({ singleDollarMath: true })
+
+export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  const folder = dirnameSimple(props.filePath)
+  const components = useMemo(() => withPicturesOf(folder), [folder])
+  return (
+    <SourceFilePreview {...props} kind="markdown" maxMebibytes={5}>
+      {(text) => (
+        <Markdown
+          id={id}
+          plugins={MARKDOWN_PLUGINS}
+          components={components}
+          footnoteLabel={t('common.footnotes')}
+          className="mx-auto w-full max-w-224 px-8 py-6"
+        >
+          {text}
+        </Markdown>
+      )}
+    </SourceFilePreview>
+  )
+}
+
+/** Pictures that lie beside the text are shown; those from the web wait to be asked for, as in a conversation. */
+function withPicturesOf(folder: string): MarkdownComponents {
+  return {
+    ...CHAT_MARKDOWN_COMPONENTS,
+    img({ node, ...props }) {
+      const { src = '', alt = '' } = props
+      const isOwn = typeof src === 'string' && src !== '' && !/^(?:[a-z][a-z\d+.-]*:|[/\\#])/i.test(src)
+      if (!isOwn) return <Picture node={node} {...props} />
+      return <img {...props} alt={alt} src={toSafeFileUrl(joinPath(folder, decode(src)))} loading="lazy" />
+    },
+  }
+}
+
+function decode(address: string): string {
+  const [path = ''] = address.split(/[?#]/)
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path // A "%" that stands for itself.
+  }
+}
