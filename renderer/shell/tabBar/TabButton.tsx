@@ -69,7 +69,7 @@ export function NormalTabButton(props: NormalTabButtonProps) {
   return (
     <div
       ref={tabRef}
-      className={cn(look(isActive), 'group/tab w-40 min-w-14', width !== undefined && 'shrink-0')}
+      className={cn(look(isActive), 'group/tab @container w-40 min-w-14', width !== undefined && 'shrink-0')}
       style={{ ...placeOf(drag), ...(width !== undefined && { width, transition: 'width 200ms ease' }) }}
       onPointerDown={drag.onPointerDown}
       onAuxClick={(event) => event.button === 1 && onClose()}
@@ -94,7 +94,8 @@ export function NormalTabButton(props: NormalTabButtonProps) {
         aria-label={t('tab.close')}
         // Delete closes the tab that has the focus.
         tabIndex={-1}
-        className="mr-1.5 flex size-5 shrink-0 items-center justify-center rounded-full text-icon opacity-0 transition-opacity group-focus-within/tab:opacity-100 group-hover/tab:opacity-100 hover:bg-accent hover:text-foreground"
+        // In a narrow tab the name needs the room more.
+        className="mr-1.5 hidden size-5 shrink-0 items-center justify-center rounded-full text-icon opacity-0 transition-opacity @min-[6rem]:flex group-focus-within/tab:opacity-100 group-hover/tab:opacity-100 hover:bg-accent hover:text-foreground"
         onPointerDown={(event) => event.stopPropagation()}
         onClick={onClose}
       >
