@@ -15,6 +15,7 @@ import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
+import { diagramHandlers } from './web/plantUml'
 import { webSearchHandlers } from './web/search/webSearchHandlers'
 
 /** Every route of the pages with its handler; a route without one doesn't compile. */
@@ -23,6 +24,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiStreamHandlers,
   ...appHandlers,
   ...citationHandlers,
+  ...diagramHandlers,
   ...fileHandlers,
   ...commandHandlers,
   ...guestHandlers,

@@ -4,6 +4,7 @@ import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { citationRoutes } from './citation'
+import { diagramRoutes } from './diagram'
 import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
 import { commandRoutes } from './command'
@@ -27,6 +28,7 @@ export const ipcRequestSchemas = {
   ...aiStreamRoutes,
   ...appRoutes,
   ...citationRoutes,
+  ...diagramRoutes,
   ...fileRequestSchemas,
   ...commandRoutes,
   ...guestRoutes,

@@ -29,6 +29,8 @@ export function useDebouncedRender(
   const [isLoading, setLoading] = useState(false)
   /** Ends what is scheduled or being drawn. */
   const current = useRef<AbortController>(undefined)
+  /** What the container shows. A view in a hidden tab comes back as it was. */
+  const drawn = useRef<{ text: string; render: RenderAction }>(undefined)
   const mayRender = useRef(shouldRender)
   useEffect(() => void (mayRender.current = shouldRender), [shouldRender])
 
@@ -68,6 +70,7 @@ export function useDebouncedRender(
           fault = (reason instanceof Error && reason.message) || 'Unknown rendering error'
         }
         if (signal.aborted) return
+        drawn.current = { text, render }
         setError(fault)
         setLoading(false)
       }
@@ -78,9 +81,10 @@ export function useDebouncedRender(
   )
 
   useEffect(() => {
+    if (drawn.current?.text === value && drawn.current.render === render) return
     startTransition(() => triggerRender(value))
     return () => current.current?.abort()
-  }, [value, triggerRender])
+  }, [value, render, triggerRender])
 
   return { containerRef, error, isLoading, triggerRender, cancelRender, clearError, setLoading }
 }

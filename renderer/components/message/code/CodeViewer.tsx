@@ -6,9 +6,9 @@ import { cn, uuid } from '@renderer/components/kit'
 
 import { useCodeStyle } from './CodeStyleProvider'
 import { LinesInSight } from './LinesInSight'
+import { LinesNearSight } from './LinesNearSight'
 import { saveSelection, textOfSelection } from './selection'
 import { useCodeHighlight } from './useCodeHighlight'
-import { VirtualizedRow } from './VirtualizedRow'
 
 export interface CodeViewerProps {
   value: string
@@ -18,7 +18,7 @@ export interface CodeViewerProps {
   height?: CSSProperties['height']
   /** In pixels; longer texts scroll inside. */
   maxHeight?: number
-  /** As high as its text, and all of it in the page; otherwise only the lines in sight are. */
+  /** As high as its text; otherwise it scrolls by itself. */
   expanded?: boolean
   wrapped?: boolean
   className?: string
@@ -47,10 +47,9 @@ export const CodeViewer = memo(function CodeViewer({
   const { tokenLines, highlightLines } = useCodeHighlight({ rawLines, language, callerId })
   const [lastInSight, setLastInSight] = useState(0)
   const isColoured = value.length <= MAX_COLOURED
-  const needed = expanded ? rawLines.length : lastInSight
   useEffect(() => {
-    if (isColoured && needed > 0) highlightLines(needed)
-  }, [isColoured, highlightLines, needed])
+    if (isColoured && lastInSight > 0) highlightLines(lastInSight)
+  }, [isColoured, highlightLines, lastInSight])
 
   const viewer = useRef<HTMLDivElement>(null)
   const copy = (event: ClipboardEvent) => {
@@ -68,6 +67,7 @@ export const CodeViewer = memo(function CodeViewer({
     highlightEnabled: isColoured,
     showLineNumbers: Boolean(options?.lineNumbers),
   })
+  const Lines = expanded ? LinesNearSight : LinesInSight
   return (
     <div
       ref={viewer}
@@ -86,22 +86,14 @@ export const CodeViewer = memo(function CodeViewer({
       }}
       onCopy={copy}
     >
-      {expanded ? (
-        <div className="code-lines">
-          {rawLines.map((_, index) => (
-            <VirtualizedRow key={index} {...rowAt(index)} />
-          ))}
-        </div>
-      ) : (
-        <LinesInSight
-          viewer={viewer}
-          rawLines={rawLines}
-          lineHeight={lineHeight}
-          wrapped={wrapped}
-          rowAt={rowAt}
-          onSight={setLastInSight}
-        />
-      )}
+      <Lines
+        viewer={viewer}
+        rawLines={rawLines}
+        lineHeight={lineHeight}
+        wrapped={wrapped}
+        rowAt={rowAt}
+        onSight={setLastInSight}
+      />
     </div>
   )
 })

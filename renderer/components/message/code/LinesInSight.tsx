@@ -1,7 +1,7 @@
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual'
-import { type RefObject, useEffect, useMemo, useState } from 'react'
+import { type RefObject, useEffect, useMemo } from 'react'
 
-import { saveSelection } from './selection'
+import { useSelectedLines } from './useSelectedLines'
 import { VirtualizedRow, type VirtualizedRowProps } from './VirtualizedRow'
 
 /** Lines drawn, and coloured, beyond those in sight. */
@@ -47,23 +47,6 @@ export function LinesInSight({ viewer, rawLines, lineHeight, wrapped, rowAt, onS
       ))}
     </div>
   )
-}
-
-const NO_LINES: readonly number[] = []
-
-/** The first and last selected line, which have to stay in the page, or the selection would go with them. */
-function useSelectedLines(viewer: RefObject<HTMLElement | null>): readonly number[] {
-  const [lines, setLines] = useState(NO_LINES)
-  useEffect(() => {
-    const watch = () => {
-      const selection = viewer.current && saveSelection(viewer.current)
-      const next = selection ? [selection.startLine, selection.endLine] : NO_LINES
-      setLines((current) => (current.join() === next.join() ? current : next))
-    }
-    document.addEventListener('selectionchange', watch)
-    return () => document.removeEventListener('selectionchange', watch)
-  }, [viewer])
-  return lines
 }
 
 const withLines = (range: number[], lines: readonly number[], count: number): number[] =>

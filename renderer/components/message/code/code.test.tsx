@@ -33,8 +33,8 @@ function Themed({ mode = 'light', children }: { mode?: 'light' | 'dark'; childre
   )
 }
 
-it('shows 500 lines as they are, and copies them as they are', async () => {
-  const code = source(500)
+it('shows 400 lines as they are, and copies them as they are', async () => {
+  const code = source(400)
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   await render(
     <Themed>
@@ -53,6 +53,37 @@ it('shows 500 lines as they are, and copies them as they are', async () => {
 
   getSelection()!.selectAllChildren(document.querySelector('.code-lines')!)
   expect(getSelection()!.toString()).toBe(code)
+})
+
+it('draws what is in sight of long code in a text, and copies all that is selected', async () => {
+  const code = source(5000)
+  const show = (length: number) => (
+    <div id="list" style={{ height: 500, overflowY: 'auto' }}>
+      <p>before</p>
+      <Themed>
+        <CodeBlock code={source(length)} language="ts" />
+      </Themed>
+      <p>after</p>
+    </div>
+  )
+  const screen = await render(show(10))
+  const list = document.getElementById('list')!
+  for (let length = 500; length <= 5000; length += 500) {
+    await screen.rerender(show(length))
+    list.scrollTop = list.scrollHeight
+    await vi.waitFor(() => expect(lines().at(-1)!.textContent).toBe(lineAt(length - 1)))
+  }
+  await vi.waitFor(isColoured)
+  expect(lines().length).toBeLessThan(500)
+
+  const [before, after] = document.querySelectorAll('#list > p')
+  getSelection()!.setBaseAndExtent(before!, 0, after!, 1)
+  const copied = new Promise<string>((resolve) => {
+    document.addEventListener('copy', () => resolve(getSelection()!.toString()), { once: true })
+  })
+  document.execCommand('copy')
+  expect(await copied).toContain(`\n${code}\n`)
+  await vi.waitFor(() => expect(lines().length).toBeLessThan(500))
 })
 
 it('breaks long lines on demand', async () => {

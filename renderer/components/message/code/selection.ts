@@ -20,8 +20,22 @@ export function saveSelection(viewer: Element): SavedSelection | undefined {
   )
 }
 
+/** The lines of this viewer at which a selection begins or ends; it may go on outside. */
+export function selectedEnds(viewer: Element): number[] {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed) return []
+  const ends = [selection.anchorNode, selection.focusNode].flatMap((node) => {
+    const row = node && viewer.contains(node) && rowOf(node)
+    return row ? [Number(row.getAttribute('data-index'))] : []
+  })
+  return ends.toSorted((a, b) => a - b)
+}
+
+const rowOf = (node: Node): Element | null | undefined =>
+  (node instanceof Element ? node : node.parentElement)?.closest('[data-index]')
+
 function placeOf(node: Node, offset: number): { line: number; offset: number } | undefined {
-  const row = (node instanceof Element ? node : node.parentElement)?.closest('[data-index]')
+  const row = rowOf(node)
   if (!row) return undefined
   const before = document.createRange()
   before.selectNodeContents(row.querySelector('.line-content') ?? row)

@@ -1,0 +1,103 @@
+import { memo, type SyntheticEvent, useCallback, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Input } from '@renderer/components/kit'
+import { usePersistCache } from '@renderer/hooks/useCache'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import { WhiteHost } from './hosts'
+import { ImagePreviewLayout } from './ImagePreviewLayout'
+import { renderSvgInShadowHost } from './renderSvgInShadowHost'
+import type { DiagramPreviewProps } from './SvgPreview'
+import { type RenderAction, useDebouncedRender } from './useDebouncedRender'
+
+export const PlantUmlPreview = memo(function PlantUmlPreview(props: DiagramPreviewProps) {
+  const [server, setServer] = usePersistCache('ui.plantuml.server')
+  const [isChanging, setIsChanging] = useState(false)
+  if (server && !isChanging) {
+    return <Drawing {...props} server={server} onChangeServer={() => setIsChanging(true)} />
+  }
+  return (
+    <ServerForm
+      server={server}
+      onSave={(next) => {
+        setServer(next)
+        setIsChanging(false)
+      }}
+    />
+  )
+})
+
+interface DrawingProps extends DiagramPreviewProps {
+  server: string
+  onChangeServer: () => void
+}
+
+function Drawing({ children = '', enableToolbar = false, ref, server, onChangeServer }: DrawingProps) {
+  const { t } = useTranslation()
+  const render = useCallback<RenderAction>(
+    async (source, container, signal) => {
+      const answer = await ipcApi.request('diagram.draw_plantuml', { server, source })
+      if (signal.aborted) return
+      if (answer.status !== 200) throw new Error(explain(answer))
+      renderSvgInShadowHost(answer.svg, container)
+    },
+    [server],
+  )
+  const { containerRef, error, isLoading } = useDebouncedRender(children, render)
+  return (
+    <ImagePreviewLayout
+      source="plantuml"
+      loading={isLoading}
+      error={error}
+      enableToolbar={enableToolbar}
+      ref={ref}
+      imageRef={containerRef}
+    >
+      <WhiteHost ref={containerRef} className="plantuml-preview special-preview" />
+      {error && (
+        <Button variant="ghost" size="sm" className="m-2 self-start" onClick={onChangeServer}>
+          {t('code_block.plantuml.change_server')}
+        </Button>
+      )}
+    </ImagePreviewLayout>
+  )
+}
+
+function explain({ status, statusText }: { status: number; statusText: string }): string {
+  if (status === 400) {
+    return 'Diagram rendering failed (400): This is likely due to a syntax error in the diagram. Please check your code.'
+  }
+  if (status >= 500) {
+    return `Diagram rendering failed (${status}): The PlantUML server is temporarily unavailable. Please try again later.`
+  }
+  return `Diagram rendering failed, server returned: ${status} ${statusText}`
+}
+
+/** Nobody hears of a diagram before the user has said who may draw it. */
+function ServerForm({ server, onSave }: { server: string; onSave: (server: string) => void }) {
+  const { t } = useTranslation()
+  const save = (event: SyntheticEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    onSave(String(new FormData(event.currentTarget).get('server')).trim())
+  }
+  return (
+    <form className="flex flex-col gap-2 p-4 text-sm" onSubmit={save}>
+      <label className="text-muted-foreground">
+        {t('code_block.plantuml.server')}
+        <Input
+          name="server"
+          type="url"
+          required
+          pattern="https?://.+"
+          defaultValue={server}
+          placeholder="http://localhost:8080"
+          className="mt-2 max-w-md text-foreground"
+        />
+      </label>
+      <Button type="submit" size="sm" variant="outline" className="self-start">
+        {t('common.save')}
+      </Button>
+    </form>
+  )
+}
