@@ -40,13 +40,26 @@ export function ImagePreviewLayout({
   })
   useImperativeHandle(ref, () => tools, [tools])
   return (
-    <div className={cn('image-preview-layout relative flex flex-col', className)} aria-busy={loading}>
+    <div
+      className={cn('image-preview-layout group relative flex flex-col', className)}
+      aria-busy={loading}
+      data-toolbar={(enableToolbar && !error) || undefined}
+    >
       {loading && (
         <div className="pointer-events-none absolute inset-0 z-1 flex min-h-8 items-center justify-center">
           <LoadingIcon className="text-muted-foreground" size={20} />
         </div>
       )}
-      {error && <Alert type="error" showIcon className="m-2 whitespace-pre-wrap" description={error} />}
+      {error && (
+        <div className="p-2">
+          <Alert
+            type="error"
+            showIcon
+            className="font-mono text-xs whitespace-pre-wrap"
+            description={error}
+          />
+        </div>
+      )}
       {children}
       {enableToolbar && !error && <ImageToolbar {...tools} />}
     </div>

@@ -45,7 +45,12 @@ export function ImageToolbar({ pan, zoom, dialog, className }: ImageToolbarProps
       role="toolbar"
       aria-label={t('preview.label')}
       data-ui="ui.image-toolbar"
-      className={cn('absolute right-2 bottom-2 z-1 grid grid-cols-3 gap-0.5', className)}
+      className={cn(
+        'absolute right-2 bottom-2 z-1 grid grid-cols-3 gap-0.5',
+        // The picture is to be seen first.
+        'opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100',
+        className,
+      )}
     >
       {tools.map((tool) => {
         if (!tool) return <span key="empty" />

@@ -77,22 +77,23 @@ function explain({ status, statusText }: { status: number; statusText: string })
 /** Nobody hears of a diagram before the user has said who may draw it. */
 function ServerForm({ server, onSave }: { server: string; onSave: (server: string) => void }) {
   const { t } = useTranslation()
-  const save = (event: SyntheticEvent<HTMLFormElement>) => {
+  const [address, setAddress] = useState(server)
+  const save = (event: SyntheticEvent) => {
     event.preventDefault()
-    onSave(String(new FormData(event.currentTarget).get('server')).trim())
+    onSave(address.trim())
   }
   return (
-    <form className="flex flex-col gap-2 p-4 text-sm" onSubmit={save}>
-      <label className="text-muted-foreground">
+    <form className="flex flex-col gap-2 px-4 pb-4 text-sm" onSubmit={save}>
+      <label className="flex flex-col gap-2 text-muted-foreground">
         {t('code_block.plantuml.server')}
         <Input
-          name="server"
           type="url"
           required
           pattern="https?://.+"
-          defaultValue={server}
+          value={address}
+          onChange={({ target }) => setAddress(target.value)}
           placeholder="http://localhost:8080"
-          className="mt-2 max-w-md text-foreground"
+          className="max-w-md text-foreground"
         />
       </label>
       <Button type="submit" size="sm" variant="outline" className="self-start">

@@ -4,7 +4,7 @@ import { cn } from '@renderer/components/kit'
 
 /** For drawings in black on nothing. */
 export function WhiteHost({ className, ...rest }: ComponentProps<'div'>) {
-  return <div className={cn('min-h-8 cursor-grab', className)} {...rest} />
+  return <div className={cn('min-h-8 cursor-grab group-data-toolbar:min-h-26', className)} {...rest} />
 }
 
 /** For drawings that suit the theme, or have a ground of their own. */

@@ -11,15 +11,16 @@ const HOST_STYLE = `
     width: 100%;
     height: 100%;
     overflow: hidden;
-    padding: 1em;
-    border: var(--shadow-host-border, 0.5px solid var(--border));
+    /* The page takes both from all its elements. */
+    padding: 1em !important;
+    border: var(--shadow-host-border, 0.5px solid var(--border)) !important;
     border-radius: var(--shadow-host-border-radius, 8px);
     background-color: var(--shadow-host-background-color, white);
     white-space: normal;
     /* Nothing in a drawing can cover the page around it. */
     contain: paint;
   }
-  svg { display: block; margin: auto; }
+  svg { display: block; margin: auto; max-height: min(70vh, 50rem); }
 `
 
 /** Shows a drawing in `host`, where its styles can't reach the page, nor those of the page the drawing. */

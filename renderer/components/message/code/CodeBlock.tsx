@@ -1,13 +1,16 @@
-import { TextWrapIcon } from 'lucide-react'
-import { useMemo, useState } from 'react'
-import { useTranslation } from 'react-i18next'
+import { type ReactNode, useImperativeHandle, useMemo, useRef, useState } from 'react'
 
-import { Button, CopyButton, NormalTooltip } from '@renderer/components/kit'
-import { useMessageRenderConfig } from '@renderer/components/message-list'
+import type { PreviewHandle } from '@renderer/components/diagrams'
+import { CodeEditor } from '@renderer/components/kit'
+import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { usePreference } from '@renderer/hooks/usePreference'
 
+import { useChatMarkdownRender } from '../markdown/context'
 import { useCodeStyle } from './CodeStyleProvider'
 import { CodeViewer } from './CodeViewer'
+import { getSpecialKind, SpecialView } from './specialViews'
+import { CodeTools } from './toolbar/CodeTools'
+import type { CodeViewMode, SourceViewHandle } from './toolbar/tools'
 import { useHasBeenIdle } from './useHasBeenIdle'
 
 export interface CodeBlockProps {
@@ -15,60 +18,153 @@ export interface CodeBlockProps {
   id?: string
   code: string
   language?: string
+  /** The code isn't finished: the text ends in it. */
+  isOpen?: boolean
 }
 
-/** Code in a message, with its colours, ready to be copied. */
-export function CodeBlock({ id, code, language = 'text' }: CodeBlockProps) {
+/** So high is a long block that is folded. */
+const FOLDED_HEIGHT = 350
+
+/** Code in a message, with its colours, and as the picture that it describes. */
+export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeBlockProps) {
   const { frameStyle } = useCodeStyle()
-  const { fontSize } = useMessageRenderConfig()
-  const [hasLineNumbers] = usePreference('chat.code.line_numbers')
+  const { fontSize, codeFancyBlock } = useMessageRenderConfig()
   const [wrapsByDefault] = usePreference('chat.code.wrap')
   const [wrapChoice, setWrapChoice] = useState<boolean>()
   const isWrapped = wrapChoice ?? wrapsByDefault
-  const viewerOptions = useMemo(() => ({ lineNumbers: hasLineNumbers }), [hasLineNumbers])
+  const [isFolded, setIsFolded] = useState(false)
+
+  const text = useChatMarkdownRender()
+  const actions = useOptionalMessageListActions()
+  const isStreaming = isOpen && text?.isStreaming === true
+  const specialKind = codeFancyBlock ? getSpecialKind(language, code) : undefined
+  const [chosenMode, setChosenMode] = useState<CodeViewMode>()
+  // A picture of half the code would mostly be a complaint.
+  const ownMode = specialKind && !isStreaming ? 'special' : 'source'
+  const viewMode = chosenMode === 'special' ? ownMode : (chosenMode ?? ownMode)
+
+  const preview = useRef<PreviewHandle>(null)
+  const source = useRef<SourceViewHandle>(null)
+  const save = (newContent: string) => {
+    setChosenMode(undefined)
+    if (newContent !== code)
+      void actions?.saveCodeBlock?.({ msgBlockId: text!.blockId, codeBlockId: id!, newContent })
+  }
+
   // The tools of a short block cost more than the block, and a conversation may open with dozens of them.
   const hasTools = useHasBeenIdle()
+  const height = fontSize * 1.5 * (code.split('\n', 100).length + 1)
   return (
     <figure className="code-block" data-ui="chat.code-block" data-code-block-id={id} style={frameStyle}>
       <figcaption className="code-bar">
         <span className="flex-1 truncate">{language}</span>
-        {hasTools && <CodeTools code={code} isWrapped={isWrapped} onWrap={setWrapChoice} />}
+        {hasTools && (
+          <CodeTools
+            code={code}
+            language={language}
+            isStreaming={isStreaming}
+            canEdit={Boolean(actions?.saveCodeBlock && text && id)}
+            hasSpecialView={specialKind !== undefined}
+            viewMode={viewMode}
+            onViewModeChange={setChosenMode}
+            isWrapped={isWrapped}
+            onWrap={setWrapChoice}
+            isFolded={isFolded}
+            onFold={height > FOLDED_HEIGHT ? setIsFolded : undefined}
+            preview={preview}
+            source={source}
+          />
+        )}
       </figcaption>
-      <CodeViewer
-        value={code}
-        language={language}
-        fontSize={fontSize - 1}
-        expanded
-        wrapped={isWrapped}
-        options={viewerOptions}
-      />
+      <Views isSplit={viewMode === 'split'}>
+        {specialKind && (viewMode === 'special' || viewMode === 'split') && (
+          <SpecialView kind={specialKind} ref={preview} enableToolbar>
+            {code}
+          </SpecialView>
+        )}
+        {viewMode === 'edit' && (
+          <SourceEditor
+            ref={source}
+            code={code}
+            language={language}
+            fontSize={fontSize - 1}
+            isWrapped={isWrapped}
+            onSave={save}
+            onCancel={() => setChosenMode(undefined)}
+          />
+        )}
+        {(viewMode === 'source' || viewMode === 'split') && (
+          <SourceView
+            code={code}
+            language={language}
+            fontSize={fontSize - 1}
+            isWrapped={isWrapped}
+            isFolded={isFolded && !isStreaming}
+          />
+        )}
+      </Views>
     </figure>
   )
 }
 
-interface CodeToolsProps {
+const Views = ({ isSplit, children }: { isSplit: boolean; children: ReactNode }) =>
+  isSplit ? <div className="grid grid-cols-2 [&>*]:min-w-0">{children}</div> : children
+
+interface SourceProps {
   code: string
+  language: string
+  fontSize: number
   isWrapped: boolean
-  onWrap: (isWrapped: boolean) => void
 }
 
-function CodeTools({ code, isWrapped, onWrap }: CodeToolsProps) {
-  const { t } = useTranslation()
-  const wrapLabel = isWrapped ? t('code_block.wrap.off') : t('code_block.wrap.on')
+function SourceView({ code, language, fontSize, isWrapped, isFolded }: SourceProps & { isFolded: boolean }) {
+  const [hasLineNumbers] = usePreference('chat.code.line_numbers')
+  const options = useMemo(() => ({ lineNumbers: hasLineNumbers }), [hasLineNumbers])
   return (
-    <>
-      <NormalTooltip content={wrapLabel}>
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={wrapLabel}
-          aria-pressed={isWrapped}
-          onClick={() => onWrap(!isWrapped)}
-        >
-          <TextWrapIcon aria-hidden />
-        </Button>
-      </NormalTooltip>
-      <CopyButton textToCopy={code} tooltip={t('code_block.copy.source')} successFeedback="icon" />
-    </>
+    <CodeViewer
+      // It counts what it has drawn by the one way or the other.
+      key={String(isFolded)}
+      value={code}
+      language={language}
+      fontSize={fontSize}
+      expanded={!isFolded}
+      maxHeight={isFolded ? FOLDED_HEIGHT : undefined}
+      wrapped={isWrapped}
+      options={options}
+    />
+  )
+}
+
+interface SourceEditorProps extends SourceProps {
+  onSave: (code: string) => void
+  onCancel: () => void
+  ref: React.Ref<SourceViewHandle>
+}
+
+const EDITOR_OPTIONS = { keymap: true, lineNumbers: true }
+
+function SourceEditor({ code, language, fontSize, isWrapped, onSave, onCancel, ref }: SourceEditorProps) {
+  const [start] = useState(code)
+  const draft = useRef(code)
+  useImperativeHandle(ref, () => ({ save: () => onSave(draft.current) }))
+  return (
+    <div
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.defaultPrevented) return
+        event.stopPropagation()
+        onCancel()
+      }}
+    >
+      <CodeEditor
+        value={start}
+        language={language}
+        fontSize={fontSize}
+        expanded
+        wrapped={isWrapped}
+        options={EDITOR_OPTIONS}
+        onChange={(next) => void (draft.current = next)}
+        onSave={onSave}
+      />
+    </div>
   )
 }

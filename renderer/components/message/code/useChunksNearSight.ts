@@ -25,6 +25,7 @@ export function useChunksNearSight(
     const at = (y: number) => Math.max(0, Math.floor((y - top) / estimate))
     const [first, last] = [at(-MARGIN), at(innerHeight + MARGIN)]
     const near = new Set(Array.from({ length: last - first + 1 }, (_, index) => first + index))
+    // oxlint-disable-next-line react/set-state-in-effect -- only the page knows where it stands
     setChunks((before) => ({ ...before, near }))
   }, [list, isActive, estimate])
 

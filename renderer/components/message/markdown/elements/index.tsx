@@ -27,7 +27,12 @@ const classesOf = ({ properties: { className } }: Element): string[] =>
 
 const isElement = (node: unknown, tagName: string): node is Element => (node as Element).tagName === tagName
 
-function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & { 'data-code-block-id'?: string }) {
+interface CodeMarks {
+  'data-code-block-id'?: string
+  'data-open'?: string
+}
+
+function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & CodeMarks) {
   const code = node?.children.find((child) => isElement(child, 'code'))
   if (!code) return <pre {...rest}>{children}</pre>
   const language = classesOf(code)
@@ -35,7 +40,14 @@ function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & { 'data
     ?.slice('language-'.length)
   const text = textOf(code).replace(/\n$/, '')
   if (language === 'math') return <Formula tex={text} isDisplay />
-  return <CodeBlock id={rest['data-code-block-id']} code={text} language={language} />
+  return (
+    <CodeBlock
+      id={rest['data-code-block-id']}
+      code={text}
+      language={language}
+      isOpen={rest['data-open'] !== undefined}
+    />
+  )
 }
 
 function InlineCode({ node, ...rest }: ElementProps<'code'>) {

@@ -157,7 +157,7 @@ export class MarkdownWriter {
         // Not by a look at the source: a tag can be written in many ways.
         ...(hasHtml ? [...svgPlugins, closeAll] : []),
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(headings) }],
-        () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, codeBlocks)),
+        () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, source, codeBlocks)),
         ...extraRehypePlugins,
       ],
       components,
@@ -232,8 +232,11 @@ const mentionFootnote =
     return { type: 'element', tagName: 'sup', properties: {}, children: [link] }
   }
 
-/** Marks code blocks with the id by which a new version is written back; answers how many there are now. */
-function nameCodeBlocks(html: HtmlRoot, count: number): number {
+/**
+ * Marks code blocks with the id by which a new version is written back, and one that is still being written; answers how
+ * many there are now.
+ */
+function nameCodeBlocks(html: HtmlRoot, source: string, count: number): number {
   forEachElement(html, (pre) => {
     const [code] = pre.children
     if (
@@ -243,9 +246,22 @@ function nameCodeBlocks(html: HtmlRoot, count: number): number {
     )
       return
     pre.properties['data-code-block-id'] = getCodeBlockId(count, textOf(code).replace(/\n$/, ''))
+    if (isOpenFence(source.slice(pre.position?.start.offset, pre.position?.end.offset)))
+      pre.properties['data-open'] = ''
     count += 1
   })
   return count
+}
+
+function isOpenFence(block: string): boolean {
+  const [, fence] = /^(`{3,}|~{3,})/.exec(block) ?? []
+  if (!fence) return false
+  const lastLine = block
+    .slice(block.indexOf('\n') + 1)
+    .split('\n')
+    .at(-1)!
+  const mark = lastLine.replace(/^[ \t>]+/, '').trimEnd()
+  return !block.includes('\n') || !(mark.startsWith(fence) && /^(.)\1*$/.test(mark))
 }
 
 /** Small pictures may stand in the text itself. */

@@ -1,0 +1,76 @@
+import '@renderer/services/testing'
+
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import { renderUi } from '@renderer/components/kit/testing'
+import {
+  defaultMessageRenderConfig,
+  type MessageListActions,
+  MessageListProvider,
+  type MessageListState,
+} from '@renderer/components/message-list'
+
+import { ChatMarkdown } from '../../markdown/ChatMarkdown'
+import { CodeStyleProvider } from '../CodeStyleProvider'
+
+const view = (
+  content: string,
+  { status = 'success', ...actions }: MessageListActions & { status?: string } = {},
+) => (
+  <MessageListProvider
+    value={{
+      state: { renderConfig: defaultMessageRenderConfig } as MessageListState,
+      actions,
+      meta: { selectionLayer: false },
+    }}
+  >
+    <CodeStyleProvider>
+      <ChatMarkdown block={{ id: 'part', status, content }} />
+    </CodeStyleProvider>
+  </MessageListProvider>
+)
+const buttons = () =>
+  [...document.querySelectorAll('[role=toolbar][data-ui~="ui.code-toolbar"] button')].map((button) =>
+    button.getAttribute('aria-label'),
+  )
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+
+it('offers what suits the code, and hides the rarer tools until they are asked for', async () => {
+  const drawing = '```svg\n<svg viewBox="0 0 9 9"><g/></svg>\n```'
+  const screen = await renderUi(view(drawing))
+  await vi.waitFor(() => expect(buttons()).toEqual(['More', 'Show source', 'Copy code', 'Download code']))
+  await press('More')
+  expect(buttons().slice(0, 3)).toEqual(['Copy image', 'Split view', 'More'])
+  await press('Split view')
+  expect(buttons()).not.toContain('Show source')
+  await press('Single view')
+  await press('Show source')
+  await vi.waitFor(() => expect(document.querySelector('.code-viewer')).not.toBeNull())
+  expect(document.querySelector('.special-preview')).toBeNull()
+
+  await screen.rerender(view('```js\n1\n```'))
+  await vi.waitFor(() => expect(buttons()).toEqual(['Wrap lines', 'Copy code', 'Download code']))
+})
+
+it('writes changed code back into the message', async () => {
+  const saveCodeBlock = vi.fn()
+  await renderUi(view('```js\nfirst()\n```\n\n```js\nsecond()\n```', { saveCodeBlock }))
+  await page.getByRole('button', { name: 'Edit' }).nth(1).click()
+  await vi.waitFor(() => expect(document.querySelector('.cm-content')).not.toBeNull())
+  await userEvent.click(document.querySelector('.cm-content')!)
+  await userEvent.keyboard('{Control>}{End}{/Control}// more')
+  await press('Save')
+  const [[saved]] = saveCodeBlock.mock.calls
+  expect(saved).toMatchObject({ msgBlockId: 'part', newContent: 'second()// more' })
+  expect(saved.codeBlockId).toMatch(/^1-/)
+  expect(document.querySelector('.cm-content')).toBeNull()
+})
+
+it('draws a picture only when its code has come to an end', async () => {
+  const start = 'See:\n\n```svg\n<svg viewBox="0 0 9 9"><g/></svg>'
+  const screen = await renderUi(view(start, { status: 'streaming' }))
+  await vi.waitFor(() => expect(document.querySelector('.code-viewer')).not.toBeNull())
+  await screen.rerender(view(`${start}\n\`\`\`\n\nAnd so`, { status: 'streaming' }))
+  await vi.waitFor(() => expect(document.querySelector('.special-preview')).not.toBeNull())
+})
