@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useMessageRenderConfig } from '@renderer/components/message-list'
 
+import { HtmlArtifactPopupHost } from '../artifact/popupHost'
 import { type CitationRecord, createCitationRegistry } from './citations'
 import { ChatMarkdownRenderProvider } from './context'
 import { CHAT_MARKDOWN_COMPONENTS, type MarkdownComponents } from './elements'
@@ -21,7 +22,7 @@ export interface ChatMarkdownBlock {
 
 export interface ChatMarkdownProps {
   block: ChatMarkdownBlock
-  /** HTML documents in the text are shown as one block each, exactly as they were written. */
+  /** HTML documents and HTML code are shown as the pages that they describe. */
   inlineHtmlPreviewMode?: boolean
   /** The last change to the text before it is read. */
   postProcess?: (markdown: string) => string
@@ -80,7 +81,7 @@ export function ChatMarkdown({
     footnoteLabel: t('common.footnotes'),
     className,
   }
-  return (
+  const view = (
     <ChatMarkdownRenderProvider
       blockId={block.id}
       citationRegistry={citationRegistry}
@@ -97,4 +98,5 @@ export function ChatMarkdown({
       )}
     </ChatMarkdownRenderProvider>
   )
+  return inlineHtmlPreviewMode ? <HtmlArtifactPopupHost>{view}</HtmlArtifactPopupHost> : view
 }

@@ -6,7 +6,7 @@ import { ChatMarkdown } from '../markdown/ChatMarkdown'
 import type { PartViewProps } from './types'
 
 export function MainTextBlock({ part: { text }, partId, message, isStreaming }: PartViewProps<TextPart>) {
-  const { renderInputMessageAsMarkdown } = useMessageRenderConfig()
+  const { renderInputMessageAsMarkdown, codeFancyBlock } = useMessageRenderConfig()
   // People mean what they type: a "*" is a "*", and a line ends where they ended it.
   if (message.role === 'user' && !renderInputMessageAsMarkdown) {
     return (
@@ -18,7 +18,12 @@ export function MainTextBlock({ part: { text }, partId, message, isStreaming }: 
       </p>
     )
   }
-  return <ChatMarkdown block={{ id: partId, status: isStreaming ? 'streaming' : 'success', content: text }} />
+  return (
+    <ChatMarkdown
+      block={{ id: partId, status: isStreaming ? 'streaming' : 'success', content: text }}
+      inlineHtmlPreviewMode={message.role === 'assistant' && codeFancyBlock}
+    />
+  )
 }
 
 export function CodePartBlock({ part: { data }, partId, isStreaming }: PartViewProps<DataPart<'code'>>) {

@@ -5,6 +5,7 @@ import { mergeUiProps } from '@renderer/components/kit'
 import { CodeBlock } from '../../code/CodeBlock'
 import { withDirectionMarks } from '../../code/directionMarks'
 import { textOf } from '../tree/walk'
+import { HtmlCode } from './HtmlCode'
 import { Formula } from './Formula'
 import { Link } from './Link'
 import { Picture } from './Picture'
@@ -40,13 +41,15 @@ function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & CodeMar
     ?.slice('language-'.length)
   const text = textOf(code).replace(/\n$/, '')
   if (language === 'math') return <Formula tex={text} isDisplay />
-  return (
-    <CodeBlock
-      id={rest['data-code-block-id']}
-      code={text}
-      language={language}
-      isOpen={rest['data-open'] !== undefined}
-    />
+  const block = {
+    id: rest['data-code-block-id'],
+    code: text,
+    isOpen: rest['data-open'] !== undefined,
+  }
+  return /^x?html?$/i.test(language ?? '') ? (
+    <HtmlCode {...block} />
+  ) : (
+    <CodeBlock {...block} language={language} />
   )
 }
 

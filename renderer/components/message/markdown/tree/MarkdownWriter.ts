@@ -245,9 +245,11 @@ function nameCodeBlocks(html: HtmlRoot, source: string, count: number): number {
       String(code.properties.className).includes('math-display')
     )
       return
+    const block = source.slice(pre.position?.start.offset, pre.position?.end.offset)
+    // A page that stands in the text as it is.
+    if (block.startsWith('<')) return
     pre.properties['data-code-block-id'] = getCodeBlockId(count, textOf(code).replace(/\n$/, ''))
-    if (isOpenFence(source.slice(pre.position?.start.offset, pre.position?.end.offset)))
-      pre.properties['data-open'] = ''
+    if (isOpenFence(block)) pre.properties['data-open'] = ''
     count += 1
   })
   return count
