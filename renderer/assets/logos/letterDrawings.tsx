@@ -1,5 +1,3 @@
-import { getForegroundColor } from '@renderer/components/kit'
-
 import type { LetterLogo } from './letterLogos'
 import { type Draw, type IconObject, makeLogo } from './logo'
 
@@ -8,6 +6,16 @@ const WHITE = '#ffffff'
 
 /** "SiliconFlow" → "SF", "Baichuan" → "B" */
 const shorten = (name: string): string => (name.match(/\p{Lu}|\d/gu)?.join('') || name.charAt(0)).slice(0, 2)
+
+/** White looks best on strong colours, as long as it can be read there. */
+function getLetterColor(ground: string): string {
+  const [red, green, blue] = [1, 3, 5].map((at) => Number.parseInt(ground.slice(at, at + 2), 16)) as [
+    number,
+    number,
+    number,
+  ]
+  return 0.299 * red + 0.587 * green + 0.114 * blue > 165 ? BLACK : WHITE
+}
 
 const drawLetters =
   (box: number, letters: string, color: string, ground?: string): Draw =>
@@ -35,7 +43,7 @@ export function makeLetterLogo(
   box: number,
 ): IconObject {
   const drawings = color
-    ? { light: drawLetters(box, letters, getForegroundColor(color), color) }
+    ? { light: drawLetters(box, letters, getLetterColor(color), color) }
     : { light: drawLetters(box, letters, BLACK), dark: drawLetters(box, letters, WHITE) }
   return makeLogo({
     name: logoName,

@@ -39,9 +39,11 @@ it('says what went wrong and what to do, and keeps the question', async () => {
   await say(page, 'Why?')
   await answers(page).getByText('The API key was refused').waitFor()
   await answers(page).getByRole('button', { name: 'Open settings' }).click()
-  await page.getByLabel('API key', { exact: true }).fill('a better key')
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Enter the API key' }).fill('a better key')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Start chatting' }).click()
+  await page.getByRole('button', { name: 'Edit', exact: true }).waitFor()
+  await page.keyboard.press('Control+PageUp')
 
   answer = { text: 'It begins well and then it ends', breakOff: { after: 4, by: 'event' } }
   await retry()

@@ -1,4 +1,4 @@
-import { type ApiKeyEntry, maskApiKey } from '@shared/data/provider'
+import { type ApiKeyEntry, maskApiKey, type Provider } from '@shared/data/provider'
 import { CheckIcon, CopyIcon, PencilIcon, PlusIcon, Trash2Icon, XIcon } from 'lucide-react'
 import type { TFunction } from 'i18next'
 import { type ReactNode, useState } from 'react'
@@ -18,13 +18,16 @@ interface ApiKeyDraft {
 }
 
 interface ApiKeyProps {
-  providerId: string
+  provider: Provider
   /** A key has come: the models that it opens can be fetched. */
   onKeyAdded: () => void
 }
 
 /** The keys of a provider, one a row. Requests take turns between those that are switched on. */
-export function ApiKeys({ providerId, onKeyAdded }: ApiKeyProps) {
+export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
+  const providerId = provider.id
+  // Servers on one's own computer and the like may not ask for any.
+  const isOptional = provider.authOptional === true || !provider.presetProviderId
   const { t } = useTranslation()
   const { data, isLoading } = useProviderApiKeys(providerId)
   const { trigger: replaceKeys, isLoading: isSaving } = useMutation(
@@ -58,6 +61,7 @@ export function ApiKeys({ providerId, onKeyAdded }: ApiKeyProps) {
     }
   }
   const save = async () => {
+    if (isSaving) return
     const others = keys.filter(({ id }) => id !== editedId).map(({ key }) => key)
     const added = isAdding ? parseApiKeys(draft.key) : [draft.key.trim()]
     for (const key of added.length ? added : ['']) {
@@ -86,6 +90,8 @@ export function ApiKeys({ providerId, onKeyAdded }: ApiKeyProps) {
         draft={draft}
         saving={isSaving}
         invalid={error !== undefined}
+        isOptional={isOptional}
+        autoFocus={!isOptional || keys.length > 0 || editedId !== undefined}
         onChange={(next) => {
           setDraft(next)
           setError(undefined)
@@ -258,27 +264,46 @@ interface ApiKeyDraftRowProps {
   draft: ApiKeyDraft
   saving: boolean
   invalid?: boolean
+  /** The service may do without. */
+  isOptional?: boolean
+  autoFocus?: boolean
   onChange: (draft: ApiKeyDraft) => void
   onSave: () => void
   /** Absent where there is nothing to go back to. */
   onCancel: (() => void) | undefined
 }
 
-export function ApiKeyDraftRow({ draft, saving, invalid, onChange, onSave, onCancel }: ApiKeyDraftRowProps) {
+export function ApiKeyDraftRow({
+  draft,
+  saving,
+  invalid,
+  isOptional = false,
+  autoFocus = true,
+  onChange,
+  onSave,
+  onCancel,
+}: ApiKeyDraftRowProps) {
   const { t } = useTranslation()
   const keyLabel = t('settings.provider.api.key.new_key.placeholder')
   const nameLabel = t('settings.provider.api_key.label_placeholder')
   return (
-    <div data-ui="settings.api-key-draft-row" className="flex items-center gap-2">
+    <div
+      data-ui="settings.api-key-draft-row"
+      className="flex items-center gap-2"
+      onBlur={({ currentTarget, relatedTarget }) => {
+        // Who goes on elsewhere has finished with the key.
+        if (!currentTarget.contains(relatedTarget) && draft.key.trim()) onSave()
+      }}
+    >
       <Input
         value={draft.key}
-        placeholder={keyLabel}
+        placeholder={isOptional ? `${keyLabel} (${t('settings.provider.api_key.optional')})` : keyLabel}
         aria-label={keyLabel}
         aria-invalid={invalid || undefined}
         disabled={saving}
         spellCheck={false}
         autoComplete="off"
-        autoFocus
+        autoFocus={autoFocus}
         className="h-8 min-w-0 flex-2 font-mono text-sm"
         onChange={(event) => onChange({ ...draft, key: event.target.value })}
         onKeyDown={(event) => {

@@ -1,5 +1,4 @@
-import { isAwsBedrockProvider, isLoginBasedProvider, type Provider } from '@shared/data/provider'
-import type { ReactNode } from 'react'
+import { isLoginBasedProvider, type Provider } from '@shared/data/provider'
 import { useTranslation } from 'react-i18next'
 
 import { SettingGroup, SettingHelpLink, SettingTitle } from '@renderer/components/settings'
@@ -18,18 +17,13 @@ interface AuthenticationSectionProps {
 }
 
 /** How the application gets in: whatever a provider asks for besides keys, its keys and its address. */
-export function AuthenticationSection(props: AuthenticationSectionProps) {
-  const { provider } = props
-  return (
-    <AuthConnectionSlotsLayout provider={provider}>
-      <AuthenticationSectionContent {...props} />
-    </AuthConnectionSlotsLayout>
-  )
-}
-
-function AuthConnectionSlotsLayout({ provider, children }: { provider: Provider; children: ReactNode }) {
+export function AuthenticationSection({
+  provider,
+  onOpenModelHealthCheck,
+  onRequestModelPullGuide,
+}: AuthenticationSectionProps) {
   const { t } = useTranslation()
-  const { apiKeyWebsite, isApiKeyFieldVisible } = useProviderMeta(provider.id)
+  const { apiKeyWebsite, isApiKeyFieldVisible, isConnectionFieldVisible } = useProviderMeta(provider.id)
   return (
     <div data-ui="settings.auth-connection-slots-layout" className="flex flex-col gap-5">
       <ProviderSpecificSettings provider={provider} placement="beforeAuth" />
@@ -43,31 +37,20 @@ function AuthConnectionSlotsLayout({ provider, children }: { provider: Provider;
               </SettingHelpLink>
             )}
           </div>
-          <SettingGroup className={isAwsBedrockProvider(provider) ? '[&>*]:min-h-10' : undefined}>
-            {children}
+          <SettingGroup>
+            {isApiKeyFieldVisible && <ApiKeys provider={provider} onKeyAdded={onRequestModelPullGuide} />}
+            {isConnectionFieldVisible && (
+              <ApiHost provider={provider} onHostChanged={onRequestModelPullGuide} />
+            )}
             <ProviderSpecificSettings provider={provider} placement="afterAuth" />
+            <ConnectionCheck
+              provider={provider}
+              onOpenModelHealthCheck={onOpenModelHealthCheck}
+              onRequestModelPullGuide={onRequestModelPullGuide}
+            />
           </SettingGroup>
         </div>
       )}
     </div>
-  )
-}
-
-function AuthenticationSectionContent({
-  provider,
-  onOpenModelHealthCheck,
-  onRequestModelPullGuide,
-}: AuthenticationSectionProps) {
-  const { isApiKeyFieldVisible, isConnectionFieldVisible } = useProviderMeta(provider.id)
-  return (
-    <>
-      {isApiKeyFieldVisible && <ApiKeys providerId={provider.id} onKeyAdded={onRequestModelPullGuide} />}
-      {isConnectionFieldVisible && <ApiHost provider={provider} onHostChanged={onRequestModelPullGuide} />}
-      <ConnectionCheck
-        provider={provider}
-        onOpenModelHealthCheck={onOpenModelHealthCheck}
-        onRequestModelPullGuide={onRequestModelPullGuide}
-      />
-    </>
   )
 }

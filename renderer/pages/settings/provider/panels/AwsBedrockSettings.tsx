@@ -24,7 +24,7 @@ const toDrafts = (config: AuthConfig | null | undefined): Drafts => ({
 /** Amazon's models are reached with a pair of access keys, or with API keys of a region. */
 export function AwsBedrockSettings({ providerId }: { providerId: string }) {
   const { t } = useTranslation()
-  const { save } = useSaveProvider(providerId)
+  const { provider, save } = useSaveProvider(providerId)
   const { data: config } = useProviderAuthConfig(providerId)
   const [drafts, setDrafts] = useState({ config, ...toDrafts(config) })
   const [isRegionMissing, setIsRegionMissing] = useState(false)
@@ -99,7 +99,7 @@ export function AwsBedrockSettings({ providerId }: { providerId: string }) {
           </SettingRow>
         </>
       ) : (
-        <ApiKeys providerId={providerId} onKeyAdded={() => {}} />
+        provider && <ApiKeys provider={provider} onKeyAdded={() => {}} />
       )}
     </>
   )
