@@ -43,7 +43,7 @@ it('says what went wrong and what to do, and keeps the question', async () => {
   await page.getByRole('textbox', { name: 'Enter the API key' }).fill('a better key')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Edit', exact: true }).waitFor()
-  await page.keyboard.press('Control+PageUp')
+  await page.keyboard.press('Control+w')
 
   answer = { text: 'It begins well and then it ends', breakOff: { after: 4, by: 'event' } }
   await retry()
