@@ -4,10 +4,10 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { SearchInput } from '@renderer/components/kit'
+import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
 
 import { listServices } from './services'
-import { ServiceLogo } from './ServiceLogo'
 import { StepHeading } from './StepHeading'
 
 export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) => void }) {
@@ -39,7 +39,7 @@ export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) =>
         {services.map((provider) => (
           <ServiceRow
             key={provider.id}
-            icon={<ServiceLogo provider={provider} size={28} />}
+            icon={<ProviderAvatar provider={provider} size={28} />}
             name={getProviderDisplayName(provider)}
             isConnected={provider.isEnabled}
             onChoose={() => onChoose(provider)}

@@ -16,11 +16,11 @@ import {
   InputGroupButton,
   InputGroupInput,
 } from '@renderer/components/kit'
+import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { aiErrorDetail, classifyError, formatErrorMessage } from '@renderer/services/errors'
 
 import { hasOwnAddress } from './services'
-import { ServiceLogo } from './ServiceLogo'
 import { StepHeading } from './StepHeading'
 import { type Connection, isKeyRefused, useConnection } from './useConnection'
 import { toWebAddress } from './webAddress'
@@ -61,7 +61,7 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
   return (
     <form className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
       <StepHeading
-        icon={provider && <ServiceLogo provider={provider} size={40} />}
+        icon={provider && <ProviderAvatar provider={provider} size={40} />}
         title={
           provider
             ? t('setup.key.title', { name: getProviderDisplayName(provider) })

@@ -1,5 +1,5 @@
 import type { Provider } from '@shared/data/provider'
-import { ArrowLeftIcon, XIcon } from 'lucide-react'
+import { ArrowLeftIcon } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -21,12 +21,10 @@ interface SetupPageProps {
   provider?: Provider
   /** Models are in use. */
   onDone: () => void
-  /** Absent while there is nothing to go back to. */
-  onCancel?: () => void
 }
 
 /** Connects one model service, a question at a time: which one, its key, its models. */
-export function SetupPage({ provider, onDone, onCancel }: SetupPageProps) {
+export function SetupPage({ provider, onDone }: SetupPageProps) {
   const { t } = useTranslation()
   const [step, setStep] = useState<Step>(provider ? { name: 'key', provider } : { name: 'service' })
   const goBack =
@@ -41,8 +39,7 @@ export function SetupPage({ provider, onDone, onCancel }: SetupPageProps) {
 
   const leave = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
-    const wayOut = goBack ?? onCancel
-    wayOut?.()
+    goBack?.()
   }
 
   return (
@@ -53,18 +50,11 @@ export function SetupPage({ provider, onDone, onCancel }: SetupPageProps) {
       className="flex h-full flex-col bg-background outline-none"
       onKeyDown={leave}
     >
-      <div className="flex h-12 shrink-0 items-center justify-between px-3">
-        {goBack ? (
+      <div className="flex h-12 shrink-0 items-center px-3">
+        {goBack && (
           <Button variant="ghost" size="sm" onClick={goBack}>
             <ArrowLeftIcon aria-hidden />
             {t('common.back')}
-          </Button>
-        ) : (
-          <span />
-        )}
-        {onCancel && (
-          <Button variant="ghost" size="icon-navbar" aria-label={t('common.close')} onClick={onCancel}>
-            <XIcon aria-hidden />
           </Button>
         )}
       </div>
