@@ -3,6 +3,8 @@ import type { HandlersOf } from '@shared/ipc/define'
 
 import { aiHandlers } from './ai/aiHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
+import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
+import { providerImportHandlers } from './ai/providers/providerImport'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
 import { profileHandlers } from './files/profileHandlers'
@@ -32,7 +34,9 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...logoHandlers,
   ...navigationHandlers,
   ...notificationHandlers,
+  ...oauthHandlers,
   ...profileHandlers,
+  ...providerImportHandlers,
   ...systemHandlers,
   ...tabHandlers,
   ...userDataHandlers,

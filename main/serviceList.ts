@@ -1,4 +1,5 @@
 import { AiService } from './ai/AiService'
+import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { IpcApiService } from './core/ipc/IpcApiService'
 import { DataApiService } from './data/api/DataApiService'
@@ -46,6 +47,7 @@ export const serviceList = {
   FileManager,
   WebSearchService,
   DirectoryTreeManager,
+  OAuthRuntimeService,
   AiService,
   AiStreamManager,
   WindowManager,

@@ -12,8 +12,10 @@ import { guestRoutes } from './guest'
 import { logoRoutes } from './logo'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
+import { oauthRoutes, type OAuthEvents } from './oauth'
 import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
+import { providerImportRoutes } from './providerImport'
 import { systemRoutes, type SystemEvents } from './system'
 import { userDataRoutes } from './userData'
 import { webSearchRoutes } from './webSearch'
@@ -36,7 +38,9 @@ export const ipcRequestSchemas = {
   ...logoRoutes,
   ...navigationRoutes,
   ...notificationRoutes,
+  ...oauthRoutes,
   ...profileRoutes,
+  ...providerImportRoutes,
   ...systemRoutes,
   ...tabRoutes,
   ...userDataRoutes,
@@ -56,6 +60,7 @@ export interface IpcEvents
     FileEvents,
     NavigationEvents,
     NotificationEvents,
+    OAuthEvents,
     ProtocolEvents,
     SystemEvents,
     WindowEvents {}

@@ -161,7 +161,7 @@ export class ProviderService {
     const row = readRow(this.database.getDb(), providerId)
     return this.update(providerId, {
       ...patch,
-      ...(authConfig && { authConfig: restoreTokens(authConfig, row.authConfig) }),
+      ...(authConfig && { authConfig: restoreSecrets(authConfig, row.authConfig) }),
       ...(extraHeaders && {
         providerSettings: {
           ...providerSettings,
@@ -501,15 +501,17 @@ function normalizeApiKeyEntries(
   })
 }
 
-/** Pages never see the tokens of a sign-in, so what they hand back lacks them. */
-function restoreTokens(given: AuthConfig, stored: AuthConfig | null): AuthConfig {
-  if (given.type !== 'oauth' || stored?.type !== 'oauth' || given.clientId !== stored.clientId) return given
-  return {
-    ...given,
-    accessToken: given.accessToken ?? stored.accessToken,
-    refreshToken: given.refreshToken ?? stored.refreshToken,
-  }
+/** A page that changes only the region of a cloud, say, leaves out its credentials; tokens it never sees at all. */
+function restoreSecrets(given: AuthConfig, stored: AuthConfig | null): AuthConfig {
+  if (given.type !== stored?.type) return given
+  if (given.type === 'oauth' && stored.type === 'oauth' && given.clientId !== stored.clientId) return given
+  const fields = new Map<string, unknown>(Object.entries(given))
+  const kept = Object.entries(stored).filter(
+    ([field]) => SECRET_FIELDS.includes(field) && fields.get(field) === undefined,
+  )
+  return { ...given, ...Object.fromEntries(kept) }
 }
+const SECRET_FIELDS = ['accessToken', 'refreshToken', 'accessKeyId', 'secretAccessKey', 'credentials']
 
 const restoreHeaders = (given: Record<string, string>, stored: Record<string, string> | undefined) =>
   Object.fromEntries(
@@ -538,6 +540,10 @@ function announce(kind: 'membership' | 'projection', entityIds: string[]): void 
   notifyDataApiDataChange([
     { endpoint: '/providers', kind, entityIds },
     { endpoint: '/providers/:providerId', entityIds },
+    ...entityIds.flatMap((providerId) => [
+      { endpoint: '/providers/:providerId/api-keys' as const, params: { providerId } },
+      { endpoint: '/providers/:providerId/auth-config' as const, params: { providerId } },
+    ]),
   ])
 }
 

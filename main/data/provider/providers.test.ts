@@ -206,6 +206,17 @@ describe('secrets', () => {
     expect(providerService.getRotatedApiKey('mine')).toBe('KEY-0123456789-KEY')
   })
 
+  it('of a cloud stay when only its region changes, and go with another kind of access', async () => {
+    const api = await testApi()
+    const keyPair = { accessKeyId: 'id-0123456789', secretAccessKey: 'secret-0123456789' }
+    await create(api, 'mine', { authConfig: { type: 'iam-aws', region: 'here', ...keyPair } })
+    const change = (authConfig: AuthConfig) => api.patch('/providers/mine', { body: { authConfig } })
+    await change({ type: 'iam-aws', region: 'there' })
+    expect(providerService.getAuthConfig('mine')).toEqual({ type: 'iam-aws', region: 'there', ...keyPair })
+    await change({ type: 'api-key-aws', region: 'there' })
+    expect(providerService.getAuthConfig('mine')).toEqual({ type: 'api-key-aws', region: 'there' })
+  })
+
   it('stand in no file of the profile, not even in the log of a failure', async () => {
     const api = await testApi()
     loggerService.open({ folder: join(api.app.folder, 'logs'), level: 'silly', consoleLevel: 'none' })

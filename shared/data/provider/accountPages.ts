@@ -9,12 +9,12 @@ export const ACCOUNT_PAGES = {
     bills: 'https://cloud.siliconflow.cn/bills',
   },
   aihubmix: {
-    signIn: 'https://aihubmix.com/token',
-    charge: 'https://aihubmix.com/topup',
-    bills: 'https://aihubmix.com/statistics',
+    signIn: 'https://console.aihubmix.com/token',
+    charge: 'https://console.aihubmix.com/topup',
+    bills: 'https://console.aihubmix.com/statistics',
   },
   '302ai': { signIn: 'https://dash.302.ai/sso/login', charge: 'https://dash.302.ai/charge' },
-  aionly: { signIn: 'https://www.aiionly.com/login' },
+  aionly: { signIn: 'https://maas.aiionly.com/login' },
 }
 
 const addresses = Object.values(ACCOUNT_PAGES).flatMap((pages): string[] => Object.values(pages))

@@ -14,7 +14,11 @@ export type AuthenticatedFetch = (
   providerId: string,
   buildRequest: (credentials: Credentials) => { input: Parameters<FetchFunction>[0]; init?: RequestInit },
   send: FetchFunction,
-  options: { notSignedInMessage: string },
+  options: {
+    notSignedInMessage?: string
+    /** The service refuses the sign-in also with a fresh token. */
+    onUnauthorized?: (response: Response) => unknown
+  },
 ) => Promise<Response>
 
 let signedIn: AuthenticatedFetch | undefined

@@ -1,0 +1,102 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+
+import { CacheService } from '@main/data/CacheService'
+import { DbService } from '@main/data/db/DbService'
+import { providerService } from '@main/data/provider/ProviderService'
+import * as requests from '@main/services/windows/mainWindowRequests'
+import { testApp } from '@tests/support/testApp'
+
+import { importLinkedProvider, providerImportHandlers } from './providerImport'
+
+vi.mock('@main/services/windows/mainWindowRequests', () => ({ openSettingsInMainWindow: vi.fn() }))
+
+beforeEach(async () => {
+  const app = await testApp({ services: { DbService, CacheService } })
+  onTestFinished(() => app.stop())
+})
+
+const context = { senderId: 'window' }
+const base64 = (text: string) => Buffer.from(text).toString('base64')
+
+/** Follows a link; answers the id under which the page finds what it holds. */
+function follow(data: string, path = '/api-keys'): string {
+  importLinkedProvider(new URL(`zentristudio://providers${path}?v=1&data=${data}`))
+  const [address = ''] = vi.mocked(requests.openSettingsInMainWindow).mock.lastCall ?? []
+  expect(address).toMatch(/^\/settings\/provider\?addProviderData=[\w-]+$/)
+  return address.split('=')[1]!
+}
+const get = (requestId: string) => providerImportHandlers['provider_import.get']({ requestId }, context)
+const accept = (requestId: string) => providerImportHandlers['provider_import.accept']({ requestId }, context)
+
+it('adds a provider with its key once the person agrees', async () => {
+  const data = {
+    id: 'new-one',
+    apiKey: ' key-of-the-link ',
+    baseUrl: 'https://api.example.com/v1',
+    type: 'gemini',
+  }
+  const requestId = follow(base64(JSON.stringify(data)))
+  const question = get(requestId)
+  expect(question).toMatchObject({ providerId: 'new-one', isNew: true, host: 'api.example.com' })
+  expect(JSON.stringify(question)).not.toContain('key-of-the-link')
+  expect(providerService.list()).toEqual([])
+
+  await accept(requestId)
+  expect(providerService.getByProviderId('new-one')).toMatchObject({
+    name: 'new-one',
+    defaultChatEndpoint: 'google-generate-content',
+    endpointConfigs: { 'google-generate-content': { baseUrl: 'https://api.example.com/v1' } },
+  })
+  expect(providerService.getRotatedApiKey('new-one')).toBe('key-of-the-link')
+  expect(get(requestId)).toBeNull()
+  expect(() => accept(requestId)).toThrow('dealt with')
+})
+
+it('changes of a provider only one endpoint, and names the host that its keys leave', async () => {
+  providerService.create({
+    providerId: 'mine',
+    name: 'Mine',
+    endpointConfigs: {
+      'openai-chat-completions': { baseUrl: 'https://old.example.com' },
+      'anthropic-messages': { baseUrl: 'https://claude.example.com' },
+    },
+    apiKeys: [{ id: 'k', key: 'stored-key', isEnabled: true }],
+  })
+  const requestId = follow(
+    base64(`({'id':'mine','apiKey':'linked-key','baseUrl':'https://new.example.com'})`),
+  )
+  expect(get(requestId)).toMatchObject({
+    name: 'Mine',
+    isNew: false,
+    host: 'new.example.com',
+    formerHost: 'old.example.com',
+  })
+  await accept(requestId)
+  expect(providerService.getByProviderId('mine')).toMatchObject({
+    name: 'Mine',
+    endpointConfigs: {
+      'openai-chat-completions': { baseUrl: 'https://new.example.com' },
+      'anthropic-messages': { baseUrl: 'https://claude.example.com' },
+    },
+  })
+  expect(providerService.getApiKeys('mine').map(({ key }) => key)).toEqual(['stored-key', 'linked-key'])
+})
+
+it('reads both alphabets of Base64, and nothing that is no provider', () => {
+  const text = JSON.stringify({ id: '???>>>', apiKey: 'k', baseUrl: 'https://a.example.com' })
+  const standard = base64(text)
+  expect(standard).toMatch(/[+/]/)
+  const urlSafe = standard.replaceAll('+', '-').replaceAll('/', '_')
+  expect([standard, urlSafe].map((data) => get(follow(data)))).toMatchObject([
+    { isNew: true },
+    { isNew: true },
+  ])
+
+  const broken = [
+    'no JSON',
+    '{"id":"a","apiKey":"k"}',
+    '{"id":"a","apiKey":" ","baseUrl":"https://a.example.com"}',
+    '{"id":"a","apiKey":"k","baseUrl":"ftp://a.example.com"}',
+  ]
+  expect(broken.map((data) => get(follow(base64(data))))).toEqual(broken.map(() => null))
+})

@@ -1,0 +1,25 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+const request = z.strictObject({ requestId: z.string() })
+
+/** What a link wants to add, for the question whether it may. The key itself stays in the main process. */
+const ProviderImportSchema = z.object({
+  providerId: z.string(),
+  name: z.string(),
+  isNew: z.boolean(),
+  maskedKey: z.string(),
+  /** Where the keys of the provider will go … */
+  host: z.string(),
+  /** … and where they have gone so far, if that is elsewhere. */
+  formerHost: z.string().optional(),
+})
+export type ProviderImport = z.infer<typeof ProviderImportSchema>
+
+export const providerImportRoutes = {
+  /** Null when the link held no valid provider, or has been dealt with. */
+  'provider_import.get': defineRoute({ input: request, output: ProviderImportSchema.nullable() }),
+  'provider_import.accept': defineRoute({ input: request, output: nothing }),
+  'provider_import.decline': defineRoute({ input: request, output: nothing }),
+}
