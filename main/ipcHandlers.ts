@@ -17,6 +17,7 @@ import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
+import { linkPreviewHandlers } from './web/linkPreviews'
 import { diagramHandlers } from './web/plantUml'
 import { webSearchHandlers } from './web/search/webSearchHandlers'
 
@@ -31,6 +32,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...commandHandlers,
   ...guestHandlers,
   ...exportHandlers,
+  ...linkPreviewHandlers,
   ...logoHandlers,
   ...navigationHandlers,
   ...notificationHandlers,

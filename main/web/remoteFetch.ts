@@ -21,6 +21,14 @@ export interface RemoteFetchOptions {
   timeoutMs?: number
   maxBytes?: number
   maxRedirects?: number
+  /** What kind of content is wanted; anything else isn't read. */
+  expects?: RegExp
+}
+
+export interface RemoteContent {
+  bytes: Buffer
+  /** As the server calls it: "text/html; charset=utf-8". */
+  type: string
 }
 
 /** How the world is reached. */
@@ -33,6 +41,7 @@ interface Hop {
   headers: Headers
   signal: AbortSignal
   maxBytes: number
+  expects?: RegExp
   network: RemoteNetwork
 }
 
@@ -52,11 +61,17 @@ export function sanitizeRemoteUrl(text: string, configuredApiHost?: string): str
   return url.href
 }
 
-export async function fetchRemoteText(
+export const fetchRemoteText = async (
   text: string,
-  { headers, signal, timeoutMs, maxBytes = MAX_BYTES, maxRedirects = 0 }: RemoteFetchOptions = {},
+  options?: RemoteFetchOptions,
   network = world,
-): Promise<string> {
+): Promise<string> => (await fetchRemote(text, options, network)).bytes.toString()
+
+export async function fetchRemote(
+  text: string,
+  { headers, signal, timeoutMs, maxBytes = MAX_BYTES, maxRedirects = 0, expects }: RemoteFetchOptions = {},
+  network = world,
+): Promise<RemoteContent> {
   if (!Number.isSafeInteger(maxRedirects) || maxRedirects < 0) {
     throw new Error('maxRedirects must be a non-negative safe integer')
   }
@@ -65,10 +80,11 @@ export async function fetchRemoteText(
     headers: new Headers(headers),
     signal: AbortSignal.any(signals.filter((each) => each !== undefined)),
     maxBytes,
+    expects,
     network,
   }
   try {
-    return await fetchRemoteTextFromUrl(parseRemoteUrl(text), hop, maxRedirects)
+    return await fetchFromUrl(parseRemoteUrl(text), hop, maxRedirects)
   } catch (error) {
     // What broke when the caller gave up is of no interest.
     throw hop.signal.aborted && hop.signal.reason instanceof Error ? hop.signal.reason : error
@@ -121,12 +137,12 @@ async function resolveRemoteFetchAddress(url: URL, { signal, network }: Hop): Pr
 
 // ---- the fetch ------------------------------------------------------------------------------------------
 
-async function fetchRemoteTextFromUrl(url: URL, hop: Hop, redirectsLeft: number): Promise<string> {
+async function fetchFromUrl(url: URL, hop: Hop, redirectsLeft: number): Promise<RemoteContent> {
   const answer = await ask(url, hop)
   const { location } = answer.headers
   const isRedirect = REDIRECT_STATUS_CODES.has(answer.statusCode!)
   if (!isRedirect || !location || redirectsLeft === 0) {
-    return readText(answer, hop.maxBytes).finally(() => answer.destroy())
+    return readContent(answer, hop).finally(() => answer.destroy())
   }
   answer.destroy()
   const next = URL.parse(location, url)
@@ -134,7 +150,7 @@ async function fetchRemoteTextFromUrl(url: URL, hop: Hop, redirectsLeft: number)
   if (next.origin !== url.origin) {
     for (const name of SENSITIVE_REDIRECT_HEADERS) hop.headers.delete(name)
   }
-  return fetchRemoteTextFromUrl(parseRemoteUrl(next.href), hop, redirectsLeft - 1)
+  return fetchFromUrl(parseRemoteUrl(next.href), hop, redirectsLeft - 1)
 }
 
 async function ask(url: URL, hop: Hop): Promise<IncomingMessage> {
@@ -157,9 +173,14 @@ async function ask(url: URL, hop: Hop): Promise<IncomingMessage> {
   })
 }
 
-async function readText(answer: IncomingMessage, limit: number): Promise<string> {
+async function readContent(
+  answer: IncomingMessage,
+  { maxBytes: limit, expects }: Hop,
+): Promise<RemoteContent> {
   const status = answer.statusCode!
   if (status < 200 || status > 299) throw new Error(`HTTP error: ${status}`)
+  const type = answer.headers['content-type'] ?? ''
+  if (expects && !expects.test(type)) throw new Error(`Unexpected content: ${type || 'of no known type'}`)
   const declared = Number(answer.headers['content-length'])
   if (declared > limit) {
     throw new Error(`Remote response too large: ${declared} bytes exceeds ${limit} bytes`)
@@ -179,5 +200,5 @@ async function readText(answer: IncomingMessage, limit: number): Promise<string>
     throw error
   }
   if (size > limit) throw new Error(`Remote response too large: exceeded ${limit} bytes`)
-  return Buffer.concat(chunks).toString()
+  return { bytes: Buffer.concat(chunks), type }
 }

@@ -9,6 +9,7 @@ import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
 import { commandRoutes } from './command'
 import { guestRoutes } from './guest'
+import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
@@ -35,6 +36,7 @@ export const ipcRequestSchemas = {
   ...commandRoutes,
   ...guestRoutes,
   ...exportRoutes,
+  ...linkPreviewRoutes,
   ...logoRoutes,
   ...navigationRoutes,
   ...notificationRoutes,

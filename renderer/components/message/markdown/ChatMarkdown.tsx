@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useMessageRenderConfig } from '@renderer/components/message-list'
 
 import { HtmlArtifactPopupHost } from '../artifact/popupHost'
-import { type CitationRecord, createCitationRegistry } from './citations'
+import { type CitationRecord, createCitationRegistry } from '../citations/record'
 import { ChatMarkdownRenderProvider } from './context'
 import { CHAT_MARKDOWN_COMPONENTS, type MarkdownComponents } from './elements'
 import { Markdown, StreamingMarkdown } from './MarkdownCore'

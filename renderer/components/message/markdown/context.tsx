@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, use, useMemo } from 'react'
 
-import type { CitationRecord } from './citations'
+import type { CitationRecord } from '../citations/record'
 
 /** What the views inside a Markdown text may want to know of it. */
 export interface ChatMarkdownRenderContext {

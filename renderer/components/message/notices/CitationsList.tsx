@@ -1,9 +1,10 @@
 import { FileSearchIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
+import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
-import type { CitationRecord } from '../markdown/citations'
+import type { CitationRecord } from '../citations/record'
 
 const MAX_ICONS = 3
 
@@ -17,7 +18,7 @@ export function CitationsList({ citations }: { citations: readonly CitationRecor
       type="button"
       data-ui="chat.citations-list"
       disabled={!openPanel}
-      className="inline-flex h-7 items-center gap-2 self-start rounded-full border px-2.5 text-xs text-muted-foreground enabled:hover:bg-accent"
+      className="inline-flex h-7 items-center gap-2 self-start rounded-full mt-2 border px-2.5 text-xs text-muted-foreground enabled:hover:bg-accent"
       onClick={() => openPanel?.({ citations })}
     >
       <span className="flex gap-1">
@@ -32,13 +33,14 @@ export function CitationsList({ citations }: { citations: readonly CitationRecor
 }
 
 function CitationIcon({ citation: { type, url, title } }: { citation: CitationRecord }) {
-  const host = type === 'websearch' && URL.canParse(url) ? new URL(url).hostname.replace(/^www\./, '') : ''
+  const host = type === 'websearch' && getWebHostname(url)
   return (
-    <span
-      title={title}
-      className="flex size-4 items-center justify-center rounded-full bg-secondary text-2xs text-secondary-foreground uppercase"
-    >
-      {host ? host[0] : <FileSearchIcon size={10} aria-hidden />}
+    <span title={title} className="flex size-4 items-center justify-center">
+      {host ? (
+        <FallbackFavicon hostname={host} className="rounded-full" />
+      ) : (
+        <FileSearchIcon size={12} aria-hidden />
+      )}
     </span>
   )
 }

@@ -2,10 +2,13 @@ import type { DataPart, TextPart } from '@shared/data/message'
 
 import { useMessageRenderConfig } from '@renderer/components/message-list'
 
+import { useCitedText } from '../citations/useCitedText'
 import { ChatMarkdown } from '../markdown/ChatMarkdown'
 import type { PartViewProps } from './types'
 
-export function MainTextBlock({ part: { text }, partId, message, isStreaming }: PartViewProps<TextPart>) {
+export function MainTextBlock({ part, partId, message, isStreaming }: PartViewProps<TextPart>) {
+  const { text } = part
+  const citations = useCitedText(message.id, part)
   const { renderInputMessageAsMarkdown, codeFancyBlock } = useMessageRenderConfig()
   // People mean what they type: a "*" is a "*", and a line ends where they ended it.
   if (message.role === 'user' && !renderInputMessageAsMarkdown) {
@@ -21,6 +24,7 @@ export function MainTextBlock({ part: { text }, partId, message, isStreaming }: 
   return (
     <ChatMarkdown
       block={{ id: partId, status: isStreaming ? 'streaming' : 'success', content: text }}
+      {...citations}
       inlineHtmlPreviewMode={message.role === 'assistant' && codeFancyBlock}
     />
   )

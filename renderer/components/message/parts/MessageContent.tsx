@@ -2,8 +2,10 @@ import { useMessageParts, useMessageRenderConfig } from '@renderer/components/me
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { classifyTurn } from '@renderer/services/turnState'
 
+import { useMessageCitations } from '../citations/useCitedText'
 import { MessagePartsRendererContent } from '../layout/MessagePartsRendererContent'
 import { useIsActiveTurnTarget } from '../markdown/reveal/useIsActiveTurnTarget'
+import { CitationsList } from '../notices/CitationsList'
 import type { ShownMessage } from './types'
 
 /**
@@ -23,8 +25,14 @@ export function MessageContent({ message }: { message: ShownMessage }) {
         </div>
       )}
       <MessagePartsRenderer message={message} />
+      {message.role === 'assistant' && message.status !== 'pending' && <Sources messageId={message.id} />}
     </>
   )
+}
+
+function Sources({ messageId }: { messageId: string }) {
+  const citations = useMessageCitations(messageId)
+  return <CitationsList citations={citations} />
 }
 
 export function MessagePartsRenderer({ message }: { message: ShownMessage }) {

@@ -1,31 +1,82 @@
+import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { isSafeExternalUrl } from '@shared/utils/externalUrl'
+import type { Element } from 'hast'
+import type { MouseEvent } from 'react'
 
-import { mergeUiProps } from '@renderer/components/kit'
+import { Button, cn, mergeUiProps } from '@renderer/components/kit'
+import { FallbackFavicon, getWebHostname, hasSameUrl, Hyperlink } from '@renderer/components/links'
+import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
+import { CitationTooltip } from '../../citations/CitationTooltip'
+import { useChatMarkdownRender } from '../context'
+import { findChild } from '../tree/walk'
 import type { ElementProps } from './types'
 
-/** A link leads to the system's browser, or nowhere. Its address is shown, whatever its text says. */
-export function Link({ node: _node, href = '', children, title, ...rest }: ElementProps<'a'>) {
+/** A link leads to the system's browser, to a page of the application, or nowhere. */
+export function Link({ node, href = '', children, title, className, ...rest }: ElementProps<'a'>) {
+  const registry = useChatMarkdownRender()?.citationRegistry
   const props = mergeUiProps(rest, 'chat.link')
-  if (href.startsWith('#'))
+  if (href.startsWith('#')) {
     return (
       <span {...props} className="link">
         {children}
       </span>
     )
+  }
+  const [path = '', query = ''] = href.split('?')
+  if (isNavigableRoute(path)) return <PageLink path={path} query={query} label={children} />
   if (!isSafeExternalUrl(href)) return <span {...props}>{children}</span>
+
+  const sup = node && findChild(node, 'sup')
+  const citation = sup && registry?.get(citationNumber(sup))
   // First, and as the browser reads it: a long title could push it out of sight, and letters can look like others.
   const address = URL.parse(href)?.href
+  const link = {
+    ...props,
+    className: cn('text-link', !className && !sup && 'hover:underline', className),
+    href,
+    target: '_blank',
+    rel: 'noreferrer',
+    onClick: (event: MouseEvent) => event.stopPropagation(),
+  }
+  if (citation && hasSameUrl(citation.url, href)) {
+    return (
+      <CitationTooltip citation={citation}>
+        <a {...link}>{children}</a>
+      </CitationTooltip>
+    )
+  }
+  const hostname = sup ? undefined : getWebHostname(href)
   return (
-    <a
-      {...props}
-      className="text-link"
-      href={href}
-      title={title ? `${address}\n${title}` : address}
-      target="_blank"
-      rel="noreferrer"
+    <Hyperlink href={getWebHostname(href) && href}>
+      <a {...link} title={title ? `${address}\n${title}` : address}>
+        {hostname && <FallbackFavicon hostname={hostname} className="me-1 align-[-0.15em] text-[0.65em]" />}
+        {children}
+      </a>
+    </Hyperlink>
+  )
+}
+
+const citationNumber = ({ properties }: Element) =>
+  Number(properties['dataCitation'] ?? properties['data-citation'])
+
+interface PageLinkProps {
+  path: string
+  query: string
+  label: React.ReactNode
+}
+
+function PageLink({ path, query, label }: PageLinkProps) {
+  const navigateToRoute = useOptionalMessageListActions()?.navigateToRoute
+  return (
+    <Button
+      variant="outline"
+      size="xs"
+      data-ui="chat.link"
+      disabled={!navigateToRoute}
+      onClick={() => navigateToRoute?.({ path, query: Object.fromEntries(new URLSearchParams(query)) })}
     >
-      {children}
-    </a>
+      {label}
+    </Button>
   )
 }

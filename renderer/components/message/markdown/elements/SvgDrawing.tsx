@@ -1,4 +1,10 @@
+import { EyeIcon } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandContextMenu } from '@renderer/command'
+import { ImagePreviewService } from '@renderer/components/image-preview'
+import { toStandaloneSvg } from '@renderer/services/images'
 
 import type { ElementProps } from './types'
 
@@ -12,6 +18,7 @@ export function MarkdownSvgRenderer({
   node: _node,
   ...props
 }: ElementProps<'svg'> & { 'data-needs-measurement'?: string }) {
+  const { t } = useTranslation()
   const { 'data-needs-measurement': needsMeasurement, width, height, style, ...rest } = props
   const drawing = useRef<SVGSVGElement>(null)
   const [size, setSize] = useState<Size>()
@@ -21,25 +28,31 @@ export function MarkdownSvgRenderer({
     if (measured > 0 && tall > 0) setSize({ width: measured, height: tall })
   }, [needsMeasurement, size])
 
-  if (!size) {
-    const shape = props.viewBox && shapeOf(width, height)
-    return (
-      <svg
-        ref={drawing}
-        {...rest}
-        width={width}
-        height={height}
-        style={shape ? { ...style, maxWidth: '100%', height: 'auto', aspectRatio: shape } : style}
-      />
-    )
-  }
+  const shape = props.viewBox && shapeOf(width, height)
+  const fit = size
+    ? {
+        viewBox: `0 0 ${size.width} ${size.height}`,
+        width: '100%',
+        style: { maxWidth: size.width, ...style },
+      }
+    : {
+        width,
+        height,
+        style: shape ? { ...style, maxWidth: '100%', height: 'auto', aspectRatio: shape } : style,
+      }
+  const preview = {
+    type: 'item',
+    id: 'svg.preview',
+    label: t('common.preview'),
+    icon: <EyeIcon aria-hidden size={16} />,
+    onSelect: () => {
+      if (drawing.current) void ImagePreviewService.show(toStandaloneSvg(drawing.current), { format: 'svg' })
+    },
+  } as const
   return (
-    <svg
-      {...rest}
-      viewBox={`0 0 ${size.width} ${size.height}`}
-      width="100%"
-      style={{ maxWidth: size.width, ...style }}
-    />
+    <CommandContextMenu location="webcontents.context" extraItems={[preview]}>
+      <svg ref={drawing} {...rest} {...fit} />
+    </CommandContextMenu>
   )
 }
 

@@ -2,6 +2,7 @@ import type { Element } from 'hast'
 
 import { mergeUiProps } from '@renderer/components/kit'
 
+import { CitationSup } from '../../citations/CitationSup'
 import { CodeBlock } from '../../code/CodeBlock'
 import { withDirectionMarks } from '../../code/directionMarks'
 import { textOf } from '../tree/walk'
@@ -88,6 +89,7 @@ const TaskMark = ({ node: _node, ...rest }: ElementProps<'input'>) => (
 
 export const CHAT_MARKDOWN_COMPONENTS: MarkdownComponents = {
   a: Link,
+  sup: CitationSup,
   p: ChatParagraphRenderer,
   svg: MarkdownSvgRenderer,
   img: Picture,

@@ -19,3 +19,7 @@ export function forEachElement(node: HtmlRoot | Element, see: (element: Element)
 /** The words in an element, whatever stands around them. */
 export const textOf = (node: HtmlNode): string =>
   node.type === 'text' ? node.value : 'children' in node ? node.children.map(textOf).join('') : ''
+
+/** The first element of that name among its children. */
+export const findChild = ({ children }: Element, tagName: string): Element | undefined =>
+  children.find((child): child is Element => child.type === 'element' && child.tagName === tagName)

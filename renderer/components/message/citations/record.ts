@@ -9,6 +9,8 @@ export interface CitationRecord {
   showFavicon: boolean
   type: 'websearch' | 'knowledge' | 'memory'
   metadata?: unknown
+  /** Further numbers by which the text may name it: the places of repeats that were left out. */
+  otherNumbers?: number[]
 }
 
 export type CitationRegistry = ReadonlyMap<number, CitationRecord>

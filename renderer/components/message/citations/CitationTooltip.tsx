@@ -1,0 +1,103 @@
+import { FileSearchIcon } from 'lucide-react'
+import { type MouseEvent, type ReactNode, useState } from 'react'
+
+import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
+import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
+import { useOptionalMessageListActions } from '@renderer/components/message-list'
+
+import type { CitationRecord } from './record'
+
+const isWebSource = ({ url, type }: CitationRecord) => Boolean(url) && type === 'websearch'
+
+/** Shows the source of a number while the pointer rests on it. */
+export function CitationTooltip({ citation, children }: { citation: CitationRecord; children: ReactNode }) {
+  const [isOpen, setIsOpen] = useState(false)
+  const isWeb = isWebSource(citation)
+  if (!isWeb && !citation.title.trim() && !citation.content?.trim()) return children
+  return (
+    <HoverCard open={isOpen} onOpenChange={setIsOpen} openDelay={150} closeDelay={100}>
+      <HoverCardTrigger asChild>{children}</HoverCardTrigger>
+      <HoverCardContent className="p-3 select-text" onClick={(event) => event.stopPropagation()}>
+        {isWeb ? (
+          <WebCitationHoverContent citation={citation} isOpen={isOpen} />
+        ) : (
+          <KnowledgeCitationHoverContent citation={citation} />
+        )}
+      </HoverCardContent>
+    </HoverCard>
+  )
+}
+
+/** Opens a link by the list's own way, where it has one. */
+export function useOpenLink(url: string) {
+  const open = useOptionalMessageListActions()?.openExternalUrl
+  return (event: MouseEvent) => {
+    if (!open) return
+    event.preventDefault()
+    void open(url)
+  }
+}
+
+export function WebCitationHoverContent({
+  citation: { url, title, content },
+  isOpen,
+}: {
+  citation: CitationRecord
+  isOpen: boolean
+}) {
+  const hostname = getWebHostname(url) ?? url
+  const name = title.trim() || hostname
+  const open = useOpenLink(url)
+  const link = { href: url, target: '_blank', rel: 'noopener noreferrer', onClick: open }
+  return (
+    <div data-ui="chat.web-citation-hover-content" className="flex flex-col gap-1.5 text-sm">
+      <a {...link} aria-label={`Open ${name} in new tab`} className="flex items-center gap-2 hover:underline">
+        <FallbackFavicon hostname={hostname} alt={name} mayAsk={isOpen} />
+        <h3 data-ui="chat.web-citation-hover-content.heading" title={name} className="truncate font-medium">
+          {name}
+        </h3>
+      </a>
+      {content?.trim() && (
+        <article
+          data-ui="chat.web-citation-hover-content.article"
+          aria-label="Citation content"
+          className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
+        >
+          {content}
+        </article>
+      )}
+      <a {...link} aria-label={`Visit ${hostname}`} className="truncate text-xs text-link hover:underline">
+        {hostname}
+      </a>
+    </div>
+  )
+}
+
+export function KnowledgeCitationHoverContent({
+  citation: { title, content },
+}: {
+  citation: CitationRecord
+}) {
+  return (
+    <div data-ui="chat.knowledge-citation-hover-content" className="flex flex-col gap-1.5 text-sm">
+      {title.trim() && (
+        <h3
+          data-ui="chat.knowledge-citation-hover-content.heading"
+          title={title}
+          className="flex items-center gap-2 font-medium"
+        >
+          <FileSearchIcon size={16} aria-hidden className="shrink-0 text-icon" />
+          <span className="truncate">{title}</span>
+        </h3>
+      )}
+      {content?.trim() && (
+        <article
+          data-ui="chat.knowledge-citation-hover-content.article"
+          className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
+        >
+          {content}
+        </article>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,3 @@
+export { CopyButton, type CopyButtonActions } from './CopyButton'
+export { extractSelectedText } from './extractSelectedText'
+export { SelectionContextMenu } from './SelectionContextMenu'
