@@ -70,6 +70,7 @@ export const filePreviewRegistry = createFilePreviewRegistry({
       extensions: ['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'avif', 'ico', 'svg'],
       load: () => import('./image/ImageFilePreview'),
     },
+    { id: 'pdf', extensions: ['pdf'], load: () => import('./pdf/PdfFilePreview') },
   ],
 })
 
