@@ -15,6 +15,7 @@ import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
+import { translateHandlers } from './translate/TranslateService'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
 import { linkPreviewHandlers } from './web/linkPreviews'
@@ -41,6 +42,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...providerImportHandlers,
   ...systemHandlers,
   ...tabHandlers,
+  ...translateHandlers,
   ...userDataHandlers,
   ...webSearchHandlers,
   ...windowHandlers,

@@ -18,6 +18,7 @@ import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
 import { providerImportRoutes } from './providerImport'
 import { systemRoutes, type SystemEvents } from './system'
+import { translateRoutes } from './translate'
 import { userDataRoutes } from './userData'
 import { webSearchRoutes } from './webSearch'
 import { tabRoutes, windowRoutes, type WindowEvents } from './window'
@@ -45,6 +46,7 @@ export const ipcRequestSchemas = {
   ...providerImportRoutes,
   ...systemRoutes,
   ...tabRoutes,
+  ...translateRoutes,
   ...userDataRoutes,
   ...webSearchRoutes,
   ...windowRoutes,

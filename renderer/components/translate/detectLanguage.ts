@@ -1,0 +1,101 @@
+import { LANG_DETECT_PROMPT } from '@shared/ai/prompts'
+import { estimateTokenCount, sliceByTokens } from '@shared/ai/tokenEstimate'
+import { isQwenMTModel, type Model } from '@shared/data/model'
+import { isTranslateLangCode, type Preferences, type TranslateLangCode } from '@shared/data/preference'
+import { BUILTIN_LANGUAGE } from '@shared/data/translate'
+
+import i18n from '@renderer/i18n'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('detectLanguage')
+
+/** So much of a text tells its language. */
+const LLM_INPUT_MAX_TOKENS = 100
+/** Shorter texts are guessed wrong too often by their letters. */
+const AUTO_MODE_LLM_THRESHOLD = 20
+
+export type DetectionMethod = Preferences['feature.translate.auto_detection_method']
+
+export async function detectWithMethod(
+  text: string,
+  method: DetectionMethod,
+  codes: readonly string[],
+  model: Model | undefined,
+): Promise<TranslateLangCode> {
+  switch (method) {
+    case 'llm':
+      return detectLanguageByLLM(text, codes, model)
+    case 'franc':
+      return detectLanguageByLetters(text)
+    case 'auto': {
+      if (estimateTokenCount(text) < AUTO_MODE_LLM_THRESHOLD) return detectLanguageByLLM(text, codes, model)
+      const guess = await detectLanguageByLetters(text)
+      if (guess !== 'unknown') return guess
+      logger.info('The letters of the text tell no language, so a model is asked')
+      return detectLanguageByLLM(text, codes, model)
+    }
+    default:
+      throw new Error('Invalid detection method.')
+  }
+}
+
+/** By ISO 639-3; of some languages the library knows the largest member alone. */
+const LANGUAGES: Readonly<Record<string, keyof typeof BUILTIN_LANGUAGE>> = {
+  cmn: 'zhCN',
+  jpn: 'jaJP',
+  kor: 'koKR',
+  rus: 'ruRU',
+  ara: 'arSA',
+  arb: 'arSA',
+  spa: 'esES',
+  fra: 'frFR',
+  deu: 'deDE',
+  ita: 'itIT',
+  por: 'ptPT',
+  eng: 'enUS',
+  pol: 'plPL',
+  tur: 'trTR',
+  tha: 'thTH',
+  vie: 'viVN',
+  ind: 'idID',
+  urd: 'urPK',
+  zsm: 'msMY',
+  zlm: 'msMY',
+}
+
+export async function detectLanguageByLetters(text: string): Promise<TranslateLangCode> {
+  const { franc } = await import('franc-min')
+  const iso = franc(text)
+  const known = LANGUAGES[iso]
+  if (known) return BUILTIN_LANGUAGE[known].langCode
+  logger.debug('No language for what the letters tell', { iso })
+  return 'unknown'
+}
+
+export async function detectLanguageByLLM(
+  text: string,
+  codes: readonly string[],
+  model: Model | undefined,
+): Promise<TranslateLangCode> {
+  if (!model) throw new Error(i18n.t('error.model.not_exists'))
+  if (isQwenMTModel(model)) throw new Error(i18n.t('translate.error.detect.qwen_mt'))
+  const input = sliceByTokens(text, LLM_INPUT_MAX_TOKENS)
+  // By functions: a "$&" in the text stands for itself.
+  const system = LANG_DETECT_PROMPT.replace('{{list_lang}}', () => JSON.stringify(codes)).replace(
+    '{{input}}',
+    () => input,
+  )
+  const answer = await ipcApi.request('ai.text.generate', {
+    uniqueModelId: model.id,
+    system,
+    prompt: 'follow system prompt',
+  })
+  const code = answer.text.trim()
+  if (!code) throw new Error(i18n.t('translate.error.detect.empty'))
+  if (!isTranslateLangCode(code)) {
+    logger.error(`Invalid language code: ${code}`)
+    throw new Error(i18n.t('translate.error.detect.invalid'))
+  }
+  return code
+}

@@ -1,0 +1,55 @@
+import type { TranslateLangCode } from '@shared/data/preference'
+import type { TranslateLanguage } from '@shared/data/translate'
+import { useCallback } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { useQuery } from '@renderer/hooks/dataApi'
+
+/** What is shown where no language is known; it isn't in the list. */
+export const UNKNOWN_LANGUAGE = { langCode: 'unknown', value: 'Unknown', emoji: '🏳️' } as const
+
+export type DisplayLanguage = TranslateLanguage | typeof UNKNOWN_LANGUAGE
+
+/** The languages that texts can be translated into. `enabled` false asks for nothing yet. */
+export function useLanguages({ enabled = true }: { enabled?: boolean } = {}) {
+  const { i18n, t } = useTranslation()
+  const { data: languages, error, refetch } = useQuery('/translate/languages', { enabled })
+  const status = error ? 'error' : languages ? 'ready' : 'loading'
+  const getLanguage = useCallback(
+    (code: TranslateLangCode) => languages?.find(({ langCode }) => langCode === code),
+    [languages],
+  )
+  const getLabel = useCallback(
+    (language: Pick<TranslateLanguage, 'langCode' | 'value' | 'emoji'> | null, withEmoji = true): string => {
+      if (!language) return t('translate.unknown_language')
+      const name = nameOf(language, i18n.language)
+      return withEmoji && language.emoji ? `${language.emoji} ${name}` : name
+    },
+    [i18n.language, t],
+  )
+  return { languages, status, getLanguage, getLabel, refetch } as const
+}
+
+/** In the window's language; as the user wrote it where the system knows no such language. */
+function nameOf({ langCode, value }: Pick<TranslateLanguage, 'langCode' | 'value'>, locale: string): string {
+  try {
+    const name = new Intl.DisplayNames(locale, { type: 'language', fallback: 'none' }).of(langCode)
+    return name ?? value
+  } catch {
+    return value // Codes may be made up.
+  }
+}
+
+export function useLanguageLabels() {
+  const { getLanguage: find, getLabel: label } = useLanguages()
+  const getLanguage = useCallback(
+    (code?: TranslateLangCode): DisplayLanguage => (code && find(code)) || UNKNOWN_LANGUAGE,
+    [find],
+  )
+  const getLabel = useCallback(
+    (language: DisplayLanguage): string =>
+      ('createdAt' in language ? label(language, false) : label(null, false)) || language.value,
+    [label],
+  )
+  return { getLanguage, getLabel }
+}
