@@ -22,6 +22,7 @@ import {
 } from '@renderer/components/message-list/uiState'
 
 import { useMessageStreamingLayers } from './useMessageStreamingLayers'
+import { useMessageTranslations } from './useMessageTranslations'
 
 interface ListValueOptions {
   topic: RendererTopic
@@ -48,6 +49,7 @@ export function useConversationListValue({
   const { uiMessages, siblingsMap, hasOlder } = history
   const { overlay, liveAssistants } = useExecutionOverlay(topic.id)
   const messages = useListItems(uiMessages, topic)
+  const translations = useMessageTranslations()
   const { partsByMessageId, streamingLayers } = useMessageStreamingLayers({
     messages: uiMessages,
     overlay,
@@ -83,6 +85,7 @@ export function useConversationListValue({
         hasOlder,
         getMessageActivityState,
         getMessageSiblings,
+        ...translations,
         ...state,
       },
       actions,
@@ -96,6 +99,7 @@ export function useConversationListValue({
       hasOlder,
       getMessageActivityState,
       getMessageSiblings,
+      translations,
       state,
       actions,
       meta,

@@ -38,6 +38,13 @@ export interface MessageListState {
   streamingLayers?: StreamingLayers
   /** Translations that are still coming, by message. */
   translationOverlay?: Readonly<Record<string, TranslationOverlayEntry>>
+  /** Into what answers can be translated, and which are being. */
+  translation?: {
+    messageIds: readonly string[]
+    languages: readonly { langCode: string }[]
+    status: 'idle' | 'loading' | 'ready' | 'error'
+    getLabel?: (language: { langCode: string }) => string
+  }
   menuConfig?: MessageMenuConfig
   messageUiStateCache: {
     getMessageUiState: (messageId: string) => MessageUiState

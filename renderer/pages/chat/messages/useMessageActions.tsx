@@ -7,6 +7,7 @@ import { useCommandRuntime } from '@renderer/command'
 import { showErrorDetailPopup } from '@renderer/components/error'
 import { toast } from '@renderer/components/kit'
 import { type MessageListActions, useMessagePlatformActions } from '@renderer/components/message-list'
+import { contentActions } from '@renderer/conversation/actions/contentActions'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
@@ -60,6 +61,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       })
     return {
       ...platformActions,
+      ...contentActions,
       renderMessageEditor: (editor) => <QuestionEditor {...editor} />,
       editAndResend: asking((messageId, parts) => editAndResend(messageId, parts)),
       regenerateMessage: asking(regenerate),

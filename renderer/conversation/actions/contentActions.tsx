@@ -1,0 +1,21 @@
+import { ContentPopup } from '@renderer/components/kit'
+import type { MessageListActions } from '@renderer/components/message-list'
+import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
+import type { CitationRecord } from '@renderer/components/message/citations/record'
+import i18n from '@renderer/i18n'
+
+import { messageTranslations } from './MessageTranslations'
+import { saveCodeBlock } from './saveCodeBlock'
+
+/** What can be done with the content of stored messages, on every page. They tell the user of failures themselves. */
+export const contentActions = {
+  saveCodeBlock,
+  translateMessage: messageTranslations.translate,
+  abortMessageTranslation: messageTranslations.abort,
+  removeMessageTranslation: messageTranslations.remove,
+  openCitationsPanel: ({ citations }) =>
+    void ContentPopup.show({
+      title: i18n.t('message.citations'),
+      content: <CitationsPanel citations={citations as CitationRecord[]} />,
+    }),
+} satisfies MessageListActions

@@ -1,0 +1,36 @@
+import { toast } from '@renderer/components/kit'
+import { updateCodeBlock } from '@renderer/components/message/markdown/source/codeBlocks'
+import i18n from '@renderer/i18n'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { editMessage } from './editMessage'
+
+const logger = loggerService.withContext('saveCodeBlock')
+
+interface EditedCodeBlock {
+  /** Names the part of the message. */
+  msgBlockId: string
+  codeBlockId: string
+  newContent: string
+}
+
+/** Writes code that the user has changed back into its message. Everything around it stays as it is stored. */
+export async function saveCodeBlock({ msgBlockId, codeBlockId, newContent }: EditedCodeBlock): Promise<void> {
+  try {
+    const [, messageId, index] = /^(.*)-part-(\d+)$/.exec(msgBlockId) ?? []
+    if (!messageId) throw new Error(`No part of a message: ${msgBlockId}`)
+    await editMessage(messageId, (parts) => {
+      const part = parts[Number(index)]
+      if (part?.type === 'data-code') {
+        return parts.with(Number(index), { ...part, data: { ...part.data, content: newContent } })
+      }
+      if (part?.type !== 'text') throw new Error(`Not a text: ${msgBlockId}`)
+      return parts.with(Number(index), { ...part, text: updateCodeBlock(part.text, codeBlockId, newContent) })
+    })
+    toast.success(i18n.t('code_block.edit.save.success'))
+  } catch (error) {
+    logger.error('Failed to save code block:', error as Error)
+    toast.error(formatErrorMessageWithPrefix(error, i18n.t('code_block.edit.save.failed.label')))
+  }
+}
