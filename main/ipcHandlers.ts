@@ -5,6 +5,7 @@ import { aiHandlers } from './ai/aiHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
 import { providerImportHandlers } from './ai/providers/providerImport'
+import { codeCliHandlers } from './coding-tools/claudeLogin'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
 import { profileHandlers } from './files/profileHandlers'
@@ -28,6 +29,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiStreamHandlers,
   ...appHandlers,
   ...citationHandlers,
+  ...codeCliHandlers,
   ...diagramHandlers,
   ...fileHandlers,
   ...commandHandlers,

@@ -4,6 +4,7 @@ import { aiRoutes } from './ai'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { citationRoutes } from './citation'
+import { codeCliRoutes } from './codeCli'
 import { diagramRoutes } from './diagram'
 import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
@@ -32,6 +33,7 @@ export const ipcRequestSchemas = {
   ...aiStreamRoutes,
   ...appRoutes,
   ...citationRoutes,
+  ...codeCliRoutes,
   ...diagramRoutes,
   ...fileRequestSchemas,
   ...commandRoutes,

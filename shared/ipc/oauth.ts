@@ -16,8 +16,9 @@ export type ServiceHost = z.infer<typeof ServiceHostSchema>
 const AccountPagesSchema = z.object({
   /** Absent when this build isn't registered with the service. */
   signIn: z.url().optional(),
-  charge: z.url(),
-  bills: z.url(),
+  charge: z.url().optional(),
+  bills: z.url().optional(),
+  offers: z.url().optional(),
 })
 export type AccountPages = z.infer<typeof AccountPagesSchema>
 

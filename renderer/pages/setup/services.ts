@@ -26,7 +26,7 @@ export function listServices(providers: readonly Provider[], search = ''): Provi
 }
 
 /** Some are signed in to, and some need more than a key; the provider settings know them all. */
-const canConnect = (provider: Provider): boolean =>
+export const canConnect = (provider: Provider): boolean =>
   !isLoginBasedProvider(provider) &&
   !provider.authMethods?.includes('iam') &&
   provider.defaultChatEndpoint !== undefined &&

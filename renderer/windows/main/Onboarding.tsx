@@ -3,7 +3,10 @@ import { useEffect } from 'react'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { useProviders } from '@renderer/hooks/providers'
 import { useChatModels } from '@renderer/pages/chat/useChatModels'
+import { useProviderDeepLinkImport } from '@renderer/pages/settings/provider/signIn/useProviderDeepLinkImport'
+import { canConnect } from '@renderer/pages/setup/services'
 import { SetupPage } from '@renderer/pages/setup/SetupPage'
+import { useOpenSettingsRoute } from '@renderer/shell/navigation/useMainWindowNavigation'
 import { isSettingsPath } from '@renderer/shell/navigation/settingsPath'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
 
@@ -14,8 +17,13 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
   const { tabs, closeTab } = useTabs()
   // A link may have named the service before there is anything else to see.
   const settings = tabs.find(({ url }) => isSettingsPath(url))
-  const wantedId = settings && new URL(settings.url, 'http://page').searchParams.get('id')
-  const provider = providers.find(({ id }) => id === wantedId)
+  const search = settings && new URL(settings.url, 'http://page').searchParams
+  const provider = providers.find((it) => it.id === search?.get('id') && canConnect(it))
+  // Or it may bring one with its key.
+  const openSettings = useOpenSettingsRoute()
+  useProviderDeepLinkImport(search?.get('addProviderData') ?? undefined, (id = '') =>
+    openSettings(`/settings/provider?id=${encodeURIComponent(id)}`),
+  )
 
   const hasModels = models.length > 0
   const finish = () => {

@@ -10,7 +10,7 @@ import { OAuthServiceError } from './errors'
 import { askForTokens } from './PkceOAuthClient'
 import { readRegistrations, type Registrations } from './registrations'
 
-/** Services whose own web page signs people in and hands back an API key. */
+/** Services whose own web page signs people in and hands back an API key, and their other pages for accounts. */
 
 const PPIO = 'https://ppio.com'
 const AIONLY = 'https://maas.aiionly.com'
@@ -67,6 +67,7 @@ const PAGES: Record<string, (registrations: Registrations, language: string) => 
     charge: `${AIONLY}/recharge`,
     bills: `${AIONLY}/billManagement`,
   }),
+  'radeon-cloud': ({ 'radeon-cloud': registration }) => ({ offers: registration?.offers }),
 }
 
 function withQuery(address: string, values: Readonly<Record<string, string | undefined>>): string {

@@ -50,6 +50,7 @@ const RegistrationsSchema = z
     }),
     '302ai': z.object({ domain: text }),
     aionly: z.object({ inviteCode: text, partnerCode: text }),
+    'radeon-cloud': z.object({ offers: z.url() }),
   })
   .partial()
 export type Registrations = z.infer<typeof RegistrationsSchema>

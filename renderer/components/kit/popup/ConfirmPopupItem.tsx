@@ -44,7 +44,8 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
         style={props.style || size ? { ...props.style, ...size } : undefined}
         onOpenAutoFocus={(event) => {
           // Enter means yes, unless yes destroys something.
-          if (!okButton.current || okButton.current.disabled || okButtonProps?.danger) return
+          const isDeliberate = okButtonProps?.danger || props.isUnasked
+          if (!okButton.current || okButton.current.disabled || isDeliberate) return
           event.preventDefault()
           okButton.current.focus()
         }}

@@ -28,6 +28,8 @@ export interface ConfirmProps {
   okButtonProps?: PopupButtonProps & { danger?: boolean }
   cancelButtonProps?: PopupButtonProps
   okCancel?: boolean
+  /** It appears unasked, so an Enter that was meant for something else must not say yes. */
+  isUnasked?: boolean
   closable?: boolean
   /** false: a press beside the popup leaves it open. */
   maskClosable?: boolean

@@ -41,10 +41,13 @@ it('confirms with Enter, but leaves what destroys to a deliberate press', async 
   await userEvent.keyboard('{Enter}')
   await expect(plain).resolves.toBe(true)
 
-  const dangerous = popup.confirm({ title: 'Delete?', okButtonProps: { danger: true } })
-  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
-  await userEvent.keyboard('{Enter}')
-  await expect(dangerous).resolves.toBe(false)
+  for (const care of [{ okButtonProps: { danger: true } }, { isUnasked: true }]) {
+    const answer = popup.confirm({ title: 'Really?', ...care })
+    await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+    await userEvent.keyboard('{Enter}')
+    await expect(answer).resolves.toBe(false)
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  }
 })
 
 it('stays open beside a press when it must be answered, and shows messages with one button', async () => {

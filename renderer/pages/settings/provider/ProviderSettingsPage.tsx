@@ -17,6 +17,7 @@ import { useProviderEditorSubmit } from './editor/useProviderEditorSubmit'
 import { ProviderList } from './list/ProviderList'
 import type { ProviderRowActions } from './list/ProviderListItem'
 import { useModelErrorMessage } from './models/useModelDeletion'
+import { useProviderDeepLinkImport } from './signIn/useProviderDeepLinkImport'
 
 /** All model services, and one of them: "?id=" names it. */
 export function ProviderSettingsPage() {
@@ -31,6 +32,8 @@ export function ProviderSettingsPage() {
     (id: string) => navigate(`/settings/provider?id=${encodeURIComponent(id)}`),
     [navigate],
   )
+  const linkedProvider = useRouteSearch(readLinkedProvider)
+  useProviderDeepLinkImport(linkedProvider, (id) => (id ? select(id) : navigate('/settings/provider')))
   const submit = useProviderEditorSubmit()
   const selected = providers.find(({ id }) => id === wantedId) ?? providers[0]
 
@@ -95,3 +98,4 @@ export function ProviderSettingsPage() {
 }
 
 const readId = ({ id }: RouteSearch) => id as string | undefined
+const readLinkedProvider = ({ addProviderData }: RouteSearch) => addProviderData as string | undefined

@@ -26,7 +26,11 @@ export function AuthenticationSection({
   const { apiKeyWebsite, isApiKeyFieldVisible, isConnectionFieldVisible } = useProviderMeta(provider.id)
   return (
     <div data-ui="settings.auth-connection-slots-layout" className="flex flex-col gap-5">
-      <ProviderSpecificSettings provider={provider} placement="beforeAuth" />
+      <ProviderSpecificSettings
+        provider={provider}
+        placement="beforeAuth"
+        onConnected={onRequestModelPullGuide}
+      />
       {!isLoginBasedProvider(provider) && (
         <div className="flex flex-col gap-2.5">
           <div className="flex items-baseline justify-between gap-4 pr-4">
@@ -42,7 +46,11 @@ export function AuthenticationSection({
             {isConnectionFieldVisible && (
               <ApiHost provider={provider} onHostChanged={onRequestModelPullGuide} />
             )}
-            <ProviderSpecificSettings provider={provider} placement="afterAuth" />
+            <ProviderSpecificSettings
+              provider={provider}
+              placement="afterAuth"
+              onConnected={onRequestModelPullGuide}
+            />
             <ConnectionCheck
               provider={provider}
               onOpenModelHealthCheck={onOpenModelHealthCheck}

@@ -1,7 +1,21 @@
-import { isAwsBedrockProvider, isVertexProvider, matchesPreset, type Provider } from '@shared/data/provider'
+import {
+  isAwsBedrockProvider,
+  isClaudeCodeProviderId,
+  isCodexProviderId,
+  isGrokCliProviderId,
+  isProviderSupportAuth,
+  isVertexProvider,
+  matchesPreset,
+  type Provider,
+} from '@shared/data/provider'
 import { Fragment, type ReactNode } from 'react'
 
 import { type ProviderMeta, useProviderMeta } from '../providerMeta'
+import { ClaudeCodeSettings } from '../signIn/ClaudeCodeSettings'
+import { LoginOauthPanel } from '../signIn/LoginOauthPanel'
+import { ProviderOauth } from '../signIn/ProviderOauth'
+import { RadeonCloudBenefits } from '../signIn/RadeonCloudBenefits'
+import { ZentriInSettings } from '../signIn/ZentriInSettings'
 import { AwsBedrockSettings } from './AwsBedrockSettings'
 import { DmxapiSettings } from './DmxapiSettings'
 import { GithubCopilotSettings } from './GithubCopilotSettings'
@@ -13,7 +27,8 @@ type Placement = 'beforeAuth' | 'afterAuth'
 interface ProviderSettingsEntry {
   key: string
   when: (context: { provider: Provider; meta: ProviderMeta }) => boolean
-  render: (providerId: string) => ReactNode
+  /** `onConnected`: a key or a sign-in has come, so that the models can be fetched. */
+  render: (providerId: string, provider: Provider, onConnected: () => void) => ReactNode
 }
 
 /**
@@ -23,9 +38,45 @@ interface ProviderSettingsEntry {
 const PROVIDER_SPECIFIC_SETTINGS_REGISTRY: Readonly<Record<Placement, readonly ProviderSettingsEntry[]>> = {
   beforeAuth: [
     {
+      key: 'radeon-cloud-benefits',
+      when: ({ provider }) => matchesPreset(provider, 'radeon-cloud'),
+      render: () => <RadeonCloudBenefits />,
+    },
+    {
+      key: 'oauth',
+      when: ({ provider }) => isProviderSupportAuth(provider),
+      render: (_id, provider, onConnected) => <ProviderOauth provider={provider} onKeyAdded={onConnected} />,
+    },
+    {
+      key: 'zentriin-settings',
+      when: ({ provider }) => provider.id === 'zentriin',
+      render: (_id, provider, onConnected) => (
+        <ZentriInSettings provider={provider} onKeyAdded={onConnected} />
+      ),
+    },
+    {
       key: 'dmxapi-settings',
       when: ({ meta }) => meta.isDmxapi,
       render: (providerId) => <DmxapiSettings providerId={providerId} />,
+    },
+    {
+      key: 'claude-code-settings',
+      when: ({ provider }) => isClaudeCodeProviderId(provider.id),
+      render: () => <ClaudeCodeSettings />,
+    },
+    {
+      key: 'codex-sign-in',
+      when: ({ provider }) => isCodexProviderId(provider.id),
+      render: (_id, provider, onConnected) => (
+        <LoginOauthPanel provider={provider} i18nNs="codex" showAccountId onSignedIn={onConnected} />
+      ),
+    },
+    {
+      key: 'grok-cli-sign-in',
+      when: ({ provider }) => isGrokCliProviderId(provider.id),
+      render: (_id, provider, onConnected) => (
+        <LoginOauthPanel provider={provider} i18nNs="grok_cli" onSignedIn={onConnected} />
+      ),
     },
   ],
   afterAuth: [
@@ -60,12 +111,14 @@ const PROVIDER_SPECIFIC_SETTINGS_REGISTRY: Readonly<Record<Placement, readonly P
 export function ProviderSpecificSettings({
   provider,
   placement,
+  onConnected,
 }: {
   provider: Provider
   placement: Placement
+  onConnected: () => void
 }) {
   const meta = useProviderMeta(provider.id)
   return PROVIDER_SPECIFIC_SETTINGS_REGISTRY[placement]
     .filter(({ when }) => when({ provider, meta }))
-    .map(({ key, render }) => <Fragment key={key}>{render(provider.id)}</Fragment>)
+    .map(({ key, render }) => <Fragment key={key}>{render(provider.id, provider, onConnected)}</Fragment>)
 }

@@ -1,0 +1,98 @@
+import type { Provider } from '@shared/data/provider'
+import { CircleCheckIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, toast } from '@renderer/components/kit'
+import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { useProviderAuthConfig } from '@renderer/hooks/providers'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import { useRouteAnswer } from './useRouteAnswer'
+
+interface LoginOauthPanelProps {
+  provider: Provider
+  /** Where its texts are. */
+  i18nNs: 'codex' | 'grok_cli'
+  showAccountId?: boolean
+  /** Its models can be fetched. */
+  onSignedIn: () => void
+}
+
+/** For providers that people sign in to in their browser, in place of a key. */
+export function LoginOauthPanel({ provider, i18nNs, showAccountId, onSignedIn }: LoginOauthPanelProps) {
+  const { t } = useTranslation()
+  const providerId = provider.id
+  const registration = useRouteAnswer('oauth.get_registration', { providerId })
+  const { data: auth } = useProviderAuthConfig(providerId)
+  const [isWaiting, setIsWaiting] = useState(false)
+  if (registration === undefined) return null
+
+  const tell = (error: unknown) =>
+    toast.error({
+      title: t(`settings.provider.${i18nNs}.login_failed`),
+      description: formatErrorMessage(error),
+    })
+  const signIn = async () => {
+    setIsWaiting(true)
+    try {
+      if (await ipcApi.request('oauth.sign_in', { providerId })) onSignedIn()
+    } catch (error) {
+      tell(error)
+    } finally {
+      setIsWaiting(false)
+    }
+  }
+
+  if (auth?.type === 'oauth') {
+    const { accountId } = auth
+    return (
+      <SettingGroup>
+        <SettingRow
+          label={<SignedIn>{t(`settings.provider.${i18nNs}.signed_in`)}</SignedIn>}
+          help={showAccountId && accountId && `${t('settings.provider.codex.account_id')}: ${accountId}`}
+        >
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={() => void ipcApi.request('oauth.logout', { providerId }).catch(tell)}
+          >
+            {t(`settings.provider.${i18nNs}.logout`)}
+          </Button>
+        </SettingRow>
+      </SettingGroup>
+    )
+  }
+  const description = t(`settings.provider.${i18nNs}.description`)
+  return (
+    <SettingGroup>
+      {registration === null ? (
+        <SettingRow label={description} help={t('settings.provider.oauth.unavailable')} />
+      ) : isWaiting ? (
+        <SettingRow label={description} help={t('settings.provider.oauth.waiting')}>
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={() => void ipcApi.request('oauth.cancel_sign_in', { providerId })}
+          >
+            {t('common.cancel')}
+          </Button>
+        </SettingRow>
+      ) : (
+        <SettingRow label={description}>
+          <Button size="sm" onClick={() => void signIn()}>
+            {t(`settings.provider.${i18nNs}.login`)}
+          </Button>
+        </SettingRow>
+      )}
+    </SettingGroup>
+  )
+}
+
+export const SignedIn = ({ children }: { children: string }) => (
+  <span className="flex items-center gap-1.5">
+    <CircleCheckIcon size={15} aria-hidden className="text-success" />
+    {children}
+  </span>
+)

@@ -1,0 +1,69 @@
+import type { ProviderImport } from '@shared/ipc/providerImport'
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { popup, toast } from '@renderer/components/kit'
+import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('useProviderDeepLinkImport')
+
+/**
+ * Asks whether a provider may be added that a link has brought; `requestId` is where the main process keeps it.
+ * `onSelectProvider` hears which one was added, or of nothing, and takes the id out of the page's address.
+ */
+export function useProviderDeepLinkImport(
+  requestId: string | undefined,
+  onSelectProvider: (providerId?: string) => void,
+): void {
+  const { t } = useTranslation()
+  const asked = useRef<string>(undefined)
+
+  const importProvider = async (id: string): Promise<string | undefined> => {
+    const linked = await ipcApi.request('provider_import.get', { requestId: id })
+    if (!linked) throw new Error('The link holds no provider')
+    const { providerId, name, isNew } = linked
+    const provider = getProviderDisplayName({ id: providerId, name })
+    const isSure = await popup.confirm({
+      title: t(`settings.provider.link.${isNew ? 'add' : 'add_key'}`, { provider }),
+      content: <LinkedProvider {...linked} />,
+      okText: t('common.add'),
+      centered: true,
+      isUnasked: true,
+    })
+    await ipcApi.request(`provider_import.${isSure ? 'accept' : 'decline'}`, { requestId: id })
+    if (!isSure) return undefined
+    toast.success(t('settings.models.provider_key_added', { provider }))
+    return providerId
+  }
+  const begin = useEffectEvent((id: string) => {
+    importProvider(id).then(onSelectProvider, (error: unknown) => {
+      logger.error('Failed to import provider deep link data', error)
+      toast.error(t('settings.models.provider_key_add_failed_by_invalid_data'))
+      onSelectProvider()
+    })
+  })
+  useEffect(() => {
+    // Effects run again when the tab is shown again.
+    if (!requestId || asked.current === requestId) return
+    asked.current = requestId
+    begin(requestId)
+  }, [requestId])
+}
+
+function LinkedProvider({ host, formerHost, maskedKey }: ProviderImport) {
+  const { t } = useTranslation()
+  return (
+    <div className="flex flex-col gap-2">
+      <p>{t('settings.provider.link.question')}</p>
+      <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-foreground">
+        <dt>{t('settings.provider.link.key')}</dt>
+        <dd className="font-mono">{maskedKey}</dd>
+        <dt>{t('settings.provider.api_host')}</dt>
+        <dd className="font-mono break-all">{host}</dd>
+      </dl>
+      {formerHost && <p>{t('settings.provider.link.moves', { host, formerHost })}</p>}
+    </div>
+  )
+}
