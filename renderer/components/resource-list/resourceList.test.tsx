@@ -178,7 +178,9 @@ function Row({ chat }: { chat: Chat }) {
   )
 }
 
-function List(props: Partial<ResourceListProviderProps<Chat>>) {
+type ListProps = Partial<ResourceListProviderProps<Chat>> & { body?: object }
+
+function List({ body, ...props }: ListProps) {
   const [selectedId, setSelectedId] = useState('Shelf 0')
   const renderItem = useCallback((chat: Chat) => <Row chat={chat} />, [])
   return (
@@ -199,7 +201,7 @@ function List(props: Partial<ResourceListProviderProps<Chat>>) {
           >
             <ResourceList.Frame>
               <ResourceList.Search aria-label="Find" />
-              <ResourceList.Body renderItem={renderItem} />
+              <ResourceList.Body renderItem={renderItem} {...body} />
             </ResourceList.Frame>
           </ResourceList.Provider>
         </div>
@@ -268,6 +270,18 @@ it('leads to an item that the search, its group and the distance hide', async ()
   await screen.rerender(<List items={items} defaultGroupVisibleCount={20} revealRequest={revealRequest} />)
   await expect.element(row('B 150')).toBeInViewport()
   await expect.element(page.getByLabelText('Find')).toHaveValue('')
+})
+
+it('says where a row was dropped, and shows the order that it is given', async () => {
+  const onMove = vi.fn()
+  await renderUi(<List items={chats(4)} body={{ draggable: true, onMove }} />)
+  const options = { steps: 50, sourcePosition: { x: 20, y: 16 }, targetPosition: { x: 20, y: 26 } }
+  await row('Shelf 0').dropTo(row('Shelf 2'), options)
+  await vi.waitFor(() => expect(onMove).toHaveBeenCalledOnce())
+  const expected = { activeId: 'Shelf 0', overId: 'Shelf 2', position: 'after', targetGroupId: 'Shelf' }
+  expect(onMove.mock.lastCall![0]).toMatchObject(expected)
+  const rows = page.getByRole('option').elements()
+  expect(rows.map(({ textContent }) => textContent)).toEqual(['Shelf 0', 'Shelf 1', 'Shelf 2', 'Shelf 3'])
 })
 
 it('shows a pin at once, and takes it back when it was not stored', async () => {

@@ -1,6 +1,6 @@
 import type { Topic } from '@shared/data/topic'
 import { SquarePenIcon } from 'lucide-react'
-import { type ReactNode, useCallback, useMemo } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
@@ -9,6 +9,7 @@ import {
   compareResourceRecency,
   getResourceTimeBucket,
   ResourceList,
+  type RevealRequest,
   sortRankedResourceItems,
   TIME_BUCKET_LABEL_KEYS,
   TIME_BUCKET_RANKS,
@@ -19,6 +20,8 @@ import {
 import { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+import { useCurrentTabId } from '@renderer/shell/tabs/TabsProvider'
 
 import { TopicRow, type TopicRowActions } from './TopicRow'
 import { useTopicActions } from './useTopicActions'
@@ -69,6 +72,7 @@ export function TopicList({ topics, activeId, onOpen, failure }: TopicListProps)
     }),
     [latest, t],
   )
+  const revealRequest = useRevealRequest()
   const renderTopic = useCallback((topic: Topic) => <TopicRow topic={topic} actions={actions} />, [actions])
   const nameOf = useCallback((topic: Topic) => topic.name || t('chat.conversation.new'), [t])
 
@@ -80,6 +84,7 @@ export function TopicList({ topics, activeId, onOpen, failure }: TopicListProps)
       getItemLabel={nameOf}
       groupBy={groupBy}
       selectedId={activeId}
+      revealRequest={revealRequest}
       onSelectItem={onOpen}
       onRename={topicActions.rename}
     >
@@ -146,6 +151,21 @@ function useTopicGroups(topics: readonly Topic[], pinnedIds: readonly string[]) 
       },
     }
   }, [topics, pinnedIds, today, t])
+}
+
+/** The row of a conversation to which somebody was led shows, whatever the list was searched for. */
+function useRevealRequest(): RevealRequest | undefined {
+  const tabId = useCurrentTabId()
+  const [request, setRequest] = useState<RevealRequest>()
+  useEffect(
+    () =>
+      EventEmitter.on(EVENT_NAMES.REVEAL_ACTIVE_RESOURCE_LIST, (asked: { tabId: string; itemId: string }) => {
+        if (asked.tabId !== tabId) return
+        setRequest({ requestId: crypto.randomUUID(), itemId: asked.itemId, clearQuery: true })
+      }),
+    [tabId],
+  )
+  return request
 }
 
 function RenameCommand({ topicId }: { topicId: string | undefined }) {

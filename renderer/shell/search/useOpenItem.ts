@@ -55,7 +55,8 @@ export function useOpenItem(onClose: () => void) {
   const showIn = (tabId: string | undefined, conversationId: string, messageId: string) => {
     if (tabId) {
       wishForMessage(tabId, { conversationId, messageId })
-      void EventEmitter.emit(EVENT_NAMES.REVEAL_ACTIVE_RESOURCE_LIST, { tabId })
+      const revealed = { tabId, itemId: conversationId }
+      void EventEmitter.emit(EVENT_NAMES.REVEAL_ACTIVE_RESOURCE_LIST, revealed)
     } else logger.warn('There is no tab to show a message in', { conversationId, messageId })
     onClose()
   }

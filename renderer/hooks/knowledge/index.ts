@@ -1,0 +1,7 @@
+export {
+  useCreateKnowledgeBase,
+  useDeleteKnowledgeBase,
+  useEnableKnowledgeBaseEmbedding,
+  useRestoreKnowledgeBase,
+  useUpdateKnowledgeBase,
+} from './useKnowledgeBaseActions'
