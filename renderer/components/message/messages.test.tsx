@@ -100,22 +100,17 @@ describe('shows every kind of part', () => {
       {
         parts: [{ type: 'file', mediaType: 'application/pdf', url: 'file:///map.pdf', filename: 'map.pdf' }],
       },
-      'map.pdf',
+      'map.pdf PDF',
     ],
     [
-      'a picture that only the system can open',
-      { parts: [{ type: 'file', mediaType: 'image/png', url: 'file:///a/map.png' }] },
-      'map.png',
-    ],
-    [
-      'one line for the places of a film',
+      'a film of the web, which nobody has asked for',
       {
         parts: [1, 2].map((startTime) => ({
           type: 'data-video',
-          data: { filePath: '/a/film.mp4', startTime },
+          data: { url: 'https://a.example/film.mp4', startTime },
         })),
       },
-      'film.mp4',
+      'This video cannot be played here',
     ],
     ['thoughts, folded', { parts: [thought, text('Paris')] }, 'Reasoning · 7s Paris'],
     [
@@ -367,3 +362,48 @@ it('shows a part again that could not be drawn while it was arriving', async () 
   await screen.rerender(scene(given(call('output-available'))))
   await vi.waitFor(() => expect(shown()).toBe('1 tool call look_up capital of France Done Paris'))
 })
+
+it('shows pictures and films from the disk', async () => {
+  window.api.file = { addressOf: (url: string) => url.replace('file://', 'blob:') } as typeof window.api.file
+  await renderUi(
+    scene({
+      parts: [
+        { type: 'file', mediaType: 'image/png', url: 'file:///a/map.png' },
+        { type: 'data-video', data: { filePath: '/a/film.mp4', startTime: 12.9 } },
+      ],
+    }),
+  )
+  expect(document.querySelector('main img')?.getAttribute('src')).toBe('blob:/a/map.png')
+  const film = document.querySelector('video')!
+  expect(film.getAttribute('src')).toBe('blob:/a/film.mp4')
+  film.dispatchEvent(new Event('loadedmetadata'))
+  expect(film.currentTime).toBe(12)
+})
+
+it.each([true, false])(
+  'shows a question with its tokens in their places, Markdown %s',
+  async (isMarkdown) => {
+    const token = (kind: string, id: string, label: string, textOffset: number, promptText?: string) => ({
+      ...{ kind, id, label, textOffset, index: textOffset },
+      ...(promptText && { promptText }),
+    })
+    const tokens = [
+      token('skill', 'skill:a', 'Poet', 4, 'BE A POET'),
+      token('quote', 'q', 'Gone', 6, 'no longer there'),
+      token('file', 'file:f1', 'notes.txt', 18),
+    ]
+    const parts = [
+      text('Now BE A POET on  $&', { providerMetadata: { zentri: { composer: { version: 1, tokens } } } }),
+      ...['f1', 'f2'].map((fileTokenSourceId) => ({
+        type: 'file',
+        mediaType: 'text/plain',
+        url: 'https://a.example/notes.txt',
+        filename: 'notes.txt',
+        providerMetadata: { zentri: { fileTokenSourceId } },
+      })),
+    ]
+    await renderUi(scene({ role: 'user', parts, config: { renderInputMessageAsMarkdown: isMarkdown } }))
+    await vi.waitFor(() => expect(shown()).toBe('Now Poet on notes.txt $& notes.txt TXT'))
+    expect(document.querySelectorAll('[data-composer-token-kind]')).toHaveLength(2)
+  },
+)

@@ -4,28 +4,24 @@ import { useMessageRenderConfig } from '@renderer/components/message-list'
 
 import { useCitedText } from '../citations/useCitedText'
 import { ChatMarkdown } from '../markdown/ChatMarkdown'
+import { QuestionText } from '../question/QuestionText'
 import type { PartViewProps } from './types'
 
 export function MainTextBlock({ part, partId, message, isStreaming }: PartViewProps<TextPart>) {
-  const { text } = part
-  const citations = useCitedText(message.id, part)
-  const { renderInputMessageAsMarkdown, codeFancyBlock } = useMessageRenderConfig()
-  // People mean what they type: a "*" is a "*", and a line ends where they ended it.
-  if (message.role === 'user' && !renderInputMessageAsMarkdown) {
-    return (
-      <p
-        data-ui="chat.main-text-block"
-        className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]"
-      >
-        {text}
-      </p>
-    )
-  }
+  return message.role === 'user' ? (
+    <QuestionText part={part} partId={partId} messageId={message.id} isStreaming={isStreaming} />
+  ) : (
+    <AnswerText part={part} partId={partId} message={message} isStreaming={isStreaming} />
+  )
+}
+
+function AnswerText({ part, partId, message, isStreaming }: Omit<PartViewProps<TextPart>, 'options'>) {
+  const { codeFancyBlock } = useMessageRenderConfig()
   return (
     <ChatMarkdown
-      block={{ id: partId, status: isStreaming ? 'streaming' : 'success', content: text }}
-      {...citations}
-      inlineHtmlPreviewMode={message.role === 'assistant' && codeFancyBlock}
+      block={{ id: partId, status: isStreaming ? 'streaming' : 'success', content: part.text }}
+      {...useCitedText(message.id, part)}
+      inlineHtmlPreviewMode={codeFancyBlock}
     />
   )
 }

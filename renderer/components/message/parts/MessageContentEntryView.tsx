@@ -6,7 +6,7 @@ import { shallowEqual } from '@renderer/hooks/useCache'
 
 import { AnimatedBlockWrapper } from './AnimatedBlockWrapper'
 import { areEntriesEqual, entriesOf, getPartId, type GroupedEntry } from './entries'
-import { getShownImageUrl, ImageBlock } from './files'
+import { getShownImageUrl, ImageBlock, useFilesShownAsTokens } from './files'
 import { isReasoningMessage } from './kinds'
 import { PartView } from './partViews'
 import type { PartRenderOptions, ShownMessage } from './types'
@@ -51,7 +51,7 @@ export const MessageContentEntryView = memo(function MessageContentEntryView({
         'flex flex-col gap-1.5 empty:hidden',
       )}
     >
-      {isImageFilePart(first.part) && <Images entries={entries as PartEntry<FilePart>[]} />}
+      {isImageFilePart(first.part) && <Images entries={entries as PartEntry<FilePart>[]} message={message} />}
       {/* One player for all places of a film. */}
       {(first.part.type === 'data-video' ? [first] : entries.filter(isShownByItself)).map(view)}
     </AnimatedBlockWrapper>
@@ -67,7 +67,13 @@ function isSameBlock(
 
 const isShownByItself = ({ part }: PartEntry) => !isImageFilePart(part) || !getShownImageUrl(part)
 
-function Images({ entries }: { entries: readonly PartEntry<FilePart>[] }) {
-  const images = entries.flatMap(({ part }) => getShownImageUrl(part) ?? [])
+interface ImagesProps {
+  entries: readonly PartEntry<FilePart>[]
+  message: ShownMessage
+}
+
+function Images({ entries, message }: ImagesProps) {
+  const shownInText = useFilesShownAsTokens(message)
+  const images = entries.flatMap(({ part }) => (shownInText.has(part) ? [] : (getShownImageUrl(part) ?? [])))
   return <ImageBlock images={images} isSingle={images.length === 1} />
 }

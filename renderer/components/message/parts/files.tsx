@@ -1,16 +1,28 @@
+import { type AbsoluteFilePath, type FileMetadata, toFileUrl } from '@shared/data/file'
 import { type DataPart, type FilePart, filePartToMetadata } from '@shared/data/message'
-import { FileIcon, FilmIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { formatFileSize } from '@shared/utils/formatFileSize'
+import { ExternalLinkIcon, EyeIcon, PaperclipIcon } from 'lucide-react'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
 
-import { cn, ImageViewer } from '@renderer/components/kit'
-import { useOptionalMessageListActions } from '@renderer/components/message-list'
+import { Button, cn, ImageViewer, NormalTooltip, popup } from '@renderer/components/kit'
+import {
+  useMessageListState,
+  useMessageParts,
+  useOptionalMessageListActions,
+} from '@renderer/components/message-list'
+import { toLoadableAddress } from '@renderer/services/fileAddress'
+import { loggerService } from '@renderer/services/LoggerService'
 
-import type { PartViewProps } from './types'
+import { getFilesShownAsTokens } from '../question/composerMessage'
+import type { PartViewProps, ShownMessage } from './types'
 import { useRunAction } from './useRunAction'
 
-/** What a page can show by itself. Files on the disk are opened by the system, and nothing is fetched unasked. */
+const logger = loggerService.withContext('MessageFiles')
+
+/** What a page can show by itself: nothing is fetched from the web unasked. */
 export const getShownImageUrl = ({ url }: FilePart): string | undefined =>
-  /^(?:data:image\/|blob:)/i.test(url) ? url : undefined
+  /^(?:data:image\/|blob:|file:)/i.test(url) ? toLoadableAddress(url) : undefined
 
 interface ImageBlockProps {
   images: readonly string[]
@@ -42,55 +54,108 @@ export function ImageBlock({ images, isPending = false, isSingle = false }: Imag
   )
 }
 
-export function FileBlock({ part }: PartViewProps<FilePart>) {
-  const actions = useOptionalMessageListActions()
-  const run = useRunAction()
-  const file = filePartToMetadata(part)
-  const open = actions?.previewFile ?? actions?.openFile
-  return (
-    <FileLine
-      icon={<FileIcon size={16} aria-hidden />}
-      name={file?.origin_name || part.filename || part.mediaType}
-      onOpen={file && open && (() => run(() => open(file)))}
-    />
-  )
+export function FileBlock({ part, message }: PartViewProps<FilePart>) {
+  const isShownInText = useFilesShownAsTokens(message).has(part)
+  return isShownInText ? null : <MessageAttachments file={filePartToMetadata(part)} />
 }
 
-export function VideoBlock({ part: { data } }: PartViewProps<DataPart<'video'>>) {
-  const { openPath, openExternalUrl } = useOptionalMessageListActions() ?? {}
-  const run = useRunAction()
-  const { url = '', filePath = '', videoPath = filePath } = data
-  const open = videoPath ? openPath : openExternalUrl
-  return (
-    <FileLine
-      icon={<FilmIcon size={16} aria-hidden />}
-      name={(filePath || videoPath || url).split(/[\\/]/).at(-1)!}
-      onOpen={open && (() => run(() => open(videoPath || url)))}
-    />
-  )
+const NO_FILES: ReadonlySet<FilePart> = new Set()
+
+/** The files of a question for which a chip stands in its text. */
+export function useFilesShownAsTokens({
+  id,
+  role,
+}: Pick<ShownMessage, 'id' | 'role'>): ReadonlySet<FilePart> {
+  const parts = useMessageParts(id)
+  return useMemo(() => (role === 'user' ? getFilesShownAsTokens(parts) : NO_FILES), [role, parts])
 }
 
-function FileLine({ icon, name, onOpen }: { icon: ReactNode; name: string; onOpen?: () => void }) {
-  const look = 'flex h-8 max-w-full items-center self-start gap-2 rounded-lg border px-2.5 text-sm'
-  const content = (
-    <>
-      <span className="text-icon">{icon}</span>
-      <span className="truncate">{name}</span>
-    </>
-  )
-  return onOpen ? (
-    <button
-      type="button"
-      data-ui="chat.message-file"
-      title={name}
-      className={cn(look, 'hover:bg-accent')}
-      onClick={onOpen}
+/** The card of a file in a message. */
+export function MessageAttachments({ file }: { file?: FileMetadata }) {
+  const { t } = useTranslation()
+  const { previewFile, openFile } = useOptionalMessageListActions() ?? {}
+  const name = useMessageListState((state) => file && state.getFileView?.(file).displayName)
+  const run = useRunAction()
+  if (!file) return null
+  const shownName = name ?? (file.origin_name || file.name || file.path)
+  const kind = (file.ext.replace('.', '') || file.type).toUpperCase()
+  const preview = previewFile && (() => run(() => previewFile(file)))
+  const open = async () => {
+    try {
+      await openFile?.(file)
+    } catch (error) {
+      logger.warn('An attached file could not be opened', error as Error)
+      void popup.error({ title: t('files.preview.error'), okCancel: false })
+    }
+  }
+  return (
+    <div
+      data-ui="chat.message-attachments"
+      className="flex w-full max-w-sm items-center gap-2 self-start rounded-xl border bg-card py-1.5 ps-3 pe-1.5 text-sm text-card-foreground"
     >
-      {content}
-    </button>
-  ) : (
-    <span data-ui="chat.message-file" title={name} className={look}>
-      {content}
-    </span>
+      <PaperclipIcon size={16} aria-hidden className="shrink-0 text-icon" />
+      <button
+        type="button"
+        title={shownName}
+        aria-label={shownName}
+        className="min-w-0 flex-1 text-start"
+        onClick={preview}
+      >
+        <span className="block truncate">{shownName}</span>
+        <span className="block text-xs text-muted-foreground">
+          {/* Messages don't keep the size of a file. */}
+          {file.size ? `${formatFileSize(file.size)} · ${kind}` : kind}
+        </span>
+      </button>
+      <NormalTooltip content={t('common.preview')}>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={t('common.preview')}
+          disabled={!preview}
+          onClick={preview}
+        >
+          <EyeIcon aria-hidden />
+        </Button>
+      </NormalTooltip>
+      <NormalTooltip content={t('files.open')}>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={t('files.open')}
+          disabled={!openFile}
+          onClick={() => void open()}
+        >
+          <ExternalLinkIcon aria-hidden />
+        </Button>
+      </NormalTooltip>
+    </div>
+  )
+}
+
+/** A film from the disk. Those of the web are not played: nobody has asked for them. */
+export function VideoBlock({ part: { data } }: PartViewProps<DataPart<'video'>>) {
+  const { t } = useTranslation()
+  const { url, filePath, videoPath = filePath, startTime = 0 } = data
+  if (!url && !filePath) return null
+  return (
+    <div
+      data-ui="chat.message-video"
+      className="flex aspect-video w-full max-w-2xl items-center justify-center overflow-hidden rounded-xl bg-black text-sm text-white"
+    >
+      {videoPath ? (
+        <video
+          controls
+          preload="metadata"
+          src={toLoadableAddress(toFileUrl(videoPath as AbsoluteFilePath))}
+          className="size-full"
+          onLoadedMetadata={({ currentTarget }) => {
+            currentTarget.currentTime = Math.floor(startTime)
+          }}
+        />
+      ) : (
+        <span data-ui="chat.render-video">{t('message.video.error.unsupported_type')}</span>
+      )}
+    </div>
   )
 }

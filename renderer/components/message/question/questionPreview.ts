@@ -1,5 +1,10 @@
-import type { MessagePart } from '@shared/data/message'
+import { type ComposerMessageSnapshot, type MessagePart, readZentriMeta } from '@shared/data/message'
 import { cutAtWord } from '@shared/utils/cutAtWord'
+
+import {
+  getDisplayComposerTokens,
+  splitAtComposerTokens,
+} from '@renderer/components/composer/tokens/messageTokens'
 
 /** Blank ones don't count. */
 const PREVIEW_LINES = 10
@@ -10,7 +15,7 @@ const PREVIEW_LENGTH = 1000
 export function previewQuestion(parts: MessagePart[]): MessagePart[] {
   const preview = parts.map((part) => {
     if (part.type !== 'text') return part
-    const { content, isTruncated } = buildUserMessageTextPreview(part.text)
+    const { content, isTruncated } = buildUserMessagePreview(part.text, readZentriMeta(part)?.composer)
     return isTruncated ? { ...part, text: content } : part
   })
   return preview.every((part, index) => part === parts[index]) ? parts : preview
@@ -24,4 +29,40 @@ export function buildUserMessageTextPreview(text: string): { content: string; is
   const isLonger = line.lastIndex > 0 && line.test(text)
   const content = cutAtWord(isLonger ? text.slice(0, end) : text, PREVIEW_LENGTH)
   return { content, isTruncated: isLonger || content.length < text.trimEnd().length }
+}
+
+/** What a reader sees: each token counts as one character, wherever its own text is long or has many lines. */
+export function buildUserMessagePreview(
+  text: string,
+  snapshot: ComposerMessageSnapshot | undefined,
+): { content: string; isTruncated: boolean } {
+  if (!snapshot) return buildUserMessageTextPreview(text)
+  const { content: seen, rawOffsets } = buildComposerTokenPreviewProjection(text, snapshot)
+  const { content, isTruncated } = buildUserMessageTextPreview(seen)
+  return isTruncated
+    ? { content: text.slice(0, rawOffsets[content.length]), isTruncated }
+    : { content: text, isTruncated }
+}
+
+/** Stands for a token. */
+const TOKEN = '\uFFFC'
+
+/** `rawOffsets` tells for each place in the seen text where it is in the real one. */
+export function buildComposerTokenPreviewProjection(
+  text: string,
+  snapshot: ComposerMessageSnapshot,
+): { content: string; rawOffsets: number[] } {
+  let content = ''
+  const rawOffsets = [0]
+  for (const stretch of splitAtComposerTokens(text, getDisplayComposerTokens(snapshot))) {
+    if (stretch.type === 'token') {
+      content += TOKEN
+      rawOffsets.push(stretch.end)
+    } else {
+      content += stretch.text
+      const start = stretch.end - stretch.text.length
+      for (let offset = 1; offset <= stretch.text.length; offset += 1) rawOffsets.push(start + offset)
+    }
+  }
+  return { content, rawOffsets }
 }

@@ -1,0 +1,59 @@
+import { type ComposerMessageToken, type MessagePart, readZentriMeta } from '@shared/data/message'
+
+import type { ComposerToken } from '../document/composerToken'
+import { isComposerMessageTextTokenKind } from '../tokenPolicy'
+import { getDisplayComposerTokens, splitAtComposerTokens } from '../tokens/messageTokens'
+
+/** Sent messages as plain text, with their tokens written out. */
+
+type TokenName = Pick<ComposerToken, 'id' | 'label'>
+
+const nameOf = ({ id, label }: TokenName, prefix: string) =>
+  id.startsWith(prefix) ? id.slice(prefix.length) : label
+
+export const skillMarkerOf = (token: TokenName): string => `/${nameOf(token, 'skill:')}/`
+export const knowledgeMarkerOf = (token: TokenName): string => `#${nameOf(token, 'knowledge:')}#`
+
+type GetTokenText = (token: ComposerMessageToken, position: number) => string
+
+const getMessageTokenText: GetTokenText = (token) => {
+  switch (token.kind) {
+    case 'skill':
+      return skillMarkerOf(token)
+    case 'knowledge':
+      return knowledgeMarkerOf(token)
+    case 'folder':
+    case 'link':
+      return token.promptText || token.label
+    default:
+      return token.label
+  }
+}
+
+export const getComposerTextFromParts = (
+  parts: readonly MessagePart[],
+  getTokenText: GetTokenText = getMessageTokenText,
+): string =>
+  parts
+    .flatMap((part) => (part.type === 'text' ? part : []))
+    .map((part) => {
+      const tokens = getDisplayComposerTokens(readZentriMeta(part)?.composer).filter(({ kind }) =>
+        isComposerMessageTextTokenKind(kind),
+      )
+      return splitAtComposerTokens(part.text, tokens)
+        .map((stretch) =>
+          stretch.type === 'text' ? stretch.text : getTokenText(stretch.token, stretch.position),
+        )
+        .join('')
+    })
+    .filter((text) => text.trim() !== '')
+    .join('\n\n')
+
+/** Of a question; every other message has the text that is given for it. */
+export function getComposerTextFromMessage(
+  { role, parts = [] }: { role: string; parts?: readonly MessagePart[] },
+  fallback: string,
+  getTokenText?: GetTokenText,
+): string {
+  return (role === 'user' && getComposerTextFromParts(parts, getTokenText)) || fallback
+}
