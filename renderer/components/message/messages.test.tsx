@@ -384,7 +384,11 @@ it.each([true, false])(
   'shows a question with its tokens in their places, Markdown %s',
   async (isMarkdown) => {
     const token = (kind: string, id: string, label: string, textOffset: number, promptText?: string) => ({
-      ...{ kind, id, label, textOffset, index: textOffset },
+      kind,
+      id,
+      label,
+      textOffset,
+      index: textOffset,
       ...(promptText && { promptText }),
     })
     const tokens = [
