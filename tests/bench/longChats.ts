@@ -151,7 +151,7 @@ async function measureTyping(): Promise<number> {
   await page.keyboard.type('x'.repeat(LETTERS), { delay: 50 })
   await page.waitForTimeout(500)
   const slow = await page.evaluate(() => (window as unknown as { times: number[] }).times)
-  await page.getByRole('button', { name: 'Stop' }).click()
+  await page.keyboard.press('Escape')
   // Quicker ones than the observer reports are below its threshold.
   return middle([...slow, ...Array<number>(Math.max(0, LETTERS - slow.length)).fill(16)])
 }

@@ -8,11 +8,12 @@ import { directionOfKey, isKeyboardScrollIntent } from './keyboard'
 import { HeldPlace } from './HeldPlace'
 import { SmoothScroll } from './SmoothScroll'
 
-/** So much is drawn beyond both edges of the view … */
+/** So much is there beyond both edges of the view whatever it costs … */
+const LEAST_BEYOND = 400
+/** … and so much as soon as the page has time. */
 const DRAWN_BEYOND = 1500
-/** … and drawn anew when less than this is left, or more than that. */
-const LEAST_BEYOND = 700
-const MOST_BEYOND = 4000
+/** Rows go when they are that far away. */
+const KEPT_BEYOND = 4000
 /** Closer than this counts as at the end; zoomed pages have fractions of pixels. */
 const AT_END = 4
 /** So long after an input of the user a scroll still counts as theirs. */
@@ -29,7 +30,8 @@ export interface ReadingPlace {
 }
 
 interface ListViewportOptions {
-  draw: (rows: DrawnRows) => void
+  /** What is not urgent must not hold up a frame. */
+  draw: (rows: DrawnRows, isUrgent: boolean) => void
   /** The reader is away from the end. */
   onAway: (isAway: boolean) => void
   /** After each scroll, and when rows have come. */
@@ -55,6 +57,8 @@ export class ListViewport {
   private isPressed = false
   /** The rows around a far target are there before the view is. */
   private isDrawingElsewhere = false
+  /** For rows that come when the page has time. */
+  private isWaiting = false
   private redrawFrame = 0
   private readonly smoothScroll = new SmoothScroll((top) => this.scrollTo(top))
 
@@ -100,6 +104,7 @@ export class ListViewport {
   afterDraw(rows: Rows): void {
     if (rows.keys !== this.rows.keys) this.places = new Map(rows.keys.map((key, index) => [key, index]))
     this.rows = rows
+    this.isWaiting = false
     if (!this.scroller) return
     this.measure()
     if (this.isDrawingElsewhere) return
@@ -279,16 +284,20 @@ export class ListViewport {
     while (last < drawn.length - 1 && drawn[last + 1]!.index === drawn[last]!.index + 1) last++
     const above = view.top - drawn[first]!.box.top
     const below = drawn[last]!.box.bottom - view.bottom
-    const isEnough =
-      (above >= LEAST_BEYOND || drawn[first]!.index === 0) &&
-      (below >= LEAST_BEYOND || drawn[last]!.index === rows.keys.length - 1)
-    if (isEnough && above <= MOST_BEYOND && below <= MOST_BEYOND && !isForced) return
+    const isUrgent =
+      isForced ||
+      (above < LEAST_BEYOND && drawn[first]!.index > 0) ||
+      (below < LEAST_BEYOND && drawn[last]!.index < rows.keys.length - 1)
+    if (!isUrgent && this.isWaiting) return
 
+    const beyond = isUrgent ? LEAST_BEYOND : DRAWN_BEYOND
     const place = { index: certain.index, top: certain.box.top }
-    const range = findRowsBetween(rows, place, view.top - DRAWN_BEYOND, view.bottom + DRAWN_BEYOND)
-    if (range[0] === drawn[first]!.index && range[1] === drawn[last]!.index && !isForced) return
+    let [from, to] = findRowsBetween(rows, place, view.top - beyond, view.bottom + beyond)
+    if (above <= KEPT_BEYOND) from = Math.min(from, drawn[first]!.index)
+    if (below <= KEPT_BEYOND) to = Math.max(to, drawn[last]!.index)
+    if (from === drawn[first]!.index && to === drawn[last]!.index && !isForced) return
     this.measure()
-    this.drawRange(...range)
+    this.drawRange(from, to, isUrgent)
   }
 
   private drawAround(index: number): void {
@@ -305,13 +314,12 @@ export class ListViewport {
     this.isDrawingElsewhere = false
   }
 
-  private drawRange(from: number, to: number): void {
+  private drawRange(from: number, to: number, isUrgent = true): void {
     const { keys } = this.rows
-    this.options.draw({
-      near: keys.slice(from, to + 1),
-      isOpenEnded: to === keys.length - 1,
-      kept: this.findKeptKeys(),
-    })
+    this.isWaiting = !isUrgent
+    const near = keys.slice(from, to + 1)
+    const isOpenEnded = to === keys.length - 1
+    this.options.draw({ near, isOpenEnded, kept: this.findKeptKeys() }, isUrgent)
   }
 
   private measure(): void {

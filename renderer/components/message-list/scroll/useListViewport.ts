@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useMemo, useState } from 'react'
+import { type RefObject, startTransition, useLayoutEffect, useMemo, useState } from 'react'
 
 import { useLatest } from '@renderer/hooks/useLatest'
 
@@ -34,7 +34,7 @@ export function useListViewport(input: ListViewportInput): {
   const [drawn, setDrawn] = useState<DrawnRows>(() => drawFirst(keys, input.findPlace()))
   const [viewport] = useState(() => {
     const created: ListViewport = new ListViewport({
-      draw: setDrawn,
+      draw: (rows, isUrgent) => (isUrgent ? setDrawn(rows) : startTransition(() => setDrawn(rows))),
       onAway: setIsAway,
       onMove: () => latest.current.onMove(created),
     })
