@@ -1,5 +1,5 @@
 import { ArrowDownIcon } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
@@ -7,11 +7,13 @@ import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import { useMessageListActions, useMessageListReader, useMessageListState } from './context'
-import { MessageGroupView } from './group/MessageGroupView'
+import type { GroupLayout } from './group/GroupMenuBar'
+import { MessageGroupLayer } from './group/MessageGroupLayer'
 import { useStableGroups } from './groups'
 import { guessGroupHeight } from './guessHeight'
 import { findReadingPlace, keepReadingPlace } from './scroll/readingPlaces'
 import { useListViewport } from './scroll/useListViewport'
+import { MultiSelectBar } from './selection/MultiSelectBar'
 
 /** So far from the start older messages are read, so that the reader seldom meets it. */
 const READ_AHEAD = 8000
@@ -52,20 +54,30 @@ function Conversation({ conversationId }: { conversationId: string }) {
     },
   })
   const latestGroups = useLatest(groups)
+  const [layouts, setLayouts] = useState<Readonly<Record<string, GroupLayout>>>({})
+  const changeLayout = useCallback(
+    (key: string, layout: GroupLayout) => setLayouts((known) => ({ ...known, [key]: layout })),
+    [],
+  )
   useEffect(() => {
-    const locateMessage = (messageId: string): boolean => {
+    const locateMessage = (messageId: string, isHighlighted = true): boolean => {
       const group = latestGroups.current.find(([, items]) => items.some(({ id }) => id === messageId))
       const find = () => content.current?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`)
       if (!group || (!find() && !viewport.scrollToKey(group[0]))) return false
       const message = find()
-      if (!message) return false
+      if (!message) {
+        // Another answer may stand in its place.
+        changeLayout(group[0], 'vertical')
+        return false
+      }
       viewport.scrollToElement(message, 'center', false)
+      if (!isHighlighted) return true
       message.classList.add(LOCATED)
       message.addEventListener('animationend', () => message.classList.remove(LOCATED), { once: true })
       return true
     }
     return bindRuntime?.({ scrollToBottom: viewport.goToEnd, locateMessage })
-  }, [bindRuntime, viewport, latestGroups])
+  }, [bindRuntime, viewport, latestGroups, changeLayout])
 
   return (
     <div className="relative min-h-0 flex-1">
@@ -77,17 +89,17 @@ function Conversation({ conversationId }: { conversationId: string }) {
           notifyWheelIntent={viewport.notifyWheelIntent}
           scrollByWheel={viewport.scrollByWheel}
         >
-          <div
-            ref={content}
-            role="log"
-            aria-label={t('chat.messages')}
-            className="mx-auto w-full max-w-[800px] px-6 pt-6 pb-4 max-sm:px-3"
-          >
+          <div ref={content} role="log" aria-label={t('chat.messages')} className="pt-6 pb-4">
             {segments.map((segment) =>
               'space' in segment ? (
                 <div key={segment.key} style={{ height: segment.space }} className="[overflow-anchor:none]" />
               ) : (
-                <MessageGroupView key={segment.key} group={groups[segment.index]!} />
+                <MessageGroupLayer
+                  key={segment.key}
+                  group={groups[segment.index]!}
+                  layout={layouts[segment.key]}
+                  onLayoutChange={changeLayout}
+                />
               ),
             )}
           </div>
@@ -95,6 +107,7 @@ function Conversation({ conversationId }: { conversationId: string }) {
       </Scrollbar>
       {/* What goes below the composer fades instead of being cut. */}
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
+      <MultiSelectBar conversationId={conversationId} />
       {isAway && (
         <Button
           variant="outline"

@@ -1,6 +1,6 @@
 import { DefaultPreferences } from '@shared/data/preference'
 
-import type { MessageMenuExportOptions, MessageRenderConfig } from './types'
+import type { MessageMenuConfig, MessageMenuExportOptions, MessageRenderConfig } from './types'
 
 const preferences = DefaultPreferences.default
 
@@ -35,4 +35,10 @@ export const defaultMessageMenuExportOptions: MessageMenuExportOptions = {
   joplin: true,
   siyuan: true,
   knowledge: true,
+}
+
+export const defaultMessageMenuConfig: MessageMenuConfig = {
+  confirmDeleteMessage: preferences['chat.message.confirm_delete'],
+  enableDeveloperMode: preferences['app.developer_mode.enabled'],
+  exportMenuOptions: defaultMessageMenuExportOptions,
 }

@@ -140,7 +140,7 @@ export interface MessageListActions {
   loadOlder?: () => Outcome
   /** Answers the function that ends the binding. */
   bindRuntime?: (runtime: MessageListRuntime) => () => void
-  locateMessage?: (messageId: string, highlight?: boolean) => void
+  locateMessage?: (messageId: string, isHighlighted?: boolean) => Outcome
   updateRenderConfig?: (updates: Partial<MessageRenderConfig>) => void
   openCitationsPanel?: (panel: { citations: readonly unknown[] }) => void
   openUserProfile?: () => void
@@ -162,6 +162,13 @@ export interface MessageListActions {
   abortMessageTranslation?: (messageId: string) => void
   requestTranslationLanguages?: () => void
   retryTranslationLanguages?: () => void
+  /** Begins to choose several messages, or changes which are chosen. */
+  selectMessages?: (messageIds: readonly string[], isSelected?: boolean) => void
+  endSelection?: () => void
+  /** Of the chosen messages, in the order of the list. */
+  saveSelectedMessages?: () => Outcome
+  copySelectedMessages?: () => Outcome
+  deleteSelectedMessages?: () => Outcome
   renderRegenerateModelPicker?: (picker: {
     message: MessageListItem
     messageParts: MessagePart[]
@@ -171,7 +178,9 @@ export interface MessageListActions {
   saveTextFile?: (fileName: string, content: string) => Promise<unknown>
   exportMessageAsMarkdown?: (message: MessageListItem, includeReasoning?: boolean) => Outcome
   exportToNotes?: (message: MessageListItem) => Promise<unknown>
-  exportToWord?: (markdown: string, title: string) => Outcome
+  /** Of the element that shows the message. */
+  exportMessageAsImage?: (message: MessageListItem, element: HTMLElement | null) => Outcome
+  exportToWord?: (message: MessageListItem) => Outcome
   exportToNotion?: (message: MessageListItem) => Outcome
   exportToYuque?: (message: MessageListItem) => Outcome
   exportToObsidian?: (message: MessageListItem) => Outcome
@@ -226,8 +235,8 @@ export interface MessageEditor {
 /** The scrolling list behind the messages. */
 export interface MessageListRuntime {
   scrollToBottom: () => void
-  /** Brings a message into sight and marks it for a moment; false when the list doesn't hold it. */
-  locateMessage: (messageId: string) => boolean
+  /** Answers whether the message is in sight now; it may not be loaded, or not be drawn yet. */
+  locateMessage: (messageId: string, isHighlighted?: boolean) => boolean
 }
 
 export interface ToolApprovalAnswer {

@@ -2,8 +2,13 @@ import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import type { MessageListActions, MessageListRuntime } from '@renderer/components/message-list'
+import {
+  type MessageListActions,
+  type MessageListRuntime,
+  useMessageListCapabilities,
+} from '@renderer/components/message-list'
 import { type SendInput, useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
+import { useLocateMessage } from '@renderer/conversation/useLocateMessage'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import type { RendererTopic } from '@renderer/hooks/topics'
 
@@ -21,25 +26,25 @@ export function Conversation({ topic }: ConversationProps) {
   const { t } = useTranslation()
   const history = useTopicMessages(topic.id)
   const runtime = useChatRuntimeState({ topicId: topic.id, history })
-  const messageActions = useMessageActions({
-    topic,
-    history,
-    isTurnActive: runtime.isTurnActive,
-  })
+  const list = useRef<MessageListRuntime>(null)
+  const locateMessage = useLocateMessage(list, history)
+  useShowWishedMessage(topic.id, history.isLoading, locateMessage)
+  const capabilities = useMessageListCapabilities()
+  const messageActions = useMessageActions({ topic, history, isTurnActive: runtime.isTurnActive })
   const { loadOlder } = history
   const actions = useMemo<MessageListActions>(
     () => ({
+      ...capabilities.actions,
       ...messageActions,
       loadOlder,
+      locateMessage,
       bindRuntime(runtimeOfList) {
         list.current = runtimeOfList
         return () => (list.current = null)
       },
     }),
-    [messageActions, loadOlder],
+    [capabilities.actions, messageActions, loadOlder, locateMessage],
   )
-  const list = useRef<MessageListRuntime>(null)
-  useShowWishedMessage(topic.id, history, (messageId) => list.current?.locateMessage(messageId) ?? false)
   const { isFulfilled, markSeen, send } = runtime
   useEffect(() => {
     if (isFulfilled) markSeen()
@@ -70,7 +75,13 @@ export function Conversation({ topic }: ConversationProps) {
         // Reading takes a moment, too short for anything to be shown.
         <div className="flex-1" />
       ) : (
-        <MessageArea topic={topic} history={history} runtime={runtime} actions={actions} />
+        <MessageArea
+          topic={topic}
+          history={history}
+          runtime={runtime}
+          actions={actions}
+          state={capabilities.state}
+        />
       )}
       <Composer topic={topic} isTurnActive={runtime.isTurnActive} onSend={sendNow} onStop={runtime.stop} />
       {isEmpty && <div className="flex-[1.3]" />}

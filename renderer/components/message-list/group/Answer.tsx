@@ -1,72 +1,63 @@
-import { CopyIcon, RefreshCwIcon } from 'lucide-react'
+import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { ModelAvatar } from '@renderer/components/kit'
-import {
-  getMessageListItemModel,
-  getMessageListItemModelName,
-} from '@renderer/services/messages/messageListItem'
+import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
 
-import { useMessageListActions, useMessageListState, useMessageParts } from '../context'
-import { textOf } from '../textOf'
+import { useMessageListState, useMessageParts } from '../context'
+import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
-import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
+import { SelectableMessage } from './SelectableMessage'
 
 interface AnswerProps {
   message: MessageListItem
-  /** Several models answered; each says which one it is. */
-  hasCompany: boolean
+  /** Who answered, where several models did. */
+  header?: ReactNode
+  /** The second view of a message that stands in the list, too. */
+  isCopy?: boolean
 }
 
-export function Answer({ message, hasCompany }: AnswerProps) {
+export function Answer({ message, header, isCopy = false }: AnswerProps) {
   const isComing = useMessageListState((state) => state.getMessageActivityState(message).isProcessing)
   const isAsking = useMessageListState((state) => state.getMessageActivityState(message).isApprovalAnchor)
-  const name = getMessageListItemModelName(message)
+  const frame = useRef<HTMLElement>(null)
   return (
     <article
-      data-message-id={message.id}
-      aria-label={name}
+      ref={frame}
+      id={isCopy ? undefined : `message-${message.id}`}
+      data-message-id={isCopy ? undefined : message.id}
+      aria-label={getMessageListItemModelName(message)}
       // Screen readers say nothing of what is busy, and must not keep a question to themselves.
       aria-busy={isComing && !isAsking}
-      className="group/message pt-2"
+      className="group/message min-w-0 pt-2"
     >
-      {hasCompany && (
-        <div className="mb-2 flex items-center gap-2 text-sm font-medium">
-          <ModelAvatar model={getMessageListItemModel(message)} size={20} />
-          {name}
-        </div>
-      )}
-      <div className="text-base">
+      {header}
+      <SelectableMessage
+        messageId={message.id}
+        className="text-base"
+        footer={
+          // Its place is kept, so that nothing moves when the answer is complete.
+          isComing ? <div className="h-8" /> : <AnswerToolbar message={message} frame={frame} />
+        }
+      >
         <MessageBody message={message} />
-      </div>
-      {/* Its place is kept, so that nothing moves when the answer is complete. */}
-      {isComing ? <div className="h-8" /> : <AnswerButtons message={message} name={name} />}
+      </SelectableMessage>
     </article>
   )
 }
 
-function AnswerButtons({ message, name }: { message: MessageListItem; name: string }) {
+function AnswerToolbar({ message, frame }: Pick<Parameters<typeof MessageToolbar>[0], 'message' | 'frame'>) {
   const { t } = useTranslation()
-  const { copyText, regenerateMessage } = useMessageListActions()
   const parts = useMessageParts(message.id)
-  const text = textOf(parts)
+  const name = getMessageListItemModelName(message)
   // Tomorrow nobody will remember why it ends in the middle. A failure has a part that tells the reason.
   const hasReason = parts.some(({ type }) => type === 'data-error')
-  const cut = text && !hasReason ? CUT[message.status] : undefined
+  const hasText = parts.some((part) => part.type === 'text' && part.text)
+  const cut = hasText && !hasReason ? CUT[message.status] : undefined
   return (
-    <MessageButtons isKept={cut !== undefined}>
-      {text && (
-        <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
-      )}
-      <MessageButton
-        label={t('chat.message.actions.regenerate')}
-        icon={RefreshCwIcon}
-        onClick={() => void regenerateMessage?.(message.id)}
-      />
-      <VersionSwitch message={message} />
+    <MessageToolbar message={message} frame={frame} isKept={cut !== undefined}>
       <span className="px-1.5 text-xs text-muted-foreground">{cut ? `${name} · ${t(cut)}` : name}</span>
-    </MessageButtons>
+    </MessageToolbar>
   )
 }
 

@@ -1,8 +1,8 @@
 import type { MessagePart } from '@shared/data/message'
-import { CopyIcon, PencilIcon, RefreshCwIcon } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { LabelledRule } from '@renderer/components/message/notices/LabelledRule'
 import { CollapsibleUserMessageContent } from '@renderer/components/message/question/CollapsibleUserMessageContent'
 import { previewQuestion } from '@renderer/components/message/question/questionPreview'
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
@@ -15,13 +15,14 @@ import {
   useMessageParts,
 } from '../context'
 import { textOf } from '../textOf'
+import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
-import { MessageButton, MessageButtons, VersionSwitch } from './MessageButtons'
+import { SelectableMessage } from './SelectableMessage'
 
 export function Question({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
-  const { copyText, editAndResend, regenerateMessage, renderMessageEditor } = useMessageListActions()
+  const { editAndResend, renderMessageEditor } = useMessageListActions()
   const parts = useMessageParts(message.id)
   const isLast = useMessageListState(({ messages }) => messages.at(-1)?.id === message.id)
   // The turn was stopped before anybody could answer.
@@ -30,11 +31,18 @@ export function Question({ message }: { message: MessageListItem }) {
     (turn) => isLast === true && !classifyTurn(turn?.status).isStreamLive,
   )
   const [isEditing, setIsEditing] = useState(false)
-  const text = textOf(parts)
+  const frame = useRef<HTMLElement>(null)
 
+  if (message.isContextBoundary) {
+    return (
+      <LabelledRule role="separator" data-message-id={message.id} className="py-4">
+        {t('chat.message.context_boundary')}
+      </LabelledRule>
+    )
+  }
   if (isEditing) {
     return renderMessageEditor?.({
-      text,
+      text: textOf(parts),
       onCancel: () => setIsEditing(false),
       onSend(edited) {
         setIsEditing(false)
@@ -44,27 +52,27 @@ export function Question({ message }: { message: MessageListItem }) {
   }
   return (
     <article
+      ref={frame}
+      id={`message-${message.id}`}
       data-message-id={message.id}
       aria-label={t('common.you')}
       className="group/message flex flex-col items-end pt-4"
     >
-      <div className="max-w-[85%] rounded-2xl bg-secondary px-4 py-2.5 text-base text-secondary-foreground">
-        <QuestionBody message={message} parts={parts} />
-      </div>
-      <MessageButtons isKept={isUnanswered}>
-        <VersionSwitch message={message} />
-        <MessageButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyText?.(text)} />
-        {renderMessageEditor && (
-          <MessageButton label={t('common.edit')} icon={PencilIcon} onClick={() => setIsEditing(true)} />
-        )}
-        {isUnanswered && (
-          <MessageButton
-            label={t('chat.message.actions.regenerate')}
-            icon={RefreshCwIcon}
-            onClick={() => void regenerateMessage?.(message.id)}
+      <SelectableMessage
+        messageId={message.id}
+        className="max-w-[85%] rounded-2xl bg-secondary px-4 py-2.5 text-base text-secondary-foreground"
+        footer={
+          <MessageToolbar
+            message={message}
+            frame={frame}
+            isKept={isUnanswered}
+            isUnanswered={isUnanswered}
+            onEdit={renderMessageEditor && (() => setIsEditing(true))}
           />
-        )}
-      </MessageButtons>
+        }
+      >
+        <QuestionBody message={message} parts={parts} />
+      </SelectableMessage>
     </article>
   )
 }

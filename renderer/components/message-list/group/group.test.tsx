@@ -12,7 +12,7 @@ import {
 } from '@renderer/components/message-list'
 import { cacheService } from '@renderer/services/cache/CacheService'
 
-import { MessageGroupView } from './MessageGroupView'
+import { MessageGroupLayer } from './MessageGroupLayer'
 
 const message = (id: string, role: 'user' | 'assistant') =>
   ({ id, role, topicId: 't', parentId: null, status: 'success', createdAt: '' }) as MessageListItem
@@ -25,10 +25,13 @@ it('draws no message again because a turn begins or ends', async () => {
     getMessageActivityState: () => ({ isProcessing: false }),
   } as unknown as MessageListState
   const onDraw = vi.fn()
+  const onLayoutChange = () => {}
   await renderUi(
     <MessageListProvider value={{ state, actions: {}, meta: { selectionLayer: false } }}>
       <Profiler id="messages" onRender={onDraw}>
-        <MessageGroupView group={['key', items]} />
+        {items.map((item) => (
+          <MessageGroupLayer key={item.id} group={[item.id, [item]]} onLayoutChange={onLayoutChange} />
+        ))}
       </Profiler>
     </MessageListProvider>,
   )

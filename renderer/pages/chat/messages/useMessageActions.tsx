@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { useCommandRuntime } from '@renderer/command'
 import { showErrorDetailPopup } from '@renderer/components/error'
 import { toast } from '@renderer/components/kit'
-import { type MessageListActions, useMessagePlatformActions } from '@renderer/components/message-list'
+import type { MessageListActions } from '@renderer/components/message-list'
 import { contentActions } from '@renderer/conversation/actions/contentActions'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
@@ -30,9 +30,8 @@ interface ActionsOptions {
 /** What the messages of this page can do. A failure is told to the user here, once. */
 export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { t } = useTranslation()
-  const { editAndResend, regenerate } = useChatWriteActions(options)
-  const { setActiveBranch } = useTopicBranchActions(options.topic.id)
-  const platformActions = useMessagePlatformActions()
+  const { editAndResend, regenerate, deleteMessage } = useChatWriteActions(options)
+  const { setActiveBranch, reserveBranch } = useTopicBranchActions(options.topic.id)
   const respondToolApproval = useToolApprovalBridge(options.topic.id)
 
   const commands = useCommandRuntime()
@@ -60,12 +59,13 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
         }
       })
     return {
-      ...platformActions,
       ...contentActions,
       renderMessageEditor: (editor) => <QuestionEditor {...editor} />,
       editAndResend: asking((messageId, parts) => editAndResend(messageId, parts)),
       regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),
+      deleteMessage: telling(deleteMessage),
+      startBranchDraft: telling(reserveBranch),
       respondToolApproval,
       renderRegenerateModelPicker: ({ message, trigger, onOpenChange }) => (
         <AnswerModelMenu messageId={message.id} onOpenChange={onOpenChange}>
@@ -81,5 +81,14 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
         }),
       navigateErrorTarget: openRoute,
     } satisfies MessageListActions
-  }, [editAndResend, regenerate, setActiveBranch, platformActions, respondToolApproval, latest, t])
+  }, [
+    editAndResend,
+    regenerate,
+    deleteMessage,
+    setActiveBranch,
+    reserveBranch,
+    respondToolApproval,
+    latest,
+    t,
+  ])
 }

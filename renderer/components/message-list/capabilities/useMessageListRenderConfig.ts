@@ -2,7 +2,7 @@ import { useCallback, useMemo } from 'react'
 
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 
-import type { MessageRenderConfig } from './types'
+import type { MessageRenderConfig } from '../types'
 
 const KEYS = {
   userName: 'app.user.name',

@@ -1,0 +1,79 @@
+import { createFilePathHandle } from '@shared/data/file'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { captureScrollableAsDataUrl, getImageBlobFromSource } from '@renderer/services/images'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
+import { safeOpen } from '@renderer/services/safeOpen'
+
+import type { MessageListActions } from '../types'
+
+type RichContent = Parameters<NonNullable<MessageListActions['copyRichContent']>>[0]
+
+/** What messages can do on every page: copy, save, open things, tell the user something. */
+export function useMessagePlatformActions() {
+  const { t } = useTranslation()
+  return useMemo(() => {
+    const telling =
+      <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
+      async (...args: Args): Promise<void> => {
+        try {
+          await action(...args)
+        } catch (error) {
+          void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
+        }
+      }
+    const tellSuccess = (text = t('message.copy.success')) => void toast.success(text)
+    return {
+      copyText: telling(async (text: string, { successMessage }: { successMessage?: string } = {}) => {
+        await navigator.clipboard.writeText(text)
+        tellSuccess(successMessage)
+      }),
+      copyRichContent: telling(
+        async (content: RichContent, { successMessage }: { successMessage?: string } = {}) => {
+          await navigator.clipboard.write([toClipboardItem(content)])
+          tellSuccess(successMessage)
+        },
+      ),
+      copyImage: telling(async (source: string | Blob) => {
+        const blob = typeof source === 'string' ? await getImageBlobFromSource(source) : source
+        await navigator.clipboard.write([new ClipboardItem({ [blob.type]: blob })])
+        tellSuccess()
+      }),
+      saveTextFile: telling(async (fileName: string, content: string) => {
+        // Nobody needs to be told that they have changed their mind.
+        if (await window.api.file.save(fileName, content)) tellSuccess(t('common.saved'))
+      }),
+      exportMessageAsImage: telling(async (message, element) => {
+        const image = await captureScrollableAsDataUrl({ current: element })
+        if (!image) throw new Error(t('message.error.unknown'))
+        const name = getMessageListItemModelName(message) || t('common.you')
+        if (await window.api.file.saveImage(name, image)) tellSuccess(t('chat.topics.export.image_saved'))
+      }),
+      openPath: telling((path: string) => safeOpen(createFilePathHandle(path))),
+      openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
+      notifyInfo: (text: string) => void toast.info(text),
+      notifySuccess: (text: string) => void toast.success(text),
+      notifyWarning: (text: string) => void toast.warning(text),
+      notifyError: (text: string) => void toast.error(text),
+    } satisfies MessageListActions
+  }, [t])
+}
+
+/** Other programs take the formatted text, the composer its own form. */
+function toClipboardItem({ plainText, html, customFormats = {} }: RichContent): ClipboardItem {
+  const custom = Object.entries(customFormats).map(([type, content]) => [`web ${type}`, content] as const)
+  const formats = [
+    ['text/plain', plainText] as const,
+    ...(html ? [['text/html', html] as const] : []),
+    ...custom,
+  ]
+  return new ClipboardItem(
+    Object.fromEntries(
+      formats.map(([type, content]) => [type, new Blob([content], { type: type.replace(/^web /, '') })]),
+    ),
+  )
+}

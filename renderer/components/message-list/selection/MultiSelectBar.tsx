@@ -1,0 +1,90 @@
+import { CopyIcon, SaveIcon, Trash2Icon, XIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { popup } from '@renderer/components/kit'
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
+import { classifyTurn } from '@renderer/services/turnState'
+
+import { useMessageListActions, useMessageListReader, useMessageListState } from '../context'
+import { textOf } from '../textOf'
+import { MessageButton } from '../toolbar/MessageButton'
+import { getOrderedSelectedMessageIds } from './useMessageSelection'
+
+/** What can be done with several messages at once. */
+export function MultiSelectBar({ conversationId }: { conversationId: string }) {
+  const selection = useMessageListState((state) => state.selection)
+  return selection?.isMultiSelectMode ? (
+    <MultiSelectActionPopup
+      conversationId={conversationId}
+      selectedMessageIds={selection.selectedMessageIds}
+    />
+  ) : null
+}
+
+interface ActionPopupProps {
+  conversationId: string
+  selectedMessageIds: readonly string[]
+}
+
+function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPopupProps) {
+  const { t } = useTranslation()
+  const { copyText, saveTextFile, deleteMessage, endSelection } = useMessageListActions()
+  const readState = useMessageListReader()
+  const isTurnActive = useTopicStreamSlice(conversationId, (turn) => classifyTurn(turn?.status).isTurnActive)
+  const count = selectedMessageIds.length
+  const isEmpty = count === 0
+
+  const readText = () => {
+    const { messages, partsByMessageId } = readState()
+    return getOrderedSelectedMessageIds(selectedMessageIds, messages)
+      .map((id) => textOf(partsByMessageId[id] ?? []))
+      .filter((text) => text.trim())
+      .join('\n\n')
+  }
+  const remove = async () => {
+    const isSure = await popup.confirm({
+      title: t('chat.message.actions.delete_selected_confirm', { count }),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (!isSure) return
+    // One after the other: what follows a message moves up when it goes.
+    for (const id of selectedMessageIds) await deleteMessage?.(id)
+    endSelection?.()
+  }
+
+  return (
+    <div
+      role="toolbar"
+      data-ui="chat.multi-select-action-popup"
+      className="absolute bottom-4 left-1/2 z-10 flex -translate-x-1/2 items-center gap-1 rounded-full border bg-popover py-1 pr-1 pl-4 text-sm whitespace-nowrap shadow-lg"
+    >
+      <span className="mr-2">{t('common.selectedMessages', { count })}</span>
+      {saveTextFile && (
+        <MessageButton
+          icon={SaveIcon}
+          label={t('common.save')}
+          disabled={isEmpty}
+          onClick={() => void saveTextFile(`${readState().topic?.name || t('chat.messages')}.md`, readText())}
+        />
+      )}
+      {copyText && (
+        <MessageButton
+          icon={CopyIcon}
+          label={t('common.copy')}
+          disabled={isEmpty}
+          onClick={() => void copyText(readText())}
+        />
+      )}
+      {deleteMessage && (
+        <MessageButton
+          icon={Trash2Icon}
+          label={isTurnActive ? t('chat.message.actions.delete_unavailable') : t('common.delete')}
+          disabled={isEmpty || isTurnActive}
+          onClick={() => void remove()}
+        />
+      )}
+      <MessageButton icon={XIcon} label={t('chat.navigation.close')} onClick={endSelection} />
+    </div>
+  )
+}

@@ -1,0 +1,145 @@
+import { EllipsisIcon } from 'lucide-react'
+import { type ReactNode, type RefObject, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
+import { cn, popup } from '@renderer/components/kit'
+
+import { useMessageListActions, useMessageListState, useMessageParts } from '../context'
+import { defaultMessageMenuConfig } from '../defaults'
+import { textOf } from '../textOf'
+import type { MessageListItem } from '../types'
+import {
+  copyAction,
+  editAction,
+  MENU_ACTIONS,
+  type MessageAction,
+  type MessageActionContext,
+  otherModelAction,
+  regenerateAction,
+} from './messageActions'
+import { MessageButton } from './MessageButton'
+import { TranslateButton } from './TranslateButton'
+import { VersionSwitch } from './VersionSwitch'
+
+interface MessageToolbarProps {
+  message: MessageListItem
+  /** Shows the message. */
+  frame: RefObject<HTMLElement | null>
+  /** Stands there also without the pointer. */
+  isKept?: boolean
+  /** Nobody has answered this question. */
+  isUnanswered?: boolean
+  onEdit?: () => void
+  /** Behind the buttons. */
+  children?: ReactNode
+}
+
+/** What can be done with a message; seen while the pointer or the keyboard is there. */
+export function MessageToolbar({
+  message,
+  frame,
+  isKept = false,
+  isUnanswered = false,
+  onEdit,
+  children,
+}: MessageToolbarProps) {
+  const { t } = useTranslation()
+  const actions = useMessageListActions()
+  const parts = useMessageParts(message.id)
+  const menuConfig = useMessageListState((state) => state.menuConfig) ?? defaultMessageMenuConfig
+  const context: MessageActionContext = {
+    actions,
+    message,
+    parts,
+    text: textOf(parts),
+    menuConfig,
+    findElement: () => frame.current,
+    startEditing: onEdit,
+    t,
+  }
+  const isQuestion = message.role === 'user'
+  const button = (action: MessageAction) =>
+    action.isOffered(context) && (
+      <MessageButton
+        icon={action.icon}
+        label={action.label(t)}
+        onClick={() => void runAction(action, context)}
+      />
+    )
+  return (
+    <div
+      data-ui="chat.message-toolbar"
+      className={cn(
+        '-mx-1.5 flex h-8 items-center gap-0.5 transition-opacity',
+        !isKept &&
+          '[@media(hover:hover)]:opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 has-data-[state=open]:opacity-100',
+      )}
+    >
+      {isQuestion && <VersionSwitch message={message} />}
+      {button(copyAction)}
+      {button(editAction)}
+      {(!isQuestion || isUnanswered) && button(regenerateAction)}
+      {otherModelAction.isOffered(context) &&
+        actions.renderRegenerateModelPicker?.({
+          message,
+          messageParts: parts,
+          trigger: <MessageButton icon={otherModelAction.icon} label={otherModelAction.label(t)} />,
+        })}
+      {!isQuestion && <TranslateButton context={context} />}
+      <MoreButton context={context} />
+      {!isQuestion && <VersionSwitch message={message} />}
+      {children}
+    </div>
+  )
+}
+
+function MoreButton({ context }: { context: MessageActionContext }) {
+  const [isOpen, setIsOpen] = useState(false)
+  const offered = MENU_ACTIONS.filter((action) => action.isOffered(context))
+  if (offered.length === 0) return null
+  return (
+    <CommandPopupMenu
+      location="webcontents.context"
+      extraItems={isOpen ? toMenuItems(offered, context) : NO_ITEMS}
+      deferActionsUntilClosed
+      side="top"
+      align="end"
+      onOpenChange={setIsOpen}
+    >
+      <MessageButton icon={EllipsisIcon} label={context.t('common.more')} />
+    </CommandPopupMenu>
+  )
+}
+
+const NO_ITEMS: CommandMenuExtraItem[] = []
+
+const toMenuItems = (offered: readonly MessageAction[], context: MessageActionContext) =>
+  offered.flatMap((action, index): CommandMenuExtraItem[] => {
+    const { id, icon: Glyph, label, group, isDangerous } = action
+    const obstacle = action.findObstacle?.(context)
+    const item: CommandMenuExtraItem = {
+      type: 'item',
+      id,
+      label: label(context.t),
+      icon: <Glyph aria-hidden />,
+      destructive: isDangerous,
+      enabled: obstacle === undefined,
+      description: obstacle,
+      onSelect: () => void runAction(action, context),
+    }
+    return index > 0 && offered[index - 1]!.group !== group ? [{ type: 'separator' }, item] : [item]
+  })
+
+/** After the user has agreed, where that is asked for. */
+async function runAction(action: MessageAction, context: MessageActionContext): Promise<void> {
+  const title = action.confirm?.(context)
+  const isSure =
+    title === undefined ||
+    (await popup.confirm({
+      title,
+      okText: action.label(context.t),
+      okButtonProps: { danger: action.isDangerous },
+    }))
+  if (isSure) await action.run(context)
+}

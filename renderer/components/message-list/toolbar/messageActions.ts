@@ -1,0 +1,164 @@
+import type { MessagePart } from '@shared/data/message'
+import type { TFunction } from 'i18next'
+import {
+  AtSignIcon,
+  CopyIcon,
+  FileCodeIcon,
+  FileDownIcon,
+  FileTextIcon,
+  GitBranchIcon,
+  ImageDownIcon,
+  ListChecksIcon,
+  type LucideIcon,
+  PencilIcon,
+  RefreshCwIcon,
+  Trash2Icon,
+} from 'lucide-react'
+
+import { cacheService } from '@renderer/services/cache/CacheService'
+import { classifyTurn } from '@renderer/services/turnState'
+
+import type { MessageListActions, MessageListItem, MessageMenuConfig } from '../types'
+
+/** What an action may look at and use. */
+export interface MessageActionContext {
+  actions: MessageListActions
+  message: MessageListItem
+  parts: MessagePart[]
+  /** What was said, as it is copied. */
+  text: string
+  menuConfig: MessageMenuConfig
+  /** The element that shows the message. */
+  findElement: () => HTMLElement | null
+  startEditing: (() => void) | undefined
+  t: TFunction
+}
+
+export interface MessageAction {
+  id: string
+  icon: LucideIcon
+  label: (t: TFunction) => string
+  /** Neighbours of the same group stand together in a menu. */
+  group: 'write' | 'list' | 'export' | 'remove'
+  /** Not shown at all where the list doesn't offer it, or where it makes no sense. */
+  isOffered: (context: MessageActionContext) => boolean
+  /** Why it can't be done now. */
+  findObstacle?: (context: MessageActionContext) => string | undefined
+  confirm?: (context: MessageActionContext) => string | undefined
+  isDangerous?: boolean
+  run: (context: MessageActionContext) => unknown
+}
+
+const isAnswer = ({ message }: MessageActionContext) => message.role === 'assistant'
+
+export const copyAction: MessageAction = {
+  id: 'message.copy',
+  icon: CopyIcon,
+  label: (t) => t('common.copy'),
+  group: 'write',
+  isOffered: ({ actions, text }) => Boolean(actions.copyText && text),
+  run: ({ actions, text }) => actions.copyText?.(text),
+}
+
+export const editAction: MessageAction = {
+  id: 'message.edit',
+  icon: PencilIcon,
+  label: (t) => t('common.edit'),
+  group: 'write',
+  isOffered: ({ startEditing }) => startEditing !== undefined,
+  run: ({ startEditing }) => startEditing?.(),
+}
+
+export const regenerateAction: MessageAction = {
+  id: 'message.regenerate',
+  icon: RefreshCwIcon,
+  label: (t) => t('chat.message.actions.regenerate'),
+  group: 'write',
+  isOffered: ({ actions }) => Boolean(actions.regenerateMessage),
+  run: ({ actions, message }) => actions.regenerateMessage?.(message.id),
+}
+
+/** Draws the list's own model picker; see MessageToolbar. */
+export const otherModelAction: MessageAction = {
+  id: 'message.regenerateWithModel',
+  icon: AtSignIcon,
+  label: (t) => t('chat.message.actions.regenerate_with_model'),
+  group: 'write',
+  isOffered: (context) => isAnswer(context) && Boolean(context.actions.renderRegenerateModelPicker),
+  run() {},
+}
+
+export const deleteAction: MessageAction = {
+  id: 'message.delete',
+  icon: Trash2Icon,
+  label: (t) => t('common.delete'),
+  group: 'remove',
+  isDangerous: true,
+  isOffered: ({ actions }) => Boolean(actions.deleteMessage),
+  findObstacle({ message, t }) {
+    const turn = cacheService.getShared(`topic.stream.statuses.${message.topicId}`)
+    return classifyTurn(turn?.status).isTurnActive ? t('chat.message.actions.delete_unavailable') : undefined
+  },
+  confirm: ({ menuConfig, t }) =>
+    menuConfig.confirmDeleteMessage ? t('chat.message.actions.delete_confirm') : undefined,
+  run: ({ actions, message }) => actions.deleteMessage?.(message.id),
+}
+
+/** Those behind the "more" button. */
+export const MENU_ACTIONS: readonly MessageAction[] = [
+  {
+    id: 'message.branch',
+    icon: GitBranchIcon,
+    label: (t) => t('chat.message.new.branch.label'),
+    group: 'list',
+    isOffered: (context) => isAnswer(context) && Boolean(context.actions.startBranchDraft),
+    run: ({ actions, message }) => actions.startBranchDraft?.(message.id),
+  },
+  {
+    id: 'message.select',
+    icon: ListChecksIcon,
+    label: (t) => t('chat.message.actions.select'),
+    group: 'list',
+    isOffered: ({ actions }) => Boolean(actions.selectMessages),
+    run: ({ actions, message }) => actions.selectMessages?.([message.id]),
+  },
+  {
+    id: 'message.exportImage',
+    icon: ImageDownIcon,
+    label: (t) => t('chat.message.actions.export_image'),
+    group: 'export',
+    isOffered: ({ actions, menuConfig }) =>
+      Boolean(actions.exportMessageAsImage) && menuConfig.exportMenuOptions.image,
+    run: ({ actions, message, findElement }) => actions.exportMessageAsImage?.(message, findElement()),
+  },
+  {
+    id: 'message.exportMarkdown',
+    icon: FileCodeIcon,
+    label: (t) => t('chat.topics.export.md.label'),
+    group: 'export',
+    isOffered: ({ actions, menuConfig }) =>
+      Boolean(actions.exportMessageAsMarkdown) && menuConfig.exportMenuOptions.markdown,
+    run: ({ actions, message }) => actions.exportMessageAsMarkdown?.(message),
+  },
+  {
+    id: 'message.exportMarkdownWithReasoning',
+    icon: FileDownIcon,
+    label: (t) => t('chat.topics.export.md.reason'),
+    group: 'export',
+    isOffered: ({ actions, menuConfig, parts }) =>
+      Boolean(actions.exportMessageAsMarkdown) &&
+      menuConfig.exportMenuOptions.markdown_reason &&
+      parts.some(({ type }) => type === 'reasoning'),
+    run: ({ actions, message }) => actions.exportMessageAsMarkdown?.(message, true),
+  },
+  {
+    id: 'message.exportWord',
+    icon: FileTextIcon,
+    label: (t) => t('chat.topics.export.word'),
+    group: 'export',
+    isOffered: ({ actions, menuConfig }) =>
+      Boolean(actions.exportToWord) && menuConfig.exportMenuOptions.docx,
+    run: ({ actions, message }) => actions.exportToWord?.(message),
+  },
+  deleteAction,
+]
