@@ -60,4 +60,6 @@ export type OAuthDeepLinkResult = { state: string } & ({ apiKeys: string } | { e
 
 export interface OAuthEvents {
   'oauth.deep_link_result': OAuthDeepLinkResult
+  /** The person has to type it on the page in their browser. */
+  'oauth.user_code': { providerId: string; userCode: string }
 }

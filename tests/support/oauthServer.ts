@@ -50,6 +50,17 @@ export async function startOAuthServer() {
         authorization_endpoint: `${server.url}/authorize`,
         token_endpoint: `${server.url}/token`,
       })
+    if (pathname === '/device')
+      return json(200, {
+        device_code: 'device-code',
+        user_code: 'ABCD-1234',
+        verification_uri: `${server.url}/enter`,
+        interval: 0.01,
+      })
+    if (pathname === '/enter') {
+      codes.set('device-code', '')
+      return void response.end('Thank you')
+    }
     if (pathname === '/token') return void giveTokens(request).then(({ status, body }) => json(status, body))
     server.authorizations.push(request.headers.authorization)
     if (request.headers.authorization !== `Bearer ${server.accessToken}`) return json(401, {})
@@ -60,13 +71,16 @@ export async function startOAuthServer() {
     const values = Object.fromEntries(new URLSearchParams(Buffer.concat(await request.toArray()).toString()))
     server.grants.push(values)
     if (server.refusal) return server.refusal
+    const { device_code } = values
+    if (device_code && !codes.has(device_code))
+      return { status: 200, body: { error: 'authorization_pending' } }
     const isRefresh = values['grant_type'] === 'refresh_token'
     const challenge = createHash('sha256')
       .update(values['code_verifier'] ?? '')
       .digest('base64url')
     const isGood = isRefresh
       ? values['refresh_token'] === refreshToken
-      : codes.get(values['code'] ?? '') === challenge
+      : device_code !== undefined || codes.get(values['code'] ?? '') === challenge
     if (!isGood) return { status: 400, body: { error: 'invalid_grant' } }
     codes.delete(values['code'] ?? '')
     server.accessToken = `access-${randomUUID()}`

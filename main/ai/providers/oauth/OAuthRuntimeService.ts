@@ -8,9 +8,10 @@ import { openWebsite } from '../../../services/desktop/openOutside'
 import { type AuthenticatedFetch, type Credentials, serveSignIns } from '../fetch/signIn'
 import { DeepLinkCallbackTransport } from './DeepLinkCallbackTransport'
 import { createOAuthProviderDefinitions, type OAuthProviderDefinition } from './definitions'
+import { DeviceCodeTransport } from './DeviceCodeTransport'
 import { describeOAuthError, isTerminalRefreshError, OAuthServiceError, OAuthTransientError } from './errors'
 import { LoopbackCallbackTransport } from './LoopbackCallbackTransport'
-import type { OAuthTokenData } from './PkceOAuthClient'
+import type { OAuthTokenData, PkceOAuthClient } from './PkceOAuthClient'
 import { readRegistrations } from './registrations'
 import { tokenStore } from './tokenStore'
 
@@ -27,7 +28,7 @@ type RefreshOutcome = { status: 'ok'; accessToken: string } | { status: 'termina
 @ServicePhase(Phase.WhenReady)
 export class OAuthRuntimeService extends BaseService {
   private readonly definitions = createOAuthProviderDefinitions(readRegistrations())
-  private readonly transports = new Map<string, LoopbackCallbackTransport>()
+  private readonly transports = new Map<string, LoopbackCallbackTransport | DeviceCodeTransport>()
   private readonly deepLinkTransports = new Map<string, DeepLinkCallbackTransport>()
   private readonly refreshPromises = new Map<string, Promise<RefreshOutcome>>()
 
@@ -50,18 +51,25 @@ export class OAuthRuntimeService extends BaseService {
 
   // ---- signing in and out -----------------------------------------------------------------------------
 
-  /** Over the system's browser. Null when `cancelSignIn` came first. */
-  async signIn(providerId: string): Promise<{ accountId: string | null } | null> {
+  /** Over the system's browser. Null when `cancelSignIn` came first. The window may have to show a code. */
+  async signIn(
+    providerId: string,
+    windowId: string | null = null,
+  ): Promise<{ accountId: string | null } | null> {
     const definition = this.getDefinition(providerId)
-    const transport = this.getLoopbackTransport(definition)
+    const transport = this.getTransport(definition)
     if (!transport.tryAcquire()) throw new OAuthServiceError(`A ${providerId} sign-in is already in progress`)
     const timeout = AbortSignal.timeout(SIGN_IN_TIMEOUT_MS)
     try {
-      const client = await definition.createClient()
-      const { authUrl, state, codeVerifier } = client.createAuthorizationRequest()
-      const code = await transport.waitForAuthorizationCode(state, timeout, () => openWebsite(authUrl))
-      if (code === null) return null
-      await this.completeSignIn(definition, await client.exchangeCode(code, codeVerifier))
+      const tokens = await (transport instanceof LoopbackCallbackTransport
+        ? receiveTokens(await definition.createClient(), transport, timeout)
+        : transport.waitForTokens(timeout, async (userCode, page) => {
+            if (windowId)
+              application.get('IpcApiService').send(windowId, 'oauth.user_code', { providerId, userCode })
+            await openWebsite(page)
+          }))
+      if (!tokens) return null
+      await this.completeSignIn(definition, tokens)
       logger.info(`${providerId} sign-in succeeded`)
       return this.getAccount(providerId)
     } catch (error) {
@@ -270,13 +278,14 @@ export class OAuthRuntimeService extends BaseService {
     return definition
   }
 
-  private getLoopbackTransport({
-    providerId,
-    transport,
-  }: OAuthProviderDefinition): LoopbackCallbackTransport {
-    if (transport.type !== 'loopback')
+  private getTransport({ providerId, transport }: OAuthProviderDefinition) {
+    if (transport.type === 'deep-link')
       throw new OAuthServiceError(`OAuth provider does not support loopback sign-in: ${providerId}`)
-    return getOrCreate(this.transports, providerId, () => new LoopbackCallbackTransport(transport.config))
+    return getOrCreate(this.transports, providerId, () =>
+      transport.type === 'loopback'
+        ? new LoopbackCallbackTransport(transport.config)
+        : new DeviceCodeTransport(transport.config),
+    )
   }
 
   private getDeepLinkTransport({
@@ -296,6 +305,16 @@ export class OAuthRuntimeService extends BaseService {
     for (const transport of this.transports.values()) transport.close()
     for (const transport of this.deepLinkTransports.values()) transport.close()
   }
+}
+
+async function receiveTokens(
+  client: PkceOAuthClient,
+  transport: LoopbackCallbackTransport,
+  timeout: AbortSignal,
+): Promise<OAuthTokenData | null> {
+  const { authUrl, state, codeVerifier } = client.createAuthorizationRequest()
+  const code = await transport.waitForAuthorizationCode(state, timeout, () => openWebsite(authUrl))
+  return code === null ? null : client.exchangeCode(code, codeVerifier)
 }
 
 const isExpired = ({ expiresAt }: { expiresAt?: number }) =>

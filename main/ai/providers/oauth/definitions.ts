@@ -8,6 +8,7 @@ import { z } from 'zod'
 
 import { providerService } from '../../../data/provider/ProviderService'
 import { customFetch } from '../fetch/customFetch'
+import type { DeviceCodeConfig } from './DeviceCodeTransport'
 import type { DeepLinkConfig } from './DeepLinkCallbackTransport'
 import { OAuthServiceError } from './errors'
 import type { LoopbackConfig } from './LoopbackCallbackTransport'
@@ -18,7 +19,10 @@ import type { Registrations } from './registrations'
 export interface OAuthProviderDefinition {
   providerId: string
   clientId: string
-  transport: { type: 'loopback'; config: LoopbackConfig } | { type: 'deep-link'; config: DeepLinkConfig }
+  transport:
+    | { type: 'loopback'; config: LoopbackConfig }
+    | { type: 'deep-link'; config: DeepLinkConfig }
+    | { type: 'device'; config: DeviceCodeConfig }
   createClient: () => PkceOAuthClient | Promise<PkceOAuthClient>
   extractAccountId?: (accessToken: string) => string | null
   /** What else a new sign-in brings. */
@@ -33,10 +37,11 @@ type Definitions = Readonly<Record<string, OAuthProviderDefinition>>
 
 /** The providers that this build is registered with, by id. */
 export function createOAuthProviderDefinitions(registrations: Registrations): Definitions {
-  const { zentriin, [OPENAI_CODEX_PROVIDER_ID]: codex, [GROK_CLI_PROVIDER_ID]: grok } = registrations
+  const { copilot, zentriin, [OPENAI_CODEX_PROVIDER_ID]: codex, [GROK_CLI_PROVIDER_ID]: grok } = registrations
   const definitions = [
     codex && defineCodex(codex),
     grok && defineGrok(grok),
+    copilot && defineCopilot(copilot),
     zentriin && defineZentriIn(zentriin),
   ]
   return Object.fromEntries(definitions.flatMap((it) => (it ? [[it.providerId, it]] : [])))
@@ -120,6 +125,18 @@ export function assertXaiEndpoint(endpoint: string, discoveryUrl: string): void 
   if (!isXai && origin !== new URL(discoveryUrl).origin)
     throw new OAuthServiceError(`xAI OAuth discovery names a foreign address: ${origin}`)
 }
+
+// ---- GitHub Copilot -------------------------------------------------------------------------------------
+
+const defineCopilot = (config: Registration<'copilot'>): OAuthProviderDefinition => ({
+  providerId: 'copilot',
+  clientId: config.clientId,
+  transport: { type: 'device', config },
+  createClient: () => {
+    throw new OAuthServiceError('GitHub renews no tokens')
+  },
+  clearDisablesProvider: true,
+})
 
 // ---- the ZentriIN gateway -------------------------------------------------------------------------------
 

@@ -1,3 +1,4 @@
+import { createCipheriv, randomBytes } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 
@@ -43,6 +44,7 @@ beforeEach(async () => {
       tokenPath: '/token',
       hosts: [{ value: '127.0.0.1', label: 'Here', description: 'This computer' }],
     },
+    copilot: { clientId: 'copilot-client', deviceUrl: `${url}/device`, tokenUrl: `${url}/token` },
     ppio: { clientId: 'ppio client', appSecret: 'ppio-secret', tokenUrl: `${url}/token` },
   }
   vi.stubEnv('SIGN_IN_REGISTRATIONS', JSON.stringify(registrations))
@@ -58,7 +60,7 @@ beforeEach(async () => {
     await server.stop()
   })
   service = app.get('OAuthRuntimeService')
-  for (const providerId of [CODEX, 'grok-cli', 'other', 'zentriin'])
+  for (const providerId of [CODEX, 'grok-cli', 'copilot', 'zentriin'])
     providerService.create({ providerId, name: providerId, presetProviderId: providerId })
   // The person's browser, in which they agree at once.
   vi.spyOn(desktop, 'openExternal').mockImplementation(async (url) => void fetch(url))
@@ -128,6 +130,20 @@ describe('over the browser', () => {
     ])
       expect(() => assertXaiEndpoint(foreign, discovery)).toThrow('foreign address')
   })
+})
+
+it('signs in with a code that people type on the page of the service', async () => {
+  const opened = vi.mocked(desktop.openExternal).mockResolvedValue()
+  const signIn = service.signIn('copilot')
+  await vi.waitFor(() => expect(server.grants.length).toBeGreaterThan(1))
+  expect(read('copilot').isEnabled).toBe(false)
+  await fetch(opened.mock.calls[0]![0])
+  expect(await signIn).toEqual({ accountId: null })
+  expect(providerService.getAuthConfig('copilot')).toMatchObject({ accessToken: server.accessToken })
+
+  const left = service.signIn('copilot')
+  service.cancelSignIn('copilot')
+  expect(await left).toBeNull()
 })
 
 describe('tokens', () => {
@@ -241,7 +257,7 @@ describe('over a link', () => {
 
 it('offers to sign in only where this build is registered', async () => {
   expect(service.getRegistration(CODEX)).toEqual({ hosts: [] })
-  expect(service.getRegistration('copilot')).toBeNull()
+  expect(service.getRegistration('openai')).toBeNull()
   expect(getAccountPages('silicon', 'en-US')).toMatchObject({ signIn: undefined, bills: expect.any(String) })
   expect(getAccountPages('openai', 'en-US')).toBeNull()
   expect(getAccountPages('ppio', 'en-US')?.signIn).toBe(
@@ -253,6 +269,20 @@ it('offers to sign in only where this build is registered', async () => {
   vi.stubEnv('SIGN_IN_REGISTRATIONS', '{"ppio":{"appSecret":"SECRET')
   expect(getAccountPages('ppio', 'en-US')?.signIn).toBeUndefined()
   expect(logs()).not.toContain('SECRET')
+})
+
+it('opens the sealed answer of a sign-in page', () => {
+  const answerKey = 'a-key-of-32-letters-for-aes-256!'
+  vi.stubEnv('SIGN_IN_REGISTRATIONS', JSON.stringify({ aihubmix: { clientId: 'mine', answerKey } }))
+  const iv = randomBytes(16)
+  const read = (text: string) => {
+    const cipher = createCipheriv('aes-256-cbc', answerKey, iv)
+    const encryptedData = cipher.update(text, 'utf8', 'hex') + cipher.final('hex')
+    return readSignInAnswer({ providerId: 'aihubmix', iv: iv.toString('hex'), encryptedData })
+  }
+  expect(read('{"api_keys":[{"value":"the-key"},{"value":"another"}]}')).toBe('the-key')
+  expect(read('{"api_keys":[]}')).toBeNull()
+  expect(() => read('SECRET')).toThrow(/^The answer of AiHubMix could not be read$/)
 })
 
 it('describes failures by the status behind them', () => {

@@ -7,7 +7,7 @@ import { getAccountPages, readSignInAnswer } from './accountPages'
 const service = () => application.get('OAuthRuntimeService')
 
 export const oauthHandlers: HandlersOf<typeof oauthRoutes> = {
-  'oauth.sign_in': ({ providerId }) => service().signIn(providerId),
+  'oauth.sign_in': ({ providerId }, { senderId }) => service().signIn(providerId, senderId),
   'oauth.cancel_sign_in': ({ providerId }) => service().cancelSignIn(providerId),
   'oauth.start_deep_link_flow': ({ providerId }, { senderId }) =>
     service().startDeepLinkFlow(senderId, providerId),

@@ -28,6 +28,12 @@ const RegistrationsSchema = z
     'grok-cli': client.extend({
       discoveryUrl: z.url().default('https://auth.x.ai/.well-known/openid-configuration'),
     }),
+    copilot: z.object({
+      clientId: text,
+      deviceUrl: z.url().default('https://github.com/login/device/code'),
+      tokenUrl: z.url().default('https://github.com/login/oauth/access_token'),
+      scope: z.string().default('read:user'),
+    }),
     zentriin: z.object({
       clientId: text,
       scope: z.string().default('openid profile email offline_access'),

@@ -12,7 +12,7 @@ import { Fragment, type ReactNode } from 'react'
 
 import { type ProviderMeta, useProviderMeta } from '../providerMeta'
 import { ClaudeCodeSettings } from '../signIn/ClaudeCodeSettings'
-import { LoginOauthPanel } from '../signIn/LoginOauthPanel'
+import { LoginOauthPanel, LoginOauthRow } from '../signIn/LoginOauthPanel'
 import { ProviderOauth } from '../signIn/ProviderOauth'
 import { RadeonCloudBenefits } from '../signIn/RadeonCloudBenefits'
 import { ZentriInSettings } from '../signIn/ZentriInSettings'
@@ -93,7 +93,14 @@ const PROVIDER_SPECIFIC_SETTINGS_REGISTRY: Readonly<Record<Placement, readonly P
     {
       key: 'copilot-settings',
       when: ({ provider }) => matchesPreset(provider, 'copilot'),
-      render: (providerId) => <GithubCopilotSettings providerId={providerId} />,
+      render: (providerId, provider, onConnected) => (
+        <>
+          {providerId === 'copilot' && (
+            <LoginOauthRow provider={provider} i18nNs="copilot" onSignedIn={onConnected} />
+          )}
+          <GithubCopilotSettings providerId={providerId} />
+        </>
+      ),
     },
     {
       key: 'aws-bedrock-settings',

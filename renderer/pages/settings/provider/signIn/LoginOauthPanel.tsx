@@ -6,28 +6,36 @@ import { useTranslation } from 'react-i18next'
 import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useProviderAuthConfig } from '@renderer/hooks/providers'
+import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { useRouteAnswer } from './useRouteAnswer'
 
-interface LoginOauthPanelProps {
+interface LoginOauthProps {
   provider: Provider
   /** Where its texts are. */
-  i18nNs: 'codex' | 'grok_cli'
+  i18nNs: 'codex' | 'copilot' | 'grok_cli'
   showAccountId?: boolean
   /** Its models can be fetched. */
   onSignedIn: () => void
 }
 
+export const LoginOauthPanel = (props: LoginOauthProps) => (
+  <SettingGroup>
+    <LoginOauthRow {...props} />
+  </SettingGroup>
+)
+
 /** For providers that people sign in to in their browser, in place of a key. */
-export function LoginOauthPanel({ provider, i18nNs, showAccountId, onSignedIn }: LoginOauthPanelProps) {
+export function LoginOauthRow({ provider, i18nNs, showAccountId, onSignedIn }: LoginOauthProps) {
   const { t } = useTranslation()
   const providerId = provider.id
   const registration = useRouteAnswer('oauth.get_registration', { providerId })
   const { data: auth } = useProviderAuthConfig(providerId)
   const [isWaiting, setIsWaiting] = useState(false)
-  if (registration === undefined) return null
+  const [userCode, setUserCode] = useState<string>()
+  useIpcOn('oauth.user_code', (event) => event.providerId === providerId && setUserCode(event.userCode))
 
   const tell = (error: unknown) =>
     toast.error({
@@ -36,7 +44,10 @@ export function LoginOauthPanel({ provider, i18nNs, showAccountId, onSignedIn }:
     })
   const signIn = async () => {
     setIsWaiting(true)
+    setUserCode(undefined)
     try {
+      // One may still wait that was begun before this page was left.
+      await ipcApi.request('oauth.cancel_sign_in', { providerId })
       if (await ipcApi.request('oauth.sign_in', { providerId })) onSignedIn()
     } catch (error) {
       tell(error)
@@ -48,45 +59,45 @@ export function LoginOauthPanel({ provider, i18nNs, showAccountId, onSignedIn }:
   if (auth?.type === 'oauth') {
     const { accountId } = auth
     return (
-      <SettingGroup>
-        <SettingRow
-          label={<SignedIn>{t(`settings.provider.${i18nNs}.signed_in`)}</SignedIn>}
-          help={showAccountId && accountId && `${t('settings.provider.codex.account_id')}: ${accountId}`}
+      <SettingRow
+        label={<SignedIn>{t(`settings.provider.${i18nNs}.signed_in`)}</SignedIn>}
+        help={showAccountId && accountId && `${t('settings.provider.codex.account_id')}: ${accountId}`}
+      >
+        <Button
+          variant="outline"
+          size="sm"
+          onClick={() => void ipcApi.request('oauth.logout', { providerId }).catch(tell)}
         >
-          <Button
-            variant="outline"
-            size="sm"
-            onClick={() => void ipcApi.request('oauth.logout', { providerId }).catch(tell)}
-          >
-            {t(`settings.provider.${i18nNs}.logout`)}
-          </Button>
-        </SettingRow>
-      </SettingGroup>
+          {t(`settings.provider.${i18nNs}.logout`)}
+        </Button>
+      </SettingRow>
     )
   }
   const description = t(`settings.provider.${i18nNs}.description`)
+  if (registration === null)
+    return <SettingRow label={description} help={t('settings.provider.oauth.unavailable')} />
+  if (!isWaiting)
+    return (
+      <SettingRow label={description}>
+        <Button size="sm" disabled={!registration} onClick={() => void signIn()}>
+          {t(`settings.provider.${i18nNs}.login`)}
+        </Button>
+      </SettingRow>
+    )
   return (
-    <SettingGroup>
-      {registration === null ? (
-        <SettingRow label={description} help={t('settings.provider.oauth.unavailable')} />
-      ) : isWaiting ? (
-        <SettingRow label={description} help={t('settings.provider.oauth.waiting')}>
-          <Button
-            variant="outline"
-            size="sm"
-            onClick={() => void ipcApi.request('oauth.cancel_sign_in', { providerId })}
-          >
-            {t('common.cancel')}
-          </Button>
-        </SettingRow>
-      ) : (
-        <SettingRow label={description}>
-          <Button size="sm" onClick={() => void signIn()}>
-            {t(`settings.provider.${i18nNs}.login`)}
-          </Button>
-        </SettingRow>
-      )}
-    </SettingGroup>
+    <SettingRow
+      label={description}
+      help={t(`settings.provider.oauth.${userCode ? 'enter_code' : 'waiting'}`)}
+    >
+      {userCode && <code className="text-base font-medium tracking-wide select-all">{userCode}</code>}
+      <Button
+        variant="outline"
+        size="sm"
+        onClick={() => void ipcApi.request('oauth.cancel_sign_in', { providerId })}
+      >
+        {t('common.cancel')}
+      </Button>
+    </SettingRow>
   )
 }
 
