@@ -1,4 +1,5 @@
 import { isRecord } from '../../utils/isRecord'
+import { parseJSON } from '../../utils/parseJson'
 import { isToolUIPart, type MessagePart } from './parts'
 import type { MessageData } from './schemas'
 
@@ -99,7 +100,36 @@ export function shouldDeferToolOutput(output: unknown): boolean {
 
 /** The output itself, the very same value, when it may travel; else its placeholder. */
 export function deferToolOutput(output: unknown, address: ToolOutputAddress): unknown {
-  return shouldDeferToolOutput(output) ? { $deferredToolResult: address } : output
+  if (!shouldDeferToolOutput(output)) return output
+  const skeleton = skeletonOf(output)
+  return { $deferredToolResult: address, ...(skeleton && { skeleton }) }
+}
+
+const SKELETON_TEXT_CHARS = 200
+const SKELETON_ITEMS = 100
+
+/** Of a list of results, each without its long texts: an answer names them as its sources. */
+function skeletonOf(output: unknown): unknown[] | undefined {
+  const list = Array.isArray(output) ? output : listWrittenIn(output)
+  if (!list || list.length > SKELETON_ITEMS || !list.every(isRecord)) return undefined
+  const shorten = (value: unknown) =>
+    typeof value === 'string' ? value.slice(0, SKELETON_TEXT_CHARS) : value
+  return list.map((item) =>
+    Object.fromEntries(
+      Object.entries(item).flatMap(([name, value]) =>
+        typeof value === 'object' && value !== null ? [] : [[name, shorten(value)]],
+      ),
+    ),
+  )
+}
+
+/** Agents get the same results as the text of an MCP answer. */
+function listWrittenIn(output: unknown): unknown[] | undefined {
+  const [first]: unknown[] = isRecord(output) && Array.isArray(output['content']) ? output['content'] : []
+  const text = isRecord(first) ? first['text'] : undefined
+  if (typeof text !== 'string' || !text.startsWith('[{"id":')) return undefined
+  const list = parseJSON(text)
+  return Array.isArray(list) ? list : undefined
 }
 
 /** The same part when nothing in it is too large. */

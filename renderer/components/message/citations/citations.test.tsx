@@ -1,6 +1,6 @@
 import { mainProcess } from '@renderer/services/testing'
 
-import type { MessagePart } from '@shared/data/message'
+import { deferToolOutput, type MessagePart } from '@shared/data/message'
 import { describe, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
@@ -96,6 +96,19 @@ it('writes numbers in brackets for other programs, and code to the byte', () => 
   const { content, cited } = toExportableCitations((answer[1] as { text: string }).text, answer)
   expect(content).toBe(`First [1]. Then [2]. Nothing.\n\n${code}`)
   expect(cited.map(({ url }) => url)).toEqual(['https://two.example/', 'https://one.example/a_(b)?c=1|2'])
+})
+
+it('knows the sources of outputs that were too long to come along', () => {
+  const long = [
+    result('x-1', 'https://one.example/'),
+    { ...result('x-2', 'https://b.example'), content: 'a'.repeat(99_999) },
+  ]
+  const address = { topicId: 't', messageId: 'm', toolCallId: 'c1' }
+  for (const output of [long, { content: [{ type: 'text', text: JSON.stringify(long) }] }]) {
+    const part = { ...search(), output: deferToolOutput(output, address) } as unknown as MessagePart
+    expect(JSON.stringify(part).length).toBeLessThan(1000)
+    expect(resolveMessageCitations([part]).byId.get('x-2')).toMatchObject({ url: 'https://b.example' })
+  }
 })
 
 describe('a tool is cited', () => {

@@ -1,6 +1,11 @@
-import { webLookupOutputSchema } from '@shared/ai/webLookup'
 import { parseFunctionCallToolName } from '@shared/ai/toolNames'
-import { getToolNameFromPart, isToolUIPart, type MessagePart, readZentriMeta } from '@shared/data/message'
+import {
+  getToolNameFromPart,
+  isDeferredToolOutput,
+  isToolUIPart,
+  type MessagePart,
+  readZentriMeta,
+} from '@shared/data/message'
 import { isRecord } from '@shared/utils/isRecord'
 import { z } from 'zod'
 
@@ -36,6 +41,14 @@ function isOwnTool(part: MessagePart, output: unknown): boolean {
 
 // ---- what the tools answer --------------------------------------------------------------------------------
 
+const pagesSchema = z.array(
+  z.object({
+    id: z.string(),
+    url: z.string(),
+    title: z.string().default(''),
+    content: z.string().default(''),
+  }),
+)
 const kbHitSchema = z.object({
   id: z.string(),
   title: z.string().default(''),
@@ -69,6 +82,8 @@ export function parseKbReadCitation(output: unknown): KnowledgeReadCitation | un
 
 /** The answer itself: agents get it as a text in the form of their protocol. */
 function readAnswer(output: unknown): unknown {
+  // The whole texts have stayed behind, but not what the results are.
+  if (isDeferredToolOutput(output)) return output.skeleton
   const { response } = extractOutputMetadata(output)
   const content = isRecord(response) ? response['content'] : response
   const text =
@@ -86,7 +101,7 @@ type Found = Omit<CitationRecord, 'number'> & { id: string }
 function readResults(tool: string, output: unknown): Found[] {
   const answer = readAnswer(output)
   if (tool === 'web_search' || tool === 'web_fetch') {
-    const { data = [] } = webLookupOutputSchema.safeParse(answer)
+    const { data = [] } = pagesSchema.safeParse(answer)
     return data.map((page) => ({
       ...page,
       title: page.title || page.url,
