@@ -3,7 +3,9 @@ import type { MessageListActions } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 
+import { exportMessageAsMarkdown } from '../export'
 import { messageTranslations } from './MessageTranslations'
 import { saveCodeBlock } from './saveCodeBlock'
 
@@ -13,6 +15,13 @@ export const contentActions = {
   translateMessage: messageTranslations.translate,
   abortMessageTranslation: messageTranslations.abort,
   removeMessageTranslation: messageTranslations.remove,
+  async exportMessageAsMarkdown({ id, role, createdAt, model, messageSnapshot }, includesReasoning) {
+    const { data } = await dataApiService.get('/messages/:id', { params: { id } })
+    await exportMessageAsMarkdown(
+      { id, role, createdAt, model, messageSnapshot, parts: data.parts },
+      includesReasoning,
+    )
+  },
   openCitationsPanel: ({ citations }) =>
     void ContentPopup.show({
       title: i18n.t('message.citations'),

@@ -1,0 +1,110 @@
+import { mainProcess } from '@renderer/services/testing'
+import '@renderer/components/kit/testing'
+
+import type { MessagePart } from '@shared/data/message'
+import { beforeEach, expect, it, vi } from 'vitest'
+
+import {
+  exportMessageAsMarkdown,
+  exportTopicAsMarkdown,
+  getRoleText,
+  messageToMarkdown,
+  messageToMarkdownWithReasoning,
+  processCitations,
+} from '.'
+
+const text = (content: string): MessagePart => ({ type: 'text', text: content })
+const code = '```c++\nint a[1];  // two  blanks [cite:x-1]\n    b[2]\n```'
+const answer = {
+  role: 'assistant',
+  createdAt: '2026-03-04T05:06:07',
+  parts: [
+    { type: 'reasoning', text: '<think>\nOne\n<a href="x">two</a>' },
+    {
+      type: 'tool-web_search',
+      toolCallId: 'c',
+      state: 'output-available',
+      input: {},
+      output: ['1', '2'].map((id) => ({
+        id: `x-${id}`,
+        url: `https://${id}.example`,
+        title: `Page ${id}`,
+        content: '',
+      })),
+    },
+    text(`- One [cite:x-2][cite:x-1]\n  - nested \`a[1]\` [9]\n\n${code}\n\nEnd [cite:x-2].`),
+  ] as MessagePart[],
+}
+
+const set = (name: string, value: unknown) =>
+  mainProcess.setPreference(`data.export.markdown.${name}` as 'app.language', value as null)
+const files = vi.fn((_name: string, _content: string): Promise<string | undefined> => Promise.resolve('/a'))
+beforeEach(() => {
+  files.mockClear()
+  window.api.file = { save: files, write: files } as unknown as typeof window.api.file
+  for (const name of ['standardize_citations', 'exclude_citations', 'show_model_name']) set(name, false)
+  set('path', '')
+})
+
+it('numbers the sources of an answer, and leaves everything else as it is, to the byte', async () => {
+  const body = (one: string, end: string) =>
+    `## 🤖 Assistant\n\n- One ${one}\n  - nested \`a[1]\` [9]\n\n${code}\n\nEnd${end}.`
+  const list = ['[1] [Page 2](https://2.example)', '[2] [Page 1](https://1.example)']
+  expect(await messageToMarkdown(answer)).toBe(`${body('[1][2]', ' [1]')}\n${list.join('\n\n')}`)
+  set('standardize_citations', true)
+  const footnotes = list.map((line) => line.replace(/^\[(\d)\]/, '[^$1]:'))
+  expect(await messageToMarkdown(answer)).toBe(`${body('[^1][^2]', ' [^1]')}\n${footnotes.join('\n\n')}`)
+  expect(await messageToMarkdown(answer, true)).toBe(`${body('', '').replace('One ', 'One')}\n`)
+})
+
+it.each([
+  ['a[0] and `b[0]` [0](c) \\[0\\]', 'a and `b[0]` [0](c) \\[0\\]', 'a[^0] and `b[0]` [0](c) \\[0\\]'],
+  [
+    'x [<sup data-citation="3">3</sup>](<https://a.example>) y <sup data-citation="4">4</sup>.',
+    'x y.',
+    'x [^3] y [^4].',
+  ],
+  [
+    '    indented[1]\n\n> quoted [1]  \n> more',
+    '    indented[1]\n\n> quoted  \n> more',
+    '    indented[1]\n\n> quoted [^1]  \n> more',
+  ],
+])('changes the marks in %j alone', (before, removed, normalized) => {
+  expect(processCitations(before)).toBe(removed)
+  expect(processCitations(before, 'normalize')).toBe(normalized)
+})
+
+it('folds the reasoning above the answer', async () => {
+  const markdown = await messageToMarkdownWithReasoning(answer)
+  expect(markdown).toContain('<summary>Reasoning</summary>\n    One<br>two\n  </details>')
+})
+
+it('names who speaks', async () => {
+  const author = { name: 'Ann', emoji: '🦊' }
+  expect(await getRoleText('assistant', 'GPT', 'openai', author)).toBe('🦊 Ann')
+  set('show_model_name', true)
+  set('show_model_provider', true)
+  expect(await getRoleText('assistant', 'GPT', 'openai', author)).toBe('🦊 Ann | GPT | OpenAI')
+  expect(await getRoleText('assistant', 'GPT', 'openai', undefined)).toBe('🤖 GPT | OpenAI')
+  expect(await getRoleText('user', undefined, undefined, undefined)).toBe('🧑‍💻 User')
+  set('show_model_provider', false)
+})
+
+it('saves one export at a time, where the user says or has said before', async () => {
+  const dialog = Promise.withResolvers<string | undefined>()
+  files.mockReturnValueOnce(dialog.promise)
+  const first = exportMessageAsMarkdown({ ...answer, parts: [text('**Hello** there: friend')] })
+  await vi.waitFor(() => expect(files).toHaveBeenCalledOnce())
+  await exportMessageAsMarkdown(answer)
+  dialog.resolve(undefined)
+  await first
+  expect(files.mock.calls.map(([name]) => name)).toEqual(['Hello there friend.md'])
+
+  set('path', '/exports')
+  mainProcess.serve('GET', '/topics/t/messages', () => ({ items: [], activeNodeId: null }))
+  await exportTopicAsMarkdown({ id: 't', name: 'My: topic' })
+  expect(files.mock.calls[1]).toEqual([
+    expect.stringMatching(/^\/exports\/My topic \d{4}(-\d\d){5}\.md$/),
+    '# My: topic',
+  ])
+})

@@ -1,0 +1,5 @@
+export * from './agentSessions'
+export { formatCitationsAsFootnotes, processCitations } from './citations'
+export * from './messageMarkdown'
+export * from './saveMarkdown'
+export { getMessageTitle, getTitleFromString } from './titles'

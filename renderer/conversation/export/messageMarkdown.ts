@@ -1,0 +1,213 @@
+import { isSystemProviderId } from '@shared/data/provider/systemProviders'
+import { getProviderLabelKey } from '@shared/data/provider/labels'
+import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
+import DOMPurify from 'dompurify'
+
+import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
+import {
+  CITATION_MARKER_PATTERN,
+  mapMarkdownOutsideCode,
+} from '@renderer/components/message/citations/markers'
+import type { CitationRecord } from '@renderer/components/message/citations/record'
+import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
+import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
+import { processLatexBrackets } from '@renderer/components/message/markdown/source/latexBrackets'
+import i18n from '@renderer/i18n'
+import { preferenceService } from '@renderer/services/PreferenceService'
+
+import { getCitationContent, getRenderableTextContent } from '../generate/messageText'
+import {
+  type CitationNumbers,
+  formatCitations,
+  formatCitationsAsFootnotes,
+  processCitations,
+} from './citations'
+
+/** A message as every export reads it. */
+export interface ExportedMessage {
+  id?: string
+  role: string
+  parts: MessagePart[]
+  createdAt?: string
+  /** Who answered; absent: as the snapshot says. */
+  model?: { name: string; provider: string }
+  messageSnapshot?: MessageSnapshot
+}
+
+// ---- what a message says ------------------------------------------------------------------------------------
+
+const MAIN_PARTS: ReadonlySet<string> = new Set(['text', 'data-code'])
+
+export const getMainTextContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
+  parts
+    .filter(({ type }) => MAIN_PARTS.has(type))
+    .map(getRenderableTextContent)
+    .filter(Boolean)
+    .join('\n\n')
+
+export const getThinkingContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
+  parts.flatMap((part) => (part.type === 'reasoning' ? part.text : [])).join('\n\n')
+
+export const convertMathFormula = (text: string): string => processLatexBrackets(text)
+
+export const stripCitationMarkers = (text: string): string =>
+  mapMarkdownOutsideCode(text, (stretch) => stretch.replace(CITATION_MARKER_PATTERN, ''))
+
+const REASONING_HTML = {
+  ALLOWED_TAGS:
+    'br p div span strong b em i u s del mark small sup sub h1 h2 h3 h4 h5 h6 blockquote ul ol li code pre kbd var samp table thead tbody tfoot tr td th hr'.split(
+      ' ',
+    ),
+  ALLOWED_ATTR: ['class', 'title', 'lang', 'dir', 'data-language', 'colspan', 'rowspan', 'start', 'type'],
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+}
+
+/** Reasoning as HTML on one line, since it stands within HTML. */
+export const sanitizeReasoningContent = (text: string): string =>
+  DOMPurify.sanitize(text.replaceAll(/\r\n?|\n/g, '<br>'), REASONING_HTML)
+
+// ---- its sources ----------------------------------------------------------------------------------------
+
+interface ExportedCitations {
+  content: string
+  /** A line for each source. */
+  citation: string
+  numbers: CitationNumbers
+}
+
+/** The text with its sources as numbers in brackets, and the list of them. */
+function exportCitations(content: string, { parts }: ExportedMessage): ExportedCitations {
+  const stored = parts.flatMap((part) =>
+    part.type === 'text' ? convertReferencesToCitations(readZentriMeta(part)?.references ?? []) : [],
+  )
+  if (stored.length > 0) return { content, citation: formatCitations(stored), numbers: numbersOf(stored) }
+  const listed = getCitationContent({ parts })
+  if (listed) {
+    const numbers = Array.from(listed.matchAll(/^\[(\d+)\] /gm), ([, number]) => Number(number))
+    return { content, citation: listed, numbers: new Map(numbers.map((number) => [number, number])) }
+  }
+  const { content: numbered, cited } = toExportableCitations(content, parts)
+  return { content: numbered, citation: formatCitations(cited), numbers: numbersOf(cited) }
+}
+
+const numbersOf = (citations: readonly CitationRecord[]): CitationNumbers =>
+  new Map(
+    citations.flatMap(({ number, otherNumbers = [] }) =>
+      [number, ...otherNumbers].map((shown) => [shown, number] as const),
+    ),
+  )
+
+// ---- as Markdown ----------------------------------------------------------------------------------------
+
+const readPreferences = () =>
+  preferenceService.getMultiple({
+    showsModel: 'data.export.markdown.show_model_name',
+    showsProvider: 'data.export.markdown.show_model_provider',
+    usesDollars: 'data.export.markdown.force_dollar_math',
+    excludesCitations: 'data.export.markdown.exclude_citations',
+    standardizesCitations: 'data.export.markdown.standardize_citations',
+  })
+
+export async function getRoleText(
+  role: string,
+  modelName: string | undefined,
+  providerId: string | undefined,
+  author: MessageSnapshot | undefined,
+): Promise<string> {
+  if (role === 'user') return '🧑‍💻 User'
+  if (role === 'system') return '🤖 System'
+  const { showsModel, showsProvider } = await readPreferences()
+  const model = showsModel ? modelName : undefined
+  const names = [
+    model ? author?.name : author?.name || 'Assistant',
+    model,
+    showsProvider && nameOfProvider(providerId),
+  ]
+  return `${author?.emoji || '🤖'} ${names.filter(Boolean).join(' | ')}`
+}
+
+const nameOfProvider = (id: string | undefined): string | undefined =>
+  id && isSystemProviderId(id) ? i18n.t(getProviderLabelKey(id), { defaultValue: id }) : id
+
+export async function createBaseMarkdown(
+  message: ExportedMessage,
+  includeReasoning = false,
+  excludeCitations = false,
+  normalizeCitations = true,
+) {
+  const { usesDollars } = await readPreferences()
+  const toMath = usesDollars ? convertMathFormula : (text: string) => text
+  const { role, messageSnapshot } = message
+  const model = message.model ?? messageSnapshot?.model
+  const titleSection = `## ${await getRoleText(role, model?.name, model?.provider, messageSnapshot)}`
+
+  const thoughts = includeReasoning ? getThinkingContent(message) : ''
+  const reasoningSection = thoughts ? foldReasoning(toMath(cleanReasoning(thoughts))) : ''
+
+  const said = getMainTextContent(message)
+  const exported = exportCitations(getComposerTextFromMessage(message, said), message)
+  const { numbers } = exported
+  const content = toMath(exported.content)
+  if (excludeCitations) {
+    return {
+      titleSection,
+      reasoningSection,
+      contentSection: processCitations(content, 'remove', numbers),
+      citation: '',
+    }
+  }
+  if (!normalizeCitations) {
+    return { titleSection, reasoningSection, contentSection: content, citation: exported.citation }
+  }
+  return {
+    titleSection,
+    reasoningSection,
+    contentSection: processCitations(content, 'normalize', numbers),
+    citation: formatCitationsAsFootnotes(exported.citation),
+  }
+}
+
+const cleanReasoning = (thoughts: string) =>
+  stripCitationMarkers(sanitizeReasoningContent(thoughts.replace(/^<think>\n?/, '')))
+
+const foldReasoning = (reasoning: string) =>
+  [
+    '<div style="border: 2px solid #dddddd; border-radius: 10px;">',
+    '  <details style="padding: 5px;">',
+    `    <summary>${i18n.t('common.reasoning_content')}</summary>`,
+    `    ${reasoning}`,
+    '  </details>',
+    '</div>',
+    '',
+  ].join('\n')
+
+async function toMarkdown(message: ExportedMessage, includesReasoning: boolean, excludeCitations?: boolean) {
+  const { excludesCitations, standardizesCitations } = await readPreferences()
+  const { titleSection, reasoningSection, contentSection, citation } = await createBaseMarkdown(
+    message,
+    includesReasoning,
+    excludeCitations ?? excludesCitations,
+    standardizesCitations,
+  )
+  const reasoning = includesReasoning ? [reasoningSection] : []
+  return [titleSection, '', ...reasoning, contentSection, citation].join('\n')
+}
+
+export const messageToMarkdown = (message: ExportedMessage, excludeCitations?: boolean): Promise<string> =>
+  toMarkdown(message, false, excludeCitations)
+
+export const messageToMarkdownWithReasoning = (
+  message: ExportedMessage,
+  excludeCitations?: boolean,
+): Promise<string> => toMarkdown(message, true, excludeCitations)
+
+export async function messagesToMarkdown(
+  messages: readonly ExportedMessage[],
+  includesReasoning = false,
+  excludeCitations?: boolean,
+): Promise<string> {
+  const texts: string[] = []
+  for (const message of messages) texts.push(await toMarkdown(message, includesReasoning, excludeCitations))
+  return texts.map((text) => text.trimEnd()).join('\n\n')
+}

@@ -1,0 +1,121 @@
+import { sanitizeFilename } from '@shared/data/file'
+
+import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { loggerService } from '@renderer/services/LoggerService'
+import { preferenceService } from '@renderer/services/PreferenceService'
+
+import { projectBranchMessagesToUI } from '../tree/messageTree'
+import {
+  type ExportedMessage,
+  messagesToMarkdown,
+  messageToMarkdown,
+  messageToMarkdownWithReasoning,
+} from './messageMarkdown'
+import { formatTime, getMessageTitle } from './titles'
+
+const logger = loggerService.withContext('Export')
+
+/** One export at a time: each may wait for a dialog or a service. */
+let isExporting = false
+export const getExportState = (): boolean => isExporting
+export const setExportingState = (next: boolean): void => void (isExporting = next)
+
+interface Document {
+  title: string | (() => Promise<string>)
+  markdown: string | (() => Promise<string>)
+}
+
+const resolve = async (value: string | (() => Promise<string>)) =>
+  typeof value === 'string' ? value : value()
+
+async function save({ title, markdown }: Document, failureText: string): Promise<void> {
+  if (isExporting) {
+    toast.warning(i18n.t('message.warn.export.exporting'))
+    return
+  }
+  isExporting = true
+  let way: 'specified' | 'preconf' = 'specified'
+  try {
+    const folder = await preferenceService.get('data.export.markdown.path')
+    if (folder) way = 'preconf'
+    const name = sanitizeFilename(await resolve(title), '')
+    if (folder) {
+      const fileName = `${name} ${formatTime(undefined, '-')}.md`
+      await window.api.file.write(`${folder}/${fileName}`, await resolve(markdown))
+    } else if (!(await window.api.file.save(`${name}.md`, await resolve(markdown)))) return
+    toast.success(i18n.t(`message.success.markdown.export.${way}`))
+  } catch (error) {
+    logger.error(failureText, error as Error)
+    toast.error(i18n.t(`message.error.markdown.export.${way}`))
+  } finally {
+    isExporting = false
+  }
+}
+
+export const exportMarkdownContentAsFile = (title: string, markdown: string): Promise<void> =>
+  save({ title, markdown }, 'Failed to export markdown content:')
+
+export const exportMessageAsMarkdown = (
+  message: ExportedMessage,
+  includesReasoning = false,
+  excludeCitations?: boolean,
+): Promise<void> =>
+  save(
+    {
+      title: () => getMessageTitle(message),
+      markdown: () =>
+        (includesReasoning ? messageToMarkdownWithReasoning : messageToMarkdown)(message, excludeCitations),
+    },
+    'Failed to export message as markdown:',
+  )
+
+// ---- topics -----------------------------------------------------------------------------------------------
+
+interface ExportedTopic {
+  id: string
+  name: string
+}
+
+/** The branch on which the topic stands, oldest first. */
+export async function getTopicMessagesForExport(topicId: string): Promise<ExportedMessage[]> {
+  const pages: ExportedMessage[][] = []
+  let cursor: string | undefined
+  do {
+    const page = await dataApiService.get('/topics/:topicId/messages', {
+      params: { topicId },
+      query: { limit: 200, deferToolOutputs: true, cursor },
+    })
+    pages.unshift(
+      projectBranchMessagesToUI(page.items).map(({ id, role, parts, metadata }) => ({
+        id,
+        role,
+        parts,
+        createdAt: metadata?.createdAt,
+        messageSnapshot: metadata?.messageSnapshot,
+      })),
+    )
+    cursor = page.nextCursor
+  } while (cursor)
+  return pages.flat()
+}
+
+export async function topicToMarkdown(
+  { id, name }: ExportedTopic,
+  includesReasoning = false,
+  excludeCitations?: boolean,
+): Promise<string> {
+  const messages = await getTopicMessagesForExport(id)
+  return `# ${name}\n\n${await messagesToMarkdown(messages, includesReasoning, excludeCitations)}`.trimEnd()
+}
+
+export const exportTopicAsMarkdown = (
+  topic: ExportedTopic,
+  includesReasoning?: boolean,
+  excludeCitations?: boolean,
+): Promise<void> =>
+  save(
+    { title: topic.name, markdown: () => topicToMarkdown(topic, includesReasoning, excludeCitations) },
+    'Failed to export topic as markdown:',
+  )
