@@ -121,17 +121,17 @@ describe('shows every kind of part', () => {
     [
       'a call that ended well',
       { parts: [call('output-available'), text('Paris')], config: { thoughtAutoCollapse: false } },
-      '1 tool call look_up capital of France Done Paris',
+      '1 tool call atlas : look_up capital of France Paris',
     ],
     [
       'a call that failed',
       { parts: [call('output-error', { errorText: 'No atlas' })], config: { thoughtAutoCollapse: false } },
-      '1 tool call look_up capital of France Failed No atlas',
+      '1 tool call atlas : look_up capital of France Failed',
     ],
     [
       'a call that was left behind',
       { parts: [call('input-available')], config: { thoughtAutoCollapse: false } },
-      '1 tool call look_up capital of France Canceled',
+      '1 tool call atlas : look_up capital of France Canceled',
     ],
     ['nothing of a subagent', { parts: [text('Mine'), text('Theirs', { parentToolUseId: 'c1' })] }, 'Mine'],
     [
@@ -293,45 +293,6 @@ describe('tells what to do about an error', () => {
   })
 })
 
-it('lets the user answer a tool that asks, also after a failed try, and also behind other steps', async () => {
-  const respondToolApproval = vi.fn().mockRejectedValueOnce(new Error('gone')).mockResolvedValue(undefined)
-  const notifyError = vi.fn()
-  const asking = call('approval-requested', { approval: { id: 'a1' }, input: { path: '/tmp/x' } })
-  await renderUi(
-    scene({
-      id: 'asking',
-      status: 'pending',
-      parts: [asking, call('output-available', { toolCallId: 'c2' })],
-      actions: { respondToolApproval, notifyError },
-    }),
-  )
-  const question = page.getByRole('region', { name: 'The agent asks for permission look_up' })
-  await expect.element(question).toBeVisible()
-  expect(shown()).toContain('"path": "/tmp/x"')
-  await question.getByRole('button', { name: 'Deny' }).click()
-  await vi.waitFor(() => expect(notifyError).toHaveBeenCalledWith('Failed to send approval'))
-  await question.getByRole('button', { name: 'Allow' }).click()
-  await expect.element(question.getByRole('button', { name: 'Allow' })).toBeDisabled()
-  const match = { approvalId: 'a1', messageId: 'asking' }
-  expect(respondToolApproval.mock.calls).toEqual([
-    [{ match, approved: false, reason: 'User denied tool execution' }],
-    [{ match, approved: true }],
-  ])
-})
-
-it('shows what a tool is about to do in the order in which it will do it', async () => {
-  await renderUi(scene({ parts: [call('approval-requested', { input: 'rm \u202eabc' })] }))
-  const letters = [...document.querySelector('pre')!.childNodes].at(-1)!
-  const placeOf = (index: number) => {
-    const range = document.createRange()
-    range.setStart(letters, index)
-    range.setEnd(letters, index + 1)
-    return range.getBoundingClientRect().left
-  }
-  expect(letters.textContent).toBe('abc')
-  expect(placeOf(0)).toBeLessThan(placeOf(2))
-})
-
 it('opens and closes by the keyboard, and remembers it', async () => {
   const view = scene({ id: 'folded', parts: [thought, text('Paris')] })
   const screen = await renderUi(view)
@@ -360,7 +321,7 @@ it('shows a part again that could not be drawn while it was arriving', async () 
   const screen = await renderUi(scene(given(call('input-streaming', { input: half }))))
   await vi.waitFor(() => expect(shown()).toBe('1 tool call This content block failed to render half Paris'))
   await screen.rerender(scene(given(call('output-available'))))
-  await vi.waitFor(() => expect(shown()).toBe('1 tool call look_up capital of France Done Paris'))
+  await vi.waitFor(() => expect(shown()).toBe('1 tool call atlas : look_up capital of France Paris'))
 })
 
 it('shows pictures and films from the disk', async () => {

@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ComposerCore } from '@renderer/components/composer/ComposerCore'
+import { ComposerOverridesProvider } from '@renderer/components/composer/overrides'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import {
   type MessageListActions,
@@ -64,27 +66,38 @@ export function Conversation({ topic }: ConversationProps) {
   // Of a new topic that is known before its messages are read.
   const isEmpty = !hasMessages && !isUnread && (!history.isLoading || topic.activeNodeId === null)
   return (
-    <div className="flex h-full flex-col">
-      {isEmpty ? (
-        <div className="flex flex-1 items-end justify-center px-6 pb-7">
-          <h1 className="text-2xl font-semibold tracking-tight">{t('chat.empty.title')}</h1>
-        </div>
-      ) : isUnread ? (
-        <ReadFailure error={history.error!} onRetry={history.refresh} />
-      ) : history.isLoading ? (
-        // Reading takes a moment, too short for anything to be shown.
-        <div className="flex-1" />
-      ) : (
-        <MessageArea
-          topic={topic}
-          history={history}
-          runtime={runtime}
-          actions={actions}
-          state={capabilities.state}
+    <ComposerOverridesProvider>
+      <div className="flex h-full flex-col">
+        {isEmpty ? (
+          <div className="flex flex-1 items-end justify-center px-6 pb-7">
+            <h1 className="text-2xl font-semibold tracking-tight">{t('chat.empty.title')}</h1>
+          </div>
+        ) : isUnread ? (
+          <ReadFailure error={history.error!} onRetry={history.refresh} />
+        ) : history.isLoading ? (
+          // Reading takes a moment, too short for anything to be shown.
+          <div className="flex-1" />
+        ) : (
+          <MessageArea
+            topic={topic}
+            history={history}
+            runtime={runtime}
+            actions={actions}
+            state={capabilities.state}
+          />
+        )}
+        <ComposerCore
+          fallback={
+            <Composer
+              topic={topic}
+              isTurnActive={runtime.isTurnActive}
+              onSend={sendNow}
+              onStop={runtime.stop}
+            />
+          }
         />
-      )}
-      <Composer topic={topic} isTurnActive={runtime.isTurnActive} onSend={sendNow} onStop={runtime.stop} />
-      {isEmpty && <div className="flex-[1.3]" />}
-    </div>
+        {isEmpty && <div className="flex-[1.3]" />}
+      </div>
+    </ComposerOverridesProvider>
   )
 }

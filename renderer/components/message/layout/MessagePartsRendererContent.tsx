@@ -3,10 +3,11 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { getEntryKey, groupPartEntries } from '../parts/entries'
-import { isAwaitingApproval } from '../parts/kinds'
+import { isAwaitingApproval, isReportArtifactsPart } from '../parts/kinds'
 import { MessageContentEntryView } from '../parts/MessageContentEntryView'
 import { isPotentiallyVisibleEntry } from '../parts/partViews'
 import type { PartRenderOptions, ShownMessage } from '../parts/types'
+import { MessageReportArtifacts } from '../tools/views/MessageReportArtifacts'
 import { MessageProcess } from './MessageProcess'
 import { PlaceholderBlock } from './PlaceholderBlock'
 import { getProcessingPlaceholderStatus } from './placeholderStatus'
@@ -43,7 +44,8 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
   const entries = getTopLevelPartEntries(messageParts)
   const layout = isActiveTurnProcessing ? layOutRunning(entries) : layOutFinished(entries)
   const { process, answer } = collapseCompletedToolHistory ? layout : unfold(layout)
-  const hasAnswer = answer.some(isPotentiallyVisibleEntry)
+  const reports = entries.filter(({ part }) => isReportArtifactsPart(part))
+  const hasAnswer = answer.some(isPotentiallyVisibleEntry) || reports.length > 0
 
   const latest = entries.findLast(({ part }) => !isHiddenPart(part))
   const isAnswering = latest !== undefined && answer.includes(latest) && isPotentiallyVisibleEntry(latest)
@@ -73,6 +75,7 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
           renderOptions={isActiveTurnProcessing ? COMING : SETTLED}
         />
       ))}
+      {reports.length > 0 && <MessageReportArtifacts entries={reports} />}
       {(hasAnswer || process.length === 0) && (
         <PlaceholderBlock isProcessing={shownStatus !== undefined} status={shownStatus} />
       )}
@@ -124,11 +127,11 @@ function layOutRunning(entries: readonly PartEntry[]): Layout {
 }
 
 function layOutFinished(entries: readonly PartEntry[]): Layout {
-  const { historyEntries, resultEntries, reportEntries } = projectCompletedMessageParts(entries)
+  const { historyEntries, resultEntries } = projectCompletedMessageParts(entries)
   const work = historyEntries.filter((entry) => !needsUser(entry))
   const layout: Layout = {
     process: work[0] ? [{ kind: 'process', key: work[0].index, entries: work }] : [],
-    answer: inOrder([...historyEntries.filter(needsUser), ...resultEntries, ...reportEntries]),
+    answer: inOrder([...historyEntries.filter(needsUser), ...resultEntries]),
   }
   return work.some(isProcessContent) ? layout : unfold(layout)
 }

@@ -1,10 +1,10 @@
-import { isToolUIPart, type PartEntry } from '@shared/data/message'
+import { isToolUIPart, type PartEntry, type ToolPart } from '@shared/data/message'
 import { Fragment } from 'react'
 
 import { getEntryKey, type GroupedEntry, groupPartEntries } from '../parts/entries'
 import { MessageContentEntryView } from '../parts/MessageContentEntryView'
-import { ToolBlockGroup } from '../parts/tools/ToolBlockGroup'
 import type { PartRenderOptions, ShownMessage } from '../parts/types'
+import { ToolBlockGroup } from '../tools/ToolBlockGroup'
 import { groupNestedHistoryEntries } from './groupNestedHistoryEntries'
 
 interface NestedHistoryProps {
@@ -34,9 +34,9 @@ export function NestedHistory({ entries, message, options, isRunning }: NestedHi
       {items.map((item) => {
         if (item.kind === 'content') return block(item.entry)
         const blocks = groupPartEntries(item.entries).map(block)
-        const toolParts = item.entries.flatMap(({ part }) => (isToolUIPart(part) ? part : []))
+        const calls = item.entries.filter((entry): entry is PartEntry<ToolPart> => isToolUIPart(entry.part))
         // Whoever opened the only run there is has folded out enough.
-        if (runs.length === 1 || toolParts.length === 0) {
+        if (runs.length === 1 || calls.length === 0) {
           return <Fragment key={item.key}>{blocks}</Fragment>
         }
         const last = item.entries.at(-1)!.part
@@ -44,10 +44,12 @@ export function NestedHistory({ entries, message, options, isRunning }: NestedHi
         return (
           <ToolBlockGroup
             key={item.key}
-            toolParts={toolParts}
+            messageId={message.id}
+            calls={calls}
             isOpenAtFirst={item === runs[0]}
             isLiveProgress={isLive}
             isThinking={isLive && last.type === 'reasoning' && last.state === 'streaming'}
+            isRunOver={options.settleActiveTools}
           >
             {blocks}
           </ToolBlockGroup>

@@ -9,8 +9,9 @@ import {
 import { clamp } from '@shared/utils/clamp'
 
 import {
+  isAgentStepToolName,
   isAskUserQuestionToolName,
-  isChannelConfigToolName,
+  isChannelAuthQrCall,
   isReportArtifactsToolName,
 } from '../tools/toolNames'
 
@@ -73,7 +74,8 @@ export function isEmptyPart(part: MessagePart): boolean {
     case 'file':
       return !part.url
     default:
-      return false
+      // The to-dos of an agent have a place of their own.
+      return isTodoListPart(part)
   }
 }
 
@@ -97,14 +99,11 @@ const toolNamed =
 
 export const isAskUserQuestionPart = toolNamed(isAskUserQuestionToolName)
 export const isReportArtifactsPart = toolNamed(isReportArtifactsToolName)
-const isChannelConfigPart = toolNamed(isChannelConfigToolName)
+const isTodoListPart = toolNamed((name) => name === 'TodoWrite')
 
 /** Its result is a code that the user has to scan. */
-export function isChannelAuthQrPart(part: MessagePart): boolean {
-  if (!isChannelConfigPart(part)) return false
-  const { action, auth_mode: mode } = (part.input ?? {}) as Record<string, unknown>
-  return action === 'reconnect_channel' || (action === 'add_channel' && mode === 'qr')
-}
+export const isChannelAuthQrPart = (part: MessagePart): boolean =>
+  isToolUIPart(part) && isChannelAuthQrCall(getToolNameFromPart(part), part.input)
 
 /** The turn goes on once the user has answered. */
 export const isAwaitingApproval = (part: MessagePart): boolean =>
@@ -119,3 +118,10 @@ export const isProcessToolCall = (part: MessagePart): boolean =>
 /** Belongs to the work on an answer, and may be folded away with it. */
 export const isVisibleProcessPart = (part: MessagePart): boolean =>
   isReasoningMessage(part) || (isProcessToolCall(part) && !isAwaitingApproval(part))
+
+/** False for what is shown elsewhere: files at the end of the answer, and what an agent may do where it is asked. */
+export function isShownCall(part: ToolPart): boolean {
+  const name = getToolNameFromPart(part)
+  if (isReportArtifactsToolName(name) || isTodoListPart(part)) return false
+  return !isAwaitingApproval(part) || !isAgentStepToolName(name) || isAskUserQuestionToolName(name)
+}

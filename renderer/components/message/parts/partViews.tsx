@@ -15,11 +15,11 @@ import { CompactionAnchorBlock } from '../notices/CompactionAnchorBlock'
 import { ConversationResetBlock } from '../notices/ConversationResetBlock'
 import { ErrorBlock } from '../notices/ErrorBlock'
 import { MessageTranslate } from '../notices/MessageTranslate'
+import { ToolPartView } from '../tools/ToolPartView'
 import { FileBlock, VideoBlock } from './files'
-import { isReasoningMessage, isSubstantiveAnswerPart } from './kinds'
+import { isReasoningMessage, isShownCall, isSubstantiveAnswerPart } from './kinds'
 import { CodePartBlock, MainTextBlock } from './MainTextBlock'
 import { ThinkingBlock } from './thinking/ThinkingBlock'
-import { ToolPartView } from './tools/ToolCall'
 import type { PartViewProps } from './types'
 
 type PartViews = {
@@ -43,7 +43,7 @@ const PART_VIEWS: PartViews = {
 }
 
 const findPartView = (part: MessagePart): ComponentType<PartViewProps> | undefined => {
-  if (isHiddenPart(part)) return undefined
+  if (isHiddenPart(part) || (isToolUIPart(part) && !isShownCall(part))) return undefined
   return (isToolUIPart(part) ? ToolPartView : PART_VIEWS[part.type]) as
     | ComponentType<PartViewProps>
     | undefined

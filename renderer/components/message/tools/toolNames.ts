@@ -1,4 +1,5 @@
 import { parseFunctionCallToolName } from '@shared/ai/toolNames'
+import { isRecord } from '@shared/utils/isRecord'
 
 /** The tools that the program behind agents brings along, by the names that it gives them. */
 export const AgentToolsType = {
@@ -60,8 +61,14 @@ export const NAVIGATE_TOOL_NAME = 'mcp__assistant__navigate'
 
 /** Names the files that an agent has made. */
 export const isReportArtifactsToolName = isOneOf('report_artifacts', toRuntimeName('report_artifacts'))
-/** Connects an agent to channels. */
-export const isChannelConfigToolName = isOneOf('config', toRuntimeName('config'))
+const isChannelConfigToolName = isOneOf('config', toRuntimeName('config'))
+
+/** An agent connects itself to a channel, and its user has to scan a code for that. */
+export function isChannelAuthQrCall(name: string, args: unknown): boolean {
+  if (!isChannelConfigToolName(name) || !isRecord(args)) return false
+  const { action, auth_mode: mode } = args
+  return action === 'reconnect_channel' || (action === 'add_channel' && mode === 'qr')
+}
 
 /** The servers that run inside the application. */
 const OWN_SERVERS: ReadonlySet<string> = new Set([
@@ -78,4 +85,14 @@ export function getOwnToolName(name: string): string {
   return OWN_SERVERS.has(serverPart) ? toolPart : name
 }
 
-export const isOwnServerToolName = (name: string): boolean => getOwnToolName(name) !== name
+const isOwnServerToolName = (name: string): boolean => getOwnToolName(name) !== name
+
+/** The application's own tools that chats and agents have in common. */
+const isOwnToolName = isOneOf('kb_list', 'kb_read', 'web_fetch', 'read_file', 'fs_read')
+
+/** Calls that are shown as steps of an agent. */
+export const isAgentStepToolName = (name: string): boolean =>
+  isValidAgentToolsType(name) ||
+  isAskUserQuestionToolName(name) ||
+  isOwnToolName(name) ||
+  isOwnServerToolName(name)

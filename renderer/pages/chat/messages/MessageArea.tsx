@@ -1,3 +1,4 @@
+import { ToolRequests } from '@renderer/components/composer/requests/ToolRequests'
 import { MessageListProvider } from '@renderer/components/message-list'
 import { MessageList } from '@renderer/components/message-list/MessageList'
 import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
@@ -7,6 +8,7 @@ export function MessageArea(conversation: Parameters<typeof useConversationListV
   return (
     <MessageListProvider value={useConversationListValue(conversation)}>
       <MessageList />
+      <ToolRequests />
     </MessageListProvider>
   )
 }

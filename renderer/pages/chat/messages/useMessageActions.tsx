@@ -1,5 +1,6 @@
 import type { SerializedError } from '@shared/ai/serializedError'
 import type { DiagnosisResult } from '@shared/data/message'
+import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { type ReactElement, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -80,6 +81,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           diagnosisContext: diagnosisContext as Record<string, unknown> | undefined,
         }),
       navigateErrorTarget: openRoute,
+      navigateToRoute: ({ path, query }) => isNavigableRoute(path) && openRoute(path, query),
     } satisfies MessageListActions
   }, [
     editAndResend,

@@ -1,4 +1,5 @@
-import type { ToolPart } from '@shared/data/message'
+import type { MessagePart } from '@shared/data/message'
+import { isToolUIPart } from '@shared/data/message'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -8,10 +9,10 @@ import { loggerService } from '@renderer/services/LoggerService'
 const logger = loggerService.withContext('useToolApproval')
 
 /** The question whether a tool may run, and the ways to answer it; none in a list that only shows. */
-export function useToolApproval({ approval }: ToolPart, messageId: string) {
+export function useToolApproval(part: MessagePart | undefined, messageId: string) {
   const { t } = useTranslation()
   const actions = useOptionalMessageListActions()
-  const approvalId = approval?.id
+  const approvalId = part && isToolUIPart(part) ? part.approval?.id : undefined
   /** A tool may ask again. */
   const [answeredId, setAnsweredId] = useState<string>()
   const respond = actions?.respondToolApproval

@@ -1,0 +1,70 @@
+import { ArrowRightIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+
+import { cn } from '@renderer/components/kit'
+
+interface OptionRowProps {
+  /** Counts from 1. */
+  index: number
+  label: string
+  description?: string
+  /** For a choice that can be taken back. */
+  isSelected?: boolean
+  isDestructive?: boolean
+  disabled?: boolean
+  /** In place of the arrow. */
+  mark?: ReactNode
+  onSelect: () => void
+}
+
+/** One of the answers to a question. */
+export function OptionRow({
+  index,
+  label,
+  description,
+  isSelected,
+  isDestructive,
+  disabled,
+  mark,
+  onSelect,
+}: OptionRowProps) {
+  return (
+    <button
+      type="button"
+      data-ui="chat.request-option"
+      aria-pressed={isSelected}
+      disabled={disabled}
+      className={cn(
+        'group flex min-h-11 w-full items-center gap-3 rounded-xl px-3 py-1.5 text-left text-sm hover:bg-accent disabled:opacity-50',
+        isSelected && 'bg-accent',
+      )}
+      onClick={onSelect}
+    >
+      <span
+        aria-hidden
+        className={cn(
+          'flex size-6 shrink-0 items-center justify-center rounded-full bg-secondary text-xs text-secondary-foreground tabular-nums',
+          'group-hover:bg-solid group-hover:text-solid-foreground',
+          isSelected && 'bg-solid text-solid-foreground',
+        )}
+      >
+        {index}
+      </span>
+      <span className="flex min-w-0 flex-1 flex-col">
+        <span className={cn('truncate font-medium', isDestructive && 'text-destructive')}>{label}</span>
+        {description && (
+          <span className="truncate text-xs text-muted-foreground" title={description}>
+            {description}
+          </span>
+        )}
+      </span>
+      {mark ?? (
+        <ArrowRightIcon
+          size={16}
+          aria-hidden
+          className={cn('shrink-0 opacity-0 group-hover:opacity-60', isSelected && 'opacity-60')}
+        />
+      )}
+    </button>
+  )
+}

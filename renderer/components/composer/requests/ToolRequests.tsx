@@ -1,0 +1,78 @@
+import { useCallback, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import {
+  type ToolApprovalAnswer,
+  useMessageListActions,
+  useMessageListState,
+} from '@renderer/components/message-list'
+import { useLatest } from '@renderer/hooks/useLatest'
+
+import { type ComposerOverride, useComposerOverrides } from '../overrides'
+import { AskUserQuestionComposer } from './AskUserQuestionComposer'
+import { findConversationRequests } from './pendingRequests'
+import { PermissionRequest } from './PermissionRequest'
+
+/** Asks in the composer's place what the tools of a conversation wait for. Belongs into its `MessageListProvider`. */
+export function ToolRequests() {
+  useComposerOverrides(useToolApprovalComposerOverrides())
+  return null
+}
+
+function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
+  const { t } = useTranslation()
+  const actions = useLatest(useMessageListActions())
+  const question = useMessageListState(
+    ({ partsByMessageId, streamingLayers }) =>
+      findConversationRequests(partsByMessageId, streamingLayers).question,
+  )
+  const permission = useMessageListState(
+    ({ partsByMessageId, streamingLayers }) =>
+      findConversationRequests(partsByMessageId, streamingLayers).permission,
+  )
+  /** Answered, though the part may not say so yet. */
+  const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set())
+
+  const respond = useCallback(
+    async (answer: ToolApprovalAnswer): Promise<boolean> => {
+      try {
+        await actions.current.respondToolApproval?.(answer)
+        return true
+      } catch {
+        // Whoever sends it has logged why.
+        void toast.error(t('message.tools.approvalError'))
+        return false
+      }
+    },
+    [actions, t],
+  )
+  const respondAtOnce = useCallback(
+    async (answer: ToolApprovalAnswer) => {
+      const { approvalId } = answer.match
+      setDismissed((ids) => new Set(ids).add(approvalId))
+      if (await respond(answer)) return
+      setDismissed((ids) => new Set([...ids].filter((id) => id !== approvalId)))
+    },
+    [respond],
+  )
+
+  return useMemo(() => {
+    const overrides: ComposerOverride[] = []
+    if (question) {
+      overrides.push({
+        id: `question:${question.approvalId}`,
+        render: () => <AskUserQuestionComposer request={question} onRespond={respond} />,
+      })
+    }
+    if (permission && !dismissed.has(permission.approvalId)) {
+      overrides.push({
+        id: `permission:${permission.approvalId}`,
+        render: () => (
+          <PermissionRequest request={permission} onRespond={(answer) => void respondAtOnce(answer)} />
+        ),
+      })
+    }
+    return overrides
+  }, [question, permission, dismissed, respond, respondAtOnce])
+}

@@ -1,0 +1,135 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import type { MessagePart } from '@shared/data/message'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+
+import '@renderer/components/kit/testing'
+import {
+  type MessageListActions,
+  MessageListProvider,
+  type MessageListState,
+} from '@renderer/components/message-list'
+import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
+
+import { ComposerCore } from '../ComposerCore'
+import { ComposerOverridesProvider } from '../overrides'
+import { ToolRequests } from './ToolRequests'
+
+const asking = (approvalId: string, toolName: string, input: unknown) =>
+  ({
+    type: 'dynamic-tool',
+    toolName,
+    toolCallId: approvalId,
+    state: 'approval-requested',
+    approval: { id: approvalId },
+    input,
+  }) as MessagePart
+
+interface Scene {
+  live?: MessagePart[]
+  history?: MessagePart[]
+  respond: MessageListActions['respondToolApproval']
+}
+
+const conversation = ({ live = [], history = [], respond }: Scene) => {
+  const streamingLayers = { historyPartsByMessageId: { old: history }, liveMessageIds: ['new'] }
+  const state = { partsByMessageId: { old: history, new: live }, streamingLayers }
+  const value = {
+    state: state as unknown as MessageListState,
+    actions: { respondToolApproval: respond },
+    meta: { selectionLayer: false },
+  }
+  return (
+    <CodeStyleProvider>
+      <ComposerOverridesProvider>
+        <MessageListProvider value={value}>
+          <ToolRequests />
+        </MessageListProvider>
+        <ComposerCore fallback={<textarea aria-label="Composer" />} />
+      </ComposerOverridesProvider>
+    </CodeStyleProvider>
+  )
+}
+
+const composer = page.getByRole('textbox', { name: 'Composer' })
+
+it('asks the newest question first, shows all that a tool would do, and gives the composer back', async () => {
+  const respond = vi.fn().mockRejectedValueOnce(new Error('gone')).mockResolvedValue(undefined)
+  const command = 'rm -r /tmp/x # \u202ecba'
+  const older = asking('a1', 'mcp__files__delete', { path: '/tmp/x' })
+  const scene = (live: MessagePart[]) => conversation({ history: [older], live, respond })
+  const screen = await render(scene([]))
+  const region = page.getByRole('region', { name: 'The agent asks for permission' })
+  await expect.element(region.getByText('files : delete')).toBeVisible()
+  await expect.element(region.getByText('/tmp/x')).toBeVisible()
+
+  await screen.rerender(scene([asking('a2', 'Bash', { command })]))
+  await expect.element(region.getByText('Terminal')).toBeVisible()
+  // What would turn the order of the letters round is shown and has no effect.
+  expect(region.element().querySelector('[data-name="U+202E"]')).not.toBeNull()
+
+  await region.getByRole('button', { name: 'Allow' }).click()
+  await expect.element(page.getByText('Terminal')).toBeVisible()
+  await region.getByRole('button', { name: 'Deny' }).click()
+  await expect.element(composer).toBeVisible()
+  expect(respond.mock.calls).toEqual([
+    [{ match: { approvalId: 'a2', messageId: 'new' }, approved: true }],
+    [
+      {
+        match: { approvalId: 'a2', messageId: 'new' },
+        approved: false,
+        reason: 'User denied tool execution',
+      },
+    ],
+  ])
+})
+
+it('hands over the answers to several questions, and the caret back to who was writing', async () => {
+  const respond = vi.fn(async () => {})
+  const input = {
+    questions: [
+      { question: 'Which size?', header: 'Size', options: [{ label: 'A4' }, { label: 'A5' }] },
+      {
+        question: 'Which days?',
+        header: 'Days',
+        multiSelect: true,
+        options: [{ label: 'Mon' }, { label: 'Tue' }, { label: 'Wed' }],
+      },
+    ],
+  }
+  const screen = await render(conversation({ respond }))
+  await composer.fill('A draft')
+  await screen.rerender(conversation({ respond, live: [asking('q1', 'AskUserQuestion', input)] }))
+  await page.getByRole('button', { name: 'A5' }).click()
+  await page.getByRole('button', { name: 'Mon' }).click()
+  await page.getByRole('button', { name: 'Wed' }).click()
+  await page.getByRole('button', { name: 'Confirm' }).click()
+  expect(respond).toHaveBeenCalledWith({
+    match: { approvalId: 'q1', messageId: 'new' },
+    approved: true,
+    updatedInput: expect.objectContaining({ answers: { 'Which size?': 'A5', 'Which days?': 'Mon, Wed' } }),
+  })
+  ;(document.activeElement as HTMLElement).blur()
+  await screen.rerender(conversation({ respond }))
+  await expect.element(composer).toHaveFocus()
+  await userEvent.keyboard('!')
+  await expect.element(composer).toHaveValue('A draft!')
+})
+
+it('no longer asks for a tool of a server when the user says so', async () => {
+  const server = {
+    id: 's1',
+    name: 'My files',
+    isActive: true,
+    disabledAutoApproveTools: ['read_file', 'move'],
+  }
+  mainProcess.serve('GET', '/mcp-servers', () => ({ items: [server] }))
+  mainProcess.serve('PATCH', '/mcp-servers/s1', ({ body }) => Object.assign(server, body))
+  const respond = vi.fn(async () => {})
+  await render(conversation({ respond, live: [asking('a3', 'mcp__myFiles__readFile', {})] }))
+  await page.getByRole('button', { name: 'Allow, and no longer ask for this tool' }).click()
+  expect(respond).toHaveBeenCalledWith({ match: { approvalId: 'a3', messageId: 'new' }, approved: true })
+  await vi.waitFor(() => expect(server.disabledAutoApproveTools).toEqual(['move']))
+})

@@ -1,0 +1,40 @@
+import type { TFunction } from 'i18next'
+
+import type { ActivityTarget } from './targets'
+
+/** What tools do, with the texts for it while it happens and afterwards. */
+const VERBS = {
+  analyze: ['analyzing', 'analyze'],
+  build: ['building', 'build'],
+  check: ['checking', 'check'],
+  copy: ['copying', 'copy'],
+  create: ['creating', 'create'],
+  delete: ['deleting', 'delete'],
+  download: ['downloading', 'download'],
+  execute: ['executingCommand', 'executeCommand'],
+  extract: ['extracting', 'extract'],
+  install: ['installing', 'install'],
+  modify: ['modifying', 'modify'],
+  move: ['moving', 'move'],
+  open: ['opening', 'open'],
+  search: ['searching', 'search'],
+  send: ['sending', 'send'],
+  start: ['starting', 'start'],
+  switch: ['switching', 'switch'],
+  sync: ['syncing', 'sync'],
+  upload: ['uploading', 'upload'],
+  view: ['viewing', 'view'],
+  write: ['writing', 'write'],
+} as const
+export type ActivityVerb = keyof typeof VERBS
+
+/** "Searching code files", later "Searched code files". */
+export function sayActivity(
+  t: TFunction,
+  isActive: boolean,
+  verb: ActivityVerb,
+  target?: ActivityTarget,
+): string {
+  const words = [VERBS[verb][isActive ? 0 : 1], target]
+  return words.flatMap((word) => (word ? t(`message.tools.activity.${word}`) : [])).join(' ')
+}

@@ -1,0 +1,47 @@
+import { TriangleAlertIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { cn, DotsLoader, Tooltip } from '@renderer/components/kit'
+
+import { isActiveStatus, type ToolStatus } from '../toolResponse'
+
+const STATUSES: Record<ToolStatus, [textKey: string, colour: string]> = {
+  streaming: ['message.tools.streaming', ''],
+  invoking: ['message.tools.invoking', ''],
+  pending: ['message.tools.invoking', ''],
+  waiting: ['message.tools.pending', 'text-warning'],
+  done: ['message.tools.completed', ''],
+  cancelled: ['message.tools.cancelled', ''],
+  error: ['message.tools.error', 'text-destructive'],
+}
+
+interface ToolStatusIndicatorProps {
+  status: ToolStatus
+  hasError?: boolean
+  /** Shown while the pointer rests on it. */
+  errorText?: string
+}
+
+/** How a call is doing. */
+export function ToolStatusIndicator({ status, hasError = false, errorText }: ToolStatusIndicatorProps) {
+  const { t } = useTranslation()
+  const isFailed = status === 'error' || (status === 'done' && hasError)
+  const [textKey, colour] = STATUSES[isFailed ? 'error' : status]
+  return (
+    <Tooltip
+      content={errorText}
+      isDisabled={!isFailed || !errorText}
+      delay={300}
+      classNames={{ placeholder: 'z-1 shrink-0', content: 'max-w-96 whitespace-pre-wrap' }}
+    >
+      <span
+        data-ui="chat.status-indicator"
+        className={cn('flex items-center gap-1.5 text-xs text-foreground-tertiary', colour)}
+      >
+        {isFailed && <TriangleAlertIcon size={13} aria-hidden />}
+        {t(textKey)}
+        {isActiveStatus(status) && status !== 'waiting' && <DotsLoader size={3} speed={0.8} />}
+      </span>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,36 @@
+import { formatFileSize } from '@shared/utils/formatFileSize'
+import { EllipsisIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { truncateOutput } from '../toolOutputs'
+
+interface TruncatedProps {
+  output: unknown
+  /** Draws what there is room for. */
+  children: (text: string) => ReactNode
+}
+
+/** The beginning of an output, and how much there is of it. */
+export function Truncated({ output, children }: TruncatedProps) {
+  const { data, isTruncated, originalLength } = truncateOutput(output)
+  return (
+    <>
+      {children(data)}
+      {isTruncated && <TruncatedIndicator originalLength={originalLength} />}
+    </>
+  )
+}
+
+export function TruncatedIndicator({ originalLength }: { originalLength: number }) {
+  const { t } = useTranslation()
+  return (
+    <div
+      data-ui="chat.truncated-indicator"
+      className="mt-1 flex items-center gap-1.5 text-xs text-foreground-tertiary"
+    >
+      <EllipsisIcon size={14} aria-hidden />
+      {t('message.tools.truncated', { size: formatFileSize(originalLength) })}
+    </div>
+  )
+}

@@ -1,0 +1,56 @@
+import { ImageIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { z } from 'zod'
+
+import { Spinner } from '@renderer/components/kit'
+
+import { ImageBlock } from '../../parts/files'
+import { getMcpImages, isMcpToolResult } from '../outputMetadata'
+import { ToolHeaderLine } from '../pieces/ToolHeader'
+import { isActiveStatus, type ToolResponse } from '../toolResponse'
+import { useGeneratedImageUrls } from './useGeneratedImageUrls'
+
+const filesSchema = z.array(z.object({ id: z.string(), name: z.string() }))
+
+/** Pictures that a model had made. */
+export function MessageGenerateImageTool({
+  toolResponse: { status, response },
+}: {
+  toolResponse: ToolResponse
+}) {
+  const { t } = useTranslation()
+  const fileIds = filesSchema.safeParse(response).data?.map(({ id }) => id) ?? NO_FILES
+  const inline = isMcpToolResult(response) ? getMcpImages(response) : []
+  const { urls, isLoading } = useGeneratedImageUrls(fileIds)
+  const shown = inline.length > 0 ? inline : urls
+  if (isActiveStatus(status)) {
+    return (
+      <div className="flex min-h-6 items-center text-sm">
+        <Spinner text={t('chat.input.tools.generate_image.generating')} className="gap-2.5" />
+      </div>
+    )
+  }
+  const line = (text: string) => (
+    <div className="flex min-h-6 items-center text-sm text-muted-foreground">
+      <ToolHeaderLine icon={<ImageIcon size={15} aria-hidden />} label={text} />
+    </div>
+  )
+  if (status === 'cancelled') return line(t('message.tools.cancelled'))
+  if (shown.length === 0 && !isLoading) return line(t('chat.input.tools.generate_image.failed'))
+  return (
+    <div data-ui="chat.message-generate-image-tool" className="flex flex-col gap-1.5">
+      {line(t('chat.input.tools.generate_image.title'))}
+      {shown.length > 0 ? (
+        <ImageBlock images={shown} isSingle={Math.max(shown.length, fileIds.length) === 1} />
+      ) : (
+        <div className="flex flex-wrap gap-2.5">
+          {fileIds.map((id) => (
+            <ImageBlock key={id} images={[]} isPending />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+const NO_FILES: string[] = []

@@ -1,0 +1,61 @@
+import type { LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Spinner } from '@renderer/components/kit'
+
+import { isErrorResult } from '../outputMetadata'
+import { ToolDisclosure } from '../pieces/ToolDisclosure'
+import { ToolHeaderLine } from '../pieces/ToolHeader'
+import { ToolStatusIndicator } from '../pieces/ToolStatusIndicator'
+import { toText } from '../toolOutputs'
+import { isActiveStatus, type ToolResponse } from '../toolResponse'
+import { getText } from '../agent/fields'
+
+interface SearchToolProps {
+  toolResponse: ToolResponse
+  icon: LucideIcon
+  /** What has been done: "Searched the web". */
+  label: string
+  query: string
+  /** "3 results" */
+  found: string
+  /** The results; absent when there are none. */
+  children: ReactNode
+}
+
+/** A search: what for, how much there was, and when opened what that is. */
+export function SearchTool({ toolResponse, icon: Icon, label, query, found, children }: SearchToolProps) {
+  const { t } = useTranslation()
+  const { status, response, toolCallId } = toolResponse
+  if (isActiveStatus(status)) {
+    return (
+      <div className="flex min-h-6 items-center text-sm">
+        <Spinner text={t('message.searching') + query} className="min-w-0 gap-2.5 [&>span]:truncate" />
+      </div>
+    )
+  }
+  // A search that could not be made is an answer to the model, not a failed call.
+  const errorText = isErrorResult(response) ? toText(response) : getText(response, 'error')
+  const isDone = status === 'done' && errorText === undefined
+  return (
+    <ToolDisclosure
+      id={`tool:${toolCallId}`}
+      label={
+        <ToolHeaderLine
+          icon={<Icon size={15} aria-hidden />}
+          label={label}
+          description={query}
+          stats={isDone && found}
+        />
+      }
+      trailing={!isDone && <ToolStatusIndicator status={errorText === undefined ? status : 'error'} />}
+    >
+      {errorText ? (
+        <p className="text-xs wrap-anywhere text-muted-foreground select-text">{errorText}</p>
+      ) : isDone ? (
+        children
+      ) : undefined}
+    </ToolDisclosure>
+  )
+}

@@ -1,0 +1,1 @@
+export { useMcpServers } from './useMcpServers'
