@@ -1,8 +1,9 @@
-import { useCallback, useMemo } from 'react'
+import { useCallback, useMemo, useSyncExternalStore } from 'react'
 
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
 
+import { messageTranslations } from './actions/MessageTranslations'
 import type { useChatRuntimeState } from './actions/useChatRuntimeState'
 import { useExecutionOverlay } from './stream/useExecutionOverlay'
 import { isRenderableConversationMessage } from './tree/messageTree'
@@ -22,7 +23,6 @@ import {
 } from '@renderer/components/message-list/uiState'
 
 import { useMessageStreamingLayers } from './useMessageStreamingLayers'
-import { useMessageTranslations } from './useMessageTranslations'
 
 interface ListValueOptions {
   topic: RendererTopic
@@ -49,7 +49,10 @@ export function useConversationListValue({
   const { uiMessages, siblingsMap, hasOlder } = history
   const { overlay, liveAssistants } = useExecutionOverlay(topic.id)
   const messages = useListItems(uiMessages, topic)
-  const translations = useMessageTranslations()
+  const translationOverlay = useSyncExternalStore(
+    messageTranslations.subscribe,
+    messageTranslations.getOverlay,
+  )
   const { partsByMessageId, streamingLayers } = useMessageStreamingLayers({
     messages: uiMessages,
     overlay,
@@ -85,7 +88,7 @@ export function useConversationListValue({
         hasOlder,
         getMessageActivityState,
         getMessageSiblings,
-        ...translations,
+        translationOverlay,
         ...state,
       },
       actions,
@@ -99,7 +102,7 @@ export function useConversationListValue({
       hasOlder,
       getMessageActivityState,
       getMessageSiblings,
-      translations,
+      translationOverlay,
       state,
       actions,
       meta,

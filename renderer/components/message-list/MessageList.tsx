@@ -2,6 +2,7 @@ import { ArrowDownIcon } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandHandler } from '@renderer/command'
 import { Button, Scrollbar } from '@renderer/components/kit'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -13,6 +14,7 @@ import { useStableGroups } from './groups'
 import { guessGroupHeight } from './guessHeight'
 import { findReadingPlace, keepReadingPlace } from './scroll/readingPlaces'
 import { useListViewport } from './scroll/useListViewport'
+import { MessageListSearch } from './search/MessageListSearch'
 import { MultiSelectBar } from './selection/MultiSelectBar'
 
 /** So far from the start older messages are read, so that the reader seldom meets it. */
@@ -23,12 +25,17 @@ const LOCATED = 'animation-locate-highlight'
  * The messages of a conversation, of which only those near the view are in the page. Everything it shows and may do comes
  * from the `MessageListProvider` around it.
  */
-export function MessageList() {
+export function MessageList({ enableSearch = false }: { enableSearch?: boolean }) {
   const conversationId = useMessageListState((state) => state.topic?.id) ?? ''
-  return <Conversation key={conversationId} conversationId={conversationId} />
+  return <Conversation key={conversationId} conversationId={conversationId} enableSearch={enableSearch} />
 }
 
-function Conversation({ conversationId }: { conversationId: string }) {
+interface ConversationProps {
+  conversationId: string
+  enableSearch: boolean
+}
+
+function Conversation({ conversationId, enableSearch }: ConversationProps) {
   const { t } = useTranslation()
   const groups = useStableGroups(useMessageListState((state) => state.messages)!)
   const hasOlder = useMessageListState((state) => state.hasOlder)!
@@ -54,6 +61,8 @@ function Conversation({ conversationId }: { conversationId: string }) {
     },
   })
   const latestGroups = useLatest(groups)
+  const [isSearching, setIsSearching] = useState(false)
+  useCommandHandler('chat.message.search', () => setIsSearching(true), { enabled: enableSearch })
   const [layouts, setLayouts] = useState<Readonly<Record<string, GroupLayout>>>({})
   const changeLayout = useCallback(
     (key: string, layout: GroupLayout) => setLayouts((known) => ({ ...known, [key]: layout })),
@@ -107,6 +116,14 @@ function Conversation({ conversationId }: { conversationId: string }) {
       </Scrollbar>
       {/* What goes below the composer fades instead of being cut. */}
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
+      {isSearching && (
+        <MessageListSearch
+          viewport={viewport}
+          content={content}
+          scroller={scroller}
+          onClose={() => setIsSearching(false)}
+        />
+      )}
       <MultiSelectBar conversationId={conversationId} />
       {isAway && (
         <Button

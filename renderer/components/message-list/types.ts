@@ -38,13 +38,6 @@ export interface MessageListState {
   streamingLayers?: StreamingLayers
   /** Translations that are still coming, by message. */
   translationOverlay?: Readonly<Record<string, TranslationOverlayEntry>>
-  /** Into what answers can be translated, and which are being. */
-  translation?: {
-    messageIds: readonly string[]
-    languages: readonly { langCode: string }[]
-    status: 'idle' | 'loading' | 'ready' | 'error'
-    getLabel?: (language: { langCode: string }) => string
-  }
   menuConfig?: MessageMenuConfig
   messageUiStateCache: {
     getMessageUiState: (messageId: string) => MessageUiState
@@ -141,6 +134,10 @@ export interface MessageListActions {
   /** Answers the function that ends the binding. */
   bindRuntime?: (runtime: MessageListRuntime) => () => void
   locateMessage?: (messageId: string, isHighlighted?: boolean) => Outcome
+  /** Where the whole conversation has these words, the newest first. */
+  findMessages?: (query: string) => Promise<readonly FoundMessage[]>
+  /** Reads older messages down to this one; false when it stands on another branch. */
+  loadUntil?: (message: FoundMessage) => Promise<boolean>
   updateRenderConfig?: (updates: Partial<MessageRenderConfig>) => void
   openCitationsPanel?: (panel: { citations: readonly unknown[] }) => void
   openUserProfile?: () => void
@@ -160,15 +157,9 @@ export interface MessageListActions {
   translateMessage?: (messageId: string, language: { langCode: string }, sourceText: string) => Outcome
   removeMessageTranslation?: (messageId: string) => Outcome
   abortMessageTranslation?: (messageId: string) => void
-  requestTranslationLanguages?: () => void
-  retryTranslationLanguages?: () => void
   /** Begins to choose several messages, or changes which are chosen. */
   selectMessages?: (messageIds: readonly string[], isSelected?: boolean) => void
   endSelection?: () => void
-  /** Of the chosen messages, in the order of the list. */
-  saveSelectedMessages?: () => Outcome
-  copySelectedMessages?: () => Outcome
-  deleteSelectedMessages?: () => Outcome
   renderRegenerateModelPicker?: (picker: {
     message: MessageListItem
     messageParts: MessagePart[]
@@ -224,6 +215,11 @@ export interface MessageListActions {
     diagnosisContext?: unknown
   }) => void
   navigateErrorTarget?: (route: string) => void
+}
+
+export interface FoundMessage {
+  messageId: string
+  createdAt: string
 }
 
 export interface MessageEditor {

@@ -86,12 +86,14 @@ export class TopicBranch {
     await this.growing
   }
 
-  /** Reads back to a message, and answers whether the branch has it. */
-  loadUntil = async (messageId: string): Promise<boolean> => {
+  /** Reads back to a message, or to the time when it was written, and answers whether the branch has it. */
+  loadUntil = async (messageId: string, createdAt = ''): Promise<boolean> => {
     const holds = (items: readonly BranchMessage[]) => items.some((item) => isAbout(item, messageId))
+    const isEnough = (items: readonly BranchMessage[]) =>
+      holds(items) || (items[0]?.message.createdAt ?? '') < createdAt
     while (this.growing) await this.growing
-    if (holds(this.view.items) || !this.view.hasOlder) return holds(this.view.items)
-    this.growing = this.grow(LARGE_PAGE_SIZE, holds).finally(() => (this.growing = undefined))
+    if (isEnough(this.view.items) || !this.view.hasOlder) return holds(this.view.items)
+    this.growing = this.grow(LARGE_PAGE_SIZE, isEnough).finally(() => (this.growing = undefined))
     await this.growing
     return holds(this.view.items)
   }

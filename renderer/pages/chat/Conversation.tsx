@@ -10,6 +10,7 @@ import {
   useMessageListCapabilities,
 } from '@renderer/components/message-list'
 import { type SendInput, useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
+import { findTopicMessages } from '@renderer/conversation/findTopicMessages'
 import { useLocateMessage } from '@renderer/conversation/useLocateMessage'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import type { RendererTopic } from '@renderer/hooks/topics'
@@ -33,19 +34,21 @@ export function Conversation({ topic }: ConversationProps) {
   useShowWishedMessage(topic.id, history.isLoading, locateMessage)
   const capabilities = useMessageListCapabilities()
   const messageActions = useMessageActions({ topic, history, isTurnActive: runtime.isTurnActive })
-  const { loadOlder } = history
+  const { loadOlder, loadUntil } = history
   const actions = useMemo<MessageListActions>(
     () => ({
       ...capabilities.actions,
       ...messageActions,
       loadOlder,
+      loadUntil: ({ messageId, createdAt }) => loadUntil(messageId, createdAt),
+      findMessages: (query) => findTopicMessages(topic.id, query),
       locateMessage,
       bindRuntime(runtimeOfList) {
         list.current = runtimeOfList
         return () => (list.current = null)
       },
     }),
-    [capabilities.actions, messageActions, loadOlder, locateMessage],
+    [topic.id, capabilities.actions, messageActions, loadOlder, loadUntil, locateMessage],
   )
   const { isFulfilled, markSeen, send } = runtime
   useEffect(() => {

@@ -133,7 +133,7 @@ function GridAnswer({ message }: { message: MessageListItem }) {
       className="relative max-h-70 overflow-hidden rounded-xl border px-3 hover:border-input [&_[data-ui~='chat.message-toolbar']]:hidden"
     >
       <Answer message={message} header={header} />
-      <div className="pointer-events-none absolute inset-x-0 bottom-0 h-10 bg-linear-to-t from-background" />
+      <div className="pointer-events-none absolute inset-x-0 top-60 h-10 bg-linear-to-t from-background" />
     </div>
   )
   const look = 'max-h-[60vh] w-[60vw] max-w-[60vw] overflow-y-auto px-5 py-3'

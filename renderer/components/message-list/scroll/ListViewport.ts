@@ -55,6 +55,8 @@ export class ListViewport {
   private noted = { top: 0, height: 0, viewHeight: 0 }
   private input: { at: number; direction: Direction } = { at: -Infinity, direction: 0 }
   private isPressed = false
+  private readonly listeners = new Set<() => void>()
+  private moveFrame = 0
   /** The rows around a far target are there before the view is. */
   private isDrawingElsewhere = false
   /** For rows that come when the page has time. */
@@ -110,7 +112,7 @@ export class ListViewport {
     if (this.isDrawingElsewhere) return
     if (this.mode === 'following') this.stickToEnd()
     this.redraw()
-    this.options.onMove()
+    this.tellMove()
   }
 
   // ---- where the reader is ----------------------------------------------------------------------------
@@ -141,8 +143,25 @@ export class ListViewport {
     return true
   }
 
-  /** Of an element that is drawn. */
-  scrollToElement = (element: Element, alignment: ScrollAlignment, isSmooth = true): void => {
+  /** Has the row in the page, wherever the view is. */
+  drawKey = (key: string): boolean => {
+    const index = this.rows.keys.indexOf(key)
+    if (index < 0 || !this.scroller) return false
+    if (!this.findRow(key)) {
+      this.setMode('reading')
+      this.drawAround(index)
+    }
+    return true
+  }
+
+  /** Calls back when other rows may be in sight, at most once a frame. Answers the function that ends it. */
+  onMoved = (listener: () => void): (() => void) => {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+
+  /** Of something that is drawn. */
+  scrollToElement = (element: Element | Range, alignment: ScrollAlignment, isSmooth = true): void => {
     const { scroller } = this
     if (!scroller) return
     this.setMode('reading')
@@ -203,7 +222,7 @@ export class ListViewport {
     flushSync(() => this.redraw())
     this.note()
     this.tellAway()
-    this.options.onMove()
+    this.tellMove()
   }
 
   private isDeliberate(moved: number, isSameSize: boolean): boolean {
@@ -382,6 +401,15 @@ export class ListViewport {
     this.mode = mode
     if (mode === 'reading' && this.scroller) this.hold()
     this.tellAway()
+  }
+
+  private tellMove(): void {
+    this.options.onMove()
+    if (this.listeners.size === 0 || this.moveFrame) return
+    this.moveFrame = requestAnimationFrame(() => {
+      this.moveFrame = 0
+      for (const listener of this.listeners) listener()
+    })
   }
 
   private tellAway(): void {

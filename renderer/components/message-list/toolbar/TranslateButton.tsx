@@ -1,53 +1,58 @@
 import { LanguagesIcon } from 'lucide-react'
+import { useState } from 'react'
 
 import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
+import { useLanguages } from '@renderer/components/translate'
 
-import { useMessageListState } from '../context'
-import type { MessageListState } from '../types'
+import { useTranslationOverlayEntry } from '../context'
 import type { MessageActionContext } from './messageActions'
 import { MessageButton } from './MessageButton'
 
 /** Translates an answer, stops that, or does something with the translation that is there. */
 export function TranslateButton({ context }: { context: MessageActionContext }) {
-  const { actions, message, t } = context
-  const translation = useMessageListState((state) => state.translation)
-  const isTranslating = useMessageListState((state) => state.translation?.messageIds.includes(message.id))
+  const { actions, message, parts, text, t } = context
+  const isTranslating = useTranslationOverlayEntry(message.id) !== undefined
+  const [isOpen, setIsOpen] = useState(false)
+  // Only who opens the menu needs them.
+  const languages = useLanguages({ enabled: isOpen })
   if (isTranslating) {
-    return (
+    return actions.abortMessageTranslation ? (
       <MessageButton
         icon={LanguagesIcon}
         label={t('translate.stop')}
         className="animate-pulse text-primary"
         onClick={() => actions.abortMessageTranslation?.(message.id)}
       />
-    )
+    ) : null
   }
-  const items = resolveMessageMenuBarTranslationItems(context, translation)
-  if (items.length === 0) return null
+  const hasTranslation = parts.some(({ type }) => type === 'data-translation')
+  if (!hasTranslation && !(actions.translateMessage && text)) return null
   return (
     <CommandPopupMenu
       location="webcontents.context"
-      extraItems={items}
+      extraItems={isOpen ? resolveMessageMenuBarTranslationItems(context, languages) : NO_ITEMS}
       side="top"
       contentClassName="max-h-80"
-      onOpenChange={(isOpen) => isOpen && actions.requestTranslationLanguages?.()}
+      onOpenChange={setIsOpen}
     >
       <MessageButton icon={LanguagesIcon} label={t('chat.message.actions.translate')} />
     </CommandPopupMenu>
   )
 }
 
+const NO_ITEMS: CommandMenuExtraItem[] = []
+
 /** The languages, then what can be done with the translation that is there. */
 export function resolveMessageMenuBarTranslationItems(
   { actions, message, parts, text, t }: MessageActionContext,
-  translation: MessageListState['translation'],
+  { languages = [], status, getLabel, refetch }: ReturnType<typeof useLanguages>,
 ): CommandMenuExtraItem[] {
-  const { translateMessage, requestTranslationLanguages, retryTranslationLanguages } = actions
-  const { languages = [], status, getLabel } = translation ?? {}
+  const { translateMessage, copyText, removeMessageTranslation, notifyWarning, notifySuccess } = actions
   const item = (id: string, label: string, onSelect: () => unknown): CommandMenuExtraItem => ({
     type: 'item',
     id,
     label,
+    enabled: id !== 'translate-loading',
     onSelect: () => void onSelect(),
   })
 
@@ -55,45 +60,31 @@ export function resolveMessageMenuBarTranslationItems(
   if (translateMessage && text) {
     for (const language of languages)
       choices.push(
-        item(language.langCode, getLabel?.(language) ?? language.langCode, () =>
-          translateMessage(message.id, language, text),
-        ),
+        item(language.langCode, getLabel(language), () => translateMessage(message.id, language, text)),
       )
-    if (choices.length === 0 && requestTranslationLanguages) {
-      choices.push(
-        status === 'error' && retryTranslationLanguages
-          ? item('translate-retry', t('common.retry'), retryTranslationLanguages)
-          : {
-              type: 'item',
-              id: 'translate-loading',
-              label: t('common.loading'),
-              enabled: false,
-              onSelect() {},
-            },
-      )
-    }
+    if (status === 'error') choices.push(item('translate-retry', t('common.retry'), refetch))
+    if (status === 'loading') choices.push(item('translate-loading', t('common.loading'), () => {}))
   }
 
   const translations = parts.flatMap((part) => (part.type === 'data-translation' ? part.data.content : []))
   const trailing: CommandMenuExtraItem[] = []
-  if (translations.length > 0) {
-    const { copyText, removeMessageTranslation, notifyWarning } = actions
-    if (copyText)
-      trailing.push(
-        item('translate-copy', `📋 ${t('common.copy')}`, () => {
-          const whole = translations.join('\n\n').trim()
-          return whole
-            ? copyText(whole, { successMessage: t('translate.copied') })
-            : notifyWarning?.(t('translate.empty'))
-        }),
-      )
-    if (removeMessageTranslation)
-      trailing.push(
-        item('translate-close', `✖ ${t('translate.close')}`, async () => {
-          await removeMessageTranslation(message.id)
-          actions.notifySuccess?.(t('translate.closed'))
-        }),
-      )
+  if (translations.length > 0 && copyText) {
+    trailing.push(
+      item('translate-copy', `📋 ${t('common.copy')}`, () => {
+        const whole = translations.join('\n\n').trim()
+        return whole
+          ? copyText(whole, { successMessage: t('translate.copied') })
+          : notifyWarning?.(t('translate.empty'))
+      }),
+    )
+  }
+  if (translations.length > 0 && removeMessageTranslation) {
+    trailing.push(
+      item('translate-close', `✖ ${t('translate.close')}`, async () => {
+        await removeMessageTranslation(message.id)
+        notifySuccess?.(t('translate.closed'))
+      }),
+    )
   }
   return choices.length && trailing.length
     ? [...choices, { type: 'separator' }, ...trailing]

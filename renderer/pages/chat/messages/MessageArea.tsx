@@ -7,7 +7,7 @@ import { useConversationListValue } from '@renderer/conversation/useConversation
 export function MessageArea(conversation: Parameters<typeof useConversationListValue>[0]) {
   return (
     <MessageListProvider value={useConversationListValue(conversation)}>
-      <MessageList />
+      <MessageList enableSearch />
       <ToolRequests />
     </MessageListProvider>
   )

@@ -1,0 +1,170 @@
+import { ALargeSmallIcon, ChevronDownIcon, ChevronUpIcon, WholeWordIcon, XIcon } from 'lucide-react'
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn, Input } from '@renderer/components/kit'
+import type { SearchOptions } from '@renderer/components/message/find'
+import { useLatest } from '@renderer/hooks/useLatest'
+
+import {
+  useMessageListActions,
+  useMessageListReader,
+  useMessageListState,
+  useMessageRenderConfig,
+} from '../context'
+import type { ListViewport } from '../scroll/ListViewport'
+import { MessageButton } from '../toolbar/MessageButton'
+import { clearHighlights, findPartRanges, highlightMatches, revealInNestedAreas } from './highlights'
+import { computeMessageSearchMatches, type SearchMatch } from './messageSearch'
+import { useOlderMatches } from './useOlderMatches'
+
+interface MessageListSearchProps {
+  viewport: ListViewport
+  content: RefObject<HTMLElement | null>
+  scroller: RefObject<HTMLElement | null>
+  onClose: () => void
+}
+
+/** Finds words in the conversation, also where it isn't read yet. */
+export function MessageListSearch({ viewport, content, scroller, onClose }: MessageListSearchProps) {
+  const { t } = useTranslation()
+  const field = useRef<HTMLInputElement>(null)
+  const [text, setText] = useState('')
+  const [options, setOptions] = useState<SearchOptions>({})
+  const query = useDeferredValue(text.trim())
+  const matches = useMatches(query, options)
+  /** A match, or so many before or behind it that may not be read yet. */
+  const [place, setPlace] = useState<{ key: string; step: number }>()
+  const known = matches.findIndex(({ key }) => key === place?.key)
+  // The newest is the one that people mean most often.
+  const index = known < 0 ? matches.length - 1 : Math.max(0, known + place!.step)
+  const current = matches[index]
+  const older = useOlderMatches(query)
+
+  const { locateMessage } = useMessageListActions()
+  const reveal = useLatest((match: SearchMatch) => {
+    // Newer ones may come, but the reader is here.
+    setPlace({ key: match.key, step: 0 })
+    const element = content.current
+    if (!element || !viewport.drawKey(match.groupKey)) return
+    const range =
+      match.type === 'text'
+        ? findPartRanges(element, match.partId, query, options)[match.occurrence]
+        : undefined
+    if (!range) return void locateMessage?.(match.messageId)
+    revealInNestedAreas(range, scroller.current!)
+    viewport.scrollToElement(range, 'center', false)
+  })
+  const mark = useEffectEvent(() => {
+    if (content.current) highlightMatches(content.current, matches, current, query, options)
+  })
+  const shownKey = current?.key
+  useEffect(() => {
+    // The list draws at once what it looks for, which it can't while React draws.
+    if (current) queueMicrotask(() => reveal.current(current))
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the match is a new object after each message.
+  }, [shownKey, query, options])
+  useEffect(() => {
+    mark()
+    const frame = requestAnimationFrame(() => mark())
+    return () => cancelAnimationFrame(frame)
+  }, [matches, shownKey])
+  useEffect(() => viewport.onMoved(() => mark()), [viewport])
+  useEffect(() => clearHighlights, [])
+
+  const go = async (step: number) => {
+    if (step < 0 && index <= 0 && (await older.load())) {
+      if (current) setPlace({ key: current.key, step })
+      return
+    }
+    const next = matches[(index + step + matches.length) % matches.length]
+    if (!next) return
+    setPlace({ key: next.key, step: 0 })
+    // The same one again, after the reader has scrolled away.
+    if (next.key === shownKey) reveal.current(next)
+  }
+  const isOnlyAbove = query !== '' && matches.length === 0 && older.hasMore
+  const loadOlder = useEffectEvent(() => void older.load())
+  useEffect(() => {
+    if (isOnlyAbove) loadOlder()
+  }, [isOnlyAbove])
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Escape') {
+      event.stopPropagation()
+      onClose()
+    } else if (event.key === 'Enter') {
+      event.preventDefault()
+      void go(event.shiftKey ? -1 : 1)
+    }
+  }
+  const toggle = (name: keyof SearchOptions) => setOptions((known) => ({ ...known, [name]: !known[name] }))
+  const count = `${matches.length ? index + 1 : 0}/${matches.length}${older.hasMore ? '+' : ''}`
+  return (
+    <search
+      data-ui="chat.message-list-search"
+      className="absolute top-2 right-4 z-10 flex items-center gap-0.5 rounded-xl border bg-popover p-1 shadow-lg"
+      onKeyDown={handleKey}
+    >
+      <Input
+        ref={field}
+        autoFocus
+        value={text}
+        aria-label={t('chat.message.search.placeholder')}
+        placeholder={t('chat.message.search.placeholder')}
+        className="h-8 w-52 border-none shadow-none focus-visible:ring-0"
+        onChange={(event) => {
+          setText(event.target.value)
+          setPlace(undefined)
+        }}
+      />
+      {query && (
+        <span role="status" className="min-w-12 px-1 text-center text-xs text-muted-foreground tabular-nums">
+          {count}
+        </span>
+      )}
+      <MessageButton
+        icon={ALargeSmallIcon}
+        label={t('chat.message.search.case_sensitive')}
+        aria-pressed={options.caseSensitive === true}
+        className={cn(options.caseSensitive && 'bg-accent')}
+        onClick={() => toggle('caseSensitive')}
+      />
+      <MessageButton
+        icon={WholeWordIcon}
+        label={t('chat.message.search.whole_word')}
+        aria-pressed={options.wholeWord === true}
+        className={cn(options.wholeWord && 'bg-accent')}
+        onClick={() => toggle('wholeWord')}
+      />
+      <MessageButton icon={ChevronUpIcon} label={t('common.previous')} onClick={() => void go(-1)} />
+      <MessageButton icon={ChevronDownIcon} label={t('common.next')} onClick={() => void go(1)} />
+      <MessageButton icon={XIcon} label={t('common.close')} onClick={onClose} />
+    </search>
+  )
+}
+
+/** While an answer comes it isn't searched, so that its pieces change nothing. */
+function useMatches(query: string, options: SearchOptions): SearchMatch[] {
+  const messages = useMessageListState((state) => state.messages)!
+  const readState = useMessageListReader()
+  const { renderInputMessageAsMarkdown: renderUserTextAsMarkdown } = useMessageRenderConfig()
+  return useMemo(
+    () =>
+      computeMessageSearchMatches(messages, readState().partsByMessageId, query, {
+        ...options,
+        renderUserTextAsMarkdown,
+      }),
+    [messages, readState, query, options, renderUserTextAsMarkdown],
+  )
+}

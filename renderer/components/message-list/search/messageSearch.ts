@@ -1,0 +1,121 @@
+import { getTopLevelPartEntries, type MessagePart, type TextPart } from '@shared/data/message'
+
+import { projectCompletedMessageParts } from '@renderer/components/message'
+import { findTextMatches, type SearchOptions } from '@renderer/components/message/find'
+import { markdownToPlainText } from '@renderer/components/message/markdown/source/markdownToPlainText'
+import { getPartId } from '@renderer/components/message/parts/entries'
+
+import { groupMessageListItems } from '../groups'
+import type { MessageListItem, PartsByMessageId } from '../types'
+
+/** A text of a message in which words are looked for. */
+export interface SearchDocument {
+  messageId: string
+  partId: string
+  role: MessageListItem['role']
+  sourcePart: TextPart
+  isMarkdown: boolean
+}
+
+export type SearchMatch = { key: string; groupKey: string; messageId: string } & (
+  | { type: 'text'; partId: string; occurrence: number }
+  /** Stands for the answers of several models, of which not all need to be shown. */
+  | { type: 'message-group' }
+)
+
+interface DocumentOptions {
+  includeUser?: boolean
+  renderUserTextAsMarkdown?: boolean
+}
+
+/** What readers see of finished messages; the work on an answer isn't searched. */
+export function projectMessageSearchDocuments(
+  items: readonly MessageListItem[],
+  parts: PartsByMessageId,
+  { includeUser = true, renderUserTextAsMarkdown = false }: DocumentOptions = {},
+): SearchDocument[] {
+  return items.flatMap(({ id, role, status }) => {
+    const isAnswer = role === 'assistant'
+    if (isAnswer ? status === 'pending' : !includeUser) return []
+    const entries = getTopLevelPartEntries(parts[id] ?? [])
+    const shown = isAnswer ? projectCompletedMessageParts(entries).resultEntries : entries
+    return shown.flatMap(({ part, index }) =>
+      part.type === 'text' && part.text
+        ? {
+            messageId: id,
+            partId: getPartId(id, index),
+            role,
+            sourcePart: part,
+            isMarkdown: isAnswer || renderUserTextAsMarkdown,
+          }
+        : [],
+    )
+  })
+}
+
+/** By part: a part that changes is a new object. */
+const plainTexts = new WeakMap<MessagePart, string>()
+const counts = new WeakMap<MessagePart, { criteria: string; count: number }>()
+
+export function getPartSearchText(part: TextPart, isMarkdown: boolean): string {
+  if (!isMarkdown) return part.text
+  const known = plainTexts.get(part)
+  if (known !== undefined) return known
+  const text = markdownToPlainText(part.text)
+  plainTexts.set(part, text)
+  return text
+}
+
+export const getCriteriaKey = (query: string, { caseSensitive, wholeWord }: SearchOptions): string =>
+  `${query.trim()}\0${caseSensitive ? 1 : 0}${wholeWord ? 1 : 0}`
+
+export function getMatchCount(
+  { sourcePart, isMarkdown }: SearchDocument,
+  query: string,
+  options: SearchOptions,
+): number {
+  const criteria = getCriteriaKey(query, options)
+  const known = counts.get(sourcePart)
+  if (known?.criteria === criteria) return known.count
+  // To read all Markdown of a long conversation takes seconds; most of it has none of the words.
+  const mayMatch = query.split(/\s+/).every((word) => findTextMatches(sourcePart.text, word).length > 0)
+  const count = mayMatch
+    ? findTextMatches(getPartSearchText(sourcePart, isMarkdown), query, options).length
+    : 0
+  counts.set(sourcePart, { criteria, count })
+  return count
+}
+
+/** Every place at which a conversation has the text, in the order in which it is read. */
+export function computeMessageSearchMatches(
+  items: readonly MessageListItem[],
+  parts: PartsByMessageId,
+  query: string,
+  options: SearchOptions & DocumentOptions = {},
+): SearchMatch[] {
+  const wanted = query.trim()
+  if (!wanted) return []
+  return [...groupMessageListItems(items)].flatMap(([groupKey, group]): SearchMatch[] => {
+    const documents = projectMessageSearchDocuments(group, parts, options)
+    if (group.length > 1) {
+      const found = documents.find((document) => getMatchCount(document, wanted, options) > 0)
+      if (!found) return []
+      const { messageId } = found
+      return [{ type: 'message-group', key: `message-group:${groupKey}`, groupKey, messageId }]
+    }
+    return documents.flatMap((document) => {
+      const { partId, messageId } = document
+      return Array.from(
+        { length: getMatchCount(document, wanted, options) },
+        (_, occurrence): SearchMatch => ({
+          type: 'text',
+          key: `${partId}:${occurrence}`,
+          groupKey,
+          messageId,
+          partId,
+          occurrence,
+        }),
+      )
+    })
+  })
+}
