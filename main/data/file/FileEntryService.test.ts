@@ -117,6 +117,10 @@ describe('the list of files', () => {
       code: 'NOT_FOUND',
       details: { resource: 'FileEntry', id: 'gone' },
     })
+    addInternal('d', { ext: 'PNG' })
+    addInternal('e', { ext: 'strange' })
+    const idsOf = async (type: string) => (await list({ type, sortBy: 'name' })).items.map(({ id }) => id)
+    expect([await idsOf('image'), await idsOf('other')]).toEqual([['d'], ['e']])
   })
 })
 

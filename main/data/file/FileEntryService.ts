@@ -8,10 +8,14 @@ import {
   FileEntrySchema,
   type FileEntrySortKey,
   type FileEntryStats,
+  FILE_TYPE,
+  type FileType,
+  getExtensionsOfType,
   InternalEntrySchema,
+  knownExtensions,
   SafeNameSchema,
 } from '@shared/data/file'
-import { and, count, eq, gt, isNotNull, isNull, lt, type SQL, sql } from 'drizzle-orm'
+import { and, count, eq, gt, inArray, isNotNull, isNull, lt, notInArray, type SQL, sql } from 'drizzle-orm'
 import type { z } from 'zod'
 
 import { loggerService } from '../../core/logger'
@@ -285,6 +289,7 @@ interface FileFilter {
   origin?: FileEntry['origin']
   /** True: only what lies in the trash; else only the others. */
   inTrash?: boolean
+  type?: FileType
 }
 
 export interface FindFileEntries extends FileFilter {
@@ -340,8 +345,15 @@ const isTrashed = isNotNull(fileEntryTable.deletedAt)
 const isInternal = eq(fileEntryTable.origin, 'internal')
 const lacksHash = and(isInternal, isNull(fileEntryTable.contentHash))
 
-const isWanted = ({ origin, inTrash }: FileFilter) =>
-  and(inTrash ? isTrashed : isLive, origin && eq(fileEntryTable.origin, origin))
+const isWanted = ({ origin, inTrash, type }: FileFilter) =>
+  and(inTrash ? isTrashed : isLive, origin && eq(fileEntryTable.origin, origin), type && isOfType(type))
+
+function isOfType(type: FileType): SQL {
+  const extension = sql`lower(coalesce(${fileEntryTable.ext}, ''))`
+  return type === FILE_TYPE.OTHER
+    ? notInArray(extension, [...knownExtensions])
+    : inArray(extension, getExtensionsOfType(type))
+}
 
 const queries = prepareOnce((db) => {
   const { placeholder } = sql

@@ -6,6 +6,7 @@ import { isWin, toast } from '@renderer/components/kit'
 import { useTopicAutoRenameSync } from '@renderer/hooks/topics'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { cacheService } from '@renderer/services/cache/CacheService'
+import { setInlineFilePathHomePath } from '@renderer/services/files/inlineFilePath'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -24,7 +25,10 @@ export function useWindowRuntime(): void {
   useTopicAutoRenameSync()
   useEffect(() => {
     ipcApi.request('app.get_info').then(
-      ({ resourcesPath }) => cacheService.set('app.path.resources', resourcesPath),
+      ({ resourcesPath, homePath }) => {
+        cacheService.set('app.path.resources', resourcesPath)
+        setInlineFilePathHomePath(homePath)
+      },
       (error: unknown) => logger.error('Failed to snapshot app paths', error),
     )
   }, [])

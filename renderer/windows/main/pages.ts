@@ -1,5 +1,5 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
-import { FileIcon, LayoutGridIcon, MessageSquareIcon, SettingsIcon } from 'lucide-react'
+import { FileIcon, FolderIcon, LayoutGridIcon, MessageSquareIcon, SettingsIcon } from 'lucide-react'
 
 import { settingsPages } from '@renderer/pages/settings/settingsPages'
 import { definePages } from '@renderer/shell/tabs/pages'
@@ -19,6 +19,12 @@ export const pages = definePages([
     titleKey: 'title.launchpad',
     icon: LayoutGridIcon,
     page: lazyRouteComponent(() => import('@renderer/shell/launchpad/LaunchpadPage'), 'LaunchpadPage'),
+  },
+  {
+    path: '/app/files',
+    titleKey: 'title.files',
+    icon: FolderIcon,
+    page: lazyRouteComponent(() => import('@renderer/pages/files/FilesPage'), 'FilesPage'),
   },
   {
     path: '/app/file-preview',

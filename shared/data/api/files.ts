@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import { type FileEntry, FileEntrySortKeySchema, type FileEntryStats } from '../file'
+import { type FileEntry, FileEntrySortKeySchema, type FileEntryStats, FileTypeSchema } from '../file'
 import { answer, type ApiTable, type CursorPage } from './define'
 
 /** Files are added, changed and deleted through typed routes, since their bytes change with them. */
@@ -11,6 +11,8 @@ export const fileApi = {
         origin: z.enum(['internal', 'external']).optional(),
         /** True: only what lies in the trash; else only the others. */
         inTrash: z.boolean().optional(),
+        /** By extension, as `getFileTypeByExt` tells it. */
+        type: FileTypeSchema.optional(),
         sortBy: FileEntrySortKeySchema.optional(),
         sortOrder: z.enum(['asc', 'desc']).optional(),
         limit: z.int().positive().optional(),

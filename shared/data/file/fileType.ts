@@ -69,6 +69,11 @@ const typeByExtension = new Map(
 export const getFileTypeByExt = (ext: string): FileType =>
   typeByExtension.get(bareExtension(ext)) ?? FILE_TYPE.OTHER
 
+/** Bare, in lower case; for "other" there are none, since it is everything else. */
+export const getExtensionsOfType = (type: FileType): string[] =>
+  [...typeByExtension].filter(([, own]) => own === type).map(([ext]) => ext)
+export const knownExtensions: readonly string[] = [...typeByExtension.keys()]
+
 function bareExtension(ext: string): string {
   return ext.replace(/^\./, '').toLowerCase()
 }

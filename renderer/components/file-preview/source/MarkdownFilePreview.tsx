@@ -1,6 +1,6 @@
 import { dirnameSimple } from '@shared/data/file'
 import { joinPath } from '@renderer/components/kit'
-import { useId, useMemo } from 'react'
+import { type ComponentProps, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -47,9 +47,15 @@ function withPicturesOf(folder: string): MarkdownComponents {
       const { src = '', alt = '' } = props
       const isOwn = typeof src === 'string' && src !== '' && !/^(?:[a-z][a-z\d+.-]*:|[/\\#])/i.test(src)
       if (!isOwn) return <Picture node={node} {...props} />
-      return <img {...props} alt={alt} src={toSafeFileUrl(joinPath(folder, decode(src)))} loading="lazy" />
+      return <OwnPicture {...props} alt={alt} src={toSafeFileUrl(joinPath(folder, decode(src)))} />
     },
   }
+}
+
+/** One that isn't there leaves its description. */
+function OwnPicture({ alt, ...rest }: ComponentProps<'img'>) {
+  const [isMissing, setIsMissing] = useState(false)
+  return isMissing ? alt : <img {...rest} alt={alt} loading="lazy" onError={() => setIsMissing(true)} />
 }
 
 function decode(address: string): string {

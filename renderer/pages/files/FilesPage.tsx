@@ -1,0 +1,214 @@
+import { LayoutGridIcon, ListIcon, PlusIcon, SquareArrowOutUpRightIcon, XIcon } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { FilePreview } from '@renderer/components/file-preview'
+import {
+  Button,
+  EmptyState,
+  NormalTooltip,
+  ResizableHandle,
+  ResizablePanel,
+  ResizablePanelGroup,
+  SegmentedControl,
+} from '@renderer/components/kit'
+import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
+import { PageFrame } from '@renderer/shell/page/PageFrame'
+import { useTabActions } from '@renderer/shell/tabs/TabsProvider'
+
+import { FileEntries, type FileLayout } from './FileEntries'
+import type { FileItem } from './fileItems'
+import { FileListHeader } from './FileListHeader'
+import { FileSidebar, labelKeyOf } from './FileSidebar'
+import { FileToolbar } from './FileToolbar'
+import { type EmbeddedPreview, useFileActions } from './useFileActions'
+import { type FileFilter, type Sort, type SortKey, useFileCounts, useFiles } from './useFiles'
+import { useFileSelection } from './useFileSelection'
+
+/** All files that the application keeps or knows of, with a trash that gives back. */
+export function FilesPage() {
+  const { t } = useTranslation()
+  const [filter, setFilter] = useState<FileFilter>({ kind: 'library', value: 'all' })
+  const [sort, setSort] = useState<Sort>({ sortKey: 'updatedAt', sortDir: 'desc' })
+  const [layout, setLayout] = useState<FileLayout>('list')
+  const [openId, setOpenId] = useState<string>()
+
+  const { files, total, isLoading, error, hasNext, loadNext, refresh } = useFiles(filter, sort)
+  const selection = useFileSelection(files)
+  const actions = useFileActions(refresh)
+  const { preview } = actions
+  const isTrash = filter.value === 'trash'
+
+  const open = (file: FileItem) => {
+    if (file.isMissing) return
+    setOpenId(file.type === 'image' ? undefined : file.id)
+    void actions.open(file)
+  }
+  const close = () => {
+    setOpenId(undefined)
+    actions.closePreview()
+  }
+  const choose = (next: FileFilter) => {
+    selection.clear()
+    close()
+    setFilter(next)
+  }
+  const sortBy = (sortKey: SortKey) =>
+    setSort((now) => ({
+      sortKey,
+      sortDir: now.sortKey === sortKey && now.sortDir === 'asc' ? 'desc' : 'asc',
+    }))
+  const addFiles = async () => {
+    const picked = await window.api.file.select({ properties: ['openFile', 'multiSelections'] })
+    await actions.add((picked ?? []).map(({ path }) => path))
+  }
+
+  return (
+    <PageFrame list={<FileSidebar filter={filter} onFilterChange={choose} fileCounts={useFileCounts()} />}>
+      <ResizablePanelGroup>
+        <ResizablePanel id="files" defaultSize={45} minSize={25} className="@container/files flex flex-col">
+          <div
+            className="flex min-h-0 flex-1 flex-col"
+            onDragOver={(event) => event.preventDefault()}
+            onDrop={(event) => {
+              event.preventDefault()
+              void getFilesFromDropEvent(event.nativeEvent).then((dropped) =>
+                actions.add(dropped.map(({ path }) => path)),
+              )
+            }}
+          >
+            <div className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-3 pl-5">
+              <h1 className="min-w-0 flex-1 truncate text-sm font-semibold">{t(labelKeyOf(filter))}</h1>
+              {selection.selected.length > 0 ? (
+                <FileToolbar
+                  isTrash={isTrash}
+                  selectedCount={selection.selected.length}
+                  batchDeleteLabel={t(isTrash ? 'files.permanent_delete' : 'files.delete.label')}
+                  onBatchDelete={() =>
+                    void actions.remove(selection.selected).then((isDone) => isDone && selection.clear())
+                  }
+                  onBatchRestore={() => void actions.restore(selection.selected).then(selection.clear)}
+                />
+              ) : isTrash ? (
+                <Button
+                  variant="outline"
+                  size="sm"
+                  disabled={total === 0}
+                  onClick={() => void actions.emptyTrash()}
+                >
+                  {t('files.empty_trash.label')}
+                </Button>
+              ) : (
+                <Button variant="outline" size="sm" onClick={() => void addFiles()}>
+                  <PlusIcon aria-hidden size={14} />
+                  {t('files.add')}
+                </Button>
+              )}
+              <LayoutSwitch layout={layout} onChange={setLayout} />
+            </div>
+            {error ? (
+              <ReadFailure error={error} onRetry={refresh} />
+            ) : files.length === 0 ? (
+              !isLoading && (
+                <EmptyState
+                  title={t(isTrash ? 'files.empty.trash' : 'files.empty.title')}
+                  description={t(isTrash ? 'files.empty.trash_description' : 'files.empty.description')}
+                />
+              )
+            ) : (
+              <div role="grid" aria-multiselectable className="flex min-h-0 flex-1 flex-col">
+                {layout === 'list' && (
+                  <FileListHeader
+                    visibleSelectionState={selection.state}
+                    onSelectAll={(isSelected) =>
+                      isSelected ? selection.selectAll(files) : selection.clear()
+                    }
+                    {...sort}
+                    onSort={sortBy}
+                  />
+                )}
+                <FileEntries
+                  key={`${filter.value}:${layout}`}
+                  files={files}
+                  layout={layout}
+                  selection={selection}
+                  actions={actions}
+                  openId={openId}
+                  onOpen={open}
+                  hasNext={hasNext}
+                  onLoadNext={() => void loadNext()}
+                />
+              </div>
+            )}
+          </div>
+        </ResizablePanel>
+        {preview && <ResizableHandle aria-label={t('common.resize_panel')} />}
+        {preview && (
+          <ResizablePanel id="preview" defaultSize={55} minSize={30}>
+            <PreviewPane preview={preview} onClose={close} />
+          </ResizablePanel>
+        )}
+      </ResizablePanelGroup>
+    </PageFrame>
+  )
+}
+
+interface LayoutSwitchProps {
+  layout: FileLayout
+  onChange: (layout: FileLayout) => void
+}
+
+function LayoutSwitch({ layout, onChange }: LayoutSwitchProps) {
+  const { t } = useTranslation()
+  const labelled = (icon: ReactNode, label: string) => (
+    <>
+      {icon}
+      <span className="sr-only">{label}</span>
+    </>
+  )
+  return (
+    <SegmentedControl
+      size="sm"
+      aria-label={t('files.layout.label')}
+      value={layout}
+      onValueChange={onChange}
+      options={[
+        { value: 'list', label: labelled(<ListIcon aria-hidden size={14} />, t('files.layout.list')) },
+        { value: 'grid', label: labelled(<LayoutGridIcon aria-hidden size={14} />, t('files.layout.grid')) },
+      ]}
+    />
+  )
+}
+
+interface PreviewPaneProps {
+  preview: EmbeddedPreview
+  onClose: () => void
+}
+
+/** The open file, beside the list. */
+function PreviewPane({ preview, onClose }: PreviewPaneProps) {
+  const { t } = useTranslation()
+  const tabs = useTabActions()
+  const { fileName, filePath, refreshKey } = preview
+  const openInTab = () => {
+    const address = `/app/file-preview?${new URLSearchParams({ path: filePath })}`
+    tabs?.openTab(address, { title: fileName })
+  }
+  const header = (
+    <div className="flex items-center gap-1">
+      <Button variant="ghost" size="icon-sm" aria-label={t('common.close')} onClick={onClose}>
+        <XIcon aria-hidden />
+      </Button>
+      <span title={fileName} dir="auto" className="min-w-0 flex-1 truncate text-sm">
+        {fileName}
+      </span>
+      <NormalTooltip content={t('common.open_in_new_tab')}>
+        <Button variant="ghost" size="icon-sm" aria-label={t('common.open_in_new_tab')} onClick={openInTab}>
+          <SquareArrowOutUpRightIcon aria-hidden />
+        </Button>
+      </NormalTooltip>
+    </div>
+  )
+  return <FilePreview filePath={filePath} refreshKey={refreshKey} header={header} />
+}

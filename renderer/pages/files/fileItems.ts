@@ -1,0 +1,93 @@
+import {
+  type AbsoluteFilePath,
+  type FileEntry,
+  type FileType,
+  getFileTypeByExt,
+  type PhysicalFileMetadata,
+} from '@shared/data/file'
+import type { DanglingState } from '@shared/ipc/file'
+
+import { toSafeFileUrl } from '@renderer/components/file-preview'
+import { getDateLocale } from '@renderer/i18n/dateLocale'
+
+/** What only the main process knows of files, by the ids of their entries. */
+export interface FileFacts {
+  metadata: Readonly<Record<string, PhysicalFileMetadata | null>>
+  /** Of pictures alone. */
+  physicalPaths: Readonly<Record<string, AbsoluteFilePath | null>>
+  danglingStates: Readonly<Record<string, DanglingState>>
+}
+
+/** A file as the page shows it. */
+export interface FileItem {
+  id: string
+  name: string
+  format: string
+  type: FileType
+  sizeBytes: number
+  size: string
+  createdAt: string
+  updatedAt: string
+  trashed: boolean
+  origin: FileEntry['origin']
+  /** A linked file that is no longer where it was. */
+  isMissing: boolean
+  /** Of pictures alone. */
+  previewUrl?: string
+}
+
+export const displayNameOf = ({ name, ext }: Pick<FileEntry, 'name' | 'ext'>): string =>
+  ext ? `${name}.${ext}` : name
+
+export function toFileItem(entry: FileEntry, facts: FileFacts): FileItem {
+  const { id, origin } = entry
+  const metadata = facts.metadata[id]
+  const physicalPath = facts.physicalPaths[id]
+  const format = entry.ext ?? ''
+  const type = getFileTypeByExt(format)
+  const sizeBytes = entry.origin === 'internal' ? entry.size : metadata?.size
+  return {
+    id,
+    name: displayNameOf(entry),
+    format,
+    type,
+    sizeBytes: sizeBytes ?? 0,
+    size: formatFileSize(sizeBytes),
+    createdAt: formatTime(metadata?.createdAt ?? entry.createdAt),
+    updatedAt: formatTime(metadata?.modifiedAt ?? entry.updatedAt),
+    trashed: entry.origin === 'internal' && entry.deletedAt !== undefined,
+    origin,
+    // The state may be an older one; there is nothing to tell of a file that is gone.
+    isMissing: origin === 'external' && (facts.danglingStates[id] === 'missing' || metadata === null),
+    ...(type === 'image' && physicalPath && { previewUrl: toSafeFileUrl(physicalPath) }),
+  }
+}
+
+const UNITS = ['KB', 'MB', 'GB', 'TB']
+
+export function formatFileSize(bytes: number | null | undefined): string {
+  if (bytes == null || !Number.isFinite(bytes)) return '—'
+  if (bytes < 1024) return `${bytes} B`
+  let value = bytes / 1024
+  let unit = 0
+  for (; value >= 1024 && unit < UNITS.length - 1; unit += 1) value /= 1024
+  return `${value.toFixed(value >= 10 ? 0 : 1)} ${UNITS[unit]}`
+}
+
+const formatTime = (time: number) =>
+  new Date(time).toLocaleString(getDateLocale(), { dateStyle: 'medium', timeStyle: 'short' })
+
+const FORMAT_LABELS: Readonly<Record<string, string>> = {
+  py: 'Python',
+  ts: 'TypeScript',
+  yml: 'YAML',
+  md: 'Markdown',
+  txt: 'Text',
+  xls: 'Excel',
+  xlsx: 'Excel',
+  pptx: 'PPT',
+  bin: 'Binary',
+}
+
+export const getFormatLabel = (format: string | null | undefined): string =>
+  format ? (FORMAT_LABELS[format] ?? format.toUpperCase()) : '—'

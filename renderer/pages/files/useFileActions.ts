@@ -1,0 +1,174 @@
+import { AbsoluteFilePathSchema } from '@shared/data/file'
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { normalizeFilePreviewPath, toSafeFileUrl } from '@renderer/components/file-preview'
+import { ImagePreviewService } from '@renderer/components/image-preview'
+import { popup, toast } from '@renderer/components/kit'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import type { FileItem } from './fileItems'
+import {
+  requestBatchedFileMutation,
+  requestBatchedFileRecords,
+  requestBatchedInternalEntryCreates,
+} from './fileRequests'
+
+const logger = loggerService.withContext('FilesPage')
+
+export interface EmbeddedPreview {
+  fileName: string
+  filePath: string
+  refreshKey: number
+}
+
+interface Failures {
+  failed: readonly unknown[]
+}
+
+/** What can be done with files. `refresh` reads the list again, whatever came of it. */
+export function useFileActions(refresh: () => Promise<unknown>) {
+  const { t } = useTranslation()
+  const [preview, setPreview] = useState<EmbeddedPreview>()
+  const openings = useRef(0)
+
+  const countFailures = (label: string, { failed }: Failures) => {
+    if (failed.length > 0) logger.warn(`Some files failed: ${label}`, { failed })
+    return failed.length
+  }
+  /** Runs steps that each may fail for some files, and says so. */
+  const change = async (message: string, steps: Promise<number>[]) => {
+    const results = await Promise.allSettled(steps)
+    const broken = results.find((result) => result.status === 'rejected')
+    if (broken) {
+      logger.error(message, broken.reason as Error)
+      toast.error(t('files.error.delete_failed'))
+    } else if (results.some((result) => result.status === 'fulfilled' && result.value > 0)) {
+      toast.error(t('files.error.delete_partial_failed'))
+    }
+    await refresh()
+  }
+  const mutate = async (
+    label: string,
+    route: Parameters<typeof requestBatchedFileMutation>[0],
+    items: readonly FileItem[],
+  ) => {
+    const ids = items.map(({ id }) => id)
+    return countFailures(label, await requestBatchedFileMutation(route, ids))
+  }
+
+  return {
+    preview,
+    closePreview() {
+      openings.current += 1
+      setPreview(undefined)
+    },
+
+    async open({ id, name, type }: FileItem) {
+      const opening = (openings.current += 1)
+      try {
+        const paths = await requestBatchedFileRecords('file.batch_get_physical_paths', [id])
+        if (opening !== openings.current) return
+        const path = paths[id]
+        if (!path) throw new Error(`Physical path is unavailable for file ${id}`)
+        const filePath = normalizeFilePreviewPath(path)
+        if (type === 'image') {
+          await ImagePreviewService.show(toSafeFileUrl(filePath))
+          return
+        }
+        setPreview((shown) => ({
+          fileName: name,
+          filePath,
+          refreshKey: shown?.filePath === filePath ? shown.refreshKey + 1 : 0,
+        }))
+      } catch (error) {
+        if (opening !== openings.current) return
+        logger.error(`Failed to open ${type === 'image' ? 'image' : 'file'} preview`, error as Error)
+        toast.error(t('files.preview.error'))
+      }
+    },
+
+    /** Kept files go to the trash and linked ones out of the library; what lies in the trash is gone for good. */
+    async remove(items: readonly FileItem[]): Promise<boolean> {
+      const [first] = items
+      if (!first) return false
+      if (!first.trashed) {
+        const kept = items.filter(({ origin }) => origin === 'internal')
+        const linked = items.filter(({ origin }) => origin === 'external')
+        await change('Failed to delete files', [
+          mutate('file trash', 'file.batch_trash', kept),
+          mutate('file remove external entries', 'file.batch_permanent_delete', linked),
+        ])
+        return true
+      }
+      const isSure = await popup.confirm({
+        title:
+          items.length === 1
+            ? t('files.permanent_delete_confirm.one', { name: first.name })
+            : t('files.permanent_delete_confirm.many', { count: items.length }),
+        content: t('files.permanent_delete_confirm.description'),
+        okText: t('files.permanent_delete'),
+        okButtonProps: { danger: true },
+      })
+      if (!isSure) return false
+      await change('Failed to delete files', [
+        mutate('file permanent delete', 'file.batch_permanent_delete', items),
+      ])
+      return true
+    },
+
+    restore: (items: readonly FileItem[]) =>
+      change('Failed to restore files', [mutate('file restore', 'file.batch_restore', items)]),
+
+    async emptyTrash() {
+      const isSure = await popup.confirm({
+        title: t('files.empty_trash.title'),
+        content: t('files.permanent_delete_confirm.description'),
+        okText: t('files.empty_trash.label'),
+        okButtonProps: { danger: true },
+      })
+      if (!isSure) return
+      const empty = async () => countFailures('empty trash', await ipcApi.request('file.empty_trash'))
+      await change('Failed to empty the trash', [empty()])
+    },
+
+    async rename({ id, name, format }: FileItem, typed: string) {
+      const ending = `.${format}`
+      const hasEnding = format && typed.toLowerCase().endsWith(ending.toLowerCase())
+      const newName = hasEnding ? typed.slice(0, -ending.length) : typed
+      if (typed === name || !newName) return
+      try {
+        await ipcApi.request('file.rename', { id, newName })
+      } catch (error) {
+        toast.error(formatErrorMessageWithPrefix(error, t('files.error.rename_failed')))
+      }
+      await refresh()
+    },
+
+    showInFolder: ({ id }: FileItem) =>
+      ipcApi.request('file.show_in_folder', { kind: 'entry', entryId: id }).catch((error: unknown) => {
+        logger.error('Failed to show file in folder', error as Error)
+        toast.error(t('files.preview.error'))
+      }),
+
+    /** Keeps copies of the person's own files. */
+    async add(paths: readonly string[]) {
+      const absolute = paths.filter((path) => AbsoluteFilePathSchema.safeParse(path).success)
+      if (absolute.length === 0) return
+      try {
+        const { failed } = await requestBatchedInternalEntryCreates(absolute)
+        if (countFailures('file add', { failed }) > 0) {
+          toast.error(t('files.error.add_failed', { count: failed.length }))
+        }
+      } catch (error) {
+        logger.error('Failed to add files', error as Error)
+        toast.error(t('files.error.add_failed', { count: absolute.length }))
+      }
+      await refresh()
+    },
+  }
+}
+
+export type FileActions = ReturnType<typeof useFileActions>
