@@ -7,11 +7,14 @@ import { Button, Scrollbar } from '@renderer/components/kit'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { useLatest } from '@renderer/hooks/useLatest'
 
+import { copyMessages } from './copyMessages'
 import { useMessageListActions, useMessageListReader, useMessageListState } from './context'
 import type { GroupLayout } from './group/GroupMenuBar'
 import { MessageGroupLayer } from './group/MessageGroupLayer'
 import { useStableGroups } from './groups'
 import { guessGroupHeight } from './guessHeight'
+import { MessageAnchorLine } from './navigation/MessageAnchorLine'
+import { MessageNavigation } from './navigation/MessageNavigation'
 import { findReadingPlace, keepReadingPlace } from './scroll/readingPlaces'
 import { useListViewport } from './scroll/useListViewport'
 import { MessageListSearch } from './search/MessageListSearch'
@@ -38,8 +41,10 @@ interface ConversationProps {
 function Conversation({ conversationId, enableSearch }: ConversationProps) {
   const { t } = useTranslation()
   const groups = useStableGroups(useMessageListState((state) => state.messages)!)
+  const messageNavigation = useMessageListState((state) => state.messageNavigation)
   const hasOlder = useMessageListState((state) => state.hasOlder)!
-  const { bindRuntime, loadOlder } = useMessageListActions()
+  const actions = useMessageListActions()
+  const { bindRuntime, loadOlder } = actions
   const readState = useMessageListReader()
 
   const keys = useMemo(() => groups.map(([key]) => key), [groups])
@@ -63,6 +68,11 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
   const latestGroups = useLatest(groups)
   const [isSearching, setIsSearching] = useState(false)
   useCommandHandler('chat.message.search', () => setIsSearching(true), { enabled: enableSearch })
+  useCommandHandler('chat.message.copy_last', () => {
+    const { messages, partsByMessageId } = readState()
+    const last = messages.findLast((message) => !message.isContextBoundary)
+    if (last) void copyMessages([partsByMessageId[last.id] ?? []], actions)
+  })
   const [layouts, setLayouts] = useState<Readonly<Record<string, GroupLayout>>>({})
   const changeLayout = useCallback(
     (key: string, layout: GroupLayout) => setLayouts((known) => ({ ...known, [key]: layout })),
@@ -116,6 +126,8 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
       </Scrollbar>
       {/* What goes below the composer fades instead of being cut. */}
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
+      {messageNavigation === 'anchor' && <MessageAnchorLine viewport={viewport} scroller={scroller} />}
+      {messageNavigation === 'buttons' && <MessageNavigation viewport={viewport} scroller={scroller} />}
       {isSearching && (
         <MessageListSearch
           viewport={viewport}

@@ -166,6 +166,8 @@ export interface MessageListActions {
     trigger: ReactNode
     onOpenChange?: (isOpen: boolean) => void
   }) => ReactNode
+  /** As one text file, in this order. */
+  saveMessages?: (messages: readonly (MessageListItem & { parts: MessagePart[] })[]) => Outcome
   saveTextFile?: (fileName: string, content: string) => Promise<unknown>
   exportMessageAsMarkdown?: (message: MessageListItem, includeReasoning?: boolean) => Outcome
   exportToNotes?: (message: MessageListItem) => Promise<unknown>

@@ -1,11 +1,19 @@
-import { ContentPopup } from '@renderer/components/kit'
+import { ContentPopup, toast } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
 
-import { exportMessageAsMarkdown } from '../export'
+import {
+  exportMarkdownContentAsFile,
+  exportMessageAsMarkdown,
+  getMessageTitle,
+  messagesToMarkdown,
+  messageToMarkdown,
+} from '../export'
 import { messageTranslations } from './MessageTranslations'
 import { saveCodeBlock } from './saveCodeBlock'
 
@@ -22,6 +30,18 @@ export const contentActions = {
       includesReasoning,
     )
   },
+  async exportToWord(item) {
+    const { data } = await dataApiService.get('/messages/:id', { params: { id: item.id } })
+    const message = { ...item, parts: data.parts }
+    try {
+      const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
+      await ipcApi.request('export.word.from_markdown', { markdown, fileName })
+    } catch (error) {
+      toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
+    }
+  },
+  saveMessages: async (messages) =>
+    exportMarkdownContentAsFile(await getMessageTitle(messages[0]!), await messagesToMarkdown(messages)),
   openCitationsPanel: ({ citations }) =>
     void ContentPopup.show({
       title: i18n.t('message.citations'),

@@ -1,5 +1,7 @@
 import { useMemo } from 'react'
 
+import { usePreference } from '@renderer/hooks/usePreference'
+
 import { useMessageSelection } from '../selection/useMessageSelection'
 import type { MessageListActions, MessageListState } from '../types'
 import { useMessageListRenderConfig } from './useMessageListRenderConfig'
@@ -7,7 +9,7 @@ import { useMessageMenuConfig } from './useMessageMenuConfig'
 import { useMessagePlatformActions } from './useMessagePlatformActions'
 
 interface Capabilities {
-  state: Pick<MessageListState, 'renderConfig' | 'menuConfig' | 'selection'>
+  state: Pick<MessageListState, 'renderConfig' | 'menuConfig' | 'selection' | 'messageNavigation'>
   actions: MessageListActions
 }
 
@@ -18,11 +20,12 @@ interface Capabilities {
 export function useMessageListCapabilities(): Capabilities {
   const { renderConfig, updateRenderConfig } = useMessageListRenderConfig()
   const menuConfig = useMessageMenuConfig()
+  const [messageNavigation] = usePreference('chat.message.navigation_mode')
   const { selection, selectMessages, endSelection } = useMessageSelection()
   const platformActions = useMessagePlatformActions()
   const state = useMemo(
-    () => ({ renderConfig, menuConfig, selection }),
-    [renderConfig, menuConfig, selection],
+    () => ({ renderConfig, menuConfig, selection, messageNavigation }),
+    [renderConfig, menuConfig, selection, messageNavigation],
   )
   const actions = useMemo(
     () => ({ ...platformActions, updateRenderConfig, selectMessages, endSelection }),

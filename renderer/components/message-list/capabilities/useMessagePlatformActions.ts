@@ -2,6 +2,7 @@ import { createFilePathHandle } from '@shared/data/file'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { writeComposerRichClipboardContent } from '@renderer/components/composer/clipboard'
 import { toast } from '@renderer/components/kit'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { captureScrollableAsDataUrl, getImageBlobFromSource } from '@renderer/services/images'
@@ -34,7 +35,7 @@ export function useMessagePlatformActions() {
       }),
       copyRichContent: telling(
         async (content: RichContent, { successMessage }: { successMessage?: string } = {}) => {
-          await navigator.clipboard.write([toClipboardItem(content)])
+          await writeComposerRichClipboardContent({ html: '', customFormats: {}, ...content })
           tellSuccess(successMessage)
         },
       ),
@@ -61,19 +62,4 @@ export function useMessagePlatformActions() {
       notifyError: (text: string) => void toast.error(text),
     } satisfies MessageListActions
   }, [t])
-}
-
-/** Other programs take the formatted text, the composer its own form. */
-function toClipboardItem({ plainText, html, customFormats = {} }: RichContent): ClipboardItem {
-  const custom = Object.entries(customFormats).map(([type, content]) => [`web ${type}`, content] as const)
-  const formats = [
-    ['text/plain', plainText] as const,
-    ...(html ? [['text/html', html] as const] : []),
-    ...custom,
-  ]
-  return new ClipboardItem(
-    Object.fromEntries(
-      formats.map(([type, content]) => [type, new Blob([content], { type: type.replace(/^web /, '') })]),
-    ),
-  )
 }

@@ -132,6 +132,11 @@ export class ListViewport {
     this.stickToEnd()
   }
 
+  goToStart = (): void => {
+    const [first] = this.rows.keys
+    if (first !== undefined) this.scrollToKey(first)
+  }
+
   /** Brings a row into sight; false when the list has none with this key. */
   scrollToKey = (key: string, alignment: ScrollAlignment = 'start'): boolean => {
     const index = this.rows.keys.indexOf(key)

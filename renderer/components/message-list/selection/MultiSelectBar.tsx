@@ -5,8 +5,8 @@ import { popup } from '@renderer/components/kit'
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { classifyTurn } from '@renderer/services/turnState'
 
+import { copyMessages } from '../copyMessages'
 import { useMessageListActions, useMessageListReader, useMessageListState } from '../context'
-import { textOf } from '../textOf'
 import { MessageButton } from '../toolbar/MessageButton'
 import { getOrderedSelectedMessageIds } from './useMessageSelection'
 
@@ -28,18 +28,19 @@ interface ActionPopupProps {
 
 function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPopupProps) {
   const { t } = useTranslation()
-  const { copyText, saveTextFile, deleteMessage, endSelection } = useMessageListActions()
+  const actions = useMessageListActions()
+  const { copyText, saveMessages, deleteMessage, endSelection } = actions
   const readState = useMessageListReader()
   const isTurnActive = useTopicStreamSlice(conversationId, (turn) => classifyTurn(turn?.status).isTurnActive)
   const count = selectedMessageIds.length
   const isEmpty = count === 0
 
-  const readText = () => {
+  const readSelected = () => {
     const { messages, partsByMessageId } = readState()
-    return getOrderedSelectedMessageIds(selectedMessageIds, messages)
-      .map((id) => textOf(partsByMessageId[id] ?? []))
-      .filter((text) => text.trim())
-      .join('\n\n')
+    return getOrderedSelectedMessageIds(selectedMessageIds, messages).flatMap((id) => {
+      const message = messages.find((item) => item.id === id)
+      return message ? { ...message, parts: partsByMessageId[id] ?? [] } : []
+    })
   }
   const remove = async () => {
     const isSure = await popup.confirm({
@@ -60,12 +61,12 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
       className="absolute bottom-4 left-1/2 z-10 flex -translate-x-1/2 items-center gap-1 rounded-full border bg-popover py-1 pr-1 pl-4 text-sm whitespace-nowrap shadow-lg"
     >
       <span className="mr-2">{t('common.selectedMessages', { count })}</span>
-      {saveTextFile && (
+      {saveMessages && (
         <MessageButton
           icon={SaveIcon}
           label={t('common.save')}
           disabled={isEmpty}
-          onClick={() => void saveTextFile(`${readState().topic?.name || t('chat.messages')}.md`, readText())}
+          onClick={() => void saveMessages(readSelected())}
         />
       )}
       {copyText && (
@@ -73,7 +74,12 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
           icon={CopyIcon}
           label={t('common.copy')}
           disabled={isEmpty}
-          onClick={() => void copyText(readText())}
+          onClick={() =>
+            void copyMessages(
+              readSelected().map(({ parts }) => parts),
+              actions,
+            )
+          }
         />
       )}
       {deleteMessage && (

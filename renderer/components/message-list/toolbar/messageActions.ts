@@ -18,6 +18,7 @@ import {
 import { cacheService } from '@renderer/services/cache/CacheService'
 import { classifyTurn } from '@renderer/services/turnState'
 
+import { copyMessages } from '../copyMessages'
 import type { MessageListActions, MessageListItem, MessageMenuConfig } from '../types'
 
 /** What an action may look at and use. */
@@ -57,7 +58,7 @@ export const copyAction: MessageAction = {
   label: (t) => t('common.copy'),
   group: 'write',
   isOffered: ({ actions, text }) => Boolean(actions.copyText && text),
-  run: ({ actions, text }) => actions.copyText?.(text),
+  run: ({ actions, parts }) => copyMessages([parts], actions),
 }
 
 export const editAction: MessageAction = {
