@@ -3,7 +3,7 @@ import type { TFunction } from 'i18next'
 import { PinIcon, PinOffIcon } from 'lucide-react'
 import { type ComponentProps, memo } from 'react'
 
-import { Button, Checkbox, cn, ModelAvatar } from '@renderer/components/kit'
+import { Button, Checkbox, ModelAvatar } from '@renderer/components/kit'
 
 import { ModelSelectorDetailCard } from './ModelDetailCard'
 import type { ModelItem } from './modelItems'
@@ -25,6 +25,7 @@ interface ModelRowProps {
   t: TFunction
 }
 
+/** What only the row under the pointer needs is drawn there alone: a letter typed brings twenty new rows. */
 export const ModelRow = memo(function ModelRow({
   item,
   id,
@@ -64,22 +65,25 @@ export const ModelRow = memo(function ModelRow({
           </span>
         }
         trailing={getModelDisplayTags(model, {}, provider).map((tag) => (
-          <ModelTag key={tag} tag={tag} size={10} showLabel={false} />
+          <ModelTag key={tag} tag={tag} size={10} showLabel={false} showTooltip={isFocused} />
         ))}
         actions={
-          showPinActions && (
+          showPinActions &&
+          (isPinned || isFocused ? (
             <Button
               variant="ghost"
               size="icon-sm"
               tabIndex={-1}
-              className={cn('text-icon', !isPinned && 'opacity-0 group-hover/row:opacity-100')}
+              className="text-icon"
               aria-label={isPinned ? t('models.action.unpin') : t('models.action.pin')}
               disabled={isPinActionDisabled}
               onClick={() => onPin(modelId)}
             >
               {isPinned ? <PinOffIcon aria-hidden /> : <PinIcon aria-hidden />}
             </Button>
-          )
+          ) : (
+            <span className="size-7" />
+          ))
         }
         onSelect={() => onSelect(item)}
         onPointerMove={() => onHover(item)}

@@ -1,6 +1,6 @@
 import type { Provider } from '@shared/data/provider'
 import { CopyPlusIcon, EllipsisIcon, NotebookPenIcon, PencilIcon, Trash2Icon } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
@@ -34,10 +34,14 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
   const { t } = useTranslation()
   const items = useMenuItems(props)
   const name = getProviderDisplayName(provider)
+  // Eighty menus at once would hold up the page.
+  const [isNear, setIsNear] = useState(false)
   return (
     <CommandContextMenu location="webcontents.context" extraItems={items}>
       <div
         data-provider={provider.id}
+        onPointerEnter={() => setIsNear(true)}
+        onFocus={() => setIsNear(true)}
         className={cn(
           'group relative flex h-9 items-center rounded-lg text-sm',
           selected ? 'bg-accent font-medium' : 'hover:bg-accent/60',
@@ -62,21 +66,23 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
             className="mx-3 size-1.5 shrink-0 rounded-full bg-primary group-focus-within:hidden group-hover:hidden"
           />
         )}
-        <CommandPopupMenu
-          location="webcontents.context"
-          extraItems={items}
-          deferActionsUntilClosed
-          align="end"
-        >
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            aria-label={`${t('common.more')}: ${name}`}
-            className="mr-1 hidden size-6 group-focus-within:flex group-hover:flex data-[state=open]:flex"
+        {isNear && (
+          <CommandPopupMenu
+            location="webcontents.context"
+            extraItems={items}
+            deferActionsUntilClosed
+            align="end"
           >
-            <EllipsisIcon aria-hidden />
-          </Button>
-        </CommandPopupMenu>
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              aria-label={`${t('common.more')}: ${name}`}
+              className="mr-1 hidden size-6 group-focus-within:flex group-hover:flex data-[state=open]:flex"
+            >
+              <EllipsisIcon aria-hidden />
+            </Button>
+          </CommandPopupMenu>
+        )}
       </div>
     </CommandContextMenu>
   )
