@@ -1,18 +1,23 @@
-import { lazy, Suspense, useCallback, useRef, useState } from 'react'
+import { createElement, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { Dialog, DialogContent, DialogTitle, layers } from '@renderer/components/kit'
+import { loggerService } from '@renderer/services/LoggerService'
 
+import type { GlobalSearchPanel } from './GlobalSearchPanel'
 import { useRecordRecents } from './useRecordRecents'
 
-const loadPanel = () => import('./GlobalSearchPanel')
-const GlobalSearchPanel = lazy(async () => ({ default: (await loadPanel()).GlobalSearchPanel }))
+const logger = loggerService.withContext('GlobalSearch')
+
+/** The first page comes before. */
+const PRELOAD_MS = 2000
 
 /** The search over everything, opened by its command. */
 export function GlobalSearchDialog() {
   const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
+  const panel = usePanel(isOpen)
   const hasOpened = useRef(false)
   const close = useCallback(() => {
     hasOpened.current = true
@@ -21,7 +26,7 @@ export function GlobalSearchDialog() {
   useCommandHandler('app.search', () => setIsOpen((open) => !open))
   useRecordRecents()
   return (
-    <Dialog open={isOpen} onOpenChange={setIsOpen}>
+    <Dialog open={isOpen && panel !== undefined} onOpenChange={setIsOpen}>
       <DialogContent
         layer={layers.globalSearch}
         aria-describedby={undefined}
@@ -36,10 +41,28 @@ export function GlobalSearchDialog() {
         className="flex h-[min(718px,calc(100%-2rem))] max-w-[864px] flex-col gap-0 overflow-hidden bg-popover p-0"
       >
         <DialogTitle className="sr-only">{t('globalSearch.open')}</DialogTitle>
-        <Suspense>
-          <GlobalSearchPanel onClose={close} />
-        </Suspense>
+        {panel && createElement(panel, { onClose: close })}
       </DialogContent>
     </Dialog>
   )
+}
+
+/**
+ * Loads the panel before it is wanted, since people type at once after opening it. `Suspense` would hold it back for a
+ * third of a second even when it is there.
+ */
+function usePanel(isWanted: boolean): typeof GlobalSearchPanel | undefined {
+  const [panel, setPanel] = useState<{ view: typeof GlobalSearchPanel }>()
+  const isMissing = panel === undefined
+  useEffect(() => {
+    if (!isMissing) return undefined
+    const load = () =>
+      import('./GlobalSearchPanel').then(
+        ({ GlobalSearchPanel: view }) => setPanel({ view }),
+        (error: unknown) => logger.error('The search could not be loaded', error),
+      )
+    const timer = setTimeout(() => void load(), isWanted ? 0 : PRELOAD_MS)
+    return () => clearTimeout(timer)
+  }, [isMissing, isWanted])
+  return panel?.view
 }
