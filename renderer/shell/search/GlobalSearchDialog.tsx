@@ -1,4 +1,4 @@
-import { createElement, useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -41,18 +41,21 @@ export function GlobalSearchDialog() {
         className="flex h-[min(718px,calc(100%-2rem))] max-w-[864px] flex-col gap-0 overflow-hidden bg-popover p-0"
       >
         <DialogTitle className="sr-only">{t('globalSearch.open')}</DialogTitle>
-        {panel && createElement(panel, { onClose: close })}
+        {panel && <Loaded view={panel} onClose={close} />}
       </DialogContent>
     </Dialog>
   )
 }
 
+type Panel = typeof GlobalSearchPanel
+const Loaded = ({ view: View, onClose }: { view: Panel; onClose: () => void }) => <View onClose={onClose} />
+
 /**
  * Loads the panel before it is wanted, since people type at once after opening it. `Suspense` would hold it back for a
  * third of a second even when it is there.
  */
-function usePanel(isWanted: boolean): typeof GlobalSearchPanel | undefined {
-  const [panel, setPanel] = useState<{ view: typeof GlobalSearchPanel }>()
+function usePanel(isWanted: boolean): Panel | undefined {
+  const [panel, setPanel] = useState<{ view: Panel }>()
   const isMissing = panel === undefined
   useEffect(() => {
     if (!isMissing) return undefined
