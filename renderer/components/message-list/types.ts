@@ -48,7 +48,7 @@ export interface MessageListState {
   isToolAutoApproved?: (tool: object) => boolean
   externalCodeEditors?: readonly { id: string; name: string; protocol: string }[]
   /** Default "chat". */
-  aiUsageMessageKind?: string
+  aiUsageMessageKind?: 'chat' | 'agent-session'
 }
 
 export interface MessageActivityState {

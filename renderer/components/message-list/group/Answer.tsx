@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
 
 import { useMessageListState, useMessageParts } from '../context'
+import { MessageTokens } from '../tokens/MessageTokens'
 import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
@@ -57,6 +58,7 @@ function AnswerToolbar({ message, frame }: Pick<Parameters<typeof MessageToolbar
   return (
     <MessageToolbar message={message} frame={frame} isKept={cut !== undefined}>
       <span className="px-1.5 text-xs text-muted-foreground">{cut ? `${name} · ${t(cut)}` : name}</span>
+      <MessageTokens message={message} />
     </MessageToolbar>
   )
 }

@@ -15,6 +15,7 @@ import {
   useMessageParts,
 } from '../context'
 import { textOf } from '../textOf'
+import { MessageTokens } from '../tokens/MessageTokens'
 import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
@@ -68,7 +69,9 @@ export function Question({ message }: { message: MessageListItem }) {
             isKept={isUnanswered}
             isUnanswered={isUnanswered}
             onEdit={renderMessageEditor && (() => setIsEditing(true))}
-          />
+          >
+            <MessageTokens message={message} />
+          </MessageToolbar>
         }
       >
         <QuestionBody message={message} parts={parts} />
