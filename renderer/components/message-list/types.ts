@@ -3,6 +3,7 @@ import type { MessagePart } from '@shared/data/message'
 import type { Preferences } from '@shared/data/preference'
 import type { ReactNode } from 'react'
 
+import type { ToolDescriptor } from '@renderer/components/message/tools/toolResponse'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import type { MessageListItem } from '@renderer/services/messages/messageListItem'
 
@@ -45,7 +46,7 @@ export interface MessageListState {
   }
   getMessageSiblings?: (message: MessageListItem) => MessageSiblings | undefined
   getFileView?: (file: FileMetadata) => { displayName: string }
-  isToolAutoApproved?: (tool: object) => boolean
+  isToolAutoApproved?: (tool: ToolDescriptor) => boolean
   externalCodeEditors?: readonly { id: string; name: string; protocol: string }[]
   /** Default "chat". */
   aiUsageMessageKind?: 'chat' | 'agent-session'

@@ -13,6 +13,7 @@ import {
   projectStreamChunkForRenderer,
   readZentriMeta,
   shouldDeferToolOutput,
+  stripPartParentToolMetadata,
   withZentriMeta,
 } from '.'
 
@@ -216,4 +217,14 @@ it('merges timings span by span and drops the times of older messages', () => {
     },
   })
   expect(mergeMessageRuntimeStats(null, {})).toBeUndefined()
+})
+
+it('shows a step of a subagent as its own conversation has it', () => {
+  const marks = (parent: object) => ({
+    providerMetadata: { 'claude-code': { ...parent, sdkBlockType: 'x' } },
+  })
+  const step = { ...text('Found'), ...marks({ parentToolCallId: 'c1' }), parentToolUseId: 'c1' }
+  expect(stripPartParentToolMetadata(step)).toEqual({ ...text('Found'), ...marks({}) })
+  const own = { ...text('Mine'), ...marks({}) }
+  expect(stripPartParentToolMetadata(own)).toBe(own)
 })

@@ -38,6 +38,24 @@ export function getPartParentToolCallId(part: MessagePart): string | undefined {
   return ids.find((id): id is string => typeof id === 'string' && id !== '')
 }
 
+/** The part as the subagent's own conversation shows it; the very same one when it belongs to none. */
+export function stripPartParentToolMetadata(part: MessagePart): MessagePart {
+  if (!getPartParentToolCallId(part)) return part
+  const stripped = withoutParent(part)
+  for (const field of METADATA_FIELDS) {
+    const marks = fieldOf(stripped[field], 'claude-code')
+    if (marks) stripped[field] = { ...(stripped[field] as object), 'claude-code': withoutParent(marks) }
+  }
+  return stripped as MessagePart
+}
+
+function withoutParent(record: object): Record<string, unknown> {
+  const copy: Record<string, unknown> = { ...record }
+  delete copy['parentToolUseId']
+  delete copy['parentToolCallId']
+  return copy
+}
+
 const METADATA_FIELDS = ['providerMetadata', 'callProviderMetadata', 'resultProviderMetadata']
 
 const fieldOf = (value: unknown, field: string): unknown =>

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 
+import { useIsToolAutoApproved } from '@renderer/components/message/tools/useMcpAutoApproval'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useMessageSelection } from '../selection/useMessageSelection'
@@ -9,7 +10,10 @@ import { useMessageMenuConfig } from './useMessageMenuConfig'
 import { useMessagePlatformActions } from './useMessagePlatformActions'
 
 interface Capabilities {
-  state: Pick<MessageListState, 'renderConfig' | 'menuConfig' | 'selection' | 'messageNavigation'>
+  state: Pick<
+    MessageListState,
+    'renderConfig' | 'menuConfig' | 'selection' | 'messageNavigation' | 'isToolAutoApproved'
+  >
   actions: MessageListActions
 }
 
@@ -22,10 +26,11 @@ export function useMessageListCapabilities(): Capabilities {
   const menuConfig = useMessageMenuConfig()
   const [messageNavigation] = usePreference('chat.message.navigation_mode')
   const { selection, selectMessages, endSelection } = useMessageSelection()
+  const isToolAutoApproved = useIsToolAutoApproved()
   const platformActions = useMessagePlatformActions()
   const state = useMemo(
-    () => ({ renderConfig, menuConfig, selection, messageNavigation }),
-    [renderConfig, menuConfig, selection, messageNavigation],
+    () => ({ renderConfig, menuConfig, selection, messageNavigation, isToolAutoApproved }),
+    [renderConfig, menuConfig, selection, messageNavigation, isToolAutoApproved],
   )
   const actions = useMemo(
     () => ({ ...platformActions, updateRenderConfig, selectMessages, endSelection }),

@@ -1,10 +1,12 @@
+import { isRecord } from '@shared/utils/isRecord'
 import { useTranslation } from 'react-i18next'
 
 import { renderTool } from './agent/renderTool'
-import { getToolDisplayName, renderUnknownTool } from './agent/UnknownTool'
+import { getToolDisplayName } from './agent/UnknownTool'
 import { getToolLabelKey } from './activity/toolLooks'
+import { Sections } from './pieces/Section'
 import { toArgs, ToolArgsTable } from './pieces/ToolArgsTable'
-import { isValidAgentToolsType } from './toolNames'
+import { type AgentToolsType, isValidAgentToolsType } from './toolNames'
 import type { ToolResponse } from './toolResponse'
 
 /** What a tool is about to do, in full: what isn't shown can't be consented to. */
@@ -29,17 +31,28 @@ export function ToolCallPreview({
   )
 }
 
+/** What the views of these tools show in full; everything else that a tool is given stands in a table. */
+const VIEWED_ARGUMENTS: Partial<Record<AgentToolsType, readonly string[]>> = {
+  Bash: ['command'],
+  Edit: ['old_string', 'new_string'],
+  MultiEdit: ['edits'],
+  Write: ['content'],
+  ExitPlanMode: ['plan'],
+}
+
 function CallBody({ tool, input }: { tool: ToolResponse['tool']; input: unknown }) {
   const { t } = useTranslation()
-  if (tool.type !== 'mcp') {
-    return isValidAgentToolsType(tool.name)
-      ? renderTool(tool.name, { input }).children
-      : renderUnknownTool(tool.name, { input }).children
-  }
-  const args = toArgs(input)
-  return args && Object.keys(args).length > 0 ? (
-    <ToolArgsTable args={args} title={t('message.tools.sections.input')} />
-  ) : (
-    <p className="text-xs text-muted-foreground">{t('message.tools.noData')}</p>
+  const viewed = isValidAgentToolsType(tool.name) ? VIEWED_ARGUMENTS[tool.name] : undefined
+  const args =
+    viewed && isRecord(input)
+      ? Object.fromEntries(Object.entries(input).filter(([name]) => !viewed.includes(name)))
+      : toArgs(input)
+  const hasArgs = args !== undefined && Object.keys(args).length > 0
+  return (
+    <Sections>
+      {hasArgs && <ToolArgsTable args={args} title={t('message.tools.sections.input')} />}
+      {viewed && renderTool(tool.name as AgentToolsType, { input }).children}
+      {!hasArgs && !viewed && <p className="text-xs text-muted-foreground">{t('message.tools.noData')}</p>}
+    </Sections>
   )
 }

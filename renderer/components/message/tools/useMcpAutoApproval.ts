@@ -1,11 +1,19 @@
+import { useCallback } from 'react'
+
 import { useMcpServers } from '@renderer/hooks/mcpServers'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { findAskingTool } from './mcpApproval'
+import { findAskingTool, isToolAutoApproved } from './mcpApproval'
 import { getCallName, type ToolDescriptor } from './toolResponse'
 
 const logger = loggerService.withContext('useMcpAutoApproval')
+
+/** Says of tools of MCP servers whether they run without asking. */
+export function useIsToolAutoApproved(): (tool: ToolDescriptor) => boolean {
+  const { mcpServers } = useMcpServers()
+  return useCallback((tool) => isToolAutoApproved(mcpServers, tool), [mcpServers])
+}
 
 /** Lets a tool of an MCP server run without asking from now on; undefined where that isn't for the user to say here. */
 export function useMcpAutoApproval(tool: ToolDescriptor): (() => void) | undefined {

@@ -27,7 +27,9 @@ export const ReadTool: ToolView = ({ input, output, hasError }) => {
         <Count unit="line" count={countLines(text)} />, <FileSize text={text} />
       </>
     ),
-    children: <Code path={path} text={text.replace(/\n$/, '')} />,
+    children: (
+      <Truncated output={text.replace(/\n$/, '')}>{(shown) => <Code path={path} text={shown} />}</Truncated>
+    ),
   }
 }
 
@@ -50,16 +52,12 @@ export const WriteTool: ToolView = ({ input, output, hasError }) => {
 const Code = ({ path = '', text }: { path?: string; text: string }) =>
   text ? (
     <div data-ui="chat.read-tool" className="rounded-lg border bg-card py-2">
-      <Truncated output={text}>
-        {(shown) => (
-          <CodeViewer
-            value={shown}
-            language={getLanguageByFilePath(path)}
-            maxHeight={240}
-            options={LINE_NUMBERS}
-          />
-        )}
-      </Truncated>
+      <CodeViewer
+        value={text}
+        language={getLanguageByFilePath(path)}
+        maxHeight={240}
+        options={LINE_NUMBERS}
+      />
     </div>
   ) : (
     <SkeletonValue value="" width="100%" />
