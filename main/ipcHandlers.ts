@@ -16,6 +16,7 @@ import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
+import { gatewayHandlers } from './gateway/ApiGatewayService'
 import { translateHandlers } from './translate/TranslateService'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
@@ -33,6 +34,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...diagramHandlers,
   ...fileHandlers,
   ...commandHandlers,
+  ...gatewayHandlers,
   ...guestHandlers,
   ...exportHandlers,
   ...linkPreviewHandlers,

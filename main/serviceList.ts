@@ -10,6 +10,7 @@ import { DirectoryTreeManager } from './files/DirectoryTreeManager'
 import { FileManager } from './files/FileManager'
 import { FileStorage } from './files/FileStorage'
 import { PathService } from './files/PathService'
+import { ApiGatewayService } from './gateway/ApiGatewayService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
 import { CommandService } from './services/command/CommandService'
@@ -50,6 +51,7 @@ export const serviceList = {
   OAuthRuntimeService,
   AiService,
   AiStreamManager,
+  ApiGatewayService,
   WindowManager,
   MainWindowService,
   CommandService,

@@ -9,6 +9,7 @@ import { diagramRoutes } from './diagram'
 import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
 import { commandRoutes } from './command'
+import { gatewayRoutes } from './gateway'
 import { guestRoutes } from './guest'
 import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
@@ -37,6 +38,7 @@ export const ipcRequestSchemas = {
   ...diagramRoutes,
   ...fileRequestSchemas,
   ...commandRoutes,
+  ...gatewayRoutes,
   ...guestRoutes,
   ...exportRoutes,
   ...linkPreviewRoutes,

@@ -23,6 +23,7 @@ export const anthropic: Dialect = {
     const request = check(RequestSchema, body)
     checkToolAnswers(request.messages)
     checkThinking(request)
+    checkKeptThoughts(request)
     const { content } = request.messages.at(-1)!
     return {
       model: request.model,
@@ -182,6 +183,20 @@ function checkThinking({ thinking, max_tokens, temperature }: z.infer<typeof Req
     throw bad('`max_tokens` must be greater than `thinking.budget_tokens`.')
   if (temperature !== undefined && temperature !== 1)
     throw bad('`temperature` may only be set to 1 when thinking is enabled.')
+}
+
+/** Between a call and what follows on its result, the model wants its own thoughts back. */
+function checkKeptThoughts({ thinking, messages }: z.infer<typeof RequestSchema>): void {
+  const typesAt = (index: number) => {
+    const content = messages.at(index)?.content
+    return Array.isArray(content) ? content.map(({ type }) => type) : []
+  }
+  if (thinking?.type !== 'enabled' || !typesAt(-1).includes('tool_result')) return
+  const [first = 'text'] = typesAt(-2)
+  if (first !== 'thinking' && first !== 'redacted_thinking')
+    throw bad(
+      `messages.${messages.length - 2}.content.0.type: Expected \`thinking\` or \`redacted_thinking\`, but found \`${first}\`.`,
+    )
 }
 
 /** A call is answered in the very next message, or the request is refused. */

@@ -1,0 +1,18 @@
+import { z } from 'zod'
+
+/** Clients write null for what they leave out. */
+export const optional = <Schema extends z.ZodType>(schema: Schema) =>
+  schema.nullish().transform((value) => value ?? undefined) as unknown as z.ZodOptional<Schema>
+
+/** A part by its `type`. Parts of other types pass as they are: newer clients send some that nobody here knows. */
+export function blockOf<Known extends Record<string, z.ZodObject>>(known: Known) {
+  type Block = { [Type in keyof Known]: z.infer<Known[Type]> }[keyof Known] | { type: 'other' }
+  return z.looseObject({ type: z.string() }).transform((block, context): Block => {
+    const schema = Object.hasOwn(known, block.type) && known[block.type]
+    if (!schema) return { type: 'other' }
+    const result = schema.safeParse(block)
+    if (result.success) return result.data as Block
+    context.issues.push(...result.error.issues.map((issue) => ({ ...issue, input: block }) as never))
+    return z.NEVER
+  })
+}

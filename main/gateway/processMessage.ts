@@ -1,0 +1,202 @@
+import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
+import { serializeError } from '@shared/ai/serializedError'
+
+import type { ExecutionResult, FailedResult, StreamListener } from '../ai/stream/StreamListener'
+import type { PromptStream } from '../ai/stream/turns/promptTurn'
+import { application } from '../core/application'
+import { loggerService } from '../core/logger'
+import type { AnswerWriter, Dialect } from './dialects/dialect'
+import { errorBody, streamInterruptedError } from './errors'
+import { resolveGatewayModelAddress } from './models'
+import { SseListener } from './SseListener'
+
+const logger = loggerService.withContext('ApiGateway')
+
+/** Models may think for minutes without a word. */
+const IDLE_TIMEOUT_MS = 10 * 60_000
+const CLIENT_GONE = 'gateway client disconnected'
+
+export interface GatewayRequest<Body> {
+  body: Body
+  /** The model as the client names it. */
+  modelString: string
+  streaming: boolean
+  dialect: Dialect<Body>
+  /** Fires when the client goes away. */
+  signal: AbortSignal
+  /** The request is one of an agent of ours. */
+  agentTurn?: AgentTurn
+}
+
+/** What an agent's session says of the turn that a request belongs to. */
+export interface AgentTurn {
+  /** The message whose tokens these are. */
+  usageContext?: PromptStream['usageContext']
+  fastMode?: boolean
+}
+
+/** One request of a model in any dialect, and its answer. Failures before the first word are thrown. */
+export async function processMessage<Body>(request: GatewayRequest<Body>): Promise<Response> {
+  const { dialect, modelString, agentTurn, streaming, signal } = request
+  const { provider, model } = resolveGatewayModelAddress(modelString)
+  const { messages, tools, toolNames, sampling, resolveReasoning } = dialect.read(request.body)
+  const { reasoningEffort, providerOptions } = resolveReasoning(provider, model)
+  const writer = dialect.createWriter({ model: modelString, toClientToolName: toolNames.toClientToolName })
+  const call: Omit<PromptStream, 'listener'> = {
+    streamId: `gateway:${crypto.randomUUID()}`,
+    uniqueModelId: model.id,
+    messages: agentTurn ? appendInternalAgentContinuation(messages) : messages,
+    callOverrides: { ...sampling, ...(tools && { tools }), ...(providerOptions && { providerOptions }) },
+    reasoningEffort,
+    // The client decides what of its conversation it sends.
+    contextOwner: 'caller',
+    idleTimeoutMs: IDLE_TIMEOUT_MS,
+    ...agentTurn,
+  }
+  const answer = streaming
+    ? await answerInPieces(call, writer, dialect, signal)
+    : await answerWhole(call, writer, signal)
+  logger.info('Message accepted', { providerId: provider.id, modelId: model.id, streaming })
+  return answer
+}
+
+/** Not every model goes on with what it has begun to say, unless it is asked to. */
+function appendInternalAgentContinuation(messages: ChatMessage[]): ChatMessage[] {
+  const last = messages.at(-1)
+  if (last?.role !== 'assistant' || last.parts.some(({ type }) => type !== 'text')) return messages
+  const parts = [{ type: 'text' as const, text: 'Continue.' }]
+  return [...messages, { id: 'no-prefill-continuation', role: 'user', parts }]
+}
+
+/** Runs a call that ends when its client goes away. */
+function run(call: Omit<PromptStream, 'listener'>, listener: StreamListener, signal: AbortSignal): void {
+  const streams = application.get('AiStreamManager')
+  streams.streamPrompt({ ...call, listener })
+  signal.addEventListener('abort', () => streams.abort(call.streamId, CLIENT_GONE), { once: true })
+}
+
+// ---- in one piece -------------------------------------------------------------------------------------------
+
+async function answerWhole(
+  call: Omit<PromptStream, 'listener'>,
+  writer: AnswerWriter,
+  signal: AbortSignal,
+): Promise<Response> {
+  signal.throwIfAborted()
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
+  const listener: StreamListener = {
+    id: `gateway:${call.streamId}`,
+    onChunk: (chunk) => void writer.write(chunk),
+    onDone: () => resolve(),
+    onPaused: () => reject(streamInterruptedError()),
+    onError: ({ error }) => reject(error),
+    isAlive: () => true,
+  }
+  run(call, listener, signal)
+  await promise
+  return Response.json(writer.whole())
+}
+
+// ---- as a stream --------------------------------------------------------------------------------------------
+
+const SSE_HEADERS = { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-cache' }
+
+/** Pieces after which the answer is under way. What comes before them may still turn out a failure. */
+const isStartupCommitChunk = ({ type }: ChatChunk): boolean =>
+  /^(?:text|reasoning|tool-input|file)/.test(type)
+
+/**
+ * Holds everything back until the model has begun to answer: until then a failure is an ordinary HTTP error with its
+ * status, as clients know it from the services themselves.
+ */
+async function answerInPieces<Body>(
+  call: Omit<PromptStream, 'listener'>,
+  writer: AnswerWriter,
+  dialect: Dialect<Body>,
+  signal: AbortSignal,
+): Promise<Response> {
+  signal.throwIfAborted()
+  const body = new HeldStream()
+  const formatError = (error: unknown) => dialect.formatError(errorBody(error, dialect.errors))
+  const frames = new SseListener(body, {
+    id: `gateway:${call.streamId}`,
+    formatChunk: (chunk) => {
+      if (isStartupCommitChunk(chunk)) body.commit()
+      return writer.write(chunk)
+    },
+    formatDone: () => writer.finish(),
+    formatPaused: () => formatError(streamInterruptedError()),
+    formatError,
+  })
+  const listener: StreamListener = {
+    id: frames.id,
+    isAlive: frames.isAlive,
+    onChunk: (chunk) => frames.onChunk(chunk),
+    onDone: () => frames.onDone(),
+    onPaused(_result: ExecutionResult) {
+      if (body.isPending) return body.fail(streamInterruptedError())
+      logger.warn('Gateway stream paused before completion; emitting truncation error frame', {
+        streamId: call.streamId,
+      })
+      frames.onPaused()
+    },
+    onError(result: FailedResult) {
+      if (body.isPending) return body.fail(result.error)
+      logger.error('Gateway stream failed', serializeError(result.error))
+      frames.onError(result)
+    },
+  }
+  signal.addEventListener('abort', () => body.end(), { once: true })
+  run(call, listener, signal)
+  await body.started
+  return new Response(body.readable, { headers: SSE_HEADERS })
+}
+
+/** A body that shows nothing before it is committed. */
+class HeldStream {
+  readonly started: Promise<void>
+  readonly readable: ReadableStream<Uint8Array>
+  private readonly startup = Promise.withResolvers<void>()
+  private readonly encoder = new TextEncoder()
+  private controller!: ReadableStreamDefaultController<Uint8Array>
+  private held = ''
+  private state: 'pending' | 'open' | 'closed' = 'pending'
+
+  constructor() {
+    this.started = this.startup.promise
+    this.readable = new ReadableStream({
+      start: (controller) => void (this.controller = controller),
+      cancel: () => void (this.state = 'closed'),
+    })
+  }
+
+  get isPending(): boolean {
+    return this.state === 'pending'
+  }
+
+  isAlive = (): boolean => this.state !== 'closed'
+
+  write(frame: string): void {
+    if (this.isPending) this.held += frame
+    else if (this.isAlive()) this.controller.enqueue(this.encoder.encode(frame))
+  }
+
+  commit(): void {
+    if (!this.isPending) return
+    this.state = 'open'
+    if (this.held) this.write(this.held)
+    this.startup.resolve()
+  }
+
+  fail(error: unknown): void {
+    this.state = 'closed'
+    this.startup.reject(error)
+  }
+
+  end(): void {
+    if (!this.isAlive()) return
+    this.commit()
+    this.state = 'closed'
+    this.controller.close()
+  }
+}
