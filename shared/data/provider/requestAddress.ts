@@ -60,6 +60,13 @@ export function formatNewApiHost(baseUrl: string, endpointType?: EndpointType): 
   return formatApiHost(host, true, endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT ? 'v1beta' : 'v1')
 }
 
+/** People copy the address of their resource, or any of the longer ones that the portal shows. */
+export function formatAzureBaseURL(baseURL: string, isAnthropic: boolean): string {
+  const resource = baseURL.replace(/(?:\/openai|\/anthropic)?(?:\/v1)?\/*$/, '')
+  if (!resource) return ''
+  return isAnthropic ? `${resource}/anthropic/v1` : `${resource}/openai`
+}
+
 /** Of every endpoint that has an address. */
 export const buildEndpointBaseURLs = (
   provider: ProviderIdentity & Pick<Provider, 'endpointConfigs'>,

@@ -1,4 +1,5 @@
 import { ENDPOINT_TYPE } from '@shared/data/model'
+import { formatAzureBaseURL } from '@shared/data/provider'
 
 import { providerService } from '../../../data/provider/ProviderService'
 import { formatPrivateKey, normalizeVertexCredentials } from '../privateKeys'
@@ -94,10 +95,3 @@ export function buildAzureConfig(context: BuilderContext): BuiltConfig {
 }
 
 const isAzureHost = (baseURL: string) => /^https?:\/\/[^/]+\.azure\.com(?:[:/]|$)/i.test(baseURL)
-
-/** People copy the address of their resource, or any of the longer ones that the portal shows. */
-function formatAzureBaseURL(baseURL: string, isAnthropic: boolean): string {
-  const resource = baseURL.replace(/(?:\/openai|\/anthropic)?(?:\/v1)?\/*$/, '')
-  if (!resource) return ''
-  return isAnthropic ? `${resource}/anthropic/v1` : `${resource}/openai`
-}

@@ -56,8 +56,8 @@ it('follows the clouds', () => {
     ({ id: 'mine', presetProviderId, settings }) as Provider
   const azure = (apiVersion: string) =>
     previewOf(cloud('azure-openai', { apiVersion }), 'openai-chat-completions', 'https://h')
-  expect(azure('preview')).toBe('https://h/v1/responses?apiVersion=v1')
-  expect(azure('2024-10-21')).toBe('https://h/v1/chat/completions?apiVersion=v1')
+  expect(azure('preview')).toBe('https://h/openai/v1/responses?apiVersion=v1')
+  expect(azure('2024-10-21')).toBe('https://h/openai/v1/chat/completions?apiVersion=v1')
   expect(previewOf(cloud('gemini'), 'google-generate-content', 'https://h')).toBe('https://h/v1beta/models')
   const place = (location: string) => formatVertexApiHost({ apiHost: '', project: 'p', location })
   expect(place('global')).toBe('https://aiplatform.googleapis.com/v1/projects/p/locations/global')

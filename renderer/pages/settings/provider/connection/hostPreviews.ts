@@ -2,6 +2,7 @@ import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import {
   type AuthConfig,
   formatApiHost,
+  formatAzureBaseURL,
   isAzureOpenAIProvider,
   isVertexProvider,
   type Provider,
@@ -81,7 +82,9 @@ function preview(
     const { project = '', location = '' } = authConfig?.type === 'iam-gcp' ? authConfig : {}
     return `${formatVertexApiHost({ apiHost: host, project, location })}/publishers/google`
   }
-  const { baseURL, endpoint: typedPath } = resolveBaseURL(host, provider, endpoint)
+  const { baseURL, endpoint: typedPath } = isAzureOpenAIProvider(provider)
+    ? { baseURL: formatAzureBaseURL(host.trim(), false), endpoint: '' }
+    : resolveBaseURL(host, provider, endpoint)
   // A host that ends in "#" may name the path, too.
   return baseURL && baseURL + (typedPath ? `/${typedPath}` : getPath(provider, endpoint))
 }
