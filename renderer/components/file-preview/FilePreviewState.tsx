@@ -44,13 +44,7 @@ interface FilePreviewStateProps {
 export function FilePreviewState({ kind, filePath = '' }: FilePreviewStateProps) {
   const { t } = useTranslation()
   const { title, description } = FILE_PREVIEW_STATE_KEYS[kind]
-  const open = async () => {
-    try {
-      await safeOpen(createFilePathHandle(filePath))
-    } catch {
-      toast.error(t('file_preview.unsupported.open_error')) // The log has the reason.
-    }
-  }
+  const open = useOpenFile(filePath)
   return (
     <FilePreviewLayout.Frame>
       <FilePreviewLayout.Content>
@@ -61,10 +55,41 @@ export function FilePreviewState({ kind, filePath = '' }: FilePreviewStateProps)
           className="h-full"
           {...(kind === 'unsupported' && {
             actionLabel: t('file_preview.unsupported.action'),
-            onAction: () => void open(),
+            onAction: open,
           })}
         />
       </FilePreviewLayout.Content>
     </FilePreviewLayout.Frame>
   )
+}
+
+interface OpenElsewhereProps {
+  name: string
+  filePath: string
+  title: string
+}
+
+/** For a file that another program can show, but we can't. */
+export function OpenElsewhere({ name, filePath, title }: OpenElsewhereProps) {
+  const { t } = useTranslation()
+  return (
+    <div data-ui={name} role="alert" className="flex flex-1">
+      <EmptyState
+        icon={FileWarningIcon}
+        title={title}
+        description={t('file_preview.unsupported.description')}
+        actionLabel={t('file_preview.unsupported.action')}
+        onAction={useOpenFile(filePath)}
+      />
+    </div>
+  )
+}
+
+function useOpenFile(filePath: string): () => void {
+  const { t } = useTranslation()
+  return () => {
+    safeOpen(createFilePathHandle(filePath)).catch(() => {
+      toast.error(t('file_preview.unsupported.open_error')) // The log has the reason.
+    })
+  }
 }

@@ -71,6 +71,7 @@ export const filePreviewRegistry = createFilePreviewRegistry({
       load: () => import('./image/ImageFilePreview'),
     },
     { id: 'pdf', extensions: ['pdf'], load: () => import('./pdf/PdfFilePreview') },
+    { id: 'word', extensions: ['docx'], load: () => import('./office/WordFilePreview') },
   ],
 })
 

@@ -1,21 +1,20 @@
 import './pdf.css'
 
-import { createFilePathHandle } from '@shared/data/file'
-import { FileWarningIcon } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, EmptyState, toast } from '@renderer/components/kit'
-import { safeOpen } from '@renderer/services/safeOpen'
+import { cn } from '@renderer/components/kit'
 
 import { LoadError } from '../FilePreviewPluginRenderer'
+import { OpenElsewhere } from '../FilePreviewState'
 import { FilePreviewLayout, PreviewLoading } from '../layout'
 import { PagesToolbar } from '../PagesToolbar'
 import type { FilePreviewPluginProps } from '../plugins'
-import { type PdfPlace, type ShownPdf, showPdf } from './showPdf'
+import { type PdfFailure, type PdfPlace, type ShownPdf, showPdf } from './showPdf'
 
 export default function PdfFilePreview({ filePath, metadata }: FilePreviewPluginProps) {
-  const [failure, setFailure] = useState<'error' | 'too_large'>()
+  const { t } = useTranslation()
+  const [failure, setFailure] = useState<PdfFailure>()
   const [pageCount, setPageCount] = useState(0)
   const [currentPage, setCurrentPage] = useState(0)
   const [zoom, setZoom] = useState(1)
@@ -45,10 +44,14 @@ export default function PdfFilePreview({ filePath, metadata }: FilePreviewPlugin
   if (failure) {
     return (
       <FilePreviewLayout.Frame>
-        {failure === 'too_large' ? (
-          <PdfPreviewTooLarge filePath={filePath} />
-        ) : (
+        {failure === 'error' ? (
           <LoadError name="ui.pdf-preview-error.alert" />
+        ) : (
+          <OpenElsewhere
+            name="ui.pdf-preview-too-large.alert"
+            filePath={filePath}
+            title={t(failure === 'locked' ? 'file_preview.locked.title' : 'file_preview.pdf.too_large.title')}
+          />
         )}
       </FilePreviewLayout.Frame>
     )
@@ -78,27 +81,5 @@ export default function PdfFilePreview({ filePath, metadata }: FilePreviewPlugin
         {pageCount === 0 && <PreviewLoading name="ui.pdf-preview-loading.status" />}
       </div>
     </FilePreviewLayout.Frame>
-  )
-}
-
-export function PdfPreviewTooLarge({ filePath }: { filePath: string }) {
-  const { t } = useTranslation()
-  const open = async () => {
-    try {
-      await safeOpen(createFilePathHandle(filePath))
-    } catch {
-      toast.error(t('file_preview.pdf.too_large.open_error')) // The log has the reason.
-    }
-  }
-  return (
-    <div data-ui="ui.pdf-preview-too-large.alert" role="alert" className="flex flex-1">
-      <EmptyState
-        icon={FileWarningIcon}
-        title={t('file_preview.pdf.too_large.title')}
-        description={t('file_preview.pdf.too_large.description')}
-        actionLabel={t('file_preview.pdf.too_large.action')}
-        onAction={() => void open()}
-      />
-    </div>
   )
 }

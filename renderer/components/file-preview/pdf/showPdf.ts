@@ -2,7 +2,7 @@ import { BundledDataFactory } from './library'
 
 import { createFilePathHandle } from '@shared/data/file'
 import { toError } from '@shared/utils/errorMessage'
-import { getDocument, type PDFDocumentLoadingTask } from 'pdfjs-dist'
+import { getDocument, PasswordException, type PDFDocumentLoadingTask } from 'pdfjs-dist'
 import { EventBus, LinkTarget, PDFLinkService, PDFViewer } from 'pdfjs-dist/web/pdf_viewer.mjs'
 
 import { loggerService } from '@renderer/services/LoggerService'
@@ -26,13 +26,15 @@ export interface PdfPlace {
   scale: string
 }
 
+export type PdfFailure = 'error' | 'too_large' | 'locked'
+
 export interface PdfEvents {
   onPages: (count: number) => void
   onPage: (page: number) => void
   onZoom: (scale: number) => void
   onPlace: (place: PdfPlace) => void
   /** The document can't be shown, or no longer. */
-  onFailure: (reason: 'error' | 'too_large') => void
+  onFailure: (reason: PdfFailure) => void
 }
 
 export interface ShownPdf {
@@ -96,7 +98,7 @@ export function showPdf(
       events.onFailure('too_large')
     } else {
       logger.error(`Failed to load PDF preview: ${filePath}`, toError(error))
-      events.onFailure('error')
+      events.onFailure(error instanceof PasswordException ? 'locked' : 'error')
     }
   }
 
