@@ -69,11 +69,11 @@ export async function openFile(page: Page, options?: FileDialogOptions) {
 export async function saveFile(
   page: Page,
   fileName: string,
-  text: string,
+  content: string | Uint8Array,
   options?: FileDialogOptions,
 ): Promise<string | undefined> {
   try {
-    return await save(page, { title: t('dialog.save_file'), defaultPath: fileName, ...options }, text)
+    return await save(page, { title: t('dialog.save_file'), defaultPath: fileName, ...options }, content)
   } catch (error) {
     logger.error('[IPC - Error] An error occurred saving the file:', error as Error)
     throw new Error(`An error occurred saving the file: ${(error as Error).message}`, { cause: error })

@@ -71,7 +71,11 @@ export interface FileBridge {
   ): Promise<{ fileName: string; filePath: string; size: number; content?: Uint8Array } | undefined>
   selectFolder(options?: FileDialogOptions): Promise<string | undefined>
   /** The chosen path; nothing when the user chose none. */
-  save(fileName: string, text: string, options?: FileDialogOptions): Promise<string | undefined>
+  save(
+    fileName: string,
+    content: string | Uint8Array,
+    options?: FileDialogOptions,
+  ): Promise<string | undefined>
   saveImage(name: string, dataUrl: string): Promise<boolean>
   write(path: string, content: string | Uint8Array): Promise<void>
   /** The text of a document or text file. */

@@ -44,6 +44,7 @@ export function ImagePreviewLayout({
       className={cn('image-preview-layout group relative flex flex-col', className)}
       aria-busy={loading}
       data-toolbar={(enableToolbar && !error) || undefined}
+      data-failed={Boolean(error) || undefined}
     >
       {loading && (
         <div className="pointer-events-none absolute inset-0 z-1 flex min-h-8 items-center justify-center">

@@ -1,3 +1,4 @@
+import { toLoadableAddress } from '@renderer/services/fileAddress'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('download')
@@ -19,31 +20,19 @@ export const getExtensionFromMimeType = (type?: string | null): string =>
 /** Addresses that hold what they name, or lie on this computer. */
 const AT_HAND = /^(?:file:\/\/|blob:|data:image\/(?:png|jpeg|svg\+xml))/
 
-/** Saves what an address points to among the user's downloads. */
-export async function download(url: string, fileName?: string): Promise<void> {
-  if (AT_HAND.test(url)) {
-    save(url, fileName || nameOf(url))
-    return
-  }
+/** Saves what an address points to, where the user wants it. Answers whether it was saved. */
+export async function download(url: string, fileName?: string): Promise<boolean> {
   try {
-    const response = await fetch(url)
+    const isAtHand = AT_HAND.test(url)
+    const response = await fetch(toLoadableAddress(url))
     if (!response.ok) throw new Error(`${response.status} ${response.statusText}`.trim())
-    const name = fileName || `${Date.now()}_${nameOfAnswer(url, response)}`
-    const content = URL.createObjectURL(await response.blob())
-    save(content, name)
-    setTimeout(() => URL.revokeObjectURL(content))
+    const name = fileName || (isAtHand ? nameOf(url) : `${Date.now()}_${nameOfAnswer(url, response)}`)
+    const content = new Uint8Array(await response.arrayBuffer())
+    return (await window.api.file.save(name, content)) !== undefined
   } catch (error) {
     logger.error('Download failed:', error as Error)
     throw error
   }
-}
-
-function save(url: string, name: string): void {
-  const link = document.createElement('a')
-  Object.assign(link, { href: url, download: name })
-  document.body.append(link)
-  link.click()
-  link.remove()
 }
 
 function nameOf(url: string): string {

@@ -4,7 +4,17 @@ import { cn } from '@renderer/components/kit'
 
 /** For drawings in black on nothing. */
 export function WhiteHost({ className, ...rest }: ComponentProps<'div'>) {
-  return <div className={cn('min-h-8 cursor-grab group-data-toolbar:min-h-26', className)} {...rest} />
+  return (
+    <div
+      className={cn(
+        'min-h-8 cursor-grab group-data-toolbar:min-h-26',
+        // It keeps its width, by which the next picture is drawn.
+        'group-data-failed:invisible group-data-failed:absolute group-data-failed:w-full',
+        className,
+      )}
+      {...rest}
+    />
+  )
 }
 
 /** For drawings that suit the theme, or have a ground of their own. */

@@ -2,6 +2,8 @@ import { clamp } from '@shared/utils/clamp'
 import { type RefObject, useEffect, useMemo } from 'react'
 
 import { copyImage, ImagePreviewService } from '@renderer/components/image-preview'
+import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
 import { svgToPngBlob, svgToSvgBlob, toStandaloneSvg } from '@renderer/services/images'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -72,12 +74,14 @@ export function useImageTools(
       places.set(picture, place)
       picture.style.transform = `translate(${place.x}px, ${place.y}px) scale(${place.scale})`
     }
-    const logged = async <Result>(what: string, act: () => Promise<Result>) => {
+    /** Whoever asked for it hears of a failure here. */
+    const telling = async <Result>(what: string, text: string, act: () => Promise<Result>) => {
       try {
         return await act()
       } catch (error) {
         logger.error(`Failed to ${what}`, error as Error)
-        throw error
+        toast.error(i18n.t(text))
+        return undefined
       }
     }
     const tools: ImageTools = {
@@ -89,12 +93,12 @@ export function useImageTools(
         const place = placeOf()
         move({ ...place, scale: absolute ? delta : place.scale + delta })
       },
-      copy: () =>
-        logged('copy', async () =>
+      copy: async () =>
+        (await telling('copy', 'message.copy.failed', async () =>
           copyImage(await svgToPngBlob(toStandaloneSvg(need(), backgroundOf(need())))),
-        ),
+        )) ?? false,
       download: (format) =>
-        logged('save', async () => {
+        telling('save', 'message.download.failed', async () => {
           const picture = need()
           const blob =
             format === 'svg'
@@ -104,11 +108,11 @@ export function useImageTools(
           try {
             await download(url, `${prefix}_${Date.now()}.${format}`)
           } finally {
-            setTimeout(() => URL.revokeObjectURL(url), 60_000)
+            URL.revokeObjectURL(url)
           }
         }),
       dialog: () =>
-        logged('show', async () => {
+        telling('show', 'files.preview.error', async () => {
           const picture = need()
           await ImagePreviewService.show(toStandaloneSvg(picture, backgroundOf(picture)), { format: 'svg' })
         }),

@@ -10,7 +10,7 @@ import {
 import { useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, NormalTooltip } from '@renderer/components/kit'
+import { Button, CopyButton, NormalTooltip } from '@renderer/components/kit'
 import { useMessageRenderConfig } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
 
@@ -90,6 +90,15 @@ function HtmlArtifactViewContent({
       <figcaption className="code-bar">
         <FileCodeIcon size={14} aria-hidden className="shrink-0" />
         <span className="flex-1 truncate font-sans">{title}</span>
+        {showsCode && (
+          <CopyButton
+            textToCopy={html}
+            tooltip={t('code_block.copy.source')}
+            successFeedback="icon"
+            size={16}
+            className="size-7"
+          />
+        )}
         {actions.map(([label, Icon, act]) => (
           <NormalTooltip key={label} content={label}>
             <Button variant="ghost" size="icon-sm" aria-label={label} onClick={act}>

@@ -50,7 +50,7 @@ export function Link({ node, href = '', children, title, className, ...rest }: E
   return (
     <Hyperlink href={getWebHostname(href) && href}>
       <a {...link} title={title ? `${address}\n${title}` : address}>
-        {hostname && <FallbackFavicon hostname={hostname} className="me-1 align-[-0.15em] text-[0.65em]" />}
+        {hostname && <FallbackFavicon hostname={hostname} className="-mt-0.5 me-1 align-middle" />}
         {children}
       </a>
     </Hyperlink>
