@@ -10,7 +10,9 @@ import { diagramHandlers, getPlantUMLImageUrl } from './plantUml'
 async function serve(answer: http.RequestListener): Promise<number> {
   const server = http.createServer(answer)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close().closeAllConnections())
+  onTestFinished(() => {
+    server.close().closeAllConnections()
+  })
   return (server.address() as AddressInfo).port
 }
 
