@@ -45,6 +45,13 @@ it('pins and unpins one after the other, and says when it did neither', async ()
   await vi.waitFor(() => expect(result.current.pinnedIds).toEqual(['b']))
 })
 
+it('sets pins one after the other that come faster than they are stored', async () => {
+  const { result } = await showPins()
+  const all = ['b', 'c', 'd'].map((id) => result.current.togglePinSoon(id))
+  expect(await Promise.all(all)).toEqual([true, true, true])
+  expect(stored.map(({ entityId }) => entityId).toSorted()).toEqual(['a', 'b', 'c', 'd', 'm'])
+})
+
 it('goes on after a failure', async () => {
   const { result, isSettled } = await showPins()
   mainProcess.serve('DELETE', '/pins/pin-a', () => Promise.reject(new Error('locked')))
