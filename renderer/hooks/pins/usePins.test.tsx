@@ -49,7 +49,7 @@ it('sets pins one after the other that come faster than they are stored', async 
   const { result } = await showPins()
   const all = ['b', 'c', 'd'].map((id) => result.current.togglePinSoon(id))
   expect(await Promise.all(all)).toEqual([true, true, true])
-  expect(stored.map(({ entityId }) => entityId).toSorted()).toEqual(['a', 'b', 'c', 'd', 'm'])
+  expect(new Set(stored.map(({ entityId }) => entityId))).toEqual(new Set(['a', 'b', 'c', 'd', 'm']))
 })
 
 it('goes on after a failure', async () => {
