@@ -1,5 +1,5 @@
 import type { Topic } from '@shared/data/topic'
-import { PencilIcon, PinIcon, PinOffIcon, Trash2Icon } from 'lucide-react'
+import { FileDownIcon, PencilIcon, PinIcon, PinOffIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, DotsLoader, OpenInNewWindowIcon } from '@renderer/components/kit'
@@ -15,6 +15,7 @@ import {
   useResourceListActions,
   useResourceListRowState,
 } from '@renderer/components/resource-list'
+import { exportTopicAsMarkdown } from '@renderer/conversation/export'
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
 import { useCache } from '@renderer/hooks/useCache'
 
@@ -54,6 +55,15 @@ export function TopicRow({ topic, actions }: { topic: Topic; actions: TopicRowAc
         icon: <OpenInNewWindowIcon aria-hidden />,
       }),
       createAction({
+        id: 'export',
+        label: t('chat.topics.export.title'),
+        icon: <FileDownIcon aria-hidden />,
+        children: [
+          createAction({ id: 'exportMarkdown', label: t('chat.topics.export.md.label') }),
+          createAction({ id: 'exportWithReasoning', label: t('chat.topics.export.md.reason') }),
+        ],
+      }),
+      createAction({
         id: 'remove',
         label: t('common.delete'),
         icon: <Trash2Icon aria-hidden />,
@@ -64,6 +74,8 @@ export function TopicRow({ topic, actions }: { topic: Topic; actions: TopicRowAc
   }
   const run = ({ id }: ResolvedAction) => {
     if (id === 'rename') startRename(topic.id)
+    else if (id.startsWith('export'))
+      void exportTopicAsMarkdown({ id: topic.id, name }, id === 'exportWithReasoning')
     else actions[id as 'togglePin' | 'openInNewWindow' | 'remove'](topic)
   }
 

@@ -6,6 +6,7 @@ import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useChatMarkdownRender } from '../markdown/context'
+import { canRun, CodeRun } from './CodeRun'
 import { useCodeStyle } from './CodeStyleProvider'
 import { CodeViewer } from './CodeViewer'
 import { getSpecialKind, SpecialView } from './specialViews'
@@ -43,6 +44,9 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
   const ownMode = specialKind && !isStreaming ? 'special' : 'source'
   const viewMode = chosenMode === 'special' ? ownMode : (chosenMode ?? ownMode)
 
+  /** The code as it was when it was last run, and how often it has been. */
+  const [started, setStarted] = useState<{ code: string; run: number }>()
+
   const preview = useRef<PreviewHandle>(null)
   const source = useRef<SourceViewHandle>(null)
   const save = (newContent: string) => {
@@ -73,6 +77,11 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
             onFold={height > FOLDED_HEIGHT ? setIsFolded : undefined}
             preview={preview}
             source={source}
+            onRun={
+              canRun(language) && !isStreaming
+                ? () => setStarted((before) => ({ code, run: (before?.run ?? 0) + 1 }))
+                : undefined
+            }
           />
         )}
       </figcaption>
@@ -103,6 +112,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
           />
         )}
       </Views>
+      {started && <CodeRun {...started} />}
     </figure>
   )
 }

@@ -12,6 +12,7 @@ import {
   useCopyTool,
   useDownloadTool,
   useExpandTool,
+  useRunTool,
   useSaveTool,
   useSplitViewTool,
   useViewSourceTool,
@@ -36,6 +37,8 @@ interface CodeToolsProps {
   onFold?: (isFolded: boolean) => void
   preview: RefObject<PreviewHandle | null>
   source: RefObject<SourceViewHandle | null>
+  /** Absent for code that can't be run here. */
+  onRun?: () => void
 }
 
 /** The tools of a code block, as its state asks for them. */
@@ -53,6 +56,7 @@ export function CodeTools({
   onFold,
   preview,
   source,
+  onRun,
 }: CodeToolsProps) {
   const { t } = useTranslation()
   const [tools, setTools] = useState<CodeTool[]>([])
@@ -92,6 +96,7 @@ export function CodeTools({
     viewMode,
     onToggleSplitView: () => onViewModeChange(viewMode === 'split' ? 'special' : 'split'),
   })
+  useRunTool({ setTools, enabled: onRun !== undefined, isRunning: false, onRun: () => onRun?.() })
   useExpandTool({
     setTools,
     enabled: viewMode === 'source',

@@ -1,4 +1,4 @@
-import '@renderer/services/testing'
+import { mainProcess } from '@renderer/services/testing'
 
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -50,7 +50,20 @@ it('offers what suits the code, and hides the rarer tools until they are asked f
   expect(document.querySelector('.special-preview')).toBeNull()
 
   await screen.rerender(view('```js\n1\n```'))
-  await vi.waitFor(() => expect(buttons()).toEqual(['Wrap lines', 'Copy code', 'Download code']))
+  await vi.waitFor(() => expect(buttons()).toEqual(['More', 'Copy code', 'Download code']))
+})
+
+it('runs JavaScript apart from everything, when it is asked to', async () => {
+  const added = vi.fn(() => 'data:text/html,')
+  mainProcess.answer('guest.add', added)
+  await renderUi(view('```js\nconsole.log("</script>")\n```'))
+  await press('More')
+  expect(added).not.toHaveBeenCalled()
+  await press('Run')
+  await vi.waitFor(() => expect(added).toHaveBeenCalledOnce())
+  const [[{ html, hasNetwork }]] = added.mock.calls as unknown as [[{ html: string; hasNetwork?: boolean }]]
+  expect(hasNetwork).toBeFalsy()
+  expect(html.endsWith('console.log("<\\/script>")\n</script>')).toBe(true)
 })
 
 it('writes changed code back into the message', async () => {
