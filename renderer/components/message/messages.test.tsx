@@ -133,6 +133,22 @@ describe('shows every kind of part', () => {
       { parts: [call('input-available')], config: { thoughtAutoCollapse: false } },
       '1 tool call atlas : look_up capital of France Canceled',
     ],
+    [
+      'the files that an agent has made, each once, at the end',
+      {
+        parts: [
+          { path: '/a/plan.pdf', description: 'Draft' },
+          { path: ' /a/plan.pdf ', description: 'Final' },
+        ]
+          .map((file): object => ({
+            ...call('output-available'),
+            toolName: 'report_artifacts',
+            input: { artifacts: [file] },
+          }))
+          .concat(text('Here it is')),
+      },
+      'Here it is plan.pdf Final',
+    ],
     ['nothing of a subagent', { parts: [text('Mine'), text('Theirs', { parentToolUseId: 'c1' })] }, 'Mine'],
     [
       'nothing of what is no news for people',

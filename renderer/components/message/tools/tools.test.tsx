@@ -105,3 +105,35 @@ it('opens a file from the line of its call, and the call beside it', async () =>
   await page.getByText('2 lines, 20 B').click({ force: true })
   await expect.element(opener).toHaveAttribute('aria-expanded', 'true')
 })
+
+it('shows what there is of a command while it is being written', async () => {
+  const part = {
+    ...toTestPart(TEST_CALLS[0]!, 'input-available'),
+    state: 'input-streaming',
+    input: '{"command":"ls -l',
+  }
+  await renderUi(call(part as MessagePart))
+  expect(shown()).toBe('Viewing ls -l Streaming')
+})
+
+it('shows the code that connects an agent large, below its call', async () => {
+  const data = 'R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+  const given = {
+    name: 'mcp__zentri-tools__config',
+    input: { action: 'reconnect_channel' },
+    output: {
+      content: [
+        { type: 'text', text: 'Scan it' },
+        { type: 'image', data, mimeType: 'image/gif' },
+      ],
+    },
+    line: '',
+  }
+  await renderUi(call(toTestPart(given, 'output-available')))
+  expect(main().querySelector('[data-ui="chat.image-block"] img')!.getAttribute('src')).toBe(
+    `data:image/gif;base64,${data}`,
+  )
+  main().querySelector<HTMLElement>('button[aria-expanded=false]')!.click()
+  await expect.element(page.getByText('Scan it')).toBeVisible()
+  expect(main().querySelectorAll('img')).toHaveLength(1)
+})
