@@ -1,7 +1,6 @@
 import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { isSafeExternalUrl } from '@shared/utils/externalUrl'
 import type { Element } from 'hast'
-import type { MouseEvent } from 'react'
 
 import { Button, cn, mergeUiProps } from '@renderer/components/kit'
 import { FallbackFavicon, getWebHostname, hasSameUrl, Hyperlink } from '@renderer/components/links'
@@ -31,13 +30,13 @@ export function Link({ node, href = '', children, title, className, ...rest }: E
   const citation = sup && registry?.get(citationNumber(sup))
   // First, and as the browser reads it: a long title could push it out of sight, and letters can look like others.
   const address = URL.parse(href)?.href
+  // Its clicks have to reach the window, which opens links outside whatever keys are held.
   const link = {
     ...props,
     className: cn('text-link', !className && !sup && 'hover:underline', className),
     href,
     target: '_blank',
     rel: 'noreferrer',
-    onClick: (event: MouseEvent) => event.stopPropagation(),
   }
   if (citation && hasSameUrl(citation.url, href)) {
     return (
