@@ -1,14 +1,17 @@
+import { ThemeMode } from '@shared/data/preference'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { GuestFrame } from '@renderer/components/guest-frame'
+import { useTheme } from '@renderer/hooks/useTheme'
 
 /** What the page of a run is: it writes down whatever the code says, and how it fails. */
-const PAGE = `<!doctype html>
-<meta name="color-scheme" content="light dark">
+const makePage = (scheme: 'light' | 'dark') => `<!doctype html>
+<meta name="color-scheme" content="${scheme}">
 <style>
-  body { margin: 0; padding: 12px 16px; font: 13px/1.6 ui-monospace, monospace; white-space: pre-wrap; overflow-wrap: anywhere }
-  .error { color: #d33 }
+  body { margin: 0; padding: 12px 16px; font: 13px/1.6 ui-monospace, monospace }
+  div { white-space: pre-wrap; overflow-wrap: anywhere }
+  .error { color: light-dark(#c22, #f77) }
 </style>
 <body></body>
 <script>
@@ -38,11 +41,12 @@ const MOST_HEIGHT = 320
 export function CodeRun({ code, run }: { code: string; run: number }) {
   const { t } = useTranslation()
   const [height, setHeight] = useState(48)
+  const scheme = useTheme().theme === ThemeMode.dark ? 'dark' : 'light'
   return (
     <div data-ui="chat.code-run" className="border-t" style={{ height: Math.min(height, MOST_HEIGHT) }}>
       <GuestFrame
         title={t('code_block.run_output')}
-        html={`${PAGE}<!-- ${run} -->${toScript(code)}`}
+        html={`${makePage(scheme)}<!-- ${run} -->${toScript(code)}`}
         onHeight={setHeight}
       />
     </div>
