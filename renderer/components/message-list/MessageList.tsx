@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { Button, Scrollbar } from '@renderer/components/kit'
+import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { useLatest } from '@renderer/hooks/useLatest'
 
@@ -17,6 +18,7 @@ import { MessageAnchorLine } from './navigation/MessageAnchorLine'
 import { MessageNavigation } from './navigation/MessageNavigation'
 import { findReadingPlace, keepReadingPlace } from './scroll/readingPlaces'
 import { useListViewport } from './scroll/useListViewport'
+import { textOf } from './textOf'
 import { MessageListSearch } from './search/MessageListSearch'
 import { MultiSelectBar } from './selection/MultiSelectBar'
 
@@ -54,7 +56,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
   )
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
-  const { viewport, segments, isAway } = useListViewport({
+  const { viewport, segments, isAway, areWhole } = useListViewport({
     scroller,
     content,
     keys,
@@ -63,6 +65,11 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     keepPlace: (place) => keepReadingPlace(conversationId, place),
     onMove() {
       if (hasOlder && scroller.current!.scrollTop < READ_AHEAD) void loadOlder?.()
+    },
+    readText(from, to) {
+      const { partsByMessageId } = readState()
+      const messages = groups.slice(from, to + 1).flatMap(([, items]) => items)
+      return messages.map(({ id }) => textOf(partsByMessageId[id] ?? [])).join('\n\n')
     },
   })
   const latestGroups = useLatest(groups)
@@ -109,18 +116,24 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
           scrollByWheel={viewport.scrollByWheel}
         >
           <div ref={content} role="log" aria-label={t('chat.messages')} className="pt-6 pb-4">
-            {segments.map((segment) =>
-              'space' in segment ? (
-                <div key={segment.key} style={{ height: segment.space }} className="[overflow-anchor:none]" />
-              ) : (
-                <MessageGroupLayer
-                  key={segment.key}
-                  group={groups[segment.index]!}
-                  layout={layouts[segment.key]}
-                  onLayoutChange={changeLayout}
-                />
-              ),
-            )}
+            <DrawsWholeContext value={areWhole}>
+              {segments.map((segment) =>
+                'space' in segment ? (
+                  <div
+                    key={segment.key}
+                    style={{ height: segment.space }}
+                    className="[overflow-anchor:none]"
+                  />
+                ) : (
+                  <MessageGroupLayer
+                    key={segment.key}
+                    group={groups[segment.index]!}
+                    layout={layouts[segment.key]}
+                    onLayoutChange={changeLayout}
+                  />
+                ),
+              )}
+            </DrawsWholeContext>
           </div>
         </ScrollOwnershipProvider>
       </Scrollbar>

@@ -1,6 +1,7 @@
 export * from './context'
 export * from './defaults'
 export * from './groups'
+export { MessageContentProvider } from './MessageContentProvider'
 export type * from './types'
 export * from './uiState'
 export { useMessageListCapabilities } from './capabilities/useMessageListCapabilities'

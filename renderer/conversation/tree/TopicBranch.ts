@@ -98,6 +98,8 @@ export class TopicBranch {
     return holds(this.view.items)
   }
 
+  loadAll = (): Promise<boolean> => this.loadUntil('')
+
   noteChange(effects: readonly DataChangeEffect[]): void {
     const own = effects.filter(({ params }) => !params || params['topicId'] === this.topicId)
     if (own.length === 0) return

@@ -15,6 +15,7 @@ import {
   useResourceListActions,
   useResourceListRowState,
 } from '@renderer/components/resource-list'
+import { captureTopic } from '@renderer/conversation/capture/captureTopic'
 import { exportTopicAsMarkdown } from '@renderer/conversation/export'
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
 import { useCache } from '@renderer/hooks/useCache'
@@ -61,6 +62,8 @@ export function TopicRow({ topic, actions }: { topic: Topic; actions: TopicRowAc
         children: [
           createAction({ id: 'exportMarkdown', label: t('chat.topics.export.md.label') }),
           createAction({ id: 'exportWithReasoning', label: t('chat.topics.export.md.reason') }),
+          createAction({ id: 'image.export', label: t('chat.topics.export.image') }),
+          createAction({ id: 'image.copy', label: t('chat.topics.copy.image') }),
         ],
       }),
       createAction({
@@ -74,6 +77,8 @@ export function TopicRow({ topic, actions }: { topic: Topic; actions: TopicRowAc
   }
   const run = ({ id }: ResolvedAction) => {
     if (id === 'rename') startRename(topic.id)
+    else if (id === 'image.export') void captureTopic(topic, 'export')
+    else if (id === 'image.copy') void captureTopic(topic, 'copy')
     else if (id.startsWith('export'))
       void exportTopicAsMarkdown({ id: topic.id, name }, id === 'exportWithReasoning')
     else actions[id as 'togglePin' | 'openInNewWindow' | 'remove'](topic)

@@ -31,7 +31,8 @@ export async function captureScrollable(
       backgroundColor: style.getPropertyValue('--background'),
       cacheBust: true,
       imagePlaceholder: TRANSPARENT_IMAGE_PLACEHOLDER,
-      pixelRatio: devicePixelRatio,
+      // A sharp screen has more than one pixel for each of ours.
+      pixelRatio: Math.min(devicePixelRatio, MAX_SIDE / Math.max(width, height)),
       skipAutoScale: true,
       width,
       height,

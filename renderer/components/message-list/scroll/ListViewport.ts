@@ -36,6 +36,8 @@ interface ListViewportOptions {
   onAway: (isAway: boolean) => void
   /** After each scroll, and when rows have come. */
   onMove: () => void
+  /** What rows say, for copying so many that they can't all be drawn. */
+  readText: (from: number, to: number) => string
 }
 
 /**
@@ -92,7 +94,7 @@ export class ListViewport {
     for (const end of ['pointerup', 'pointercancel', 'dragend'] as const)
       window.addEventListener(end, this.onRelease, options)
     scroller.addEventListener('keydown', this.onKeyDown, options)
-    scroller.addEventListener('copy', this.onCopy, options)
+    scroller.addEventListener('copy', this.onCopy, { signal: listening.signal })
     return () => {
       listening.abort()
       observer.disconnect()
@@ -278,12 +280,16 @@ export class ListViewport {
   }
 
   /** The browser copies what is in the page. */
-  private onCopy = (): void => {
+  private onCopy = (event: ClipboardEvent): void => {
     const selected = this.findSelectedRows()
     if (!selected) return
     const [from, to] = selected
-    if (to - from > MOST_COPIED_ROWS) return
-    this.drawNow(from, to)
+    if (to - from > MOST_COPIED_ROWS) {
+      event.clipboardData?.setData('text/plain', this.options.readText(from, to))
+      event.preventDefault()
+      return
+    }
+    this.drawNow(from, to, true)
     this.redrawFrame = requestAnimationFrame(() => flushSync(() => this.redraw(true)))
   }
 
@@ -321,7 +327,7 @@ export class ListViewport {
     if (below <= KEPT_BEYOND) to = Math.max(to, drawn[last]!.index)
     if (from === drawn[first]!.index && to === drawn[last]!.index && !isForced) return
     this.measure()
-    this.drawRange(from, to, isUrgent)
+    this.drawRange(from, to, { isUrgent })
   }
 
   private drawAround(index: number): void {
@@ -331,19 +337,19 @@ export class ListViewport {
   }
 
   /** Whatever the view shows. */
-  private drawNow(from: number, to: number): void {
+  private drawNow(from: number, to: number, areWhole = false): void {
     this.measure()
     this.isDrawingElsewhere = true
-    flushSync(() => this.drawRange(from, to))
+    flushSync(() => this.drawRange(from, to, { areWhole }))
     this.isDrawingElsewhere = false
   }
 
-  private drawRange(from: number, to: number, isUrgent = true): void {
+  private drawRange(from: number, to: number, { isUrgent = true, areWhole = false } = {}): void {
     const { keys } = this.rows
     this.isWaiting = !isUrgent
     const near = keys.slice(from, to + 1)
     const isOpenEnded = to === keys.length - 1
-    this.options.draw({ near, isOpenEnded, kept: this.findKeptKeys() }, isUrgent)
+    this.options.draw({ near, isOpenEnded, kept: this.findKeptKeys(), areWhole }, isUrgent)
   }
 
   private measure(): void {

@@ -8,6 +8,8 @@ export interface DrawnRows {
   isOpenEnded: boolean
   /** Single rows further away that must not go, such as the one with the focus. */
   kept: readonly string[]
+  /** Long texts in them are there to their last line, too. */
+  areWhole?: boolean
 }
 
 /** Rows of any height; those that were never drawn have a guessed one. */

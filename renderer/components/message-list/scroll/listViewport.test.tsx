@@ -34,6 +34,7 @@ function List({ first = 0, count, id = 'list', children }: ListProps) {
     findPlace: () => places.get(id),
     keepPlace: (place) => void places.set(id, place),
     onMove: () => {},
+    readText: (from, to) => keys.slice(from, to + 1).join(),
   })
   useLayoutEffect(() => void (viewport = list.viewport))
   return (

@@ -18,6 +18,7 @@ interface ListViewportInput {
   keepPlace: (place: ReadingPlace | undefined) => void
   /** After each scroll, and when rows have come. */
   onMove: (viewport: ListViewport) => void
+  readText: (from: number, to: number) => string
 }
 
 const ROWS_AROUND_PLACE = 6
@@ -27,6 +28,7 @@ export function useListViewport(input: ListViewportInput): {
   viewport: ListViewport
   segments: readonly Segment[]
   isAway: boolean
+  areWhole: boolean
 } {
   const { scroller, content, keys, guessHeight } = input
   const latest = useLatest(input)
@@ -37,6 +39,7 @@ export function useListViewport(input: ListViewportInput): {
       draw: (rows, isUrgent) => (isUrgent ? setDrawn(rows) : startTransition(() => setDrawn(rows))),
       onAway: setIsAway,
       onMove: () => latest.current.onMove(created),
+      readText: (from, to) => latest.current.readText(from, to),
     })
     return created
   })
@@ -58,7 +61,7 @@ export function useListViewport(input: ListViewportInput): {
       detach()
     }
   }, [viewport, scroller, content, latest])
-  return { viewport, segments, isAway }
+  return { viewport, segments, isAway, areWhole: drawn.areWhole === true }
 }
 
 function drawFirst(keys: readonly string[], place: ReadingPlace | undefined): DrawnRows {

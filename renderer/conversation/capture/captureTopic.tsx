@@ -1,0 +1,128 @@
+import type { Topic } from '@shared/data/topic'
+import { toError } from '@shared/utils/errorMessage'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+
+import { createPopup, type PopupComponentProps, toast } from '@renderer/components/kit'
+import {
+  groupMessageListItems,
+  MessageContentProvider,
+  type MessageListItem,
+  type PartsByMessageId,
+} from '@renderer/components/message-list'
+import { MessageGroupLayer } from '@renderer/components/message-list/group/MessageGroupLayer'
+import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
+import { mapApiTopicToRendererTopic } from '@renderer/hooks/topics'
+import i18n from '@renderer/i18n'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { captureScrollable } from '@renderer/services/images'
+import { toMessageListItem } from '@renderer/services/messages/messageListItem'
+
+import {
+  isRenderableConversationMessage,
+  projectBranchMessagesToUI,
+  uiMessagesToPartsMap,
+} from '../tree/messageTree'
+import { TopicBranch } from '../tree/TopicBranch'
+import { untilDrawn } from './untilDrawn'
+
+/** Copies a whole conversation as a picture, or saves it. The user is told how it goes. */
+export async function captureTopic(topic: Topic, action: 'copy' | 'export'): Promise<void> {
+  const notice = toast.loading({
+    title: i18n.t('chat.topics.export.capturing'),
+    promise: new Promise(() => {}),
+  })
+  try {
+    const canvas = await takePicture(topic).finally(() => toast.closeToast(notice))
+    if (action === 'copy') {
+      const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': blob! })])
+      toast.success(i18n.t('message.copy.success'))
+    } else if (
+      await window.api.file.saveImage(
+        topic.name || i18n.t('chat.conversation.new'),
+        canvas.toDataURL('image/png'),
+      )
+    ) {
+      toast.success(i18n.t('chat.topics.export.image_saved'))
+    }
+  } catch (error) {
+    toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
+  }
+}
+
+async function takePicture(stored: Topic): Promise<HTMLCanvasElement> {
+  const topic = mapApiTopicToRendererTopic(stored)
+  const branch = new TopicBranch(topic.id)
+  await branch.refresh()
+  if (branch.view.error) throw branch.view.error
+  await branch.loadAll()
+  const messages = projectBranchMessagesToUI(branch.view.items).filter(isRenderableConversationMessage)
+  const place = { topicId: topic.id, assistantId: topic.assistantId ?? '' }
+  const result = await HiddenConversation.show({
+    messages: messages.map((message) => toMessageListItem(message, place)),
+    parts: uiMessagesToPartsMap(messages),
+  })
+  if (result instanceof HTMLCanvasElement) return result
+  throw result ?? new Error(i18n.t('message.error.unknown'))
+}
+
+/** No browser draws a higher picture. */
+const MAX_HEIGHT = 32_767
+/** So many at once, so that the window goes on meanwhile. */
+const SLICE = 8
+
+interface ConversationPictureProps extends PopupComponentProps<HTMLCanvasElement | Error> {
+  messages: readonly MessageListItem[]
+  parts: PartsByMessageId
+}
+
+/** All messages as the list shows them, beside the window, until their picture is taken. */
+function ConversationPicture({ messages, parts, open, resolve }: ConversationPictureProps) {
+  const host = useRef<HTMLDivElement>(null)
+  const [groups] = useState(() => [...groupMessageListItems(messages)])
+  const [count, setCount] = useState(SLICE)
+  useEffect(() => {
+    const element = host.current
+    if (!element) return
+    if (element.scrollHeight > MAX_HEIGHT) {
+      resolve(new Error(i18n.t('message.error.dimension_too_large')))
+    } else if (count < groups.length) {
+      const frame = requestAnimationFrame(() => setCount(count + SLICE))
+      return () => cancelAnimationFrame(frame)
+    } else {
+      untilDrawn(element)
+        .then(() => captureScrollable({ current: element }))
+        .then(resolve)
+        .catch((error: unknown) => resolve(toError(error)))
+    }
+    return undefined
+  }, [groups, count, resolve])
+  if (!open) return null
+  return (
+    <HiddenHost>
+      <MessageContentProvider messages={messages} partsByMessageId={parts}>
+        <DrawsWholeContext value>
+          <div ref={host} className="bg-background py-6 text-foreground">
+            {groups.slice(0, count).map((group) => (
+              <MessageGroupLayer key={group[0]} group={group} layout="vertical" onLayoutChange={ignore} />
+            ))}
+          </div>
+        </DrawsWholeContext>
+      </MessageContentProvider>
+    </HiddenHost>
+  )
+}
+
+const ignore = () => {}
+const HiddenConversation = createPopup(ConversationPicture)
+
+const HiddenHost = ({ children }: { children: ReactNode }) => (
+  <div
+    aria-hidden
+    inert
+    data-ui="chat.message-image-capture-host"
+    className="fixed top-0 -left-[10000px] h-px w-240 overflow-hidden [&_.code-bar_button]:hidden [&_[data-ui~='chat.group-menu-bar']]:hidden [&_[data-ui~='chat.message-toolbar']]:hidden"
+  >
+    {children}
+  </div>
+)
