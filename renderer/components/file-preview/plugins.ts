@@ -72,6 +72,7 @@ export const filePreviewRegistry = createFilePreviewRegistry({
     },
     { id: 'pdf', extensions: ['pdf'], load: () => import('./pdf/PdfFilePreview') },
     { id: 'word', extensions: ['docx'], load: () => import('./office/WordFilePreview') },
+    { id: 'power-point', extensions: ['pptx'], load: () => import('./slides/PowerPointFilePreview') },
   ],
 })
 
