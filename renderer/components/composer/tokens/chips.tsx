@@ -68,7 +68,7 @@ export function ActiveComposerToken({
   onMouseDown,
   className,
   maxWidthClassName = 'max-w-[calc(100%-0.5rem)]',
-  colorClassName = 'text-primary-text',
+  colorClassName = 'text-primary',
   interactionProps,
   children,
 }: ActiveTokenProps) {
@@ -203,11 +203,15 @@ export function LinkComposerToken(props: ComposerTokenChipProps) {
 
 // ---- folders and quotations -------------------------------------------------------------------------------
 
+/** The tooltip around these takes their width, so that it can't be a part of the line's. */
+const CHIP_WIDTH = 'max-w-60'
+
 export function FolderComposerToken(props: ComposerTokenChipProps) {
   const { token, readOnly = false } = props
   const path = token.promptText || token.description
   const chip = (
     <ActiveComposerToken
+      maxWidthClassName={CHIP_WIDTH}
       {...props}
       colorClassName="text-foreground"
       className={cn(
@@ -231,6 +235,7 @@ export function QuoteComposerToken(props: ComposerTokenChipProps) {
   const quoted = (token.promptText || token.description || '').replaceAll(/^> ?/gm, '').trim()
   const chip = (
     <ActiveComposerToken
+      maxWidthClassName={CHIP_WIDTH}
       {...props}
       interactionProps={readOnly && quoted ? { tabIndex: 0, 'aria-label': token.label } : undefined}
     />
