@@ -1,0 +1,93 @@
+/** A note or a folder of notes, as the notes page shows it. */
+export interface NotesTreeNode {
+  /** The absolute path. */
+  id: string
+  /** Without ".md". */
+  name: string
+  type: 'file' | 'folder'
+  /** Below the notes folder, with a leading "/" and without ".md". */
+  treePath: string
+  externalPath: string
+  /** ISO times; empty where they are not known. */
+  createdAt: string
+  updatedAt: string
+  /** Only folders have them. */
+  children?: NotesTreeNode[]
+}
+
+type Nodes = readonly NotesTreeNode[]
+
+export const normalizePathValue = (path: string): string => path.replaceAll('\\', '/')
+
+/** A node before what it holds. */
+function search(nodes: Nodes, isWanted: (node: NotesTreeNode) => boolean): NotesTreeNode | undefined {
+  for (const node of nodes) {
+    const found = isWanted(node) ? node : search(node.children ?? [], isWanted)
+    if (found) return found
+  }
+  return undefined
+}
+
+export const findNode = (nodes: Nodes, id: string): NotesTreeNode | undefined =>
+  search(nodes, (node) => node.id === id)
+
+export const findNodeByPath = (nodes: Nodes, path: string): NotesTreeNode | undefined =>
+  search(nodes, (node) => node.treePath === path || node.externalPath === path)
+
+/** The folder that holds the node directly; none for one at the top. */
+export const findParent = (nodes: Nodes, id: string): NotesTreeNode | undefined =>
+  search(nodes, ({ children = [] }) => children.some((child) => child.id === id))
+
+export const flattenTreeToFiles = (nodes: Nodes): NotesTreeNode[] =>
+  nodes.flatMap((node) => (node.type === 'file' ? node : flattenTreeToFiles(node.children ?? [])))
+
+/** Whatever stays as it is keeps its identity, up to the list itself. */
+function mapChanged(nodes: NotesTreeNode[], change: (node: NotesTreeNode) => NotesTreeNode): NotesTreeNode[] {
+  const changed = nodes.map(change)
+  return changed.every((node, index) => node === nodes[index]) ? nodes : changed
+}
+
+export function updateTreeNode(
+  nodes: NotesTreeNode[],
+  id: string,
+  update: (node: NotesTreeNode) => NotesTreeNode,
+): NotesTreeNode[] {
+  return mapChanged(nodes, (node) => {
+    if (node.id === id) {
+      const next = update(node)
+      return next.type === 'folder' && !next.children ? { ...next, children: [] } : next
+    }
+    const children = node.children && updateTreeNode(node.children, id, update)
+    return children === node.children ? node : { ...node, children }
+  })
+}
+
+export type DropPosition = 'before' | 'after'
+
+/** Moves a node beside another one of the same folder, wherever that is. */
+export function reorderTreeNodes(
+  nodes: NotesTreeNode[],
+  sourceId: string,
+  targetId: string,
+  position: DropPosition,
+): NotesTreeNode[] {
+  const [reordered, hasMoved] = reorderSiblings(nodes, sourceId, targetId, position)
+  if (hasMoved) return reordered
+  return mapChanged(nodes, (node) => {
+    const children = node.children && reorderTreeNodes(node.children, sourceId, targetId, position)
+    return children === node.children ? node : { ...node, children }
+  })
+}
+
+export function reorderSiblings(
+  nodes: NotesTreeNode[],
+  sourceId: string,
+  targetId: string,
+  position: DropPosition,
+): [nodes: NotesTreeNode[], hasMoved: boolean] {
+  const source = nodes.find(({ id }) => id === sourceId)
+  const rest = nodes.filter((node) => node !== source)
+  const target = rest.findIndex(({ id }) => id === targetId)
+  if (!source || target === -1) return [nodes, false]
+  return [rest.toSpliced(target + (position === 'after' ? 1 : 0), 0, source), true]
+}
