@@ -1,0 +1,1 @@
+export { useGroupMutations, useGroups } from './useGroups'
