@@ -25,4 +25,5 @@ export {
   useResolvedCommand,
   useResolvedCommandMenu,
 } from './resolvedCommands'
+export { getSendMessageShortcutLabel } from './sendShortcutLabel'
 export { type CommandShortcut, useCommandShortcuts } from './useCommandShortcuts'
