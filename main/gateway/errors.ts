@@ -1,6 +1,7 @@
 import { isRecord } from '@shared/utils/isRecord'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 
+import type { SerializedError } from '@shared/ai/serializedError'
 import { DataApiError } from '@shared/data/api/errors'
 
 import { loggerService } from '../core/logger'
@@ -25,6 +26,15 @@ export class RequestError extends Error {
 
 export const notFound = (): RequestError => new RequestError('NOT_FOUND', 'Not found')
 export const malformed = (): RequestError => new RequestError('PARSE', 'Malformed request body')
+
+/** A model could not answer. */
+export class AnswerError extends Error {
+  override readonly name = 'AnswerError'
+
+  constructor(readonly failure: SerializedError) {
+    super(failure.message ?? '')
+  }
+}
 
 export interface ErrorAnswer {
   status: number
@@ -62,7 +72,8 @@ interface Failure {
 }
 
 /** Failures come as they were thrown, or as the streams of answers serialise them. */
-export function describeFailure(error: unknown): Failure {
+function describeFailure(error: unknown): Failure {
+  if (error instanceof AnswerError) return describeFailure(error.failure)
   if (!isRecord(error) && !(error instanceof Error)) return { message: '' }
   const value = error as Record<string, unknown>
   // After several tries the last one tells what was wrong.

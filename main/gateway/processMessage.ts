@@ -6,7 +6,7 @@ import type { PromptStream } from '../ai/stream/turns/promptTurn'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import type { AnswerWriter, Dialect } from './dialects/dialect'
-import { errorBody, streamInterruptedError } from './errors'
+import { AnswerError, errorBody, streamInterruptedError } from './errors'
 import { resolveGatewayModelAddress } from './models'
 import { SseListener } from './SseListener'
 
@@ -89,7 +89,7 @@ async function answerWhole(
     onChunk: (chunk) => void writer.write(chunk),
     onDone: () => resolve(),
     onPaused: () => reject(streamInterruptedError()),
-    onError: ({ error }) => reject(error),
+    onError: ({ error }) => reject(new AnswerError(error)),
     isAlive: () => true,
   }
   run(call, listener, signal)
@@ -141,7 +141,7 @@ async function answerInPieces<Body>(
       frames.onPaused()
     },
     onError(result: FailedResult) {
-      if (body.isPending) return body.fail(result.error)
+      if (body.isPending) return body.fail(new AnswerError(result.error))
       logger.error('Gateway stream failed', serializeError(result.error))
       frames.onError(result)
     },
