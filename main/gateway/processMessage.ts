@@ -6,7 +6,7 @@ import type { PromptStream } from '../ai/stream/turns/promptTurn'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import type { AnswerWriter, Dialect } from './dialects/dialect'
-import { AnswerError, errorBody, streamInterruptedError } from './errors'
+import { AnswerError, errorBody, RequestError, streamInterruptedError } from './errors'
 import { resolveGatewayModelAddress } from './models'
 import { SseListener } from './SseListener'
 
@@ -40,8 +40,14 @@ export async function processMessage<Body>(request: GatewayRequest<Body>): Promi
   const { dialect, modelString, agentTurn, streaming, signal } = request
   const { provider, model } = resolveGatewayModelAddress(modelString)
   const { messages, tools, toolNames, sampling, resolveReasoning } = dialect.read(request.body)
+  if (messages.every(({ role }) => role === 'system')) {
+    throw new RequestError('VALIDATION', 'There is nothing in the request that the model could answer')
+  }
   const { reasoningEffort, providerOptions } = resolveReasoning(provider, model)
-  const writer = dialect.createWriter({ model: modelString, toClientToolName: toolNames.toClientToolName })
+  const writer = dialect.createWriter(
+    { model: modelString, toClientToolName: toolNames.toClientToolName },
+    request.body,
+  )
   const call: Omit<PromptStream, 'listener'> = {
     streamId: `gateway:${crypto.randomUUID()}`,
     uniqueModelId: model.id,

@@ -48,6 +48,32 @@ export function mapAnthropicThinking(
 const effortForBudget = (budget: number | undefined, model: Model): ThinkingOption =>
   nearestEffortForBudget(budget, model.reasoning?.thinkingTokenLimits) ?? 'high'
 
+export interface GeminiThinking {
+  thinkingBudget?: number
+  thinkingLevel?: string
+  includeThoughts?: boolean
+}
+
+export function mapGeminiThinking(
+  provider: Provider,
+  model: Model,
+  { thinkingBudget: budget, thinkingLevel, includeThoughts }: GeminiThinking = {},
+): ReasoningWish {
+  // Google's own programs write "HIGH".
+  const level = thinkingLevel?.toLowerCase()
+  if (resolveEffectiveEndpoint(provider, model).endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT) {
+    const thinkingConfig = presentOrNone({ thinkingBudget: budget, includeThoughts, thinkingLevel: level })
+    return thinkingConfig ? { providerOptions: { google: { thinkingConfig } } } : {}
+  }
+  if (level !== undefined) return { reasoningEffort: readEffort(level) }
+  if (budget === 0) return { reasoningEffort: 'none' }
+  if (budget !== undefined) {
+    return { reasoningEffort: budget < 0 ? 'auto' : effortForBudget(budget, model) }
+  }
+  if (includeThoughts === undefined) return {}
+  return { reasoningEffort: includeThoughts ? 'auto' : 'none' }
+}
+
 /** Nothing for a word that the application doesn't know. */
-const readEffort = (effort: string): ThinkingOption | undefined =>
+export const readEffort = (effort: string | undefined): ThinkingOption | undefined =>
   ReasoningEffortOptionSchema.safeParse(effort).data

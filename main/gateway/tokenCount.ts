@@ -1,6 +1,7 @@
 import { estimateTokenCount as estimateText } from '@shared/ai/tokenEstimate'
 
 import type { AnthropicRequest } from './dialects/anthropic'
+import { type GeminiRequest, textOfInstruction } from './dialects/gemini'
 
 /** How many tokens a request takes, about. No service is asked. */
 
@@ -36,5 +37,12 @@ export function estimateTokenCount({
   }
   return sizeOf(system) + sum(messages.map(({ content }) => sizeOf(content) + PER_MESSAGE))
 }
+
+export const estimateGeminiTokens = ({ contents, systemInstruction }: GeminiRequest): number =>
+  estimateText(textOfInstruction(systemInstruction)) +
+  sum(contents.map(({ parts = [] }) => sum(parts.map(({ text = '' }) => estimateText(text))) + PER_MESSAGE))
+
+export const hasMediaParts = ({ contents }: GeminiRequest): boolean =>
+  contents.some(({ parts = [] }) => parts.some(({ inlineData, fileData }) => inlineData || fileData))
 
 const sum = (sizes: readonly number[]): number => sizes.reduce((total, size) => total + size, 0)

@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 import { onTestFinished } from 'vitest'
 
 import type { EndpointType } from '@shared/data/model'
@@ -60,5 +62,20 @@ export async function testGateway(options?: ModelServerOptions) {
     })
     return `${providerId}:${modelId}`
   }
-  return { app, server, addModel, gateway: app.get('ApiGatewayService') }
+  const gateway = app.get('ApiGatewayService')
+  await app.get('PreferenceService').set('feature.api_gateway.port', await findFreePort())
+  /** Where clients of the person's server turn to. */
+  const address = () => ({
+    baseURL: `http://127.0.0.1:${gateway.getCurrentConfig().port}`,
+    apiKey: app.get('PreferenceService').get('feature.api_gateway.api_key'),
+  })
+  return { app, server, addModel, gateway, address }
+}
+
+async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  return port
 }

@@ -3,11 +3,11 @@ import { z } from 'zod'
 import type { ChatChunk } from '@shared/ai/chat'
 import type { FilePart, MessagePart } from '@shared/data/message'
 
-import { rememberCallMetadata } from '../callMetadata'
 import { mapAnthropicThinking } from '../reasoning'
 import { ToolNames } from '../toolNames'
-import type { AnswerWriter, Dialect, ReadRequest, WriterOptions } from './dialect'
+import type { Dialect, ReadRequest, WriterOptions } from './dialect'
 import {
+  arrange,
   base64File,
   messageOf,
   textPart,
@@ -17,6 +17,7 @@ import {
   toToolSet,
 } from './parts'
 import { blockOf, optional } from './schemas'
+import { findProof, formatEvent, StreamWriter } from './StreamWriter'
 
 /** The Messages API. Agents speak it as well. */
 
@@ -60,7 +61,7 @@ const BlockSchema = blockOf({
 })
 type Block = z.infer<typeof BlockSchema>
 
-export const AnthropicRequestSchema = z.looseObject({
+const AnthropicRequestSchema = z.looseObject({
   model: z.string(),
   messages: z.array(z.object({ role: z.string(), content: z.union([z.string(), z.array(BlockSchema)]) })),
   system: optional(z.union([z.string(), z.array(blockOf({ text: contentBlocks.text }))])),
@@ -123,14 +124,13 @@ function toUIMessages({ system = [], messages }: AnthropicRequest, names: ToolNa
           : [textPart(content)]
         : content.flatMap((block) => toParts(block, results, names))
     // Agents put reminders of the system between the messages.
-    return messageOf(role === 'assistant' ? 'assistant' : 'user', parts)
+    return messageOf(role === 'assistant' ? role : 'user', parts)
   })
   const instructions =
     typeof system === 'string'
       ? system
       : system.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n')
-  const all = instructions ? [messageOf('system', [textPart(instructions)]), ...said] : said
-  return all.filter(({ parts }) => parts.length > 0)
+  return arrange(instructions ? [messageOf('system', [textPart(instructions)]), ...said] : said)
 }
 
 function toParts(block: Block, results: ReadonlyMap<string, ToolResult>, names: ToolNames): MessagePart[] {
@@ -196,29 +196,24 @@ const STOP_REASONS: Record<string, string> = {
   'content-filter': 'refusal',
 }
 
-export class AnthropicWriter implements AnswerWriter {
+class AnthropicWriter extends StreamWriter {
   private readonly id = `msg_${crypto.randomUUID().replaceAll('-', '')}`
   private readonly blocks: ContentBlock[] = []
   private readonly open = new Map<string, number>()
   private readonly calls = new Set<string>()
-  private inputTokens = 0
-  private outputTokens = 0
   private stopReason: string | undefined
-  private hasBegun = false
-  private frames = ''
 
-  constructor(private readonly options: WriterOptions) {}
-
-  write(chunk: ChatChunk): string {
-    this.begin()
-    this.take(chunk)
-    return this.flush()
+  constructor(private readonly options: WriterOptions) {
+    super()
   }
 
-  finish(): string {
-    this.begin()
+  protected begin(): void {
+    this.send('message_start', { message: this.describe() })
+  }
+
+  protected end(): void {
     for (const id of this.open.keys()) this.close(id)
-    this.emit('message_delta', {
+    this.send('message_delta', {
       delta: { container: null, stop_reason: this.stopReason ?? 'end_turn', stop_sequence: null },
       usage: {
         input_tokens: this.inputTokens,
@@ -228,18 +223,11 @@ export class AnthropicWriter implements AnswerWriter {
         server_tool_use: null,
       },
     })
-    this.emit('message_stop')
-    return this.flush()
+    this.send('message_stop')
   }
 
   whole(): object {
     return { ...this.describe(), content: this.blocks, stop_reason: this.stopReason ?? 'end_turn' }
-  }
-
-  private begin(): void {
-    if (this.hasBegun) return
-    this.hasBegun = true
-    this.emit('message_start', { message: this.describe() })
   }
 
   private describe() {
@@ -265,7 +253,7 @@ export class AnthropicWriter implements AnswerWriter {
     }
   }
 
-  private take(chunk: ChatChunk): void {
+  protected take(chunk: ChatChunk): void {
     switch (chunk.type) {
       case 'text-start':
         return void this.openText(chunk.id)
@@ -274,27 +262,24 @@ export class AnthropicWriter implements AnswerWriter {
         const index = this.openText(chunk.id)
         const block = this.blocks[index] as ContentBlock & { type: 'text' }
         block.text += chunk.delta
-        return this.emit('content_block_delta', { index, delta: { type: 'text_delta', text: chunk.delta } })
+        return this.send('content_block_delta', { index, delta: { type: 'text_delta', text: chunk.delta } })
       }
       case 'text-end':
         return this.close(`text:${chunk.id}`)
       case 'reasoning-start': {
-        const data = readProof(chunk.providerMetadata, 'redactedData')
+        const data = findProof(chunk.providerMetadata, 'redactedData')
         if (data === undefined) return void this.openThinking(chunk.id)
         return void this.start(`thinking:${chunk.id}`, { type: 'redacted_thinking', data })
       }
       case 'reasoning-delta':
-        return this.think(chunk.id, chunk.delta, readProof(chunk.providerMetadata, 'signature'))
+        return this.think(chunk.id, chunk.delta, findProof(chunk.providerMetadata, 'signature'))
       case 'reasoning-end':
         return this.close(`thinking:${chunk.id}`)
       case 'tool-input-available':
-        rememberCallMetadata(chunk.toolCallId, chunk.providerMetadata)
         return this.call(chunk.toolCallId, this.options.toClientToolName(chunk.toolName), chunk.input ?? {})
       case 'finish':
         this.stopReason ??= STOP_REASONS[chunk.finishReason ?? ''] ?? 'end_turn'
-        return this.count(chunk)
-      case 'message-metadata':
-        return this.count(chunk)
+        return
       default:
     }
   }
@@ -306,11 +291,11 @@ export class AnthropicWriter implements AnswerWriter {
     if (block.type !== 'thinking') return
     if (thinking) {
       block.thinking += thinking
-      this.emit('content_block_delta', { index, delta: { type: 'thinking_delta', thinking } })
+      this.send('content_block_delta', { index, delta: { type: 'thinking_delta', thinking } })
     }
     if (signature) {
       block.signature = signature
-      this.emit('content_block_delta', { index, delta: { type: 'signature_delta', signature } })
+      this.send('content_block_delta', { index, delta: { type: 'signature_delta', signature } })
     }
   }
 
@@ -322,7 +307,7 @@ export class AnthropicWriter implements AnswerWriter {
     const index = this.start(`call:${id}`, { type: 'tool_use', id, name, input: {}, caller })
     this.blocks[index] = { type: 'tool_use', id, name, input, caller }
     const delta = { type: 'input_json_delta', partial_json: JSON.stringify(input) }
-    this.emit('content_block_delta', { index, delta })
+    this.send('content_block_delta', { index, delta })
     this.close(`call:${id}`)
     this.stopReason = 'tool_use'
   }
@@ -337,7 +322,7 @@ export class AnthropicWriter implements AnswerWriter {
   private start(id: string, block: ContentBlock): number {
     const index = this.blocks.push(block) - 1
     this.open.set(id, index)
-    this.emit('content_block_start', { index, content_block: block })
+    this.send('content_block_start', { index, content_block: block })
     return index
   }
 
@@ -345,31 +330,12 @@ export class AnthropicWriter implements AnswerWriter {
     const index = this.open.get(id)
     if (index === undefined) return
     this.open.delete(id)
-    this.emit('content_block_stop', { index })
+    this.send('content_block_stop', { index })
   }
 
-  private count({ messageMetadata }: { messageMetadata?: { stats?: object } }): void {
-    const { inputTokens, outputTokens } = (messageMetadata?.stats ?? {}) as Record<string, number | undefined>
-    this.inputTokens = inputTokens ?? this.inputTokens
-    this.outputTokens = outputTokens ?? this.outputTokens
+  private send(type: string, data: object = {}): void {
+    this.emit({ type, ...data }, type)
   }
-
-  private emit(type: string, data: object = {}): void {
-    this.frames += frame(type, { type, ...data })
-  }
-
-  private flush(): string {
-    const { frames } = this
-    this.frames = ''
-    return frames
-  }
-}
-
-const frame = (name: string, data: object): string => `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`
-
-function readProof(metadata: object | undefined, field: string): string | undefined {
-  const values = Object.values(metadata ?? {}).map((options: Record<string, unknown>) => options[field])
-  return values.find((value): value is string => typeof value === 'string')
 }
 
 export const anthropic: Dialect<AnthropicRequest> = {
@@ -377,5 +343,5 @@ export const anthropic: Dialect<AnthropicRequest> = {
   read,
   createWriter: (options) => new AnthropicWriter(options),
   errors: 'anthropic',
-  formatError: (body) => frame('error', body),
+  formatError: (body) => formatEvent(body, 'error'),
 }

@@ -17,7 +17,7 @@ import type { ToolNames } from '../toolNames'
 export interface Dialect<Body = never> {
   schema: z.ZodType<Body>
   read(body: Body): ReadRequest
-  createWriter(options: WriterOptions): AnswerWriter
+  createWriter(options: WriterOptions, body: Body): AnswerWriter
   errors: ErrorDialect
   /** The event with which a stream ends that could not go on. */
   formatError(body: object): string

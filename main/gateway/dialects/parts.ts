@@ -1,9 +1,9 @@
-import { jsonSchema, type ToolSet } from 'ai'
+import { jsonSchema, type ProviderMetadata, type ToolSet } from 'ai'
 
 import type { ChatMessage } from '@shared/ai/chat'
-import type { FilePart, MessagePart } from '@shared/data/message'
+import { type FilePart, isToolUIPart, type MessagePart } from '@shared/data/message'
 
-import { recallCallMetadata } from '../callMetadata'
+import { recallCall } from '../callMemory'
 import type { ToolNames } from '../toolNames'
 
 /** What requests of all dialects are made into. */
@@ -16,12 +16,40 @@ export const messageOf = (role: ChatMessage['role'], parts: MessagePart[]): Chat
   parts,
 })
 
+/** Brings messages into the order that all services take. */
+export function arrange(messages: readonly ChatMessage[]): ChatMessage[] {
+  const said = messages.filter(({ parts }) => parts.length > 0)
+  const start = said.findIndex(({ role }) => role !== 'system')
+  return said.map((message, index) => {
+    if (message.role === 'assistant') return withThoughts(message)
+    // Instructions stand at the beginning; later ones are part of what the user says.
+    return message.role === 'system' && start >= 0 && index > start ? { ...message, role: 'user' } : message
+  })
+}
+
+/** The client may have dropped the thoughts that led to its calls, or their signature. */
+function withThoughts(message: ChatMessage): ChatMessage {
+  const { parts } = message
+  const call = parts.find(isToolUIPart)
+  const thoughts = call && recallCall(call.toolCallId)?.thoughts
+  if (!thoughts?.length || parts.some((part) => part.type === 'reasoning' && part.providerMetadata)) {
+    return message
+  }
+  return { ...message, parts: [...thoughts, ...parts.filter(({ type }) => type !== 'reasoning')] }
+}
+
 export const base64File = (mediaType: string, data: string, filename?: string): FilePart => ({
   type: 'file',
   mediaType,
   url: `data:${mediaType};base64,${data}`,
   ...(filename && { filename }),
 })
+
+/** A file by its address, which may hold the file itself. */
+export function fileAt(url: string, usualType: string, filename?: string): FilePart {
+  const mediaType = /^data:([^;,]+)/.exec(url)?.[1] ?? usualType
+  return { type: 'file', mediaType, url, ...(filename && { filename }) }
+}
 
 export interface ToolResult {
   output: string
@@ -45,11 +73,11 @@ export function toToolResult(toolCallId: string, content: readonly (string | Fil
 
 /** A call of the client's tool, with its result if there is one. */
 export function toolCallPart(
-  call: { id: string; name: string; input: unknown },
+  call: { id: string; name: string; input: unknown; metadata?: ProviderMetadata },
   result: ToolResult | undefined,
   names: ToolNames,
 ): MessagePart {
-  const metadata = recallCallMetadata(call.id)
+  const metadata = call.metadata ?? recallCall(call.id)?.metadata
   const part = {
     type: 'dynamic-tool' as const,
     toolName: names.toProviderToolName(call.name),

@@ -6,10 +6,10 @@ export const optional = <Schema extends z.ZodType>(schema: Schema) =>
 
 /** A part by its `type`. Parts of other types pass as they are: newer clients send some that nobody here knows. */
 export function blockOf<Known extends Record<string, z.ZodObject>>(known: Known) {
-  type Block = { [Type in keyof Known]: z.infer<Known[Type]> }[keyof Known] | { type: 'other' }
+  type Block = { [Type in keyof Known]: z.infer<Known[Type]> }[keyof Known] | { type: 'other'; name: string }
   return z.looseObject({ type: z.string() }).transform((block, context): Block => {
     const schema = Object.hasOwn(known, block.type) && known[block.type]
-    if (!schema) return { type: 'other' }
+    if (!schema) return { type: 'other', name: block.type }
     const result = schema.safeParse(block)
     if (result.success) return result.data as Block
     context.issues.push(...result.error.issues.map((issue) => ({ ...issue, input: block }) as never))

@@ -1,0 +1,140 @@
+import Anthropic from '@anthropic-ai/sdk'
+import { GoogleGenAI } from '@google/genai'
+import OpenAI from 'openai'
+import { expect, it, vi } from 'vitest'
+
+import { testGateway } from '@tests/support/testGateway'
+
+import { providerService } from '../data/provider/ProviderService'
+
+async function runningGateway(options?: Parameters<typeof testGateway>[0]) {
+  const test = await testGateway(options)
+  await test.gateway.start()
+  const { baseURL, apiKey } = test.address()
+  const request = (path: string, body?: BodyInit, headers: HeadersInit = { 'x-api-key': apiKey }) =>
+    fetch(baseURL + path, { method: body === undefined ? 'GET' : 'POST', body, headers })
+  const openai = new OpenAI({ baseURL: `${baseURL}/v1`, apiKey, maxRetries: 0 })
+  const anthropic = new Anthropic({ baseURL, apiKey, maxRetries: 0 })
+  const google = new GoogleGenAI({ apiKey, httpOptions: { baseUrl: baseURL } })
+  const messages = [{ role: 'user' as const, content: 'Hello' }]
+  /** A question in every language, asked as a stream. */
+  const ask = (model: string): Record<string, () => Promise<unknown>> => ({
+    chat: async () => openai.chat.completions.create({ model, messages, stream: true }),
+    responses: async () => openai.responses.create({ model, input: 'Hello', stream: true }),
+    anthropic: async () => anthropic.messages.create({ model, max_tokens: 100, messages, stream: true }),
+    google: () => google.models.generateContentStream({ model, contents: 'Hello' }),
+  })
+  return { ...test, request, openai, anthropic, google, messages, ask }
+}
+
+it('lists a model with colons and slashes in its name, and answers under that name in every language', async () => {
+  const { addModel, openai, anthropic, google, messages } = await runningGateway()
+  const model = addModel('openai-chat-completions', 'maker/name:free')
+  // One that the gateway has no name for takes nothing from the others.
+  providerService.create({ providerId: 'a:b', name: 'Odd', defaultChatEndpoint: 'openai-chat-completions' })
+  expect((await openai.models.list()).data).toMatchObject([{ id: model, owned_by: 'Mine' }])
+
+  const said = 'You said: Hello'
+  const completion = await openai.chat.completions.create({ model, messages })
+  expect(completion.choices[0]).toMatchObject({ finish_reason: 'stop', message: { content: said } })
+  expect((await openai.responses.create({ model, input: 'Hello' })).output_text).toBe(said)
+  const { content, usage } = await anthropic.messages.create({ model, max_tokens: 100, messages })
+  expect([content, usage.output_tokens]).toMatchObject([[{ type: 'text', text: said }], 3])
+  expect((await google.models.generateContent({ model, contents: 'Hello' })).text).toBe(said)
+})
+
+it.each(['chat', 'responses', 'anthropic', 'google'])(
+  'gives the refusal of the service behind to %s as its own, not as a broken stream',
+  async (client) => {
+    const { addModel, ask } = await runningGateway({ keys: ['another key'] })
+    await expect(ask(addModel('anthropic-messages'))[client]!()).rejects.toMatchObject({ status: 401 })
+    await expect(ask('nobody:knows')[client]!()).rejects.toMatchObject({ status: 404 })
+  },
+)
+
+it('ends a stream that fails under way with an error of its language', async () => {
+  const { addModel, ask, server } = await runningGateway()
+  server.reply = { text: 'One two three', breakOff: { after: 2, by: 'error' } }
+  const clients = ask(addModel('openai-chat-completions'))
+  for (const [client, open] of Object.entries(clients)) {
+    let last: unknown
+    try {
+      for await (last of (await open()) as AsyncIterable<unknown>);
+    } catch (error) {
+      last = (error as Error).message
+    }
+    expect(JSON.stringify(last), client).toContain('overloaded')
+  }
+})
+
+it('ends the call of a client that goes away', async () => {
+  const { addModel, openai, messages, server } = await runningGateway()
+  const model = addModel('openai-chat-completions')
+  server.next({ text: 'One two three', breakOff: { after: 1, by: 'silence' } })
+  const stream = await openai.chat.completions.create({ model, messages, stream: true })
+  for await (const { choices } of stream) if (choices[0]?.delta.content) break
+  await vi.waitFor(() => expect(server.requests[0]!.isCutOff).toBe(true))
+
+  server.next({ silent: true })
+  const signal = AbortSignal.timeout(100)
+  await expect(openai.chat.completions.create({ model, messages }, { signal })).rejects.toThrow()
+  await vi.waitFor(() => expect(server.requests[1]!.isCutOff).toBe(true))
+})
+
+it('answers nothing but information without the key, whatever a browser says of itself', async () => {
+  const { app, request, address } = await runningGateway()
+  const { apiKey } = address()
+  const strange = { origin: 'https://example.com', 'x-api-key': ' ' }
+  const statusOf = async (path: string, headers: HeadersInit) =>
+    (await request(path, undefined, headers)).status
+  expect(await statusOf('/health', strange)).toBe(200)
+  expect(await statusOf('/', strange)).toBe(200)
+  for (const path of ['/v1/models', '/v1/nothing', '/anything'])
+    expect(await statusOf(path, strange)).toBe(401)
+  expect(await statusOf('/v1/models', { ...strange, authorization: `Bearer ${apiKey}` })).toBe(200)
+  expect(await statusOf('/v1/models', { 'x-api-key': 'wrong', authorization: `Bearer ${apiKey}` })).toBe(403)
+  await app.get('PreferenceService').set('feature.api_gateway.api_key', '')
+  expect(await statusOf('/v1/models', { 'x-api-key': apiKey })).toBe(403)
+})
+
+it.each([
+  ['/v1/messages', '', 400, { error: { type: 'invalid_request_error', message: 'Malformed request body' } }],
+  [
+    '/v1/chat/completions',
+    '{"messages": []}',
+    400,
+    { error: { code: 'invalid_parameters', message: /^model: / } },
+  ],
+  [
+    '/v1/responses',
+    '{"model": "a:b", "input": [{"role": "user", "content": [{"type": "input_text"}]}]}',
+    400,
+    { error: { message: /^input\.0\.content\.0\.text: / } },
+  ],
+  ['/v1beta/models/gemini', '{"contents": []}', 400, { error: { status: 'INVALID_ARGUMENT' } }],
+  ['/v1beta/nothing', '{}', 404, { error: { status: 'NOT_FOUND' } }],
+  ['/v1/models?limit=-1', undefined, 422, { error: { code: 'VALIDATION_ERROR' } }],
+  ['/v1/messages', new Uint8Array(65 * 1024 * 1024), 413, { error: { type: 'request_too_large' } }],
+])('says what is wrong with a request to %s', async (path, body, status, answer) => {
+  const { request } = await runningGateway()
+  const response = await request(path, body)
+  expect(response.status).toBe(status)
+  const { message, ...error } = answer.error as { message?: RegExp | string }
+  const expected = message === undefined ? {} : { message: expect.stringMatching(message) }
+  expect(await response.json()).toMatchObject({ error: { ...error, ...expected } })
+})
+
+it('says that its address is taken, and starts once it is free', async () => {
+  const { app, gateway, addModel, ask } = await runningGateway()
+  const running = () => app.get('CacheService').getShared('feature.api_gateway.running')
+  expect(running()).toBe(true)
+  await gateway.stop()
+  expect(running()).toBe(false)
+  const { createServer } = await import('node:http')
+  const { port } = gateway.getCurrentConfig()
+  const other = createServer().listen(port, '127.0.0.1')
+  await expect(gateway.start()).rejects.toThrow('EADDRINUSE')
+  await new Promise((resolve) => other.close(resolve))
+  await gateway.start()
+  await ask(addModel('openai-chat-completions'))['chat']!()
+})
