@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
 import { cn, popup } from '@renderer/components/kit'
+import { useHasBeenIdle } from '@renderer/components/message/code/useHasBeenIdle'
 
 import { useMessageListActions, useMessageListState, useMessageParts } from '../context'
 import { defaultMessageMenuConfig } from '../defaults'
@@ -36,7 +37,12 @@ interface MessageToolbarProps {
 }
 
 /** What can be done with a message; seen while the pointer or the keyboard is there. */
-export function MessageToolbar({
+export function MessageToolbar(props: MessageToolbarProps) {
+  // The buttons of a short message cost more than the message, and who scrolls past needs none of them.
+  return useHasBeenIdle() ? <Toolbar {...props} /> : <div className="h-8" />
+}
+
+function Toolbar({
   message,
   frame,
   isKept = false,
