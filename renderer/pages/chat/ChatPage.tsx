@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
+import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { toast } from '@renderer/components/kit'
 import { useAssistants } from '@renderer/hooks/assistants'
@@ -20,7 +21,6 @@ import { parseChatRouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
-import { readDraft } from './composer/drafts'
 import { Conversation } from './Conversation'
 import { TopicList } from './TopicList'
 
@@ -120,7 +120,7 @@ function useCreateTopic(
           other.activeNodeId === null &&
           !other.name &&
           other.assistantId === assistantId &&
-          !readDraft(other.id),
+          !hasDraft(other.id),
       )
       open((unused ?? (await createTopic({ assistantId }))).id)
     } catch (error) {

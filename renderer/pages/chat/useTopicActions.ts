@@ -2,14 +2,13 @@ import type { Topic } from '@shared/data/topic'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { dropDraft, hasDraft } from '@renderer/components/composer/drafts'
 import { popup, toast } from '@renderer/components/kit'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
-
-import { keepDraft, readDraft } from './composer/drafts'
 
 /** What the topic list does with a topic. A failure is told to the user. */
 export function useTopicActions() {
@@ -28,7 +27,7 @@ export function useTopicActions() {
         patchTopic(topicId, { name, isNameManuallyEdited: true }).catch(tell)
       },
       async remove({ id: topicId, name, activeNodeId }: Topic, onGone: () => void): Promise<void> {
-        let isSure = activeNodeId === null && !readDraft(topicId)
+        let isSure = activeNodeId === null && !hasDraft(topicId)
         isSure ||= await popup.confirm({
           title: t('chat.topics.delete_title', { name: name || t('chat.conversation.new') }),
           content: t('chat.topics.delete_confirm'),
@@ -40,7 +39,7 @@ export function useTopicActions() {
         if (!isSure) return
         try {
           await dataApiService.delete('/topics/:topicId', { params: { topicId } })
-          keepDraft(topicId, '')
+          dropDraft(topicId)
           onGone()
           await refreshTopics()
         } catch (error) {

@@ -79,5 +79,5 @@ it('gives a message back that could not be sent', async () => {
   })
   await say(page, 'Keep me')
   await page.getByText('The message could not be sent: The disk is full').waitFor()
-  expect(await composer(page).inputValue()).toBe('Keep me')
+  expect(await composer(page).innerText()).toBe('Keep me')
 })

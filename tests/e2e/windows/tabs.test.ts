@@ -44,5 +44,5 @@ it('keeps tabs over a restart, and one that had a window of its own for a while'
   expect(await titles(second.page)).toEqual(['Settings', 'Launchpad', 'Winter readings'])
   await second.page.getByRole('tab', { name: 'Winter readings' }).click()
   await second.page.getByText('You said: Winter readings').waitFor()
-  expect(await composer(second.page).inputValue()).toBe('half a sentence')
+  expect(await composer(second.page).innerText()).toBe('half a sentence')
 })

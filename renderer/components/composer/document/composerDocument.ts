@@ -7,7 +7,6 @@ import {
   restoredTextSuffixOf,
 } from './composerToken'
 import type { ComposerDraft, ComposerDraftToken } from './draft'
-import type { ComposerEditor } from './editor'
 
 /** An editor's document as plain data. Those that this module makes have one paragraph. */
 export interface ComposerNode {
@@ -19,9 +18,9 @@ export interface ComposerNode {
 }
 
 /** The text that goes to the model, and where the chips stand in it. Runs with every edit. */
-export function serializeComposerDocument(source: ComposerEditor | ComposerNode): ComposerDraft {
+export function serializeComposerDocument(document: ComposerNode): ComposerDraft {
   const draft: ComposerDraft = { text: '', tokens: [] }
-  append(draft, 'getDocument' in source ? source.getDocument() : source)
+  append(draft, document)
   return draft
 }
 

@@ -11,12 +11,6 @@ import {
   trimComposerDraftBoundaryBlankLines,
 } from './draft'
 import {
-  type ComposerEditor,
-  deleteComposerTokenNearSelection,
-  type EditorRange,
-  removeComposerTokens,
-} from './editor'
-import {
   createComposerTokenMarkerInlineContent,
   createKnowledgeBaseMarkerRule,
   createSkillMarkerRule,
@@ -112,46 +106,6 @@ describe('a draft', () => {
       name: 'mine',
       size: 1,
     })
-  })
-})
-
-/** An editor of one paragraph, where each character and each chip is one step wide. */
-function createEditor(content: ComposerNode[], selection: EditorRange): ComposerEditor & { text(): string } {
-  const nodes = content.flatMap((node) =>
-    node.type === 'text' ? Array.from(node.text!, (char) => text(char)) : node,
-  )
-  return {
-    getDocument: () => doc(nodes),
-    getSelection: () => selection,
-    findNodes: (type) =>
-      nodes.flatMap((node, from) => (node.type === type ? { from, to: from + 1, attrs: node.attrs } : [])),
-    deleteRanges: (ranges) => ranges.forEach(({ from, to }) => nodes.splice(from, to - from)),
-    text() {
-      return serializeComposerDocument(this).text
-    },
-  }
-}
-
-describe('an editor', () => {
-  const content = [text('ab'), chip('x', { promptText: 'X' }), chip('y', { promptText: 'Y' }), text('c')]
-
-  it('loses the tokens that are meant', () => {
-    const editor = createEditor(content, { from: 0, to: 0 })
-    removeComposerTokens(editor, ({ id }) => id === 'none')
-    removeComposerTokens(editor, () => true)
-    expect(editor.text()).toBe('abc')
-  })
-
-  it.each([
-    [{ from: 2, to: 2 }, -1, 'abXYc', false],
-    [{ from: 3, to: 3 }, -1, 'abYc', true],
-    [{ from: 3, to: 3 }, 1, 'abXc', true],
-    [{ from: 2, to: 3 }, 1, 'abYc', true],
-    [{ from: 1, to: 3 }, -1, 'abXYc', false],
-  ])('deletes the token at %o in direction %i', (selection, direction, expected, isDeleted) => {
-    const editor = createEditor(content, selection)
-    expect(deleteComposerTokenNearSelection(editor, COMPOSER_TOKEN_NODE_NAME, direction)).toBe(isDeleted)
-    expect(editor.text()).toBe(expected)
   })
 })
 

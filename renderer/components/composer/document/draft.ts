@@ -60,6 +60,24 @@ export function excludeComposerDraftTokens(
   }
 }
 
+/** One below the other. */
+export function joinDrafts(first: ComposerDraft, second: ComposerDraft): ComposerDraft {
+  const isEmpty = ({ text, tokens }: ComposerDraft) => !text && tokens.length === 0
+  if (isEmpty(first) || isEmpty(second)) return isEmpty(first) ? second : first
+  const start = first.text.length + 1
+  return {
+    text: `${first.text}\n${second.text}`,
+    tokens: [
+      ...first.tokens,
+      ...second.tokens.map((token) => ({
+        ...token,
+        index: token.index + first.tokens.length,
+        textOffset: token.textOffset + start,
+      })),
+    ],
+  }
+}
+
 /** Each line from its start to the end of what it says, without its line end. */
 export function getComposerLineRanges(text: string): { start: number; contentEnd: number }[] {
   let start = 0

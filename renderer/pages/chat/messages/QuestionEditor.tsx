@@ -1,9 +1,8 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useSendKey } from '@renderer/components/composer/sendKey'
 import { Button } from '@renderer/components/kit'
-
-import { useSendKey } from '../composer/useSendKey'
 
 interface QuestionEditorProps {
   text: string
@@ -34,7 +33,7 @@ export function QuestionEditor({ text, onCancel, onSend }: QuestionEditorProps) 
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === 'Escape' && !event.nativeEvent.isComposing) onCancel()
-          if (!isSendKey(event)) return
+          if (!isSendKey(event.nativeEvent)) return
           event.preventDefault()
           send()
         }}

@@ -1,0 +1,366 @@
+import { Editor, type JSONContent, Node as TiptapNode, type NodeViewRenderer } from '@tiptap/core'
+import { Document } from '@tiptap/extension-document'
+import { Paragraph } from '@tiptap/extension-paragraph'
+import { Text } from '@tiptap/extension-text'
+import { UndoRedo } from '@tiptap/extensions'
+import { splitBlock } from '@tiptap/pm/commands'
+import { closeHistory } from '@tiptap/pm/history'
+import { type Node, Slice } from '@tiptap/pm/model'
+import { EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+
+import {
+  type ComposerNode,
+  createComposerContent,
+  createComposerTokenNode,
+  createTextContent,
+  serializeComposerDocument,
+} from '../document/composerDocument'
+import {
+  COMPOSER_TOKEN_NODE_NAME,
+  type ComposerToken,
+  normalizeComposerTokenAttrs,
+} from '../document/composerToken'
+import type { ComposerDraft } from '../document/draft'
+import { COMPOSER_INPUT_MAX_LENGTH, isComposerDraftTokenKind } from '../tokenPolicy'
+import { offsetAt, positionAt, toParagraphs } from './positions'
+
+/** A token that stands in the field, and the element that is kept for its view. */
+export interface ComposerChip {
+  key: number
+  element: HTMLElement
+  token: ComposerToken
+  isSelected: boolean
+}
+
+/** What the component around the field does with its events; true when the field has no business with them any more. */
+export interface ComposerEditorHandlers {
+  onKeyDown?: (event: KeyboardEvent) => boolean
+  onPaste?: (event: ClipboardEvent) => boolean
+  onCopy?: (event: ClipboardEvent) => boolean
+}
+
+/** Why the text has changed. */
+export type ComposerChangeCause = 'user-input' | 'state-sync'
+export interface ComposerInput {
+  isComposing: boolean
+  cause: ComposerChangeCause
+}
+
+const EMPTY: ComposerDraft = { text: '', tokens: [] }
+
+/**
+ * A field for text with chips. It lives outside of the components that show it, so that a hidden page keeps its text, cursor
+ * and undo, and so that a key press draws nothing but its letter: components read what they show with `useComposer`.
+ * Offsets count the characters of the draft's text.
+ */
+export class ComposerEditor {
+  readonly element = document.createElement('div')
+  readonly tiptap: Editor
+
+  #handlers: ComposerEditorHandlers = {}
+  #chips: readonly ComposerChip[] = []
+  #chipCount = 0
+  #tokens: readonly ComposerToken[] = []
+  #read: { doc: Node; draft: ComposerDraft } | undefined
+  readonly #listeners = new Set<(input: ComposerInput) => void>()
+  readonly #chipListeners = new Set<() => void>()
+
+  constructor(draft: ComposerDraft = EMPTY) {
+    destroyAbandoned()
+    open.add(this)
+    const token = TiptapNode.create({
+      name: COMPOSER_TOKEN_NODE_NAME,
+      group: 'inline',
+      inline: true,
+      atom: true,
+      // Foreign pages could bring tokens if there were a way to read them from HTML.
+      renderHTML: ({ node }) => ['span', (node.attrs as ComposerToken).label],
+      addAttributes: () =>
+        Object.fromEntries(
+          ['id', 'kind', 'label', 'icon', 'description', 'promptText', 'payload'].map((name) => [
+            name,
+            { default: undefined, rendered: false },
+          ]),
+        ),
+      addNodeView: () => this.#createChipView,
+    })
+    this.tiptap = new Editor({
+      element: this.element,
+      extensions: [Document, Paragraph, Text, token, UndoRedo],
+      content: { type: 'doc', content: toParagraphs(contentOf(draft)) } as JSONContent,
+      textDirection: 'auto',
+      injectCSS: false,
+      coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
+      editorProps: {
+        attributes: { 'aria-multiline': 'true', 'data-ui': 'chat.composer' },
+        handleKeyDown: (_view, event) => {
+          if (this.#handlers.onKeyDown?.(event)) return true
+          return event.key === 'Enter' && this.breakLine()
+        },
+        handlePaste: (_view, event) => this.#handlers.onPaste?.(event) ?? false,
+        handleTextInput: (_view, _from, _to, text) => this.#cutToRoom(text),
+        handleDOMEvents: {
+          copy: (_view, event) => this.#handlers.onCopy?.(event) ?? false,
+          cut: (_view, event) => {
+            if (!this.#handlers.onCopy?.(event)) return false
+            this.#change((tr) => tr.deleteSelection())
+            return true
+          },
+        },
+      },
+      onUpdate: () => this.#tell('user-input'),
+    })
+    this.#tokens = this.#readTokens()
+  }
+
+  /** Hands its keys and the clipboard to the component that shows it; gives back what ends this. */
+  connect(handlers: ComposerEditorHandlers): () => void {
+    this.#handlers = handlers
+    return () => void (this.#handlers = {})
+  }
+
+  // ---- what stands in it --------------------------------------------------------------------------------------
+
+  /** The same until it changes. */
+  get draft(): ComposerDraft {
+    const { doc } = this.tiptap.state
+    if (this.#read?.doc !== doc) {
+      this.#read = { doc, draft: serializeComposerDocument(doc.toJSON() as ComposerNode) }
+    }
+    return this.#read.draft
+  }
+
+  /** The same while only the text around them changes. */
+  get tokens(): readonly ComposerToken[] {
+    return this.#tokens
+  }
+
+  get chips(): readonly ComposerChip[] {
+    return this.#chips
+  }
+
+  get isEmpty(): boolean {
+    const { doc } = this.tiptap.state
+    return doc.childCount === 1 && doc.firstChild!.childCount === 0
+  }
+
+  get isComposing(): boolean {
+    return this.tiptap.view.composing
+  }
+
+  getText = (): string => this.draft.text
+
+  getCursorOffset = (): number => offsetAt(this.tiptap.state.doc, this.tiptap.state.selection.head)
+
+  /** How much may still be written in place of what is selected. */
+  getRoom(): number {
+    const { doc, selection } = this.tiptap.state
+    const selected = offsetAt(doc, selection.to) - offsetAt(doc, selection.from)
+    return COMPOSER_INPUT_MAX_LENGTH - this.draft.text.length + selected
+  }
+
+  // ---- changing it --------------------------------------------------------------------------------------------
+
+  /** Begins anew with another draft; undo doesn't lead back. */
+  setDraft = (draft: ComposerDraft): void => {
+    const { view, schema } = this.tiptap
+    const doc = schema.nodeFromJSON({ type: 'doc', content: toParagraphs(contentOf(draft)) })
+    const state = EditorState.create({ doc, plugins: view.state.plugins })
+    view.updateState(state.apply(state.tr.setSelection(Selection.atEnd(doc))))
+    this.#tell('state-sync')
+  }
+
+  clear = (): void => this.setDraft(EMPTY)
+
+  /** At the cursor; one undo takes it back. */
+  insertText = (text: string): void => this.insertContent(createTextContent(text.slice(0, this.getRoom())))
+
+  /** At the cursor, with a blank behind it to go on. */
+  insertToken = (token: ComposerToken): void =>
+    this.insertContent([createComposerTokenNode(token), { type: 'text', text: ' ' }])
+
+  /** Inline nodes, such as a pasted text with its tokens. */
+  insertContent = (content: ComposerNode[]): void => {
+    if (content.length === 0) return
+    const { schema } = this.tiptap
+    const lines = schema.nodeFromJSON({ type: 'doc', content: toParagraphs(content) })
+    this.#change((tr) => tr.replaceSelection(new Slice(lines.content, 1, 1)).scrollIntoView())
+  }
+
+  deleteTriggerRange = ({ from, to }: { from: number; to: number }): void => {
+    const { doc } = this.tiptap.state
+    const start = positionAt(doc, Math.max(0, Math.min(from, to)))
+    const end = positionAt(doc, Math.max(from, to))
+    if (end > start) this.#change((tr) => tr.delete(start, end))
+    this.focus()
+  }
+
+  removeTokens = (shouldRemove: (token: ComposerToken) => boolean): void => {
+    const found = this.#findTokens().filter(({ token }) => shouldRemove(token))
+    if (found.length === 0) return
+    this.#change((tr) => found.reduceRight((to, { position }) => to.delete(position, position + 1), tr))
+  }
+
+  /** Nothing happens when it is gone. No step of its own for undo: what was loaded later belongs to the token. */
+  updateToken = (id: string, change: Partial<ComposerToken>): void => {
+    const { state, view } = this.tiptap
+    const { tr } = state
+    for (const { position, token } of this.#findTokens()) {
+      if (token.id === id) tr.setNodeMarkup(position, null, { ...token, ...change })
+    }
+    if (tr.docChanged) view.dispatch(tr.setMeta('addToHistory', false))
+  }
+
+  breakLine = (): boolean => {
+    if (this.getRoom() < 1) return true
+    return splitBlock(this.tiptap.state, (tr) => this.tiptap.view.dispatch(tr.scrollIntoView()))
+  }
+
+  // ---- the cursor -----------------------------------------------------------------------------------------------
+
+  /** At once: a frame later the first letter of a quick writer would be lost. */
+  focus = (): void => this.tiptap.view.focus()
+
+  focusEnd = (): void => {
+    const { state, view } = this.tiptap
+    view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)).scrollIntoView())
+    view.focus()
+  }
+
+  // ---- for components -------------------------------------------------------------------------------------------
+
+  /** Hears of each change of the text; gives back what ends it. */
+  subscribeInput = (listener: (input: ComposerInput) => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  subscribeChips = (listener: () => void): (() => void) => {
+    this.#chipListeners.add(listener)
+    return () => void this.#chipListeners.delete(listener)
+  }
+
+  get isAbandoned(): boolean {
+    return this.#wasShown && !this.element.isConnected
+  }
+  #wasShown = false
+
+  show(host: HTMLElement): void {
+    host.append(this.element)
+    this.#wasShown = true
+  }
+
+  // ---- within ---------------------------------------------------------------------------------------------------
+
+  /** One step for undo, whatever was typed just before and after it. */
+  #change(change: (tr: Transaction) => Transaction): void {
+    const { view } = this.tiptap
+    view.dispatch(change(closeHistory(view.state.tr)))
+    view.dispatch(closeHistory(view.state.tr))
+  }
+
+  #cutToRoom(text: string): boolean {
+    const room = this.getRoom()
+    if (text.length <= room) return false
+    if (room > 0) this.insertText(text)
+    return true
+  }
+
+  #findTokens(): { position: number; token: ComposerToken }[] {
+    const found: { position: number; token: ComposerToken }[] = []
+    this.tiptap.state.doc.descendants((node, position) => {
+      if (node.type.name === COMPOSER_TOKEN_NODE_NAME) found.push({ position, token: readToken(node) })
+    })
+    return found
+  }
+
+  #readTokens(): readonly ComposerToken[] {
+    const tokens = this.#findTokens().map(({ token }) => token)
+    const isSame =
+      tokens.length === this.#tokens.length && tokens.every((token, i) => token === this.#tokens[i])
+    return isSame ? this.#tokens : tokens
+  }
+
+  #tell(cause: ComposerChangeCause): void {
+    this.#tokens = this.#readTokens()
+    const input = { isComposing: this.isComposing, cause }
+    for (const listener of this.#listeners) listener(input)
+  }
+
+  #showChips(chips: readonly ComposerChip[]): void {
+    this.#chips = chips
+    // The framework draws just now; the page must not draw in between.
+    queueMicrotask(() => this.#chipListeners.forEach((listener) => listener()))
+  }
+
+  readonly #createChipView: NodeViewRenderer = ({ node, getPos }) => {
+    const key = this.#chipCount++
+    const element = document.createElement('span')
+    // A name with Latin letters doesn't turn a Hebrew line around.
+    element.dir = 'auto'
+    const change = (part: Partial<ComposerChip>) =>
+      this.#showChips(this.#chips.map((chip) => (chip.key === key ? { ...chip, ...part } : chip)))
+    this.#showChips([...this.#chips, { key, element, token: readToken(node), isSelected: false }])
+    positions.set(element, getPos)
+    return {
+      dom: element,
+      update: (next) => {
+        if (next.type !== node.type) return false
+        change({ token: readToken(next) })
+        return true
+      },
+      selectNode: () => change({ isSelected: true }),
+      deselectNode: () => change({ isSelected: false }),
+      destroy: () => this.#showChips(this.#chips.filter((chip) => chip.key !== key)),
+      // A field within a chip has its keys for itself.
+      stopEvent: ({ target }) => (target as Element).closest('input, button') !== null,
+      ignoreMutation: () => true,
+    }
+  }
+
+  removeChip = ({ element }: ComposerChip): void => {
+    const position = positions.get(element)?.()
+    if (position !== undefined) this.#change((tr) => tr.delete(position, position + 1))
+    this.focus()
+  }
+
+  /** Puts the cursor behind the chip. */
+  leaveChip = ({ element }: ComposerChip, direction: -1 | 1): void => {
+    const position = positions.get(element)?.()
+    if (position === undefined) return
+    const { state, view } = this.tiptap
+    const place = direction < 0 ? position : position + 1
+    view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, place)))
+    view.focus()
+  }
+
+  selectChip = ({ element }: ComposerChip): void => {
+    const position = positions.get(element)?.()
+    if (position === undefined) return
+    const { state, view } = this.tiptap
+    view.dispatch(state.tr.setSelection(NodeSelection.create(state.doc, position)))
+  }
+}
+
+const positions = new WeakMap<HTMLElement, () => number | undefined>()
+
+const contentOf = ({ text, tokens }: ComposerDraft): ComposerNode[] =>
+  createComposerContent(text, tokens, isComposerDraftTokenKind).content![0]!.content ?? []
+
+/** Nodes that didn't change keep their token. */
+const tokens = new WeakMap<object, ComposerToken>()
+function readToken({ attrs }: Node): ComposerToken {
+  let token = tokens.get(attrs)
+  if (!token) tokens.set(attrs, (token = normalizeComposerTokenAttrs(attrs)))
+  return token
+}
+
+/** A page that is closed while it is hidden says nothing any more, so the next field clears up behind it. */
+const open = new Set<ComposerEditor>()
+function destroyAbandoned(): void {
+  for (const editor of open) {
+    if (!editor.isAbandoned) continue
+    open.delete(editor)
+    editor.tiptap.destroy()
+  }
+}

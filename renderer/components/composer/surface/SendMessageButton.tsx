@@ -1,0 +1,43 @@
+import { ArrowUpIcon, SquareIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, cn } from '@renderer/components/kit'
+
+interface SendMessageButtonProps {
+  disabled: boolean
+  /** Says why nothing can be sent. */
+  onDisabledClick?: () => void
+  sendMessage: () => void
+}
+
+export function SendMessageButton({ disabled, onDisabledClick, sendMessage }: SendMessageButtonProps) {
+  const { t } = useTranslation()
+  return (
+    <Button
+      data-ui="chat.composer.action.send"
+      size="icon"
+      className={cn('size-8 rounded-full', disabled && 'cursor-not-allowed opacity-50')}
+      aria-label={t('chat.input.send')}
+      aria-disabled={disabled}
+      tabIndex={disabled ? -1 : 0}
+      onClick={disabled ? onDisabledClick : sendMessage}
+    >
+      <ArrowUpIcon aria-hidden />
+    </Button>
+  )
+}
+
+export function PauseButton({ onPause }: { onPause: () => void }) {
+  const { t } = useTranslation()
+  return (
+    <Button
+      data-ui="chat.composer.action.pause"
+      size="icon"
+      className="size-8 rounded-full"
+      aria-label={t('chat.input.pause')}
+      onClick={onPause}
+    >
+      <SquareIcon size={12} fill="currentColor" aria-hidden />
+    </Button>
+  )
+}

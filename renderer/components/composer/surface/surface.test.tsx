@@ -1,0 +1,72 @@
+import '@renderer/services/testing'
+
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import { renderUi } from '@renderer/components/kit/testing'
+
+import type { ComposerToken } from '../document/composerToken'
+import type { ComposerDraft } from '../document/draft'
+import { ComposerEditor } from '../editor/ComposerEditor'
+import { COMPOSER_INPUT_MAX_LENGTH } from '../tokenPolicy'
+import { ComposerSurface } from './ComposerSurface'
+
+const field = () => page.getByRole('textbox', { name: 'Write' })
+const bob: ComposerToken = { id: 'bob', kind: 'reference', label: 'Bob', promptText: '<bob>' }
+
+async function open(draft?: ComposerDraft) {
+  const editor = new ComposerEditor(draft)
+  const onSendDraft = vi.fn()
+  await renderUi(<ComposerSurface editor={editor} placeholder="Write" onSendDraft={onSendDraft} />)
+  editor.focusEnd()
+  return { editor, onSendDraft }
+}
+
+it('sends the text with its tokens, and what is undone is undone in steps', async () => {
+  const { editor, onSendDraft } = await open()
+  await userEvent.keyboard('Ask ')
+  editor.insertToken(bob)
+  await userEvent.keyboard('why{Shift>}{Enter}{/Shift}{Shift>}{Enter}{/Shift}now')
+  await expect.element(field().getByText('Bob')).toBeVisible()
+  expect(editor.getText()).toBe('Ask <bob> why\n\nnow')
+  expect(editor.getCursorOffset()).toBe(editor.getText().length)
+
+  await userEvent.keyboard('{Enter}')
+  expect(onSendDraft).toHaveBeenCalledExactlyOnceWith({
+    text: 'Ask <bob> why\n\nnow',
+    tokens: [{ ...bob, index: 0, textOffset: 4 }],
+  })
+
+  for (let step = 0; editor.tokens.length > 0 && step < 9; step++)
+    await userEvent.keyboard('{Control>}z{/Control}')
+  expect(editor.getText()).toBe('Ask ')
+})
+
+it('takes a token out of the text by the keyboard and by its button', async () => {
+  const two = [0, 6].map((textOffset, index) => ({
+    ...bob,
+    id: `${index}`,
+    label: `B${index}`,
+    index,
+    textOffset,
+  }))
+  const { editor } = await open({ text: '<bob> <bob>', tokens: two })
+  await userEvent.keyboard('{Backspace}')
+  expect(editor.draft).toMatchObject({ text: '<bob> ', tokens: [{ id: '0' }] })
+  await field().getByText('B0').hover()
+  await field().getByRole('button', { name: 'Remove B0' }).click()
+  expect(editor.draft).toEqual({ text: ' ', tokens: [] })
+})
+
+it('translates between places in the text and in the field, and keeps within its limit', async () => {
+  const { editor } = await open({ text: 'a<bob>b\n\ncd', tokens: [{ ...bob, index: 0, textOffset: 1 }] })
+  editor.deleteTriggerRange({ from: 6, to: 10 })
+  expect(editor.getText()).toBe('a<bob>d')
+  expect(editor.getCursorOffset()).toBe(7)
+
+  editor.setDraft({ text: 'x'.repeat(COMPOSER_INPUT_MAX_LENGTH - 1), tokens: [] })
+  editor.focusEnd()
+  await userEvent.keyboard('yz{Shift>}{Enter}{/Shift}')
+  expect(editor.getText()).toHaveLength(COMPOSER_INPUT_MAX_LENGTH)
+  expect(editor.getText().at(-1)).toBe('y')
+})
