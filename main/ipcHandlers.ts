@@ -17,6 +17,7 @@ import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
 import { gatewayHandlers } from './gateway/ApiGatewayService'
+import { mcpHandlers } from './mcp/mcpHandlers'
 import { translateHandlers } from './translate/TranslateService'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
@@ -39,6 +40,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...exportHandlers,
   ...linkPreviewHandlers,
   ...logoHandlers,
+  ...mcpHandlers,
   ...navigationHandlers,
   ...notificationHandlers,
   ...oauthHandlers,

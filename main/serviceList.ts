@@ -11,6 +11,8 @@ import { FileManager } from './files/FileManager'
 import { FileStorage } from './files/FileStorage'
 import { PathService } from './files/PathService'
 import { ApiGatewayService } from './gateway/ApiGatewayService'
+import { McpCatalogService } from './mcp/McpCatalogService'
+import { McpRuntimeService } from './mcp/McpRuntimeService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
 import { CommandService } from './services/command/CommandService'
@@ -51,6 +53,8 @@ export const serviceList = {
   OAuthRuntimeService,
   AiService,
   AiStreamManager,
+  McpRuntimeService,
+  McpCatalogService,
   ApiGatewayService,
   WindowManager,
   MainWindowService,

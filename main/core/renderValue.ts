@@ -9,6 +9,11 @@ const MAX_TEXT = 4000
 const SECRET_NAME =
   /api[-_]?key|token|authorization|passw|passphrase|cookie|secret|credential|private[-_]?key/i
 
+export function isSecretField(name: string, value: unknown): boolean {
+  const canBeSecret = (typeof value === 'string' && value !== '') || typeof value === 'object'
+  return canBeSecret && value !== null && SECRET_NAME.test(name)
+}
+
 /** How a value beside a log message is written; fields that hold secrets are left out. */
 export function renderValue(value: unknown): string {
   return typeof value === 'string' ? value : show(clean(value, []))
@@ -37,11 +42,10 @@ function clean(value: unknown, above: readonly object[]): unknown {
 
 function cleanFields(fields: [unknown, unknown][], inside: readonly object[]): Record<string, unknown> {
   return Object.fromEntries(
-    fields.map(([key, value]) => {
-      const canBeSecret = (typeof value === 'string' && value !== '') || typeof value === 'object'
-      const isSecret = canBeSecret && value !== null && SECRET_NAME.test(String(key))
-      return [String(key), isSecret ? verbatim(HIDDEN) : clean(value, inside)]
-    }),
+    fields.map(([key, value]) => [
+      String(key),
+      isSecretField(String(key), value) ? verbatim(HIDDEN) : clean(value, inside),
+    ]),
   )
 }
 

@@ -13,6 +13,7 @@ import { gatewayRoutes } from './gateway'
 import { guestRoutes } from './guest'
 import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
+import { mcpRoutes, type McpEvents } from './mcp'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import { oauthRoutes, type OAuthEvents } from './oauth'
@@ -43,6 +44,7 @@ export const ipcRequestSchemas = {
   ...exportRoutes,
   ...linkPreviewRoutes,
   ...logoRoutes,
+  ...mcpRoutes,
   ...navigationRoutes,
   ...notificationRoutes,
   ...oauthRoutes,
@@ -66,6 +68,7 @@ export interface IpcEvents
   extends
     AiStreamEvents,
     FileEvents,
+    McpEvents,
     NavigationEvents,
     NotificationEvents,
     OAuthEvents,

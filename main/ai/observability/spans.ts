@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 
 import { serializeError } from '@shared/ai/serializedError'
 import type { SpanEntity, SpanEvent } from '@shared/ai/spanEntity'
+import { toError } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
@@ -121,6 +122,29 @@ export function startSpan(name: string, { attributes, parent, topicId, modelName
   })
   span.setAttributes({ ...attributes, 'trace.topicId': topicId, 'trace.modelName': modelName, modelName })
   return span
+}
+
+/** One call of `work` with its arguments and its result as a span; whatever comes of the call stays as it is. */
+export async function withSpanFunc<Args extends unknown[], Value>(
+  name: string,
+  tag: string,
+  work: (...args: NoInfer<Args>) => Promise<Value>,
+  args: Args,
+): Promise<Value> {
+  const span = startSpan(name)
+  if (!span.isRecording()) return withActiveSpan(span, () => work(...args))
+  span.setAttributes({ tags: tag, inputs: JSON.stringify(args) })
+  try {
+    const value = await withActiveSpan(span, () => work(...args))
+    span.setAttributes({ outputs: typeof value === 'string' ? value : JSON.stringify(value) })
+    span.end('OK')
+    return value
+  } catch (error) {
+    const failure = toError(error)
+    span.recordException(failure)
+    span.end('ERROR', failure.message)
+    throw error
+  }
 }
 
 const newId = (bytes: number) => randomBytes(bytes).toString('hex')

@@ -1,3 +1,4 @@
+import type { McpCatalogTool } from '../mcp'
 import type { MessagePart } from '../message'
 
 /**
@@ -49,7 +50,7 @@ export interface SharedCacheSchema {
     lastError?: string
   }
   /** Disabled tools included; absent when the server was never asked. */
-  [key: `mcp.tools.${string}`]: { name: string; description?: string; [field: string]: unknown }[]
+  [key: `mcp.tools.${string}`]: McpCatalogTool[]
   /** By command: what became of the shortcuts that work everywhere in the system. */
   'shortcut.global_states': Record<string, GlobalShortcutState>
   [key: `topic.stream.last_seen_completion.${string}`]: number

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+export * from './catalogTool'
 export * from './policy'
 
 export const McpServerTypeSchema = z.enum(['stdio', 'sse', 'streamableHttp', 'inMemory'])

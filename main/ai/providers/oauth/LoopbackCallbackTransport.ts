@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 
+import { drawCallbackPage } from './callbackPage'
 import { OAuthServiceError } from './errors'
 
 export interface LoopbackConfig {
@@ -96,8 +97,9 @@ export class LoopbackCallbackTransport {
     response.setHeader('Connection', 'close')
     if (url?.pathname !== this.config.path) return void response.writeHead(404).end()
     const outcome = readCallback(url.searchParams, this.wait?.expectedState)
-    const heading = 'code' in outcome ? 'Signed in successfully' : 'Sign-in failed'
-    response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(drawPage(heading))
+    response
+      .writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' })
+      .end(drawCallbackPage('code' in outcome))
     if ('code' in outcome) this.wait?.resolve(outcome.code)
     else this.wait?.reject(new OAuthServiceError(outcome.fault))
   }
@@ -112,13 +114,3 @@ function readCallback(
   if (!state || state !== expectedState) return { fault: 'OAuth callback state mismatch' }
   return code ? { code } : { fault: 'No authorization code received' }
 }
-
-const drawPage = (heading: string) => `<!doctype html>
-<html lang="en">
-<meta charset="utf-8">
-<meta name="color-scheme" content="light dark">
-<title>${heading}</title>
-<style>body { font: 16px system-ui; display: grid; place-content: center; min-height: 90vh; text-align: center }</style>
-<h1>${heading}</h1>
-<p>You can close this window and return to Vorelith.</p>
-</html>`

@@ -1,5 +1,6 @@
 import type { Assistant } from '@shared/data/assistant'
 import { isToolDisabled, type McpServerRecord } from '@shared/data/mcp'
+import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { loggerService } from '../../../core/logger'
@@ -112,13 +113,16 @@ function serversOf(assistant: Assistant | undefined): McpServerRecord[] {
   return assistant.mcpServerIds.flatMap((id) => active.find((server) => server.id === id) ?? [])
 }
 
+/** Servers that an answer has waited for in vain. Until they are known, no other does. */
+const slowServers = new Set<string>()
+
 /** A server that is slow to start goes on starting; the next answer has its tools. */
 async function warmToolsCacheWithTimeout(runtime: McpRuntime, serverId: string): Promise<boolean> {
-  const { promise, resolve } = Promise.withResolvers<false>()
-  const timer = setTimeout(() => resolve(false), WARM_TOOLS_TIMEOUT_MS)
-  try {
-    return await Promise.race([runtime.warmToolsCache(serverId).then(() => true), promise])
-  } finally {
-    clearTimeout(timer)
-  }
+  const warmed = runtime.warmToolsCache(serverId)
+  const isKnown = runtime.listTools(serverId).length > 0
+  if (isKnown) slowServers.delete(serverId)
+  else if (slowServers.has(serverId)) return false
+  const isInTime = await endsWithin(warmed, WARM_TOOLS_TIMEOUT_MS)
+  if (!isInTime) slowServers.add(serverId)
+  return isInTime
 }

@@ -1,0 +1,134 @@
+import type { ChildProcess } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
+
+import { askProgram } from '@runtime/desktop/askProgram'
+import { windowsProgram } from '@runtime/desktop/windowsProgram'
+
+import { isWin } from '../../core/platform'
+import { crossPlatformSpawn } from '../../services/environment/spawn'
+
+interface Program {
+  file: string
+  args: readonly string[]
+  env: Record<string, string>
+  cwd?: string
+  /** What it says besides its messages. A piece may end anywhere. */
+  onOutput(stream: 'stdout' | 'stderr', text: string): void
+}
+
+/** How long a server may take to end by itself, and then when it is told to. */
+const GRACE_MS = 700
+const MAX_MESSAGE_LENGTH = 64 * 1024 * 1024
+
+/**
+ * A server that is a program of its own. The SDK's transport ends only the program that was started; `npx` and its like
+ * start another one, which would go on.
+ */
+export class StdioTransport implements Transport {
+  onclose?: () => void
+  onerror?: (error: Error) => void
+  onmessage?: (message: JSONRPCMessage) => void
+  private child: ChildProcess | undefined
+  private ending: Promise<void> | undefined
+  /** The beginning of a message whose end has yet to come. */
+  private rest = ''
+
+  constructor(private readonly program: Program) {}
+
+  async start(): Promise<void> {
+    const { file, args, env, cwd, onOutput } = this.program
+    // As the leader of a group it can be ended with all that it has started.
+    const child = crossPlatformSpawn(file, args, { env, cwd, detached: !isWin, stdio: 'pipe' })
+    this.child = child
+    child.stdin!.on('error', (error) => this.onerror?.(error))
+    child.stdout!.setEncoding('utf8').on('data', (text: string) => this.read(text))
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => onOutput('stderr', text))
+    child.on('exit', () => void this.close())
+    await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+    child.on('error', (error) => this.onerror?.(error))
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    const stdin = this.child?.stdin
+    if (!stdin?.writable) throw new Error('The server has ended')
+    if (!stdin.write(serializeMessage(message))) await new Promise((resolve) => stdin.once('drain', resolve))
+  }
+
+  /** Resolves when no process of the server is left. */
+  close(): Promise<void> {
+    return (this.ending ??= this.end())
+  }
+
+  private async end(): Promise<void> {
+    const { child } = this
+    if (child?.pid) {
+      child.stdin!.end()
+      await (isWin ? endTree(child) : endGroup(child.pid))
+    }
+    this.onclose?.()
+  }
+
+  private read(text: string): void {
+    const lines = text.split('\n')
+    lines[0] = this.rest + lines[0]
+    this.rest = lines.pop()!
+    if (this.rest.length > MAX_MESSAGE_LENGTH) {
+      this.rest = ''
+      this.onerror?.(new Error('The server has sent a message that is too long'))
+      void this.close()
+    }
+    for (const line of lines) {
+      let message: JSONRPCMessage
+      try {
+        message = deserializeMessage(line)
+      } catch {
+        // Some programs greet their users there.
+        if (line.trim()) this.program.onOutput('stdout', line)
+        continue
+      }
+      this.onmessage?.(message)
+    }
+  }
+}
+
+async function endGroup(leader: number): Promise<void> {
+  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+    if (await isGone(leader)) return
+    signalGroup(leader, signal)
+  }
+}
+
+async function isGone(leader: number): Promise<boolean> {
+  const end = performance.now() + GRACE_MS
+  while (signalGroup(leader, 0)) {
+    if (performance.now() > end) return false
+    await sleep(20)
+  }
+  return true
+}
+
+/** False when nobody is left in the group. */
+function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-leader, signal)
+  } catch {
+    return false
+  }
+}
+
+/** What has lost its parent can't be found any more, so the tree is ended while it stands. */
+async function endTree(child: ChildProcess): Promise<void> {
+  const hasEnded = () => child.exitCode !== null || child.signalCode !== null
+  const end = performance.now() + GRACE_MS
+  while (!hasEnded() && performance.now() < end) await sleep(20)
+  if (hasEnded()) return
+  const ended = new Promise((resolve) => child.once('exit', resolve))
+  await askProgram(windowsProgram('taskkill.exe'), ['/pid', String(child.pid), '/t', '/f']).catch(() =>
+    child.kill(),
+  )
+  await ended
+}

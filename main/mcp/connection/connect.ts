@@ -1,0 +1,156 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+
+import type { McpServerRecord } from '@shared/data/mcp'
+
+import { application } from '../../core/application'
+import { t } from '../../core/i18n'
+import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
+import { raceWithAbort } from '../../core/raceWithAbort'
+import { findCommandInShellEnv } from '../../services/environment/executables'
+import { getShellEnv } from '../../services/environment/shellEnvironment'
+import { createInMemoryMcpServer } from '../builtin'
+import { listenTo, type Notices } from '../requests'
+import { signIn } from '../signIn/signIn'
+import { SignInNeededError, StoredSignIn } from '../signIn/StoredSignIn'
+import { buildStdioEnvironment, registryEnvironment } from './environment'
+import { StdioTransport } from './StdioTransport'
+
+export interface ConnectOptions {
+  signal: AbortSignal
+  /** Whether the person waits for this, so that a page may open for signing in. */
+  mayAskUser: boolean
+  notices: Notices
+  onOutput(stream: 'stdout' | 'stderr', text: string): void
+}
+
+/** `npx` and `uvx` download the server at its first start. */
+const START_TIMEOUT_MS = 180_000
+const ANSWER_TIMEOUT_MS = 60_000
+
+/** The client of a server that is ready for work. */
+export function connect(server: McpServerRecord, options: ConnectOptions): Promise<Client> {
+  if (server.type === 'inMemory') return connectOwn(server, options)
+  const isRemote = server.type ? server.type !== 'stdio' : !server.command
+  return isRemote ? connectRemote(server, options) : connectProgram(server, options)
+}
+
+async function connectOwn({ name, args, env }: McpServerRecord, options: ConnectOptions): Promise<Client> {
+  const own = await createInMemoryMcpServer(name, args, env)
+  const [near, far] = InMemoryTransport.createLinkedPair()
+  await own.connect(far)
+  return open(near, START_TIMEOUT_MS, options)
+}
+
+// ---- programs -------------------------------------------------------------------------------------------------
+
+async function connectProgram(server: McpServerRecord, options: ConnectOptions): Promise<Client> {
+  const { command = '', args = [], env } = await resolveLaunch(server)
+  const shellEnv = { ...(await getShellEnv()), ...registryEnvironment(server.registryUrl) }
+  const environment = buildStdioEnvironment(shellEnv, env)
+  let lastWords = ''
+  const transport = new StdioTransport({
+    file: await findProgram(command, environment),
+    args,
+    env: environment,
+    cwd: server.dxtPath ?? application.getPath('sys.home'),
+    onOutput: (stream, text) => {
+      lastWords = (lastWords + text).slice(-MAX_LAST_WORDS)
+      options.onOutput(stream, text)
+    },
+  })
+  try {
+    return await open(transport, START_TIMEOUT_MS, options)
+  } catch (error) {
+    // By then its process has ended, and what it said before tells more than that it did.
+    const isEnded = error instanceof Error && error.message.includes('Connection closed')
+    if (!isEnded || !lastWords.trim()) throw error
+    throw new Error(t('mcp.error.ended', { reason: lastWords.trim() }), { cause: error })
+  }
+}
+const MAX_LAST_WORDS = 1000
+
+async function resolveLaunch(
+  server: McpServerRecord,
+): Promise<Pick<McpServerRecord, 'command' | 'args' | 'env'>> {
+  return server
+}
+
+async function findProgram(command: string, env: Record<string, string>): Promise<string> {
+  const name = command.trim()
+  if (!name) throw new Error(t('mcp.error.no_command'))
+  if (/[\\/]/.test(name)) return name
+  const file = await findCommandInShellEnv(name, env)
+  if (!file) throw new Error(t('mcp.error.program_missing', { program: name }))
+  return file
+}
+
+// ---- remote servers -------------------------------------------------------------------------------------------
+
+type CreateTransport = (url: URL, signIn?: StoredSignIn) => Transport
+
+async function connectRemote(server: McpServerRecord, options: ConnectOptions): Promise<Client> {
+  const url = URL.parse(server.baseUrl ?? '')
+  if (!url || !/^https?:$/.test(url.protocol)) throw new Error(t('mcp.error.bad_address'))
+  const { headers = {} } = server
+  // Who has given a key wants no other way in.
+  const hasKey = Object.keys(headers).some((name) => name.toLowerCase() === 'authorization')
+  const overHttp: CreateTransport = (address, authProvider) =>
+    new StreamableHTTPClientTransport(address, { requestInit: { headers }, authProvider })
+  const overSse: CreateTransport = (address, authProvider) =>
+    new SSEClientTransport(address, { requestInit: { headers }, authProvider })
+  const [first, second] = server.type === 'sse' ? [overSse, overHttp] : [overHttp, overSse]
+
+  const attempt = async (create: CreateTransport) => {
+    if (hasKey) return open(create(url), ANSWER_TIMEOUT_MS, options)
+    const openStored = () => open(create(url, new StoredSignIn(server.baseUrl!)), ANSWER_TIMEOUT_MS, options)
+    try {
+      return await openStored()
+    } catch (error) {
+      if (!(error instanceof SignInNeededError) || !options.mayAskUser) throw error
+      await signIn(server.baseUrl!, (provider) => create(url, provider), options.signal)
+      return openStored()
+    }
+  }
+  try {
+    return await attempt(first)
+  } catch (error) {
+    if (!isOtherTransport(error)) throw error
+    // People don't know which of the two a server speaks.
+    return attempt(second).catch(() => {
+      throw error
+    })
+  }
+}
+
+/** How a server that speaks the other transport refuses a request. */
+function isOtherTransport(error: unknown): boolean {
+  const { code } = error as { code?: unknown }
+  return error instanceof Error && [400, 404, 405, 406, 415].includes(Number(code))
+}
+
+// ---- both -----------------------------------------------------------------------------------------------------
+
+async function open(transport: Transport, timeoutMs: number, options: ConnectOptions): Promise<Client> {
+  options.signal.throwIfAborted()
+  const client = new Client({ name: PROGRAM_NAME, version: PROGRAM_VERSION })
+  listenTo(client, options.notices)
+  const timeout = new AbortController()
+  const giveUp = () =>
+    timeout.abort(new Error(t('mcp.error.no_answer', { seconds: Math.round(timeoutMs / 1000) })))
+  const timer = setTimeout(giveUp, timeoutMs)
+  const signal = AbortSignal.any([options.signal, timeout.signal])
+  try {
+    // A server that doesn't even let us in is no request yet, for which the client would have a limit.
+    await raceWithAbort(client.connect(transport, { timeout: timeoutMs, signal }), signal)
+    return client
+  } catch (error) {
+    await transport.close()
+    throw signal.aborted ? signal.reason : error
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,22 @@
+import type { HandlersOf } from '@shared/ipc/define'
+import type { mcpRoutes } from '@shared/ipc/mcp'
+
+import { application } from '../core/application'
+
+const runtime = () => application.get('McpRuntimeService')
+
+/** A person asks, so a page may open for signing in. */
+export const mcpHandlers: HandlersOf<typeof mcpRoutes> = {
+  'mcp.server.remove': ({ serverId }) => runtime().removeServer(serverId),
+  'mcp.server.restart': ({ serverId }) => runtime().restartServer(serverId),
+  'mcp.server.stop': ({ serverId }) => runtime().stopServer(serverId),
+  'mcp.server.refresh_tools': async ({ serverId }) => {
+    await application.get('McpCatalogService').refreshTools(serverId, { mayAskUser: true })
+  },
+  'mcp.server.list_prompts': ({ serverId }) => runtime().listPrompts(serverId),
+  'mcp.server.list_resources': ({ serverId }) => runtime().listResources(serverId),
+  'mcp.server.check_connectivity': ({ serverId }) => runtime().checkMcpConnectivity(serverId),
+  'mcp.server.get_version': ({ serverId }) => runtime().getServerVersion(serverId),
+  'mcp.server.get_logs': ({ serverId }) => runtime().getServerLogs(serverId),
+  'mcp.tool.abort_call': ({ callId }) => runtime().abortTool(callId),
+}

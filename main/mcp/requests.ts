@@ -1,0 +1,77 @@
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
+import {
+  ErrorCode,
+  LoggingMessageNotificationSchema,
+  McpError,
+  PromptListChangedNotificationSchema,
+  ResourceListChangedNotificationSchema,
+  ResourceUpdatedNotificationSchema,
+  ToolListChangedNotificationSchema,
+} from '@modelcontextprotocol/sdk/types.js'
+import { z } from 'zod'
+
+/** What is asked of servers. Their answers are taken loosely: one odd tool must not hide the others. */
+
+/** Nobody has more pages; a server that never comes to an end does. */
+const MAX_PAGES = 100
+
+const listOf = <Key extends string>(field: Key) =>
+  z.looseObject({
+    [field]: z.array(z.record(z.string(), z.unknown())).catch([]),
+    nextCursor: z.string().optional().catch(undefined),
+  })
+
+type Listed = Record<string, unknown>
+
+async function listAll(client: Client, method: string, field: string): Promise<Listed[]> {
+  const items: Listed[] = []
+  let cursor: string | undefined
+  for (let page = 0; page < MAX_PAGES; page += 1) {
+    const params = cursor === undefined ? {} : { cursor }
+    const answer = await client.request({ method, params } as never, listOf(field))
+    items.push(...(answer[field] as Listed[]))
+    if (!answer.nextCursor || answer.nextCursor === cursor) break
+    cursor = answer.nextCursor as string
+  }
+  return items
+}
+
+export const requestTools = (client: Client) => listAll(client, 'tools/list', 'tools')
+export const requestPrompts = (client: Client) => listAll(client, 'prompts/list', 'prompts')
+export const requestResources = (client: Client) => listAll(client, 'resources/list', 'resources')
+
+const CallResult = z.looseObject({ content: z.unknown(), isError: z.boolean().optional() })
+
+export const requestToolCall = (client: Client, name: string, args: Listed, options: RequestOptions) =>
+  client.request({ method: 'tools/call', params: { name, arguments: args } }, CallResult, options)
+
+/** The server doesn't know such things at all. */
+export const isUnknownMethod = (error: unknown): boolean =>
+  error instanceof McpError && error.code === Number(ErrorCode.MethodNotFound)
+
+/** The server answers, if only with a refusal; otherwise the connection itself is broken. */
+export const isAnswered = (error: unknown): boolean =>
+  error instanceof McpError || error instanceof z.ZodError || (error as Error)?.name === 'AbortError'
+
+/** A remote server has forgotten the session, and did nothing. */
+export const isSessionLost = (error: unknown): boolean =>
+  error instanceof Error && (error as { code?: unknown }).code === 404
+
+export interface Notices {
+  toolsChanged(): void
+  promptsChanged(): void
+  resourcesChanged(): void
+  resourceUpdated(uri: string): void
+  said(message: { level: string; data: unknown; logger?: string }): void
+}
+
+export function listenTo(client: Client, notices: Notices): void {
+  client.setNotificationHandler(ToolListChangedNotificationSchema, notices.toolsChanged)
+  client.setNotificationHandler(PromptListChangedNotificationSchema, notices.promptsChanged)
+  client.setNotificationHandler(ResourceListChangedNotificationSchema, notices.resourcesChanged)
+  client.setNotificationHandler(ResourceUpdatedNotificationSchema, ({ params }) =>
+    notices.resourceUpdated(params.uri),
+  )
+  client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => notices.said(params))
+}

@@ -1,0 +1,44 @@
+import { appendFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
+import { z } from 'zod'
+
+/** A server as other people write them, for tests. `STARTS` names a file that gets a line at each start. */
+
+const { STARTS, HANG, DELAY_MS = '0' } = process.env
+if (STARTS) appendFileSync(STARTS, `${process.pid}\n`)
+
+const server = new McpServer({ name: 'test-server', version: '1.2.3' }, { capabilities: { logging: {} } })
+const text = (value: string) => ({ content: [{ type: 'text' as const, text: value }] })
+
+server.registerTool('echo', { description: 'Says it again', inputSchema: { text: z.string() } }, (input) =>
+  text(input.text),
+)
+server.registerTool('sleep', { description: 'Sleeps', inputSchema: { ms: z.number() } }, async ({ ms }) => {
+  await sleep(ms)
+  return text('awake')
+})
+server.registerTool('environment', { description: 'Names its variables' }, () =>
+  text(JSON.stringify(process.env)),
+)
+server.registerTool('learn', { description: 'Learns a new tool' }, () => {
+  server.registerTool('learned', { description: 'New' }, () => text('new'))
+  return text('learned')
+})
+server.registerTool('crash', { description: 'Ends the server' }, () => process.exit(1))
+server.registerPrompt('greet', { description: 'Greets' }, () => ({
+  messages: [{ role: 'user', content: { type: 'text', text: 'Hello' } }],
+}))
+server.registerResource('note', 'memo://note', { description: 'A note' }, () => ({
+  contents: [{ uri: 'memo://note', text: 'Buy milk' }],
+}))
+
+process.stderr.write('Grüße\n')
+process.stdout.write('A greeting that is no message\n')
+if (HANG) setInterval(() => {}, 1000)
+else {
+  await sleep(Number(DELAY_MS))
+  await server.connect(new StdioServerTransport())
+}
