@@ -1,12 +1,14 @@
 import { mainProcess } from '@renderer/services/testing'
 
 import type { Topic } from '@shared/data/topic'
-import { expect, it } from 'vitest'
+import { afterEach, expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 
 import { renderPage } from '@renderer/shell/testing'
 
 import { ChatPage } from './ChatPage'
+
+afterEach(() => page.viewport(414, 896))
 
 it('says that the list of conversations ends too early, and reads on when asked', async () => {
   const topic = (id: string) => ({ id, name: `Topic ${id}`, activeNodeId: null }) as Topic
@@ -18,6 +20,7 @@ it('says that the list of conversations ends too early, and reads on when asked'
     if (isLocked) throw new Error('locked')
     return { items: [topic('b')] }
   })
+  await page.viewport(1000, 700)
   await renderPage(ChatPage, { url: '/app/chat?topicId=a' })
   const list = page.getByRole('navigation')
   const retry = list.getByRole('button', { name: 'Retry' })

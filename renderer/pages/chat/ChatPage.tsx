@@ -7,14 +7,20 @@ import { useCommandHandler } from '@renderer/command'
 import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { toast } from '@renderer/components/kit'
+import { ConversationSidebarToggleButton } from '@renderer/components/resource-list'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessage } from '@renderer/services/errors'
+import {
+  ConversationShell,
+  ConversationTopBarPortalHost,
+  useConversationShellPaneState,
+} from '@renderer/shell/conversation-shell'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
 import { useCloseCurrentTab } from '@renderer/shell/navigation/useCloseCurrentTab'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
-import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { resolveChatEntryTopicId } from '@renderer/shell/sources/entryResolvers'
 import { useAssistantTopics } from '@renderer/shell/sources/ResourceViewSourceProvider'
 import { parseChatRouteSearch } from '@renderer/shell/tabs/routes'
@@ -40,10 +46,16 @@ function SingleConversation({ topicId }: { topicId: string }) {
     if (isDeleted) close()
   }, [isDeleted, close])
   return (
-    <PageFrame>
-      {stored && <OpenTopic stored={stored} />}
-      {!stored && error && !isDeleted && <ReadFailure error={error} onRetry={refetch} />}
-    </PageFrame>
+    <ConversationShell
+      topBar={<ConversationTopBarPortalHost />}
+      center={
+        stored ? (
+          <OpenTopic stored={stored} />
+        ) : (
+          error && !isDeleted && <ReadFailure error={error} onRetry={refetch} />
+        )
+      }
+    />
   )
 }
 
@@ -85,6 +97,12 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
     if (shownId) setLastId(shownId)
   }, [shownId, setLastId])
 
+  const [isListShown, setIsListShown] = usePreference('topic.tab.show')
+  const pane = useConversationShellPaneState({
+    persistedPaneOpen: isListShown,
+    // The setter has told of a failure in the log, and the list shows what is stored.
+    setPersistedPaneOpen: (isOpen) => void setIsListShown(isOpen).catch(() => {}),
+  })
   const list = (
     <TopicList
       topics={topics}
@@ -94,10 +112,22 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
     />
   )
   return (
-    <PageFrame list={list}>
-      {!topic && error && <ReadFailure error={error} onRetry={refetch} />}
-      {topic && <OpenTopic stored={topic} />}
-    </PageFrame>
+    <ConversationShell
+      pane={list}
+      paneOpen={pane.shellPaneOpen}
+      onPaneCollapse={() => pane.setShellPaneOpen(false)}
+      onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
+      topBar={
+        <ConversationTopBarPortalHost>
+          <ConversationSidebarToggleButton
+            sidebarOpen={pane.shellPaneOpen}
+            onSidebarToggle={pane.toggleShellPane}
+            tooltipPlacement="bottom"
+          />
+        </ConversationTopBarPortalHost>
+      }
+      center={topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />}
+    />
   )
 }
 

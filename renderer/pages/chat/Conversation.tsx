@@ -14,6 +14,11 @@ import { findTopicMessages } from '@renderer/conversation/findTopicMessages'
 import { useLocateMessage } from '@renderer/conversation/useLocateMessage'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import type { RendererTopic } from '@renderer/hooks/topics'
+import {
+  ConversationGreeting,
+  ConversationStageCenter,
+  MessageListInitialLoading,
+} from '@renderer/shell/conversation-shell'
 
 import { Composer } from './composer/Composer'
 import { MessageArea } from './messages/MessageArea'
@@ -70,37 +75,37 @@ export function Conversation({ topic }: ConversationProps) {
   const isEmpty = !hasMessages && !isUnread && (!history.isLoading || topic.activeNodeId === null)
   return (
     <ComposerOverridesProvider>
-      <div className="flex h-full flex-col">
-        {isEmpty ? (
-          <div className="flex flex-1 items-end justify-center px-6 pb-7">
-            <h1 className="text-2xl font-semibold tracking-tight">{t('chat.empty.title')}</h1>
-          </div>
-        ) : isUnread ? (
-          <ReadFailure error={history.error!} onRetry={history.refresh} />
-        ) : history.isLoading ? (
-          // Reading takes a moment, too short for anything to be shown.
-          <div className="flex-1" />
-        ) : (
-          <MessageArea
-            topic={topic}
-            history={history}
-            runtime={runtime}
-            actions={actions}
-            state={capabilities.state}
-          />
-        )}
-        <ComposerCore
-          fallback={
-            <Composer
+      <ConversationStageCenter
+        placement={isEmpty ? 'home' : 'docked'}
+        greeting={<ConversationGreeting title={t('chat.empty.title')} />}
+        main={
+          isUnread ? (
+            <ReadFailure error={history.error!} onRetry={history.refresh} />
+          ) : history.isLoading ? (
+            <MessageListInitialLoading />
+          ) : (
+            <MessageArea
               topic={topic}
-              isTurnActive={runtime.isTurnActive}
-              onSend={sendNow}
-              onStop={runtime.stop}
+              history={history}
+              runtime={runtime}
+              actions={actions}
+              state={capabilities.state}
             />
-          }
-        />
-        {isEmpty && <div className="flex-[1.3]" />}
-      </div>
+          )
+        }
+        composer={
+          <ComposerCore
+            fallback={
+              <Composer
+                topic={topic}
+                isTurnActive={runtime.isTurnActive}
+                onSend={sendNow}
+                onStop={runtime.stop}
+              />
+            }
+          />
+        }
+      />
     </ComposerOverridesProvider>
   )
 }

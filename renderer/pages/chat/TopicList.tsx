@@ -89,11 +89,7 @@ export function TopicList({ topics, activeId, onOpen, failure }: TopicListProps)
       onRename={topicActions.rename}
     >
       <RenameCommand topicId={activeId} />
-      <nav
-        data-ui="chat.topic-list"
-        aria-label={t('chat.topics.title')}
-        className="w-[min(var(--topic-list-width),30vw)] shrink-0"
-      >
+      <nav data-ui="chat.topic-list" aria-label={t('chat.topics.title')} className="h-full">
         <ResourceList.Frame>
           <div className="flex h-(--navbar-height) shrink-0 items-center gap-1 px-2">
             <ResourceList.Search

@@ -1,0 +1,48 @@
+import { createContext, type ReactNode, use, useState } from 'react'
+import { createPortal } from 'react-dom'
+
+import { useActiveComposerOverride } from '@renderer/components/composer/overrides'
+import { cn } from '@renderer/components/kit'
+
+interface TopBarTarget {
+  target: HTMLElement | null
+  setTarget: (target: HTMLElement | null) => void
+}
+
+const TopBarContext = createContext<TopBarTarget | null>(null)
+
+/** Lets the composer place its controls, such as the choice of the model, at the top of the conversation. */
+export function ConversationTopBarPortalProvider({ children }: { children: ReactNode }) {
+  const [target, setTarget] = useState<HTMLElement | null>(null)
+  return <TopBarContext value={{ target, setTarget }}>{children}</TopBarContext>
+}
+
+/** Where they stand, after its own children. */
+export function ConversationTopBarPortalHost({
+  children,
+  className,
+}: {
+  children?: ReactNode
+  className?: string
+}) {
+  const bar = use(TopBarContext)
+  return (
+    <div
+      ref={bar?.setTarget}
+      data-ui="chat.conversation-top-bar-portal"
+      className={cn('flex min-w-0 flex-1 items-center gap-1', className)}
+    >
+      {children}
+    </div>
+  )
+}
+
+/** Draws in place where there is no such bar, and nothing while a question has the composer's place. */
+export function ConversationTopBarPortal({ children }: { children: ReactNode }) {
+  const bar = use(TopBarContext)
+  const override = useActiveComposerOverride()
+  if (!bar) return children
+  return bar.target && !override ? createPortal(children, bar.target) : null
+}
+
+export const useIsInTopBar = (): boolean => use(TopBarContext) !== null
