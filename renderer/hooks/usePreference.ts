@@ -98,8 +98,8 @@ function createStore<Keys extends KeyMap>(keys: Keys) {
  * began with an empty password would store it.
  */
 function useLoaded(keys: readonly PreferenceKey[]): void {
-  const secrets = keys.filter((key) => SECRET_PREFERENCE_KEYS.has(key) && !preferenceService.isCached(key))
-  for (const reading of secrets.map((key) => preferenceService.readSecret(key))) use(reading)
+  // Also those that are there already: React wants the same hooks when it draws again after the wait.
+  for (const key of keys) if (SECRET_PREFERENCE_KEYS.has(key)) use(preferenceService.readSecret(key))
 
   const signature = keys.join()
   useEffect(() => {

@@ -19,6 +19,7 @@ const NAVIGABLE_ROUTES = [
   '/settings/api-gateway',
   '/settings/appearance',
   '/settings/channels',
+  '/settings/chat',
   '/settings/data',
   '/settings/dependencies',
   '/settings/file-processing',

@@ -29,6 +29,9 @@ export async function askService<Schema extends z.ZodType>(
     headers: { ...SERVICE_REQUEST_HEADERS, 'Content-Type': 'application/json', ...headers },
     body: body && JSON.stringify(body),
     signal: call.signal,
+  }).catch((error: unknown) => {
+    call.signal?.throwIfAborted()
+    throw new Error(`${failure}: ${describeNetworkError(url, error)}`, { cause: error })
   })
   const text = await response.text()
   if (!response.ok) throw new Error(describeHttpError(failure, response.status, text.trim()))
@@ -46,6 +49,12 @@ export function resolveProviderApiHost({ provider, capability }: LookupCall): st
   if (!apiHost) throw new WebSearchConfigError('api_host_missing', capability, provider.id)
   if (/^https?:$/.test(URL.parse(apiHost)?.protocol ?? '')) return apiHost
   throw new WebSearchConfigError('api_host_invalid', capability, provider.id)
+}
+
+/** The error itself only says that the fetch has failed. */
+function describeNetworkError(url: string, error: unknown): string {
+  const { cause } = error as { cause?: { code?: string; message?: string } }
+  return `${new URL(url).host} can't be reached (${cause?.code ?? cause?.message ?? String(error)})`
 }
 
 function describeHttpError(failure: string, status: number, text: string): string {

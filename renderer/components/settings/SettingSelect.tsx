@@ -12,12 +12,15 @@ interface SettingSelectProps<Key extends PreferenceKey> extends Omit<
 > {
   preference: Key
   options: readonly { value: Preferences[Key]; label: ReactNode }[]
+  /** While none of them is chosen. */
+  placeholder?: string
 }
 
 /** The row of a setting that is one of a few. */
 export function SettingSelect<Key extends PreferenceKey>({
   preference,
   options,
+  placeholder,
   ...row
 }: SettingSelectProps<Key>) {
   const [value, store] = useSetting(preference)
@@ -28,9 +31,9 @@ export function SettingSelect<Key extends PreferenceKey>({
   return (
     <SettingRow {...row}>
       {(field) => (
-        <Select value={String(value)} onValueChange={choose}>
+        <Select value={value === null ? '' : String(value)} onValueChange={choose}>
           <SelectTrigger {...field} size="sm" className="max-w-full min-w-44">
-            <SelectValue />
+            <SelectValue placeholder={placeholder} />
           </SelectTrigger>
           <SelectContent align="end">
             {options.map((option) => (

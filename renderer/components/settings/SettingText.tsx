@@ -8,16 +8,17 @@ import { useSetting } from './useSetting'
 
 type TextKey = { [Key in PreferenceKey]: Preferences[Key] extends string ? Key : never }[PreferenceKey]
 
-interface SettingTextProps extends Omit<ComponentProps<typeof SettingRow>, 'children' | 'error'> {
-  preference: TextKey
+interface SettingInputProps extends Omit<ComponentProps<typeof SettingRow>, 'children' | 'error'> {
+  value: string
+  /** False: it could not be stored, and the text stays in the field. */
+  onStore: (text: string) => Promise<boolean>
   /** What is wrong with a text; such a text isn't stored. */
   check?: (text: string) => string | undefined
   input?: ComponentProps<typeof Input>
 }
 
-/** The row of a setting that is typed. It is stored when the field is left, or with Enter; Escape takes it back. */
-export function SettingText({ preference, check, input, ...row }: SettingTextProps) {
-  const [value, store] = useSetting(preference)
+/** The row of a text that is typed. It is stored when the field is left, or with Enter; Escape takes it back. */
+export function SettingInput({ value, onStore, check, input, ...row }: SettingInputProps) {
   const [draft, setDraft] = useState<string>()
   const [error, setError] = useState<string>()
 
@@ -30,7 +31,7 @@ export function SettingText({ preference, check, input, ...row }: SettingTextPro
     const text = draft.trim()
     const fault = check?.(text)
     if (fault) return setError(fault)
-    if (text === value || (await store(text as Preferences[TextKey]))) change(undefined)
+    if (text === value || (await onStore(text))) change(undefined)
   }
   return (
     <SettingRow {...row} error={error}>
@@ -55,4 +56,14 @@ export function SettingText({ preference, check, input, ...row }: SettingTextPro
       )}
     </SettingRow>
   )
+}
+
+interface SettingTextProps extends Omit<SettingInputProps, 'value' | 'onStore'> {
+  preference: TextKey
+}
+
+/** The same for a setting that is a text. */
+export function SettingText({ preference, ...row }: SettingTextProps) {
+  const [value, store] = useSetting(preference)
+  return <SettingInput {...row} value={value} onStore={(text) => store(text as Preferences[TextKey])} />
 }

@@ -11,8 +11,9 @@ export {
   SettingTitle,
 } from './SettingLayout'
 export { SettingsMenu, type SettingsMenuGroup } from './SettingsMenu'
+export { SettingNumber } from './SettingNumber'
 export { SettingSelect } from './SettingSelect'
 export { SettingSwitch } from './SettingSwitch'
-export { SettingText } from './SettingText'
+export { SettingInput, SettingText } from './SettingText'
 export { useRestartingSetting } from './useRestartingSetting'
 export { useSetting } from './useSetting'

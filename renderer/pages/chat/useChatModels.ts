@@ -1,13 +1,8 @@
-import { isNonChatModel, type Model } from '@shared/data/model'
-import { hasAddress, isClaudeCodeProviderId } from '@shared/data/provider'
+import { hasAddress } from '@shared/data/provider'
 import { useMemo } from 'react'
 
-import { useModels } from '@renderer/hooks/models'
+import { isChatModel, useModels } from '@renderer/hooks/models'
 import { useProviders } from '@renderer/hooks/providers'
-
-/** Claude Code's own models work for agents alone. */
-export const isChatModel = (model: Model): boolean =>
-  !isNonChatModel(model) && !isClaudeCodeProviderId(model.providerId)
 
 /** The models that can answer in a chat: those of the services that are connected. */
 export function useChatModels() {

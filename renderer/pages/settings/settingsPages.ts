@@ -1,5 +1,14 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
-import { BellIcon, CloudIcon, CommandIcon, type LucideIcon, PaletteIcon, Settings2Icon } from 'lucide-react'
+import {
+  BellIcon,
+  CloudIcon,
+  CommandIcon,
+  GlobeIcon,
+  type LucideIcon,
+  MessageCircleIcon,
+  PaletteIcon,
+  Settings2Icon,
+} from 'lucide-react'
 import type { ComponentType } from 'react'
 
 /** The groups of the settings menu, in their order. */
@@ -24,6 +33,20 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: CloudIcon,
     group: 'models',
     page: lazyRouteComponent(() => import('./provider/ProviderSettingsPage'), 'ProviderSettingsPage'),
+  },
+  {
+    path: '/settings/websearch',
+    titleKey: 'settings.menu.websearch',
+    icon: GlobeIcon,
+    group: 'models',
+    page: lazyRouteComponent(() => import('./websearch/WebSearchSettings'), 'WebSearchSettings'),
+  },
+  {
+    path: '/settings/chat',
+    titleKey: 'settings.menu.chat',
+    icon: MessageCircleIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(() => import('./chat/ChatSettings'), 'ChatSettings'),
   },
   {
     path: '/settings/appearance',

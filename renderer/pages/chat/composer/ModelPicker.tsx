@@ -6,11 +6,9 @@ import { useTranslation } from 'react-i18next'
 import { Button, ModelAvatar, toast } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { useAssistant } from '@renderer/hooks/assistants'
-import { useDefaultModel } from '@renderer/hooks/models'
+import { isChatModel, useDefaultModel } from '@renderer/hooks/models'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { formatErrorMessage } from '@renderer/services/errors'
-
-import { isChatModel } from '../useChatModels'
 
 interface ModelPickerProps {
   topic: RendererTopic

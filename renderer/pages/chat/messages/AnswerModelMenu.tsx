@@ -2,8 +2,7 @@ import type { ReactElement } from 'react'
 
 import { useMessageListActions } from '@renderer/components/message-list'
 import { ModelSelector } from '@renderer/components/model-picker'
-
-import { isChatModel } from '../useChatModels'
+import { isChatModel } from '@renderer/hooks/models'
 
 interface AnswerModelMenuProps {
   messageId: string

@@ -1,0 +1,122 @@
+import type { SendShortcut } from '@shared/data/preference'
+import { useTranslation } from 'react-i18next'
+
+import { isMac } from '@renderer/components/kit'
+import {
+  SettingGroup,
+  SettingNumber,
+  SettingsContentColumn,
+  SettingSelect,
+  SettingSwitch,
+  SettingText,
+  useSetting,
+} from '@renderer/components/settings'
+
+import { SettingModel } from './SettingModel'
+
+/** What holds for all conversations; assistants may have settings of their own. */
+export function ChatSettings() {
+  const { t } = useTranslation()
+  const [namesChats] = useSetting('topic.naming.enabled')
+  return (
+    <SettingsContentColumn title={t('settings.menu.chat')}>
+      <SettingGroup title={t('settings.chat.models')}>
+        <SettingModel
+          preference="chat.default_model_id"
+          label={t('settings.chat.default_model')}
+          help={t('settings.chat.default_model_help')}
+          noneLabel={t('settings.chat.no_model')}
+        />
+      </SettingGroup>
+      <SettingGroup title={t('settings.chat.writing')}>
+        <SettingSelect
+          preference="chat.input.send_shortcut"
+          label={t('settings.chat.send_shortcut')}
+          options={SEND_SHORTCUTS.map((value) => ({ value, label: value.replace('+', ' + ') }))}
+        />
+        <SettingSwitch
+          preference="chat.message.render_as_markdown"
+          label={t('settings.chat.render_as_markdown')}
+        />
+      </SettingGroup>
+      <SettingGroup title={t('settings.chat.answers')}>
+        <SettingSwitch
+          preference="chat.message.thought.auto_collapse"
+          label={t('settings.chat.collapse_thoughts')}
+        />
+        <SettingSwitch
+          preference="chat.message.math.single_dollar"
+          label={t('settings.chat.single_dollar')}
+          help={t('settings.chat.single_dollar_help')}
+        />
+        <SettingSwitch preference="chat.code.line_numbers" label={t('settings.chat.line_numbers')} />
+        <SettingSwitch preference="chat.code.wrap" label={t('settings.chat.wrap_code')} />
+      </SettingGroup>
+      <SettingGroup title={t('settings.chat.names')}>
+        <SettingSwitch preference="topic.naming.enabled" label={t('settings.chat.name_chats')} />
+        {namesChats && (
+          <>
+            <SettingModel
+              preference="topic.naming.model_id"
+              label={t('settings.chat.naming_model')}
+              noneLabel={t('settings.chat.default_model')}
+            />
+            <SettingText
+              preference="topic.naming_prompt"
+              label={t('settings.chat.naming_prompt')}
+              input={{ placeholder: t('settings.chat.naming_prompt_default') }}
+            />
+          </>
+        )}
+      </SettingGroup>
+      <ContextSettings />
+    </SettingsContentColumn>
+  )
+}
+
+const SEND_SHORTCUTS: readonly SendShortcut[] = [
+  'Enter',
+  isMac ? 'Command+Enter' : 'Ctrl+Enter',
+  'Shift+Enter',
+  'Alt+Enter',
+]
+
+/** What happens when a conversation grows too long for its model. */
+function ContextSettings() {
+  const { t } = useTranslation()
+  const [isManaged] = useSetting('chat.context_settings.enabled')
+  const [isCompressed] = useSetting('chat.context_settings.compress.enabled')
+  return (
+    <SettingGroup title={t('settings.chat.context.title')}>
+      <SettingSwitch
+        preference="chat.context_settings.enabled"
+        label={t('settings.chat.context.enabled')}
+        help={t('settings.chat.context.enabled_help')}
+      />
+      {isManaged && (
+        <>
+          <SettingSwitch
+            preference="chat.context_settings.compress.enabled"
+            label={t('settings.chat.context.compress')}
+            help={t('settings.chat.context.compress_help')}
+          />
+          {isCompressed && (
+            <SettingModel
+              preference="chat.context_settings.compress.model_id"
+              label={t('settings.chat.context.model')}
+              noneLabel={t('settings.chat.context.same_model')}
+            />
+          )}
+          <SettingNumber
+            preference="chat.context_settings.truncate_threshold"
+            label={t('settings.chat.context.threshold')}
+            help={t('settings.chat.context.threshold_help')}
+            min={4000}
+            max={1_000_000}
+            step={1000}
+          />
+        </>
+      )}
+    </SettingGroup>
+  )
+}

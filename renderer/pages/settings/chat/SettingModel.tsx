@@ -1,0 +1,43 @@
+import type { StoredPreferenceKey } from '@shared/data/preference'
+import type { ComponentProps } from 'react'
+
+import { ModelSelector, ModelSelectorTriggerButton } from '@renderer/components/model-picker'
+import { SettingRow, useSetting } from '@renderer/components/settings'
+import { isChatModel, useModelById } from '@renderer/hooks/models'
+import { useProviders } from '@renderer/hooks/providers'
+
+interface SettingModelProps extends Omit<ComponentProps<typeof SettingRow>, 'children'> {
+  preference: Extract<StoredPreferenceKey, `${string}model_id`>
+  /** What counts while none is chosen. */
+  noneLabel: string
+}
+
+/** The row of a setting that is a model. */
+export function SettingModel({ preference, noneLabel, ...row }: SettingModelProps) {
+  const [modelId, store] = useSetting(preference)
+  const { model } = useModelById(modelId)
+  const { providers } = useProviders()
+  return (
+    <SettingRow {...row}>
+      {(field) => (
+        <ModelSelector
+          selectionType="id"
+          value={modelId ?? ''}
+          noneOptionLabel={noneLabel}
+          filter={isChatModel}
+          align="end"
+          onSelect={(chosen) => void store(chosen ?? null)}
+          trigger={
+            <ModelSelectorTriggerButton
+              {...field}
+              model={model}
+              providers={providers}
+              placeholder={noneLabel}
+              className="w-64 max-w-full"
+            />
+          }
+        />
+      )}
+    </SettingRow>
+  )
+}
