@@ -146,9 +146,7 @@ export function FileEntries({
             }}
           />
         ) : (
-          <span title={file.name} dir="auto" className="min-w-0 truncate">
-            {file.name}
-          </span>
+          <FileName file={file} />
         ),
       more: (
         <span onClick={(event) => event.stopPropagation()}>
@@ -276,6 +274,19 @@ function CardContent({ file, checkbox, name, more }: EntryParts) {
         {more}
       </span>
     </>
+  )
+}
+
+/** A long name keeps its ending in sight. */
+function FileName({ file: { name, format } }: { file: FileItem }) {
+  const ending = format && `.${format}`
+  return (
+    <span title={name} className="flex min-w-0">
+      <span dir="auto" className="truncate">
+        {name.slice(0, name.length - ending.length)}
+      </span>
+      <span className="shrink-0">{ending}</span>
+    </span>
   )
 }
 

@@ -6,6 +6,7 @@ import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { FilePreview } from '@renderer/components/file-preview'
 import {
   Button,
+  cn,
   EmptyState,
   NormalTooltip,
   ResizableHandle,
@@ -13,6 +14,7 @@ import {
   ResizablePanelGroup,
   SegmentedControl,
 } from '@renderer/components/kit'
+import { useLatest } from '@renderer/hooks/useLatest'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { useTabActions } from '@renderer/shell/tabs/TabsProvider'
@@ -40,6 +42,17 @@ export function FilesPage() {
   const { preview } = actions
   const isTrash = filter.value === 'trash'
 
+  const latest = useLatest({ files, filter, hasNext })
+  /** Also those that nobody has scrolled to yet: what is deleted then is all of them. */
+  const selectAll = async () => {
+    selection.selectAll(files)
+    while (latest.current.hasNext && latest.current.filter === filter) {
+      await loadNext()
+      await new Promise(requestAnimationFrame)
+      if (latest.current.filter === filter) selection.selectAll(latest.current.files)
+    }
+  }
+
   const open = (file: FileItem) => {
     if (file.isMissing) return
     setOpenId(file.type === 'image' ? undefined : file.id)
@@ -66,8 +79,13 @@ export function FilesPage() {
 
   return (
     <PageFrame list={<FileSidebar filter={filter} onFilterChange={choose} fileCounts={useFileCounts()} />}>
-      <ResizablePanelGroup>
-        <ResizablePanel id="files" defaultSize={45} minSize={25} className="@container/files flex flex-col">
+      <ResizablePanelGroup className="@container/sheet">
+        <ResizablePanel
+          id="files"
+          defaultSize={45}
+          minSize={25}
+          className={cn('@container/files flex flex-col', preview && '@max-xl/sheet:hidden')}
+        >
           <div
             className="flex min-h-0 flex-1 flex-col"
             onDragOver={(event) => event.preventDefault()}
@@ -121,9 +139,7 @@ export function FilesPage() {
                 {layout === 'list' && (
                   <FileListHeader
                     visibleSelectionState={selection.state}
-                    onSelectAll={(isSelected) =>
-                      isSelected ? selection.selectAll(files) : selection.clear()
-                    }
+                    onSelectAll={(isSelected) => (isSelected ? void selectAll() : selection.clear())}
                     {...sort}
                     onSort={sortBy}
                   />
@@ -143,7 +159,9 @@ export function FilesPage() {
             )}
           </div>
         </ResizablePanel>
-        {preview && <ResizableHandle aria-label={t('common.resize_panel')} />}
+        {preview && (
+          <ResizableHandle aria-label={t('common.resize_panel')} className="@max-xl/sheet:hidden" />
+        )}
         {preview && (
           <ResizablePanel id="preview" defaultSize={55} minSize={30}>
             <PreviewPane preview={preview} onClose={close} />

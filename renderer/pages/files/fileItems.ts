@@ -74,8 +74,16 @@ export function formatFileSize(bytes: number | null | undefined): string {
   return `${value.toFixed(value >= 10 ? 0 : 1)} ${UNITS[unit]}`
 }
 
-const formatTime = (time: number) =>
-  new Date(time).toLocaleString(getDateLocale(), { dateStyle: 'medium', timeStyle: 'short' })
+/** Made once for each language: that takes longer than to write a hundred times. */
+const formats = new Map<string, Intl.DateTimeFormat>()
+
+function formatTime(time: number): string {
+  const locale = getDateLocale()
+  const format =
+    formats.get(locale) ?? new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' })
+  formats.set(locale, format)
+  return format.format(time)
+}
 
 const FORMAT_LABELS: Readonly<Record<string, string>> = {
   py: 'Python',

@@ -1,5 +1,5 @@
 import { FILE_TYPE, type FileEntry, type FileType, getFileTypeByExt } from '@shared/data/file'
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 
 import { useInfiniteFlatItems, useInfiniteQuery, useQuery } from '@renderer/hooks/dataApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -40,17 +40,27 @@ export function useFiles({ kind, value }: FileFilter, { sortKey, sortDir }: Sort
 
 const NO_FACTS: FileFacts = { metadata: {}, physicalPaths: {}, danglingStates: {} }
 
-/** Asked again when the tab is shown again: a linked file may have gone meanwhile. */
+/** Only new entries are asked about, and all again when the tab is shown again: a linked file may have gone meanwhile. */
 function useFileFacts(entries: readonly FileEntry[]): FileFacts {
   const [facts, setFacts] = useState(NO_FACTS)
+  const asked = useRef(new Map<string, FileEntry>())
   useEffect(() => {
-    if (entries.length === 0) return
-    let isLatest = true
-    loadFacts(entries).then(
-      (loaded) => isLatest && setFacts(loaded),
-      (error: unknown) => isLatest && logger.error('Failed to load file IPC metadata', error as Error),
+    const known = asked.current
+    return () => known.clear()
+  }, [])
+  useEffect(() => {
+    const fresh = entries.filter((entry) => asked.current.get(entry.id) !== entry)
+    for (const entry of fresh) asked.current.set(entry.id, entry)
+    if (fresh.length === 0) return
+    loadFacts(fresh).then(
+      (loaded) =>
+        setFacts((now) => ({
+          metadata: { ...now.metadata, ...loaded.metadata },
+          physicalPaths: { ...now.physicalPaths, ...loaded.physicalPaths },
+          danglingStates: { ...now.danglingStates, ...loaded.danglingStates },
+        })),
+      (error: unknown) => logger.error('Failed to load file IPC metadata', error as Error),
     )
-    return () => void (isLatest = false)
   }, [entries])
   return facts
 }
