@@ -24,13 +24,22 @@ export function useMessageStreamingLayers({ messages, overlay, executions, liveA
   streamingLayers: StreamingLayers
 } {
   const stored = useMemo(() => uiMessagesToPartsMap(messages), [messages])
-  const partsByMessageId = useMemo(() => ({ ...stored, ...overlay }), [stored, overlay])
-  const liveMessageIds = useShared([
-    ...new Set([
-      ...executions.map(({ anchorMessageId }) => anchorMessageId),
-      ...liveAssistants.map(({ id }) => id),
-    ]),
-  ])
+  // With every frame there is another overlay, and there may be tens of thousands of stored messages: none is copied.
+  const partsByMessageId = useMemo<Record<string, MessagePart[]>>(
+    () => Object.assign(Object.create(stored), overlay),
+    [stored, overlay],
+  )
+  const liveMessageIds = useShared(
+    useMemo(
+      () => [
+        ...new Set([
+          ...executions.map(({ anchorMessageId }) => anchorMessageId),
+          ...liveAssistants.map(({ id }) => id),
+        ]),
+      ],
+      [executions, liveAssistants],
+    ),
+  )
   // While an answer comes, what there is of it is stored now and then; that is no news for the others.
   const historyPartsByMessageId = useShared(
     useMemo(() => {

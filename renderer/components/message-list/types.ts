@@ -25,7 +25,7 @@ export interface MessageListState {
   topic: RendererTopic | undefined
   /** In the order in which they are shown. */
   messages: readonly MessageListItem[]
-  /** What is shown now: the stored parts, with what is still coming laid over them. */
+  /** What is shown now: the stored parts, with what is still coming laid over them. Ask by id; it can't be listed. */
   partsByMessageId: PartsByMessageId
   hasOlder: boolean
   messageNavigation: Preferences['chat.message.navigation_mode']

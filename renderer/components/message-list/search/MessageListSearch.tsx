@@ -92,11 +92,11 @@ export function MessageListSearch({ viewport, content, scroller, onClose }: Mess
     // The same one again, after the reader has scrolled away.
     if (next.key === shownKey) reveal.current(next)
   }
-  const isOnlyAbove = query !== '' && matches.length === 0 && older.hasMore
+  const onlyAbove = matches.length === 0 ? older.count : 0
   const loadOlder = useEffectEvent(() => void older.load())
   useEffect(() => {
-    if (isOnlyAbove) loadOlder()
-  }, [isOnlyAbove])
+    if (onlyAbove > 0) loadOlder()
+  }, [onlyAbove])
 
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
@@ -109,7 +109,7 @@ export function MessageListSearch({ viewport, content, scroller, onClose }: Mess
     }
   }
   const toggle = (name: keyof SearchOptions) => setOptions((known) => ({ ...known, [name]: !known[name] }))
-  const count = `${matches.length ? index + 1 : 0}/${matches.length}${older.hasMore ? '+' : ''}`
+  const count = `${matches.length ? index + 1 : 0}/${matches.length}${older.count ? '+' : ''}`
   return (
     <search
       data-ui="chat.message-list-search"

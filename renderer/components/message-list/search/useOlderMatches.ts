@@ -29,7 +29,7 @@ export function useOlderMatches(query: string) {
   const oldest = useMessageListState((state) => state.messages[0]?.createdAt) ?? ''
   const above = messages.filter(({ createdAt }) => createdAt < oldest)
   return {
-    hasMore: above.length > 0,
+    count: above.length,
     /** Answers whether there is more to look through. */
     async load(): Promise<boolean> {
       // They are the newest first; some stand on other branches.
