@@ -34,7 +34,7 @@ it('sets up a service, keeps its keys apart and says what it answers', async () 
   await vi.waitFor(() => expect(overrides()).toEqual({ tavily: { apiKeys: ['tvly-two-secret'] } }))
 
   await page.getByRole('button', { name: 'Check' }).click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent(/HTTP 401 no such key/)
+  await expect.element(page.getByText(/HTTP 401 no such key/)).toBeVisible()
 })
 
 it('names the lines that block no website', () => {
