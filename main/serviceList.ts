@@ -13,6 +13,7 @@ import { PathService } from './files/PathService'
 import { ApiGatewayService } from './gateway/ApiGatewayService'
 import { McpCatalogService } from './mcp/McpCatalogService'
 import { McpRuntimeService } from './mcp/McpRuntimeService'
+import { McpPackageService } from './mcp/packages/McpPackageService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
 import { CommandService } from './services/command/CommandService'
@@ -53,6 +54,7 @@ export const serviceList = {
   OAuthRuntimeService,
   AiService,
   AiStreamManager,
+  McpPackageService,
   McpRuntimeService,
   McpCatalogService,
   ApiGatewayService,

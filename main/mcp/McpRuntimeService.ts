@@ -29,7 +29,7 @@ type Fn<Value> = (client: Client) => Promise<Value>
 /** Connects the user's MCP servers when somebody first needs them, and asks them what others want to know. */
 @Injectable('McpRuntimeService')
 @ServicePhase(Phase.WhenReady)
-@DependsOn(['DbService', 'CacheService'])
+@DependsOn(['DbService', 'CacheService', 'McpPackageService'])
 export class McpRuntimeService extends BaseService {
   private readonly cache = application.get('CacheService')
   private readonly serverLogs = new ServerLogBuffer()
@@ -75,6 +75,10 @@ export class McpRuntimeService extends BaseService {
 
   async withClient<Value>(serverId: string, fn: Fn<Value>, options?: UseOptions): Promise<Value> {
     return this.use(this.getServerById(serverId), fn, options)
+  }
+
+  closeClientsForServer(serverId: string): Promise<void> {
+    return this.pool.closeForServer(serverId)
   }
 
   /** A connection that turns out to be broken is given up, so that the next use makes a new one. */
@@ -140,7 +144,7 @@ export class McpRuntimeService extends BaseService {
   async restartServer(serverId: string): Promise<void> {
     const server = this.getServerById(serverId)
     getServerLogger(server).info('Restarting server')
-    await this.pool.closeForServer(serverId)
+    await this.closeClientsForServer(serverId)
     this.clearServerCache(server)
     const catalogue = application.get('McpCatalogService')
     catalogue.clearSharedToolsCache(serverId)
@@ -155,7 +159,7 @@ export class McpRuntimeService extends BaseService {
 
   private async endServer(serverId: string): Promise<void> {
     try {
-      await this.pool.closeForServer(serverId)
+      await this.closeClientsForServer(serverId)
     } finally {
       application.get('McpCatalogService').clearSharedToolsCache(serverId)
       this.setServerStatus(serverId, 'disabled')

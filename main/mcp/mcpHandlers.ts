@@ -2,6 +2,11 @@ import type { HandlersOf } from '@shared/ipc/define'
 import type { mcpRoutes } from '@shared/ipc/mcp'
 
 import { application } from '../core/application'
+import {
+  cancelPendingMcpInstallRequest,
+  installPendingMcpInstallRequest,
+  listPendingMcpInstallRequests,
+} from './linkedServers'
 
 const runtime = () => application.get('McpRuntimeService')
 
@@ -18,5 +23,14 @@ export const mcpHandlers: HandlersOf<typeof mcpRoutes> = {
   'mcp.server.check_connectivity': ({ serverId }) => runtime().checkMcpConnectivity(serverId),
   'mcp.server.get_version': ({ serverId }) => runtime().getServerVersion(serverId),
   'mcp.server.get_logs': ({ serverId }) => runtime().getServerLogs(serverId),
+  'mcp.protocol_install.list_pending': (_, { senderId }) => listPendingMcpInstallRequests(senderId),
+  'mcp.protocol_install.install': ({ requestId }, { senderId }) =>
+    installPendingMcpInstallRequest(senderId, requestId),
+  'mcp.protocol_install.cancel': ({ requestId }, { senderId }) =>
+    cancelPendingMcpInstallRequest(senderId, requestId),
+  'mcp.package.upload_mcpb': ({ buffer, fileName }) =>
+    application.get('McpPackageService').uploadMcpb(buffer, fileName),
+  'mcp.package.upload_dxt': ({ buffer, fileName }) =>
+    application.get('McpPackageService').uploadDxt(buffer, fileName),
   'mcp.tool.abort_call': ({ callId }) => runtime().abortTool(callId),
 }

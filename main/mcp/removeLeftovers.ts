@@ -1,5 +1,6 @@
 import type { McpServerRecord } from '@shared/data/mcp'
 
+import { application } from '../core/application'
 import { mcpServerService } from '../data/mcp/McpServerService'
 import { getServerLogger } from './logs/serverLogger'
 import { findStorage } from './signIn/JsonFileStorage'
@@ -18,5 +19,11 @@ export async function removeLeftovers(server: McpServerRecord): Promise<void> {
     } catch (error) {
       logger.error('Failed to cleanup OAuth token file', error)
     }
+  }
+  try {
+    if (await application.get('McpPackageService').cleanupPackageServer(server))
+      logger.debug('Cleaned up package server directory')
+  } catch (error) {
+    logger.error('Failed to cleanup package server', error)
   }
 }

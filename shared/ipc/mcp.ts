@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+import type { CreateMcpServer, McpPackageManifest, McpServerRecord } from '../data/mcp'
 import { defineRoute, nothing } from './define'
 
 /** Something that happened to a server. */
@@ -35,6 +36,19 @@ export interface McpResource {
   serverName: string
 }
 
+/** A link wants to add these servers. */
+export interface McpInstallRequest {
+  requestId: string
+  servers: CreateMcpServer[]
+}
+
+/** `extractDir` is the folder in which the server now lies. */
+export type McpPackageUpload =
+  | { success: true; data: { manifest: McpPackageManifest; extractDir: string } }
+  | { success: false; error: string }
+
+const upload = z.strictObject({ buffer: z.instanceof(Uint8Array), fileName: z.string() })
+const request = z.strictObject({ requestId: z.string().min(1) })
 const server = z.strictObject({ serverId: z.string().min(1) })
 
 /** The MCP servers at work. Their records have paths of the data API; status and tools stand in the shared cache. */
@@ -49,6 +63,15 @@ export const mcpRoutes = {
   'mcp.server.check_connectivity': defineRoute({ input: server, output: z.boolean() }),
   'mcp.server.get_version': defineRoute({ input: server, output: z.string().nullable() }),
   'mcp.server.get_logs': defineRoute({ input: server, output: z.custom<McpServerLogEntry[]>() }),
+  /** What links want to add; only the main window is told. */
+  'mcp.protocol_install.list_pending': defineRoute({
+    input: nothing,
+    output: z.custom<McpInstallRequest[]>(),
+  }),
+  'mcp.protocol_install.install': defineRoute({ input: request, output: z.custom<McpServerRecord[]>() }),
+  'mcp.protocol_install.cancel': defineRoute({ input: request, output: nothing }),
+  'mcp.package.upload_mcpb': defineRoute({ input: upload, output: z.custom<McpPackageUpload>() }),
+  'mcp.package.upload_dxt': defineRoute({ input: upload, output: z.custom<McpPackageUpload>() }),
   /** Ends a running call of a tool; false when there is none of this id. */
   'mcp.tool.abort_call': defineRoute({
     input: z.strictObject({ callId: z.string().min(1) }),

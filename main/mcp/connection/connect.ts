@@ -14,6 +14,7 @@ import { findCommandInShellEnv } from '../../services/environment/executables'
 import { getShellEnv } from '../../services/environment/shellEnvironment'
 import { createInMemoryMcpServer } from '../builtin'
 import { listenTo, type Notices } from '../requests'
+import { getResolvedMcpConfig } from '../packages/launchConfig'
 import { signIn } from '../signIn/signIn'
 import { SignInNeededError, StoredSignIn } from '../signIn/StoredSignIn'
 import { buildStdioEnvironment, registryEnvironment } from './environment'
@@ -76,7 +77,11 @@ const MAX_LAST_WORDS = 1000
 async function resolveLaunch(
   server: McpServerRecord,
 ): Promise<Pick<McpServerRecord, 'command' | 'args' | 'env'>> {
-  return server
+  if (!server.dxtPath) return server
+  // There the variables hold what the person has filled in, too.
+  const launch = await getResolvedMcpConfig(server.dxtPath, server.env)
+  if (!launch) throw new Error(t('mcp.error.broken_package'))
+  return { ...launch, env: { ...launch.env, ...server.env } }
 }
 
 async function findProgram(command: string, env: Record<string, string>): Promise<string> {
@@ -84,8 +89,10 @@ async function findProgram(command: string, env: Record<string, string>): Promis
   if (!name) throw new Error(t('mcp.error.no_command'))
   if (/[\\/]/.test(name)) return name
   const file = await findCommandInShellEnv(name, env)
-  if (!file) throw new Error(t('mcp.error.program_missing', { program: name }))
-  return file
+  if (file) return file
+  // Our own serves as well as any.
+  if (name === 'node') return process.execPath
+  throw new Error(t('mcp.error.program_missing', { program: name }))
 }
 
 // ---- remote servers -------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 
 export * from './catalogTool'
+export * from './packageManifest'
 export * from './policy'
 
 export const McpServerTypeSchema = z.enum(['stdio', 'sse', 'streamableHttp', 'inMemory'])

@@ -1,0 +1,74 @@
+import { z } from 'zod'
+
+import { isRecord } from '../../utils/isRecord'
+import { type CreateMcpServer, CreateMcpServerSchema, McpServerTypeSchema } from './index'
+
+/** The documents in which other programs describe servers: `{ "mcpServers": { "fetch": { "command": "uvx" } } }`. */
+
+/** Some write numbers and truth values without quotes. */
+const text = z.union([z.string(), z.number(), z.boolean()]).transform(String)
+
+const ServerConfigSchema = CreateMcpServerSchema.omit({
+  // What only this program can know.
+  dxtPath: true,
+  dxtVersion: true,
+  installSource: true,
+  isActive: true,
+  isTrusted: true,
+  trustedAt: true,
+  installedAt: true,
+  sortOrder: true,
+})
+  .extend({
+    name: z.string().optional(),
+    type: z.string().optional(),
+    url: z.string().optional(),
+    args: z.array(text).optional(),
+    env: z.record(z.string(), text).optional(),
+    headers: z.record(z.string(), text).optional(),
+  })
+  .strip()
+  .transform(({ url, type, ...config }, context) => {
+    const baseUrl = config.baseUrl ?? url
+    const kind = McpServerTypeSchema.safeParse(readType(type, config.command, baseUrl))
+    if (kind.success) return { ...config, type: kind.data, ...(baseUrl !== undefined && { baseUrl }) }
+    context.addIssue({ code: 'custom', path: ['type'], message: `Unknown type: ${type}` })
+    return z.NEVER
+  })
+
+/** What a document says of one server. It says nothing of whether the server is switched on. */
+export type McpServerConfig = z.output<typeof ServerConfigSchema>
+
+export const McpConfigSchema = z.object({
+  /** By the names that the document gives them. */
+  mcpServers: z.record(z.string(), ServerConfigSchema),
+})
+
+export const safeValidateMcpConfig = (value: unknown) => McpConfigSchema.safeParse(value)
+
+function readType(type: string | undefined, command?: string, baseUrl?: string): string {
+  if (!type) return baseUrl && !command ? getMcpServerType(baseUrl) : 'stdio'
+  return type.includes('http') ? 'streamableHttp' : type
+}
+
+export const getMcpServerType = (url: string): 'streamableHttp' | 'sse' =>
+  url.endsWith('/mcp') ? 'streamableHttp' : 'sse'
+
+/** Ready to be stored, switched off. */
+export const namedServers = (config: z.output<typeof McpConfigSchema>): CreateMcpServer[] =>
+  Object.entries(config.mcpServers).map(([alias, server]) => ({ ...server, name: server.name || alias }))
+
+/** Links carry a document, a list of servers or a single one. */
+export function readLinkedServers(value: unknown): CreateMcpServer[] {
+  const parse = (server: unknown, alias?: string) => {
+    if (!isRecord(server)) throw new Error('MCP server config must be an object')
+    const config = ServerConfigSchema.parse(server)
+    return CreateMcpServerSchema.parse({ ...config, name: config.name || alias })
+  }
+  if (Array.isArray(value)) return value.map((server) => parse(server))
+  if (!isRecord(value) || !('mcpServers' in value)) return [parse(value)]
+  const { mcpServers } = value
+  if (Array.isArray(mcpServers)) return mcpServers.map((server) => parse(server))
+  if (!isRecord(mcpServers)) throw new Error('mcpServers must be an object')
+  return Object.entries(mcpServers).map(([alias, server]) => parse(server, alias))
+}
