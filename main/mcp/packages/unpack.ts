@@ -42,11 +42,11 @@ export async function openArchive(bytes: Uint8Array): Promise<Archive> {
 
 async function unpack(zip: ZipFile, entry: Entry, folder: string): Promise<void> {
   const target = path.join(folder, entry.fileName)
-  if (entry.fileName.endsWith('/')) return void (await fs.mkdir(target, { recursive: true }))
+  const isFolder = entry.fileName.endsWith('/')
+  await fs.mkdir(isFolder ? target : path.dirname(target), { recursive: true })
   const mode = entry.externalFileAttributes >>> 16
   // A link could lead a later entry, or the server, out of the folder. Servers run without them.
-  if ((mode & 0o170000) === 0o120000) return
-  await fs.mkdir(path.dirname(target), { recursive: true })
+  if (isFolder || (mode & 0o170000) === 0o120000) return
   const file = createWriteStream(target, { flags: 'wx', mode: mode & 0o111 ? 0o755 : 0o644 })
   await pipeline(await zip.openReadStreamPromise(entry), file)
 }
