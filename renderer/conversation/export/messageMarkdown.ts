@@ -15,7 +15,7 @@ import { processLatexBrackets } from '@renderer/components/message/markdown/sour
 import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
-import { getCitationContent, getRenderableTextContent } from '../generate/messageText'
+import { getCitationContent, getRenderableTextContent } from '@renderer/services/generate/messageText'
 import {
   type CitationNumbers,
   formatCitations,

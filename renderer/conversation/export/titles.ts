@@ -7,7 +7,7 @@ import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
-import { fetchMessagesSummary } from '../generate/generate'
+import { fetchMessagesSummary } from '@renderer/services/generate/generate'
 import { type ExportedMessage, getMainTextContent } from './messageMarkdown'
 
 const logger = loggerService.withContext('Export')

@@ -3,6 +3,7 @@ export {
   reservedUIMessageToAgentSessionMessage,
   toAgentSessionUIMessage,
 } from './sessionMessages'
+export { useAgentMutations, useAgents } from './useAgents'
 export { useAgentSessionParts } from './useAgentSessionParts'
 export {
   type AgentSessionStreamState,

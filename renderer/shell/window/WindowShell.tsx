@@ -3,6 +3,7 @@ import { type ComponentProps, type ReactNode, useEffect } from 'react'
 import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
 import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
 import { PopupHost, ToastHost } from '@renderer/components/kit'
+import { ResourceEditDialogEventHost } from '@renderer/components/resource-dialogs'
 
 import { TabsProvider } from '../tabs/TabsProvider'
 import { EditMenu } from './EditMenu'
@@ -22,6 +23,7 @@ export function WindowShell({ tabs, children }: WindowShellProps) {
       <WindowRuntime />
       <ErrorBoundaryCustomized>{children}</ErrorBoundaryCustomized>
       <EditMenu />
+      {tabs && <ResourceEditDialogEventHost />}
       <PopupHost />
       <ToastHost />
     </>

@@ -1,0 +1,80 @@
+import type { Unsubscribe } from '@shared/ipc/bridge'
+
+interface AutoSaverOptions<Values, Patch> {
+  /** As they are stored. */
+  values: Values
+  /** What has to be sent; null when there is nothing. */
+  diff: (stored: Values, values: Values) => Patch | null
+  /** Answers what is stored now. */
+  save: (patch: Patch) => Promise<Values>
+  onError: (error: unknown) => void
+}
+
+export interface AutoSavedState<Values> {
+  values: Values
+  /** Why the last change isn't stored. */
+  error?: unknown
+}
+
+const DELAY_MS = 500
+
+/**
+ * Stores a record while it is being edited, half a second after the last change, one save at a time. What the service
+ * refuses is told once and sent again only with another change.
+ */
+export class AutoSaver<Values extends object, Patch> {
+  private state: AutoSavedState<Values>
+  private stored: Values
+  private refused?: string
+  private timer?: ReturnType<typeof setTimeout>
+  private running?: Promise<void>
+  private readonly listeners = new Set<() => void>()
+
+  constructor(private readonly options: AutoSaverOptions<Values, Patch>) {
+    this.stored = options.values
+    this.state = { values: options.values }
+  }
+
+  readonly getState = (): AutoSavedState<Values> => this.state
+  readonly subscribe = (listener: () => void): Unsubscribe => {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+
+  readonly change = (changes: Partial<Values>): void => {
+    this.set({ ...this.state, values: { ...this.state.values, ...changes } })
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => void this.flush(), DELAY_MS)
+  }
+
+  /** Saves now whatever isn't stored; resolves when that is done or refused. */
+  readonly flush = (): Promise<void> => {
+    clearTimeout(this.timer)
+    this.running ??= this.saveAll().finally(() => (this.running = undefined))
+    return this.running
+  }
+
+  private async saveAll(): Promise<void> {
+    for (let last: string | undefined; ;) {
+      const patch = this.options.diff(this.stored, this.state.values)
+      const key = JSON.stringify(patch)
+      // A service that stores something else than it was given is right.
+      if (patch === null || key === this.refused || key === last) return
+      last = key
+      this.refused = undefined
+      try {
+        this.stored = await this.options.save(patch)
+        this.set({ values: this.state.values })
+      } catch (error) {
+        this.refused = key
+        this.set({ ...this.state, error })
+        this.options.onError(error)
+      }
+    }
+  }
+
+  private set(state: AutoSavedState<Values>): void {
+    this.state = state
+    for (const listener of this.listeners) listener()
+  }
+}

@@ -1,0 +1,22 @@
+import { lazy, Suspense, useCallback, useEffect, useState } from 'react'
+
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+
+import type { ResourceEditTarget } from './editTarget'
+
+const Host = lazy(async () => ({
+  default: (await import('./ResourceEditDialogHost')).ResourceEditDialogHost,
+}))
+
+/** Stands once in a window and shows the dialogs that `openResourceEditDialog` asks for. */
+export function ResourceEditDialogEventHost() {
+  const [target, setTarget] = useState<ResourceEditTarget>()
+  useEffect(() => EventEmitter.on<ResourceEditTarget>(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, setTarget), [])
+  const clear = useCallback(() => setTarget(undefined), [])
+  if (!target) return null
+  return (
+    <Suspense>
+      <Host target={target} onClosed={clear} />
+    </Suspense>
+  )
+}

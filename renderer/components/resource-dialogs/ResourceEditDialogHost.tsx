@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { useAssistantApiById } from '@renderer/hooks/assistants'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { DIALOG_CLOSE_DURATION_MS, toast } from '../kit'
+import { AssistantEditDialog } from './assistant/AssistantEditDialog'
+import type { ResourceEditTarget } from './editTarget'
+
+const logger = loggerService.withContext('ResourceDialogs')
+
+interface ResourceEditDialogHostProps {
+  target: ResourceEditTarget
+  /** The dialog is gone, and its target may go, too. */
+  onClosed: () => void
+}
+
+/** Reads what is to be edited and shows its dialog. */
+export function ResourceEditDialogHost({ target, onClosed }: ResourceEditDialogHostProps) {
+  const [closedTarget, setClosedTarget] = useState<ResourceEditTarget>()
+  const open = closedTarget !== target
+  useEffect(() => {
+    if (open) return
+    // It fades out with what it shows.
+    const timer = setTimeout(onClosed, DIALOG_CLOSE_DURATION_MS)
+    return () => clearTimeout(timer)
+  }, [open, onClosed])
+  const dialog = {
+    target,
+    open,
+    onOpenChange: (isOpen: boolean) => setClosedTarget(isOpen ? undefined : target),
+  }
+  return target.kind === 'assistant' ? <AssistantEditDialogHost {...dialog} /> : null
+}
+
+interface EntityHostProps {
+  target: ResourceEditTarget
+  open: boolean
+  onOpenChange: (isOpen: boolean) => void
+}
+
+function AssistantEditDialogHost({ target: { id, initialTab }, ...dialog }: EntityHostProps) {
+  const { assistant, error } = useAssistantApiById(id)
+  useLoadFailure('assistant', id, error)
+  return <AssistantEditDialog {...dialog} assistant={assistant} initialTab={initialTab} />
+}
+
+export function useLoadFailure(kind: ResourceEditTarget['kind'], id: string, error: Error | undefined): void {
+  const { t } = useTranslation()
+  useEffect(() => {
+    if (!error) return
+    logger.error(`Failed to load ${kind} for edit dialog`, { id, error })
+    void toast.error(t('common.error'))
+  }, [kind, id, error, t])
+}

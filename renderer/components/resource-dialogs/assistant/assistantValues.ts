@@ -1,0 +1,52 @@
+import type { Assistant, AssistantSettings, UpdateAssistant } from '@shared/data/assistant'
+
+/** What can be edited of an assistant. */
+export type AssistantValues = Pick<
+  Assistant,
+  | 'name'
+  | 'emoji'
+  | 'description'
+  | 'modelId'
+  | 'groupId'
+  | 'prompt'
+  | 'knowledgeBaseIds'
+  | 'mcpServerIds'
+  | 'settings'
+>
+
+export const valuesOfAssistant = ({
+  name,
+  emoji,
+  description,
+  modelId,
+  groupId,
+  prompt,
+  knowledgeBaseIds,
+  mcpServerIds,
+  settings,
+}: Assistant): AssistantValues => ({
+  name,
+  emoji,
+  description,
+  modelId,
+  groupId,
+  prompt,
+  knowledgeBaseIds,
+  mcpServerIds,
+  settings,
+})
+
+/** Only what differs, so that what others change meanwhile stays. A blank name doesn't count. */
+export function diffAssistant(stored: AssistantValues, values: AssistantValues): UpdateAssistant | null {
+  const next = { ...values, name: values.name.trim() || stored.name }
+  const { settings, ...patch } = pickChanged(stored, next)
+  const changes: UpdateAssistant = patch
+  if (settings) changes.settings = pickChanged<AssistantSettings>(stored.settings, settings)
+  return Object.keys(changes).length > 0 ? changes : null
+}
+
+function pickChanged<Fields extends object>(stored: Fields, next: Fields): Partial<Fields> {
+  const isChanged = ([name, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(stored[name as keyof Fields])
+  return Object.fromEntries(Object.entries(next).filter(isChanged)) as Partial<Fields>
+}

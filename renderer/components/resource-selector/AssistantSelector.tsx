@@ -1,0 +1,81 @@
+import { PlusIcon } from 'lucide-react'
+import { type ComponentProps, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { useAssistants } from '@renderer/hooks/assistants'
+import { useGroups } from '@renderer/hooks/groups'
+import { usePins } from '@renderer/hooks/pins'
+
+import { AssistantCreateWizard } from '../resource-dialogs/AssistantCreateWizard'
+import { openResourceEditDialog } from '../resource-dialogs/editTarget'
+import { type ResourceOption, ResourceSelector } from './ResourceSelector'
+import { pinnedFirst, ResourceRowActions } from './rows'
+
+export interface EntitySelectorProps extends Pick<
+  ComponentProps<typeof ResourceSelector>,
+  'trigger' | 'side' | 'align' | 'mountStrategy' | 'onOpenChange'
+> {
+  value: string | null | undefined
+  onChange: (id: string) => void
+  /** Stand above the others. */
+  extraItems?: readonly ResourceOption[]
+}
+
+/** Chooses an assistant, or makes one and chooses that. */
+export function AssistantSelector({
+  value,
+  onChange,
+  extraItems = [],
+  onOpenChange,
+  ...frame
+}: EntitySelectorProps) {
+  const { t } = useTranslation()
+  const [isCreating, setIsCreating] = useState(false)
+  const { assistants, isLoading } = useAssistants()
+  const { groups } = useGroups('assistant')
+  const { pinnedIds, togglePinSoon } = usePins('assistant')
+  const groupNames = new Map(groups.map(({ id, name }) => [id, name]))
+  const options = pinnedFirst(assistants, pinnedIds).map(({ id, name, emoji, groupId }) => ({
+    id,
+    name,
+    emoji,
+    groupName: groupNames.get(groupId ?? ''),
+  }))
+  return (
+    <>
+      <ResourceSelector
+        {...frame}
+        label={t('common.assistant')}
+        options={[...extraItems, ...options]}
+        value={value}
+        isLoading={isLoading}
+        onSelect={onChange}
+        onOpenChange={onOpenChange}
+        renderActions={({ id }, close) =>
+          groupNames && assistants.some((assistant) => assistant.id === id) ? (
+            <ResourceRowActions
+              isPinned={pinnedIds.includes(id)}
+              onTogglePin={() => togglePinSoon(id)}
+              onEdit={() => {
+                close()
+                openResourceEditDialog({ kind: 'assistant', id })
+              }}
+            />
+          ) : null
+        }
+        bottomActions={[
+          {
+            icon: <PlusIcon aria-hidden />,
+            label: t('library.create_menu.create', { type: t('library.type.assistant') }),
+            onClick: () => setIsCreating(true),
+          },
+        ]}
+      />
+      <AssistantCreateWizard
+        open={isCreating}
+        onOpenChange={setIsCreating}
+        onCreated={({ id }) => onChange(id)}
+      />
+    </>
+  )
+}

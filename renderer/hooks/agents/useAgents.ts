@@ -1,0 +1,41 @@
+import type { Agent, UpdateAgent } from '@shared/data/agent'
+import { useMemo } from 'react'
+
+import { useMutation, useQuery } from '../dataApi'
+
+const LIST_LIMIT = 500
+const NO_AGENTS: readonly Agent[] = Object.freeze([])
+
+interface AgentListOptions {
+  enabled?: boolean
+  search?: string
+}
+
+/** The agents in the user's order. Their secrets are masked: whoever edits an agent reads it by its id. */
+export function useAgents({ enabled = true, search }: AgentListOptions = {}) {
+  const { data, isLoading, isRefreshing, error, refetch } = useQuery('/agents', {
+    query: { limit: LIST_LIMIT, ...(search && { search }) },
+    enabled,
+  })
+  return { agents: data?.items ?? NO_AGENTS, isLoading, isRefreshing, error, refetch }
+}
+
+const changed = ['/agents', '/agents/*']
+
+/** Every operation rejects with the data API's error, and stays the same function. */
+export function useAgentMutations() {
+  const { trigger: update } = useMutation('PATCH', '/agents/:agentId', {
+    // What is switched on for an agent stands in the list of skills, too.
+    refresh: ({ args }) => (args.body?.skillUpdates ? [...changed, '/skills'] : changed),
+  })
+  const { trigger: remove } = useMutation('DELETE', '/agents/:agentId', { refresh: [...changed, '/pins'] })
+
+  return useMemo(
+    () => ({
+      updateAgent: (agentId: string, patch: UpdateAgent): Promise<Agent> =>
+        update({ params: { agentId }, body: patch }),
+      deleteAgent: (agentId: string) => remove({ params: { agentId } }),
+    }),
+    [update, remove],
+  )
+}

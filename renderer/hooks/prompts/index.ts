@@ -1,0 +1,1 @@
+export { usePromptMutations, usePrompts } from './usePrompts'
