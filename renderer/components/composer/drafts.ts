@@ -10,7 +10,8 @@ import { ComposerEditor } from './editor/ComposerEditor'
 const logger = loggerService.withContext('Drafts')
 
 /** What is written and not sent, by conversation. It is there again after a restart. */
-const keyOf = (conversationId: string) => `zentri.draft.${conversationId}`
+const DRAFTS = 'zentri.draft.'
+const keyOf = (conversationId: string) => DRAFTS + conversationId
 
 export const hasDraft = (conversationId: string): boolean =>
   localStorage.getItem(keyOf(conversationId)) !== null
@@ -19,30 +20,72 @@ export function readDraft(conversationId: string): ComposerDraft {
   const stored = parseJSON(localStorage.getItem(keyOf(conversationId)) ?? '')
   if (!isRecord(stored) || typeof stored['text'] !== 'string') return { text: '', tokens: [] }
   const { text, tokens } = stored
-  return { text, tokens: Array.isArray(tokens) ? (tokens as ComposerDraftToken[]) : [] }
+  return { text, tokens: Array.isArray(tokens) ? (tokens as ComposerDraftToken[]).filter(isWhole) : [] }
 }
 
-export function keepDraft(conversationId: string, draft: ComposerDraft): void {
+/** The program has ended before the rest of these was there. */
+const isWhole = ({ kind, promptText, payload }: ComposerDraftToken): boolean =>
+  kind === 'file'
+    ? isRecord(payload) && Boolean(payload['path'])
+    : kind !== 'reference' || Boolean(promptText)
+
+export const keepDraft = (conversationId: string, draft: ComposerDraft): void =>
+  write(keyOf(conversationId), draft.text || draft.tokens.length > 0 ? draft : undefined)
+
+export const dropDraft = (conversationId: string): void => keepDraft(conversationId, { text: '', tokens: [] })
+
+function write(key: string, value: unknown): void {
   try {
-    if (draft.text || draft.tokens.length > 0) {
-      localStorage.setItem(keyOf(conversationId), JSON.stringify(draft))
-    } else {
-      localStorage.removeItem(keyOf(conversationId))
-    }
+    if (value === undefined) localStorage.removeItem(key)
+    else localStorage.setItem(key, JSON.stringify(value))
   } catch (error) {
     // The browser has room for fifty of the longest. The text stays in its field.
     logger.warn('Failed to keep a draft', error)
   }
 }
 
-export const dropDraft = (conversationId: string): void => keepDraft(conversationId, { text: '', tokens: [] })
-
 /** The field of a conversation with what was written in it, and kept with every letter. */
 export function useDraftEditor(conversationId: string): ComposerEditor {
   const [editor] = useState(() => {
+    cleanUpOnce()
     const made = new ComposerEditor(readDraft(conversationId))
     made.subscribeInput(() => keepDraft(conversationId, made.draft))
     return made
   })
   return editor
+}
+
+// ---- files of drafts ------------------------------------------------------------------------------------------
+
+/** The files that were made for drafts, and when. A message gets copies of its own. */
+const FILES = 'zentri.draftFiles'
+/** Undo may still bring a token back. */
+const LIFE_MS = 24 * 60 * 60 * 1000
+
+const readFiles = (): Record<string, number> =>
+  (parseJSON(localStorage.getItem(FILES) ?? '') ?? {}) as Record<string, number>
+
+export const noteDraftFile = (entryId: string): void =>
+  write(FILES, { ...readFiles(), [entryId]: Date.now() })
+
+let isCleanedUp = false
+function cleanUpOnce(): void {
+  if (isCleanedUp) return
+  isCleanedUp = true
+  requestIdleCallback(() => {
+    deleteUnusedDraftFiles().catch((error: unknown) =>
+      logger.warn('Files of old drafts could not be deleted', error),
+    )
+  })
+}
+
+/** Deletes the files of drafts that were sent or thrown away. */
+export async function deleteUnusedDraftFiles(): Promise<void> {
+  const drafts = Object.entries(localStorage).filter(([key]) => key.startsWith(DRAFTS))
+  for (const [id, madeAt] of Object.entries(readFiles())) {
+    if (Date.now() - madeAt < LIFE_MS || drafts.some(([, draft]) => (draft as string).includes(id))) continue
+    await window.api.file.permanentDelete({ kind: 'entry', entryId: id })
+    const { [id]: _gone, ...rest } = readFiles()
+    write(FILES, rest)
+  }
 }

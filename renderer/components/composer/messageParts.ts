@@ -6,7 +6,7 @@ import {
   withZentriMeta,
 } from '@shared/data/message'
 
-import type { ComposerAttachment } from './attachments'
+import type { ComposerAttachment } from './attachments/attachment'
 import { type ComposerDraft, createComposerMessageSnapshot } from './document/draft'
 
 /** How a draft becomes a message of the user. */
@@ -32,16 +32,10 @@ export function withComposerFilePartMeta(
 
 /** Names the knowledge bases that the turn may search, in place of any that were named before. */
 export function withKnowledgeScopePart(parts: MessagePart[], baseIds: readonly string[]): MessagePart[] {
-  if (baseIds.length === 0) return parts
   const others = parts.filter((part) => part.type !== KNOWLEDGE_SCOPE_PART_TYPE)
+  if (baseIds.length === 0) return others
   return [...others, { type: KNOWLEDGE_SCOPE_PART_TYPE, data: { baseIds: [...baseIds] } }]
 }
-
-/** A file that was only just dropped has no chip yet; sending now would lose it. */
-export const hasUnsyncedComposerAttachments = (
-  attachments: readonly ComposerAttachment[],
-  attachedFiles: readonly ComposerAttachment[],
-): boolean => attachments.some((attachment) => !attachedFiles.includes(attachment))
 
 /** What an edit of the message writes anew. */
 export const isComposerEditableMessagePart = (part: MessagePart): part is TextPart | FilePart =>

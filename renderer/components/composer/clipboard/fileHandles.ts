@@ -1,6 +1,6 @@
 import { uuid } from '@renderer/components/kit'
 
-import type { ComposerAttachment } from '../attachments'
+import type { ComposerAttachment } from '../attachments/attachment'
 import { withComposerFileTokenSourceId } from '../tokenPolicy'
 
 /** So long a copied file can be pasted again. */

@@ -3,7 +3,7 @@ import { parseJSON } from '@shared/utils/parseJson'
 
 import { uuid } from '@renderer/components/kit'
 
-import type { ComposerAttachment } from '../attachments'
+import type { ComposerAttachment } from '../attachments/attachment'
 import type { ComposerToken } from '../document/composerToken'
 import {
   isComposerDraftTokenKind,

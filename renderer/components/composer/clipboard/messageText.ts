@@ -12,7 +12,7 @@ const nameOf = ({ id, label }: TokenName, prefix: string) =>
   id.startsWith(prefix) ? id.slice(prefix.length) : label
 
 export const skillMarkerOf = (token: TokenName): string => `/${nameOf(token, 'skill:')}/`
-export const knowledgeMarkerOf = (token: TokenName): string => `#${nameOf(token, 'knowledge:')}#`
+export const knowledgeMarkerOf = ({ label }: TokenName): string => `#${label}#`
 
 type GetTokenText = (token: ComposerMessageToken, position: number) => string
 

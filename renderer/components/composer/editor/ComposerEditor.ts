@@ -37,6 +37,8 @@ export interface ComposerEditorHandlers {
   onKeyDown?: (event: KeyboardEvent) => boolean
   onPaste?: (event: ClipboardEvent) => boolean
   onCopy?: (event: ClipboardEvent) => boolean
+  /** Text from elsewhere; the cursor is where it was dropped. */
+  onDropText?: (text: string) => void
 }
 
 /** Why the text has changed. */
@@ -62,6 +64,8 @@ export class ComposerEditor {
   #chipCount = 0
   #tokens: readonly ComposerToken[] = []
   #read: { doc: Node; draft: ComposerDraft } | undefined
+  readonly #awaited = new Set<string>()
+  readonly #settled = new Map<string, Partial<ComposerToken> | undefined>()
   readonly #listeners = new Set<(input: ComposerInput) => void>()
   readonly #chipListeners = new Set<() => void>()
 
@@ -94,10 +98,19 @@ export class ComposerEditor {
       editorProps: {
         attributes: { 'aria-multiline': 'true', 'data-ui': 'chat.composer' },
         handleKeyDown: (_view, event) => {
-          if (this.#handlers.onKeyDown?.(event)) return true
+          if (this.pressKey(event)) return true
           return event.key === 'Enter' && this.breakLine()
         },
         handlePaste: (_view, event) => this.#handlers.onPaste?.(event) ?? false,
+        handleDrop: (view, event, _slice, isMoved) => {
+          const text = event.dataTransfer?.getData('text/plain')
+          if (isMoved || !text) return false
+          const place = view.posAtCoords({ left: event.clientX, top: event.clientY })
+          const { doc, tr } = view.state
+          if (place) view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))))
+          this.#handlers.onDropText?.(text)
+          return true
+        },
         handleTextInput: (_view, _from, _to, text) => this.#cutToRoom(text),
         handleDOMEvents: {
           copy: (_view, event) => this.#handlers.onCopy?.(event) ?? false,
@@ -108,7 +121,10 @@ export class ComposerEditor {
           },
         },
       },
-      onUpdate: () => this.#tell('user-input'),
+      onUpdate: () => {
+        this.#applySettled()
+        this.#tell('user-input')
+      },
     })
     this.#tokens = this.#readTokens()
   }
@@ -118,6 +134,9 @@ export class ComposerEditor {
     this.#handlers = handlers
     return () => void (this.#handlers = {})
   }
+
+  /** For the fields within chips; true when the key has been used. */
+  pressKey = (event: KeyboardEvent): boolean => this.#handlers.onKeyDown?.(event) ?? false
 
   // ---- what stands in it --------------------------------------------------------------------------------------
 
@@ -135,9 +154,21 @@ export class ComposerEditor {
     return this.#tokens
   }
 
+  getSelectedDraft(): ComposerDraft {
+    const { content } = this.tiptap.state.selection.content()
+    return serializeComposerDocument({ type: 'doc', content: content.toJSON() as ComposerNode[] })
+  }
+
   get chips(): readonly ComposerChip[] {
     return this.#chips
   }
+
+  /** A token isn't ready yet. */
+  get isWaiting(): boolean {
+    return this.#awaited.size > 0 && this.#tokens.some(this.isAwaited)
+  }
+
+  isAwaited = ({ id }: ComposerToken): boolean => this.#awaited.has(id)
 
   get isEmpty(): boolean {
     const { doc } = this.tiptap.state
@@ -176,8 +207,26 @@ export class ComposerEditor {
   insertText = (text: string): void => this.insertContent(createTextContent(text.slice(0, this.getRoom())))
 
   /** At the cursor, with a blank behind it to go on. */
-  insertToken = (token: ComposerToken): void =>
-    this.insertContent([createComposerTokenNode(token), { type: 'text', text: ' ' }])
+  insertToken = (token: ComposerToken): void => this.insertTokens([token])
+
+  insertTokens = (tokens: readonly ComposerToken[]): void =>
+    this.insertContent(
+      tokens.flatMap((token) => [createComposerTokenNode(token), { type: 'text', text: ' ' }]),
+    )
+
+  /**
+   * Waits for the rest of a token that stands in the text already; until then nothing can be sent. Without an answer the
+   * token goes again.
+   */
+  settleToken = (id: string, rest: Promise<Partial<ComposerToken> | undefined>): void => {
+    this.#awaited.add(id)
+    void rest.then((change) => {
+      this.#awaited.delete(id)
+      this.#settled.set(id, change)
+      this.#applySettled()
+      this.#tell('state-sync')
+    })
+  }
 
   /** Inline nodes, such as a pasted text with its tokens. */
   insertContent = (content: ComposerNode[]): void => {
@@ -201,7 +250,7 @@ export class ComposerEditor {
     this.#change((tr) => found.reduceRight((to, { position }) => to.delete(position, position + 1), tr))
   }
 
-  /** Nothing happens when it is gone. No step of its own for undo: what was loaded later belongs to the token. */
+  /** Nothing happens when it is gone. It is no step for undo. */
   updateToken = (id: string, change: Partial<ComposerToken>): void => {
     const { state, view } = this.tiptap
     const { tr } = state
@@ -225,6 +274,20 @@ export class ComposerEditor {
     const { state, view } = this.tiptap
     view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)).scrollIntoView())
     view.focus()
+  }
+
+  /** The next blank of a text that is to be filled, and after the last the first. False when there is none. */
+  focusVariable = (direction: -1 | 1): boolean => {
+    const fields = [...this.element.querySelectorAll<HTMLInputElement>('[data-prompt-variable]')]
+    const { state, view } = this.tiptap
+    const current = fields.indexOf(document.activeElement as HTMLInputElement)
+    const isBehindCursor = (field: HTMLInputElement) => view.posAtDOM(field, 0) >= state.selection.head
+    const behind = fields.findIndex(isBehindCursor)
+    const first = behind < 0 ? fields.length : behind
+    const next = current >= 0 ? current + direction : direction > 0 ? first : first - 1
+    const field = fields[(next + fields.length) % fields.length]
+    field?.focus()
+    return field !== undefined
   }
 
   // ---- for components -------------------------------------------------------------------------------------------
@@ -264,6 +327,19 @@ export class ComposerEditor {
     if (text.length <= room) return false
     if (room > 0) this.insertText(text)
     return true
+  }
+
+  /** Also to tokens that undo has brought back meanwhile. */
+  #applySettled(): void {
+    if (this.#settled.size === 0) return
+    for (const { token } of this.#findTokens()) {
+      const change = this.#settled.get(token.id)
+      if (!change) {
+        if (this.#settled.has(token.id)) this.removeTokens(({ id }) => id === token.id)
+      } else if (token.payload !== change.payload || token.promptText !== change.promptText) {
+        this.updateToken(token.id, change)
+      }
+    }
   }
 
   #findTokens(): { position: number; token: ComposerToken }[] {
@@ -324,7 +400,16 @@ export class ComposerEditor {
     this.focus()
   }
 
-  /** Puts the cursor behind the chip. */
+  replaceChip = ({ element }: ComposerChip, content: ComposerNode[]): void => {
+    const position = positions.get(element)?.()
+    if (position === undefined) return
+    const { state, view } = this.tiptap
+    view.dispatch(state.tr.setSelection(NodeSelection.create(state.doc, position)))
+    this.insertContent(content)
+    this.focus()
+  }
+
+  /** Puts the cursor before or behind the chip. */
   leaveChip = ({ element }: ComposerChip, direction: -1 | 1): void => {
     const position = positions.get(element)?.()
     if (position === undefined) return
@@ -332,13 +417,6 @@ export class ComposerEditor {
     const place = direction < 0 ? position : position + 1
     view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, place)))
     view.focus()
-  }
-
-  selectChip = ({ element }: ComposerChip): void => {
-    const position = positions.get(element)?.()
-    if (position === undefined) return
-    const { state, view } = this.tiptap
-    view.dispatch(state.tr.setSelection(NodeSelection.create(state.doc, position)))
   }
 }
 

@@ -1,16 +1,24 @@
-import { type ReactNode, useEffectEvent, useLayoutEffect } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useId, useLayoutEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
+import { cn, toast } from '@renderer/components/kit'
 
+import { copyFromComposer, pasteIntoComposer, type PasteOptions } from '../clipboard/paste'
+import { isBlankDraft } from '../composeMessage'
 import type { ComposerDraft } from '../document/draft'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import { ComposerField, useComposer } from '../editor/ComposerField'
+import type { ComposerMenu, ComposerTool } from '../panel/items'
+import { QuickPanel } from '../panel/QuickPanel'
+import { useQuickPanel } from '../panel/useQuickPanel'
 import { useSendKey } from '../sendKey'
+import { ComposerToolbar } from '../toolbar/ComposerToolbar'
 import { EditableChip } from './EditableChip'
 import { PauseButton, SendMessageButton } from './SendMessageButton'
+import { takeDroppedText, useFileDrop } from './useFileDrop'
 
-export interface ComposerSurfaceProps {
-  /** The field with what is being written. Whoever shows the surface owns it: `useState(() => new ComposerEditor(draft))`. */
+export interface ComposerSurfaceProps extends PasteOptions {
+  /** The field with what is being written: `useDraftEditor(conversationId)`. */
   editor: ComposerEditor
   placeholder: string
   /** Nothing can be sent now; the reason is what the user is told. */
@@ -21,49 +29,113 @@ export interface ComposerSurfaceProps {
   onPause?: () => void
   /** The field keeps what it holds; the page clears it when the message is on its way. */
   onSendDraft: (draft: ComposerDraft) => void
-  /** Escape that nothing in the composer has a use for. */
-  onEscape?: () => void
+  /** Keys that nothing else in the composer has a use for; true when the page has used it. */
+  onKeyDown?: (event: KeyboardEvent) => boolean
+  /** What "/" and the button with the plus offer, and the buttons beside it. Keep the list while nothing changes. */
+  tools?: readonly ComposerTool[]
+  /** The tools that have a button, in their order. */
+  pinnedToolIds?: readonly string[]
+  /** What other characters open, such as "@". */
+  menus?: readonly ComposerMenu[]
+  /** Above the text, in the same frame. */
+  header?: ReactNode
   /** Messages that wait for their turn. */
   queueContent?: ReactNode
-  /** At the left below the text. */
+  /** At the left below the text, behind the tools. */
   controls?: ReactNode
   /** Beside the send button. */
   sendAccessory?: ReactNode
 }
 
+const TOOLS = '/'
+const NONE: readonly never[] = []
+
 /** A place to write a message in, for every page that has one. What is written, sent and offered is the page's matter. */
-export function ComposerSurface({
-  editor,
-  placeholder,
-  sendDisabled = false,
-  sendBlockedReason,
-  isLoading = false,
-  onPause,
-  onSendDraft,
-  onEscape,
-  queueContent,
-  controls,
-  sendAccessory,
-}: ComposerSurfaceProps) {
+export function ComposerSurface(props: ComposerSurfaceProps) {
+  const {
+    editor,
+    placeholder,
+    sendDisabled = false,
+    sendBlockedReason,
+    isLoading = false,
+    onPause,
+    onSendDraft,
+    tools = NONE,
+    pinnedToolIds = NONE,
+    menus = NONE,
+    supportedExts,
+  } = props
+  const { t } = useTranslation()
   const isSendKey = useSendKey()
-  const isEmpty = useComposer(editor, ({ isEmpty: is }) => is)
-  const isBlank = useComposer(editor, ({ draft, tokens }) => tokens.length === 0 && !draft.text.trim())
+  const isEmpty = useComposer(editor, (field) => field.isEmpty)
+  const isBlank = useComposer(editor, (field) => isBlankDraft(field.draft))
+  const [isSendWanted, setIsSendWanted] = useState(false)
+  const anchorName = `--composer${useId().replaceAll(/\W/g, '')}`
+  const isDragging = useFileDrop(editor, supportedExts)
+
+  const allMenus = useMemo(
+    () => [
+      ...(tools.length > 0 ? [{ trigger: TOOLS, title: t('settings.quickPanel.title'), items: tools }] : []),
+      ...menus,
+    ],
+    [tools, menus, t],
+  )
+  const panel = useQuickPanel(editor, allMenus)
 
   const send = () => {
-    if (!sendDisabled) return onSendDraft(editor.draft)
-    if (sendBlockedReason) void toast.info(sendBlockedReason)
+    if (isBlank) return
+    if (sendDisabled) {
+      if (sendBlockedReason) void toast.info(sendBlockedReason)
+    } else if (editor.isWaiting) setIsSendWanted(true)
+    else onSendDraft(editor.draft)
   }
+  const sendNow = useEffectEvent(send)
+  useEffect(() => {
+    if (!isSendWanted) return
+    return editor.subscribeInput(() => {
+      if (editor.isWaiting) return
+      setIsSendWanted(false)
+      sendNow()
+    })
+  }, [editor, isSendWanted])
+
   const onKeyDown = useEffectEvent((event: KeyboardEvent): boolean => {
     if (event.isComposing) return false
-    if (isSendKey(event)) {
+    if (panel.onKeyDown(event)) {
       event.preventDefault()
-      if (!event.repeat) send()
       return true
     }
-    if (event.key === 'Escape') onEscape?.()
-    return false
+    if (isSendKey(event)) {
+      event.preventDefault()
+      if (!event.repeat) sendNow()
+      return true
+    }
+    if (event.key === 'Tab' && !event.ctrlKey && editor.focusVariable(event.shiftKey ? -1 : 1)) return true
+    if (event.key === 'Escape' && isSendWanted) {
+      setIsSendWanted(false)
+      return true
+    }
+    return props.onKeyDown?.(event) ?? false
   })
-  useLayoutEffect(() => editor.connect({ onKeyDown: (event) => onKeyDown(event) }), [editor])
+  const onPaste = useEffectEvent((event: ClipboardEvent): boolean => {
+    if (!event.clipboardData) return false
+    event.preventDefault()
+    pasteIntoComposer(editor, event.clipboardData, props)
+    return true
+  })
+  const onDropText = useEffectEvent((text: string) => {
+    takeDroppedText(editor, text, supportedExts).catch(() => toast.error(t('chat.input.file_error')))
+  })
+  useLayoutEffect(
+    () =>
+      editor.connect({
+        onKeyDown: (event) => onKeyDown(event),
+        onPaste: (event) => onPaste(event),
+        onCopy: (event) => copyFromComposer(editor, event),
+        onDropText: (text) => onDropText(text),
+      }),
+    [editor],
+  )
   useLayoutEffect(() => {
     const { dom } = editor.tiptap.view
     for (const name of ['aria-label', 'aria-placeholder']) dom.setAttribute(name, placeholder)
@@ -73,16 +145,23 @@ export function ComposerSurface({
     // As wide as the messages above it, which leave room for their scrollbar.
     <div className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]">
       <div className="mx-auto w-full max-w-[800px] px-6 pb-5 max-sm:px-3">
-        {queueContent}
+        {props.queueContent}
         <div
           data-ui="chat.composer-surface"
-          className="flex cursor-text flex-col rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control"
+          className={cn(
+            'flex cursor-text flex-col rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control',
+            isDragging && 'border-primary ring-3 ring-primary/20',
+          )}
+          style={{ anchorName }}
           onClick={({ target, currentTarget }) => {
             // Menus lie elsewhere in the page, and buttons keep their focus.
             const isOwn = currentTarget.contains(target as Node)
-            if (isOwn && !(target as Element).closest('button, input, .ProseMirror')) editor.focus()
+            if (isOwn && !(target as Element).closest('button, input, .ProseMirror, [popover]'))
+              editor.focus()
           }}
         >
+          {panel.isVisible && <QuickPanel panel={panel} anchorName={anchorName} />}
+          {props.header}
           <div className="relative">
             {isEmpty && (
               <span
@@ -94,24 +173,34 @@ export function ComposerSurface({
             )}
             <ComposerField
               editor={editor}
-              className="composer-field max-h-[40vh] min-h-11 overflow-y-auto px-4 pt-3 pb-1 text-base"
+              className="max-h-[40vh] min-h-11 overflow-y-auto px-4 pt-3 pb-1 text-base"
               renderChip={(chip) => <EditableChip editor={editor} chip={chip} />}
             />
           </div>
-          <div className="flex items-center justify-between gap-2 p-2">
-            <div className="flex min-w-0 items-center gap-1">{controls}</div>
-            <div className="flex shrink-0 items-center gap-1">
-              {sendAccessory}
-              {isLoading && isBlank && onPause ? (
-                <PauseButton onPause={onPause} />
-              ) : (
-                <SendMessageButton
-                  disabled={sendDisabled || isBlank}
-                  onDisabledClick={() => sendDisabled && send()}
-                  sendMessage={send}
-                />
-              )}
-            </div>
+          <div className="flex items-center gap-2 p-2">
+            <ComposerToolbar
+              editor={editor}
+              tools={tools}
+              pinnedToolIds={pinnedToolIds}
+              onOpen={(path) => panel.toggle(TOOLS, path)}
+            >
+              {props.controls}
+            </ComposerToolbar>
+            {isSendWanted && (
+              <span role="status" className="truncate text-xs text-muted-foreground">
+                {t('chat.input.waiting')}
+              </span>
+            )}
+            {props.sendAccessory}
+            {isLoading && isBlank && onPause ? (
+              <PauseButton onPause={onPause} />
+            ) : (
+              <SendMessageButton
+                disabled={sendDisabled || isBlank}
+                onDisabledClick={send}
+                sendMessage={send}
+              />
+            )}
           </div>
         </div>
       </div>

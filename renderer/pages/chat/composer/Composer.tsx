@@ -1,15 +1,12 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import {
-  type ComposerDraft,
-  joinDrafts,
-  trimComposerDraftBoundaryBlankLines,
-} from '@renderer/components/composer/document/draft'
+import { useComposerFileCapabilities } from '@renderer/components/composer/attachments/useComposerFileCapabilities'
+import { composeMessage } from '@renderer/components/composer/composeMessage'
+import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
 import { useDraftEditor } from '@renderer/components/composer/drafts'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
-import { createComposerUserMessageParts } from '@renderer/components/composer/messageParts'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { toast } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
@@ -30,21 +27,23 @@ interface ComposerProps {
 export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
-  const { isModelMissing } = useAssistant(topic.assistantId)
+  const { model, isModelMissing } = useAssistant(topic.assistantId)
   const editor = useDraftEditor(topic.id)
+  const { supportedExts } = useComposerFileCapabilities(
+    useMemo(() => ({ models: [], fallbackModel: model }), [model]),
+  )
   const [isSending, setIsSending] = useState(false)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
 
-  const send = async (whole: ComposerDraft) => {
-    const draft = trimComposerDraftBoundaryBlankLines(whole)
-    if (!draft.text || isSending) return
+  const send = async (draft: ComposerDraft) => {
+    if (isSending) return
     if (isModelMissing) return commands.execute('chat.model.select')
     editor.clear()
     setIsSending(true)
     try {
-      const options = { userMessageParts: createComposerUserMessageParts(draft) }
-      if (!(await onSend({ text: draft.text, options }))) giveBack(editor, draft)
+      const { text, userMessageParts } = await composeMessage(draft)
+      if (!(await onSend({ text, options: { userMessageParts } }))) giveBack(editor, draft)
     } catch (error) {
       giveBack(editor, draft)
       void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
@@ -65,7 +64,11 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
       placeholder={t('chat.input.placeholder')}
       isLoading={isTurnActive}
       onPause={stop}
-      onEscape={stop}
+      onKeyDown={({ key }) => {
+        if (key === 'Escape') stop()
+        return key === 'Escape'
+      }}
+      supportedExts={supportedExts}
       onSendDraft={(draft) => void send(draft)}
       controls={<ModelPicker topic={topic} onClose={editor.focus} />}
     />

@@ -3,8 +3,8 @@ import type { FilePart } from '@shared/data/message'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
-import type { ComposerAttachment } from './attachments'
-import { withComposerFilePartMeta } from './messageParts'
+import type { ComposerAttachment } from './attachment'
+import { withComposerFilePartMeta } from '../messageParts'
 
 /**
  * The parts of a message that carry its attachments, in their order. Each file is copied into the file store, which

@@ -1,6 +1,6 @@
 import { type AbsoluteFilePath, AbsoluteFilePathSchema, type FileMetadata } from '@shared/data/file'
 
-import { withComposerFileTokenSourceId } from './tokenPolicy'
+import { withComposerFileTokenSourceId } from '../tokenPolicy'
 
 /** A file beside the text that is being written. */
 export interface ComposerAttachment extends Pick<

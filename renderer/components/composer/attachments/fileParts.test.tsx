@@ -2,7 +2,7 @@ import { mainProcess } from '@renderer/services/testing'
 
 import { beforeEach, expect, it, vi } from 'vitest'
 
-import { type ComposerAttachment, toComposerAttachment } from './attachments'
+import { type ComposerAttachment, toComposerAttachment } from './attachment'
 import { buildFilePartsForAttachments } from './fileParts'
 
 const attach = (path: string, composerFileKind?: 'pasted-text') =>

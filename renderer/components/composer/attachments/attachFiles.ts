@@ -1,0 +1,126 @@
+import {
+  canonicalizeAbsolutePath,
+  FILE_TYPE,
+  type FileMetadata,
+  getFileTypeByExt,
+  splitFileName,
+  textExts,
+} from '@shared/data/file'
+
+import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import type { ComposerToken } from '../document/composerToken'
+import { noteDraftFile } from '../drafts'
+import type { ComposerEditor } from '../editor/ComposerEditor'
+import { chatComposerTokenId, createComposerFileTokenSourceId } from '../tokenPolicy'
+import { type ComposerAttachment, toComposerAttachment } from './attachment'
+
+const logger = loggerService.withContext('ComposerAttachments')
+
+/** What a composer shows of a file before it is known where it lies. */
+type AttachmentPreview = Omit<ComposerAttachment, 'path'>
+type Readying = Promise<ComposerAttachment | undefined>
+
+/**
+ * Puts files into the text at once, and makes them ready to be sent while the user writes on. Those that nobody could read
+ * are refused with a word.
+ */
+export function attachFiles(
+  editor: ComposerEditor,
+  files: readonly (File | FileMetadata)[],
+  supportedExts: readonly string[],
+): void {
+  const supported = files.filter((file) => mayBeSupported(extensionOf(file.name), supportedExts))
+  tellRefused(files.length - supported.length)
+  attach(
+    editor,
+    supported.map((file) => {
+      const preview = file instanceof File ? previewOf(file) : { ...toComposerAttachment(file) }
+      return [preview, locate(file, preview, supportedExts)]
+    }),
+  )
+}
+
+/** A text that is too long to read in a composer becomes a file. */
+export function attachText(editor: ComposerEditor, text: string): void {
+  const preview: AttachmentPreview = {
+    fileTokenSourceId: createComposerFileTokenSourceId(),
+    name: 'pasted_text.txt',
+    origin_name: i18n.t('chat.input.pasted_text_file_name'),
+    ext: '.txt',
+    size: new Blob([text]).size,
+    type: FILE_TYPE.TEXT,
+    composerFileKind: 'pasted-text',
+  }
+  attach(editor, [[preview, keep(preview, new TextEncoder().encode(text))]])
+}
+
+function attach(editor: ComposerEditor, files: readonly (readonly [AttachmentPreview, Readying])[]): void {
+  editor.insertTokens(files.map(([preview]) => toFileToken(preview)))
+  for (const [preview, ready] of files) {
+    const settled = ready
+      .catch((error: unknown) => {
+        logger.error('A file could not be attached', error as Error)
+        void toast.error(i18n.t('chat.input.file_error'))
+        return undefined
+      })
+      .then((attachment) => attachment && { payload: attachment })
+    editor.settleToken(chatComposerTokenId.file(preview), settled)
+  }
+}
+
+export const toFileToken = (attachment: AttachmentPreview): ComposerToken => ({
+  id: chatComposerTokenId.file(attachment),
+  kind: 'file',
+  label: attachment.origin_name || attachment.name,
+  payload: attachment,
+})
+
+function previewOf(file: File): AttachmentPreview {
+  const ext = extensionOf(file.name)
+  const { name, size } = file
+  const fileTokenSourceId = createComposerFileTokenSourceId()
+  return { fileTokenSourceId, name, origin_name: name, ext, size, type: getFileTypeByExt(ext) }
+}
+
+async function locate(
+  file: File | FileMetadata,
+  preview: AttachmentPreview,
+  supportedExts: readonly string[],
+): Readying {
+  const path = file instanceof File ? await window.api.file.getPathForFile(file) : file.path
+  if (!path) return keep(preview, new Uint8Array(await (file as File).arrayBuffer()))
+  const metadata = await window.api.file.get(path)
+  if (!metadata) throw new Error(`No file at ${path}`)
+  // Its name says nothing, so its content decides.
+  const isReadable = supportedExts.includes(preview.ext) || metadata.type === FILE_TYPE.TEXT
+  if (!isReadable) tellRefused(1)
+  return isReadable ? toComposerAttachment({ ...preview, ...metadata }) : undefined
+}
+
+/** What has no place on the disk gets one, until the message is sent. */
+async function keep(preview: AttachmentPreview, data: Uint8Array<ArrayBuffer>): Readying {
+  const { name, ext } = splitFileName(preview.name)
+  const entry = await window.api.file.createInternalEntry({
+    source: 'bytes',
+    data,
+    name,
+    ext,
+    cleanupPolicy: 'manual',
+  })
+  noteDraftFile(entry.id)
+  const path = canonicalizeAbsolutePath(await window.api.file.getPhysicalPath(entry))
+  return toComposerAttachment({ ...preview, path })
+}
+
+const extensionOf = (name: string): string => (/\.[^./\\]+$/.exec(name)?.[0] ?? '').toLowerCase()
+
+const mayBeSupported = (ext: string, supportedExts: readonly string[]): boolean =>
+  supportedExts.includes(ext) ||
+  (getFileTypeByExt(ext) === FILE_TYPE.OTHER && supportedExts.includes(textExts[0]!))
+
+function tellRefused(count: number): void {
+  if (count > 0) void toast.info(i18n.t('chat.input.file_not_supported_count', { count }))
+}

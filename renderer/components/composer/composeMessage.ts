@@ -1,0 +1,39 @@
+import type { MessagePart } from '@shared/data/message'
+
+import type { ComposerAttachment } from './attachments/attachment'
+import { buildFilePartsForAttachments } from './attachments/fileParts'
+import { type ComposerDraft, trimComposerDraftBoundaryBlankLines } from './document/draft'
+import type { ComposerToken } from './document/composerToken'
+import { createComposerUserMessageParts, withKnowledgeScopePart } from './messageParts'
+
+/** A message of the user, to be sent now or after the running answer. */
+export interface ComposedMessage {
+  text: string
+  userMessageParts: MessagePart[]
+}
+
+export const isBlankDraft = ({ text, tokens }: ComposerDraft): boolean =>
+  !text.trim() && !tokens.some(({ kind }) => kind === 'file')
+
+/** Copies the attached files into the file store. */
+export async function composeMessage(draft: ComposerDraft): Promise<ComposedMessage> {
+  const trimmed = trimComposerDraftBoundaryBlankLines(draft)
+  const files = await buildFilePartsForAttachments(attachmentsOf(trimmed.tokens))
+  const parts = [...createComposerUserMessageParts(trimmed), ...files]
+  return {
+    text: trimmed.text,
+    userMessageParts: withKnowledgeScopePart(parts, knowledgeBaseIdsOf(trimmed.tokens)),
+  }
+}
+
+/** Each file once, however often it is named. */
+export function attachmentsOf(tokens: readonly ComposerToken[]): ComposerAttachment[] {
+  const files = tokens.flatMap(({ kind, payload }) =>
+    kind === 'file' ? (payload as ComposerAttachment) : [],
+  )
+  return [...new Map(files.map((file) => [file.fileTokenSourceId, file])).values()]
+}
+
+export const knowledgeBaseIdsOf = (tokens: readonly ComposerToken[]): string[] => [
+  ...new Set(tokens.flatMap(({ kind, id }) => (kind === 'knowledge' ? id.replace(/^knowledge:/, '') : []))),
+]

@@ -1,0 +1,91 @@
+import { CheckIcon, ChevronRightIcon } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn } from '@renderer/components/kit'
+
+import type { ComposerTool } from './items'
+import type { QuickPanelState } from './useQuickPanel'
+
+interface QuickPanelProps {
+  panel: QuickPanelState
+  /** The CSS name of what it stands above. */
+  anchorName: string
+}
+
+/** The list above a composer. The focus stays in the text, which names the row that is chosen. */
+export function QuickPanel({ panel, anchorName }: QuickPanelProps) {
+  const { t } = useTranslation()
+  const box = useRef<HTMLDivElement>(null)
+  useEffect(() => box.current!.showPopover(), [])
+  const { items, title, listId, activeId } = panel
+  return (
+    <div
+      ref={box}
+      popover="manual"
+      data-ui="ui.quick-panel"
+      className="window-no-drag m-0 mb-2 flex max-h-[min(22rem,100%)] flex-col overflow-hidden rounded-xl border bg-popover p-0 text-popover-foreground shadow-lg"
+      style={{ positionAnchor: anchorName, positionArea: 'top', width: 'anchor-size(width)' }}
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <div role="listbox" id={listId} aria-label={title} className="min-h-0 flex-1 overflow-y-auto p-1">
+        {items.map((item) => (
+          <QuickPanelRow key={item.id} item={item} panel={panel} isCurrent={item.id === activeId} />
+        ))}
+      </div>
+      <div
+        aria-hidden
+        data-ui="ui.quick-panel-footer"
+        className="flex shrink-0 items-center gap-3 border-t px-3 py-1.5 text-xs text-muted-foreground"
+      >
+        <span className="min-w-0 flex-1 truncate">{title}</span>
+        <span className="max-sm:hidden">ESC {t('settings.quickPanel.close')}</span>
+        <span className="max-sm:hidden">▲▼ {t('settings.quickPanel.select')}</span>
+        <span className="max-sm:hidden">
+          Tab/↩{'\uFE0E'} {t('settings.quickPanel.confirm')}
+        </span>
+      </div>
+    </div>
+  )
+}
+
+function QuickPanelRow({
+  item,
+  panel,
+  isCurrent,
+}: {
+  item: ComposerTool
+  panel: QuickPanelState
+  isCurrent: boolean
+}) {
+  const row = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isCurrent) row.current!.scrollIntoView({ block: 'nearest' })
+  }, [isCurrent])
+  const { label, description, icon, suffix, isActive, isDisabled, disabledReason, items } = item
+  const about = isDisabled && disabledReason ? disabledReason : description
+  return (
+    <div
+      ref={row}
+      role="option"
+      id={panel.rowId(item)}
+      data-ui="ui.quick-panel-row.button"
+      aria-selected={isCurrent}
+      aria-checked={isActive}
+      aria-disabled={isDisabled}
+      className={cn(
+        'flex h-8 items-center gap-2.5 rounded-lg px-2 text-sm select-none [&_svg]:size-4 [&_svg]:shrink-0',
+        isCurrent && 'bg-accent text-accent-foreground',
+        isDisabled ? 'cursor-not-allowed opacity-50' : 'cursor-pointer',
+      )}
+      onMouseMove={() => !isDisabled && !isCurrent && panel.setActiveId(item.id)}
+      onClick={() => panel.choose(item)}
+    >
+      <span className="inline-flex size-4 shrink-0 items-center justify-center">{icon}</span>
+      <span className="max-w-[68%] shrink-0 truncate">{label}</span>
+      <span className="min-w-0 flex-1 truncate text-xs text-muted-foreground">{about}</span>
+      {suffix ??
+        (isActive ? <CheckIcon aria-hidden /> : items && !isDisabled && <ChevronRightIcon aria-hidden />)}
+    </div>
+  )
+}

@@ -1,0 +1,67 @@
+import type { ReactNode } from 'react'
+
+import type { ComposerEditor } from '../editor/ComposerEditor'
+
+/** Something that a composer offers: a row of its panel, and a button beside the text when the user wants one there. */
+export interface ComposerTool {
+  id: string
+  label: string
+  /** In one line, behind the label. */
+  description?: ReactNode
+  icon?: ReactNode
+  suffix?: ReactNode
+  /** Further words by which it is found. */
+  searchAliases?: readonly string[]
+  /** Switched on, or chosen. Leave it out where nothing can be. */
+  isActive?: boolean
+  isDisabled?: boolean
+  /** Says why. */
+  disabledReason?: string
+  /** Stays below the list, whatever is searched for. */
+  isFixedToBottom?: boolean
+  /** Several can be chosen, one after the other. */
+  keepsPanelOpen?: boolean
+  /** Opens a list of its own. */
+  items?: readonly ComposerTool[]
+  /** Only its list is offered as a button; a search finds it anyway. */
+  run?: (context: { editor: ComposerEditor }) => void
+}
+
+/** What opens when its character is typed at the beginning of a word. */
+export interface ComposerMenu {
+  /** One character. */
+  trigger: string
+  title: string
+  /** Follows what is typed by itself. */
+  items?: readonly ComposerTool[]
+  /** Further rows, for which somebody else has to be asked. */
+  search?: (query: string) => Promise<readonly ComposerTool[]>
+}
+
+const textOf = ({ label, description, searchAliases = [] }: ComposerTool): string =>
+  [label, typeof description === 'string' ? description : '', ...searchAliases].join(' ').toLowerCase()
+
+/** The rows for a search, and those within lists that it finds. Everything keeps its order, better matches first. */
+export function searchTools(tools: readonly ComposerTool[], search: string): ComposerTool[] {
+  const query = search.trim().toLowerCase()
+  if (!query) return [...tools]
+  const commands = (tool: ComposerTool): ComposerTool[] => [
+    tool,
+    ...(tool.items ?? []).filter(({ items, run, isDisabled }) => !items && run && !isDisabled),
+  ]
+  return tools
+    .flatMap(commands)
+    .map((tool) => ({ tool, score: scoreOf(tool, query) }))
+    .filter(({ score }) => score > 0)
+    .toSorted((a, b) => b.score - a.score)
+    .map(({ tool }) => tool)
+}
+
+function scoreOf(tool: ComposerTool, query: string): number {
+  if (tool.isFixedToBottom) return 0.5
+  const label = tool.label.toLowerCase()
+  if (label === query) return 4
+  if (label.startsWith(query)) return 3
+  if (label.includes(query)) return 2
+  return textOf(tool).includes(query) ? 1 : 0
+}

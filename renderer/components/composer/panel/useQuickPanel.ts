@@ -1,0 +1,193 @@
+import { useEffect, useEffectEvent, useId, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { formatErrorMessage } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import type { ComposerEditor } from '../editor/ComposerEditor'
+import { type ComposerMenu, type ComposerTool, searchTools } from './items'
+
+const logger = loggerService.withContext('QuickPanel')
+
+interface Opened {
+  menu: ComposerMenu['trigger']
+  /** The lists within lists that lead to the one that is shown. */
+  path: readonly string[]
+  /** Where in the text the search begins. */
+  anchor: number
+  /** The character that opened it, while it stands in the text. */
+  trigger: string
+}
+
+const NOTHING: readonly ComposerTool[] = []
+const ROWS_A_PAGE = 7
+
+/** The list that opens above a composer. The search for it is typed into the text and taken out of it again. */
+export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMenu[]) {
+  const [opened, setOpened] = useState<Opened>()
+  const [query, setQuery] = useState('')
+  const [activeId, setActiveId] = useState<string>()
+  const id = useId()
+
+  const menu = opened && menus.find(({ trigger }) => trigger === opened.menu)
+  const found = useSearch(menu, opened?.path.length ? '' : query)
+  const lists = menu ? [{ label: menu.title, items: [...(menu.items ?? NOTHING), ...found] }] : []
+  for (const step of opened?.path ?? []) {
+    const list = lists.at(-1)?.items.find((item) => item.id === step)
+    if (list?.items) lists.push({ label: list.label, items: [...list.items] })
+  }
+  const rows = searchTools(lists.at(-1)?.items ?? NOTHING, query)
+  const items = [
+    ...rows.filter(({ isFixedToBottom }) => !isFixedToBottom),
+    ...rows.filter(({ isFixedToBottom }) => isFixedToBottom),
+  ]
+  const selectable = items.filter(({ isDisabled }) => !isDisabled)
+  const active = selectable.find((item) => item.id === activeId) ?? selectable[0]
+  const isVisible = menu !== undefined && items.length > 0
+
+  const close = () => {
+    setOpened(undefined)
+    setQuery('')
+    setActiveId(undefined)
+  }
+  const open = (trigger: string, path: readonly string[] = []) => {
+    editor.focus()
+    setOpened({ menu: trigger, path, anchor: editor.getCursorOffset(), trigger: '' })
+    setQuery('')
+    setActiveId(undefined)
+  }
+  const takeOutQuery = ({ anchor }: Opened) => {
+    const cursor = editor.getCursorOffset()
+    if (cursor > anchor) editor.deleteTriggerRange({ from: anchor, to: cursor })
+  }
+  const choose = (item: ComposerTool) => {
+    if (!opened || item.isDisabled) return
+    takeOutQuery(opened)
+    setQuery('')
+    if (item.items) {
+      setOpened({ ...opened, path: [...opened.path, item.id], trigger: '' })
+      setActiveId(undefined)
+      return
+    }
+    if (item.keepsPanelOpen) setOpened({ ...opened, trigger: '' })
+    else close()
+    item.run?.({ editor })
+  }
+
+  const follow = useEffectEvent((isTyped: boolean) => {
+    const text = editor.getText()
+    const cursor = editor.getCursorOffset()
+    if (opened) {
+      const typed = text.slice(opened.anchor, cursor)
+      const isOver =
+        cursor < opened.anchor || !typed.startsWith(opened.trigger) || (opened.trigger && /\s/.test(typed))
+      if (isOver) close()
+      else setQuery(typed.slice(opened.trigger.length))
+    } else if (isTyped) {
+      const trigger = text.slice(cursor - 1, cursor)
+      const isAtStart = /(?:^|\s)$/.test(text.slice(0, cursor - 1))
+      if (!trigger || !isAtStart || !menus.some((candidate) => candidate.trigger === trigger)) return
+      setOpened({ menu: trigger, path: [], anchor: cursor - 1, trigger })
+    }
+  })
+  const leave = useEffectEvent(close)
+  useEffect(() => {
+    let length = editor.getText().length
+    const endInput = editor.subscribeInput(({ isComposing, cause }) => {
+      const before = length
+      length = editor.getText().length
+      // Neither a pasted text nor a draft that is back opens a list.
+      if (!isComposing) follow(cause === 'user-input' && length === before + 1)
+    })
+    const { tiptap } = editor
+    const onMove = () => follow(false)
+    const onBlur = () => leave()
+    tiptap.on('selectionUpdate', onMove)
+    tiptap.on('blur', onBlur)
+    return () => {
+      endInput()
+      tiptap.off('selectionUpdate', onMove)
+      tiptap.off('blur', onBlur)
+    }
+  }, [editor])
+
+  const listId = `${id}-list`
+  const activeRowId = active && `${id}-${active.id}`
+  useEffect(() => {
+    if (!isVisible) return
+    const { dom } = editor.tiptap.view
+    dom.setAttribute('aria-controls', listId)
+    if (activeRowId) dom.setAttribute('aria-activedescendant', activeRowId)
+    return () => ['aria-controls', 'aria-activedescendant'].forEach((name) => dom.removeAttribute(name))
+  }, [editor, isVisible, listId, activeRowId])
+
+  /** True when the panel has used the key. */
+  const onKeyDown = ({ key, shiftKey }: KeyboardEvent): boolean => {
+    if (!isVisible || !opened) return false
+    const step = { ArrowUp: -1, ArrowDown: 1, PageUp: -ROWS_A_PAGE, PageDown: ROWS_A_PAGE }[key]
+    if (step) {
+      const place = active ? selectable.indexOf(active) : -1
+      const next = place + step
+      const isOneStep = Math.abs(step) === 1
+      const last = selectable.length - 1
+      const wrapped = isOneStep
+        ? (next + selectable.length) % selectable.length
+        : Math.min(last, Math.max(0, next))
+      setActiveId(selectable[wrapped]?.id)
+      return true
+    }
+    if (key === 'Escape') {
+      close()
+      return true
+    }
+    if (key === 'Backspace' && opened.path.length > 0 && !query) {
+      setOpened({ ...opened, path: opened.path.slice(0, -1) })
+      return true
+    }
+    if ((key === 'Enter' && !shiftKey) || key === 'Tab') {
+      if (active) choose(active)
+      return true
+    }
+    return false
+  }
+
+  return {
+    isVisible,
+    title: lists.map(({ label }) => label).join(' / '),
+    items,
+    activeId: active?.id,
+    listId,
+    rowId: (item: ComposerTool) => `${id}-${item.id}`,
+    choose,
+    setActiveId,
+    onKeyDown,
+    close,
+    /** Opens one of the menus, or a list within it; closes what it has opened before. */
+    toggle: (trigger: string, path?: readonly string[]) =>
+      opened?.menu === trigger && opened.path.join() === (path ?? []).join() ? close() : open(trigger, path),
+  }
+}
+
+export type QuickPanelState = ReturnType<typeof useQuickPanel>
+
+/** What somebody else finds for the query; late answers to earlier ones are dropped. */
+function useSearch(menu: ComposerMenu | undefined, query: string): readonly ComposerTool[] {
+  const { t } = useTranslation()
+  const search = menu?.search
+  const [found, setFound] = useState<{ search: unknown; items: readonly ComposerTool[] }>()
+  const fail = useEffectEvent((error: unknown): readonly ComposerTool[] => {
+    logger.warn('Failed to load composer suggestion items', error)
+    const description = formatErrorMessage(error)
+    return [{ id: `${menu?.trigger}:error`, label: t('common.error'), description, isDisabled: true }]
+  })
+  useEffect(() => {
+    if (!search) return
+    let isWanted = true
+    search(query.trim())
+      .catch((error: unknown) => fail(error))
+      .then((items) => isWanted && setFound({ search, items }))
+      .catch(() => {}) // Nothing here can fail.
+    return () => void (isWanted = false)
+  }, [search, query])
+  return useMemo(() => (found && found.search === search ? found.items : NOTHING), [found, search])
+}

@@ -1,0 +1,82 @@
+import { PlusIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, cn, Tooltip } from '@renderer/components/kit'
+
+import type { ComposerEditor } from '../editor/ComposerEditor'
+import type { ComposerTool } from '../panel/items'
+
+interface ComposerToolbarProps {
+  editor: ComposerEditor
+  tools: readonly ComposerTool[]
+  pinnedToolIds: readonly string[]
+  /** Opens the list of all tools, or that of one. */
+  onOpen: (path?: readonly string[]) => void
+  children: ReactNode
+}
+
+/** The tools that the user wants at hand, and those that are switched on. */
+export function ComposerToolbar({ editor, tools, pinnedToolIds, onOpen, children }: ComposerToolbarProps) {
+  const { t } = useTranslation()
+  const pinned = pinnedToolIds.flatMap((id) => tools.find((tool) => tool.id === id) ?? [])
+  const active = tools.filter((tool) => tool.isActive && !tool.isDisabled && !pinned.includes(tool))
+  return (
+    <div
+      data-ui="chat.composer-toolbar-controls"
+      className="@container flex min-w-0 flex-1 items-center gap-0.5"
+    >
+      {tools.length > 0 && (
+        <Tooltip content={t('settings.quickPanel.title')}>
+          <Button
+            data-ui="chat.composer-tool-menu"
+            variant="ghost"
+            size="icon"
+            className="size-8 rounded-full"
+            aria-label={t('settings.quickPanel.title')}
+            aria-haspopup="listbox"
+            // Or else the list would close with the focus of the text.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => onOpen()}
+          >
+            <PlusIcon aria-hidden />
+          </Button>
+        </Tooltip>
+      )}
+      {[...pinned, ...active].map((tool) => (
+        <ToolButton
+          key={tool.id}
+          tool={tool}
+          onClick={() => (tool.items ? onOpen([tool.id]) : tool.run?.({ editor }))}
+        />
+      ))}
+      {children}
+    </div>
+  )
+}
+
+function ToolButton({ tool, onClick }: { tool: ComposerTool; onClick: () => void }) {
+  const { label, icon, isActive, isDisabled, disabledReason, items } = tool
+  return (
+    <Tooltip content={(isDisabled && disabledReason) || label}>
+      <Button
+        variant="ghost"
+        size="icon"
+        className={cn(
+          'h-8 w-auto min-w-8 gap-1.5 rounded-full px-2 text-sm font-normal [&_svg]:size-4',
+          isActive && 'bg-primary/10 text-primary-text hover:bg-primary/15',
+        )}
+        aria-label={label}
+        aria-pressed={items ? undefined : isActive}
+        aria-haspopup={items && 'listbox'}
+        aria-disabled={isDisabled}
+        data-active={isActive || undefined}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => !isDisabled && onClick()}
+      >
+        {icon}
+        {isActive && <span className="truncate @max-sm:hidden">{label}</span>}
+      </Button>
+    </Tooltip>
+  )
+}
