@@ -103,9 +103,11 @@ export class ApiGatewayService extends BaseService {
   }
 }
 
-const reply = async (work: () => Promise<void>): Promise<{ success: boolean; error?: string }> => {
+/** The person's switch: what was asked for holds after the next start of the application, too. */
+async function change(enabled: boolean, work: (service: ApiGatewayService) => Promise<void>) {
   try {
-    await work()
+    await work(application.get('ApiGatewayService'))
+    await application.get('PreferenceService').set('feature.api_gateway.enabled', enabled)
     return { success: true }
   } catch (error) {
     logger.warn('The API gateway did not do what was asked', error)
@@ -114,11 +116,10 @@ const reply = async (work: () => Promise<void>): Promise<{ success: boolean; err
 }
 
 export const gatewayHandlers: HandlersOf<typeof gatewayRoutes> = {
-  'api_gateway.start': () => reply(() => application.get('ApiGatewayService').start()),
-  'api_gateway.stop': () => reply(() => application.get('ApiGatewayService').stop()),
+  'api_gateway.start': () => change(true, (service) => service.start()),
+  'api_gateway.stop': () => change(false, (service) => service.stop()),
   'api_gateway.restart': () =>
-    reply(async () => {
-      const service = application.get('ApiGatewayService')
+    change(true, async (service) => {
       await service.stop()
       await service.start()
     }),

@@ -4,6 +4,7 @@ import { cors } from 'hono/cors'
 import type { ContentfulStatusCode } from 'hono/utils/http-status'
 
 import { loggerService } from '../core/logger'
+import { docs } from './docs'
 import { answerError, dialectForPath, notFound, RequestError } from './errors'
 import type { AgentTurn } from './processMessage'
 import { type GatewayContext, type GatewayRoute, guardedRoutes, openRoutes } from './routes'
@@ -36,6 +37,7 @@ export function buildApp({ authorize }: AppOptions) {
   const mount = ({ method, path, pattern = path.replaceAll(/{(\w+)}/g, ':$1'), answer }: GatewayRoute) =>
     app.on(method, pattern, answer)
   openRoutes.forEach(mount)
+  app.route('/', docs)
   // Whatever is added later stands behind these as well, unless it is named above.
   app.use(async (c, next) => {
     c.set(

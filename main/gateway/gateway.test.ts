@@ -124,6 +124,21 @@ it.each([
   expect(await response.json()).toMatchObject({ error: { ...error, ...expected } })
 })
 
+it('documents its own routes, with nothing from outside', async () => {
+  const { request, address } = await runningGateway()
+  const { paths, servers } = await (await request('/api-docs/json?lang=de-DE', undefined, {})).json()
+  expect(servers).toEqual([{ url: address().baseURL }])
+  expect(Object.keys(paths)).toContain('/v1beta/models/{model}:generateContent')
+  expect(Object.keys(paths).filter((path) => path.startsWith('/api-docs'))).toEqual([])
+
+  const page = await request('/api-docs', undefined, {})
+  expect(page.headers.get('content-security-policy')).toMatch(
+    /^default-src 'none'; connect-src 'self' http:\/\/127/,
+  )
+  expect(await page.text()).not.toMatch(/https?:\/\//)
+  expect((await request('/api-docs/viewer.js', undefined, {})).status).toBe(200)
+})
+
 it('says that its address is taken, and starts once it is free', async () => {
   const { app, gateway, addModel, ask } = await runningGateway()
   const running = () => app.get('CacheService').getShared('feature.api_gateway.running')

@@ -1,4 +1,4 @@
-import { isAppLanguage } from './languages'
+import { isAppLanguage } from '@shared/data/preference/languages'
 
 let dateLocale = 'en'
 

@@ -4,10 +4,10 @@ import { initReactI18next } from 'react-i18next'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
-import { defaultLanguage } from './languages'
+import { defaultLanguage } from '@shared/data/preference/languages'
 
 export * from './dateLocale'
-export * from './languages'
+export * from '@shared/data/preference/languages'
 
 const logger = loggerService.withContext('I18N')
 

@@ -1,12 +1,12 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
 
+import { freePort } from './freePort'
 import { PATIENCE_MS } from './patienceMs'
 
 const PROGRAM = path.resolve(import.meta.dirname, '../../dist/main/index.js')
@@ -203,12 +203,4 @@ function collectOutput({ stdout, stderr }: ChildProcess): () => string {
     stream?.setEncoding('utf8').on('data', (piece: string) => (text += piece))
   }
   return () => text
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as { port: number }
-  await new Promise((resolve) => server.close(resolve))
-  return port
 }

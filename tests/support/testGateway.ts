@@ -1,5 +1,3 @@
-import { once } from 'node:events'
-import { type AddressInfo, createServer } from 'node:net'
 import { onTestFinished } from 'vitest'
 
 import type { EndpointType } from '@shared/data/model'
@@ -14,6 +12,7 @@ import { providerService } from '@main/data/provider/ProviderService'
 import { ApiGatewayService } from '@main/gateway/ApiGatewayService'
 
 import { type ModelServerOptions, startModelServer } from '../modelServer'
+import { freePort } from './freePort'
 import { testApp } from './testApp'
 
 /** The five languages of services behind the gateway, each with a model that thinks and sees. */
@@ -63,19 +62,11 @@ export async function testGateway(options?: ModelServerOptions) {
     return `${providerId}:${modelId}`
   }
   const gateway = app.get('ApiGatewayService')
-  await app.get('PreferenceService').set('feature.api_gateway.port', await findFreePort())
+  await app.get('PreferenceService').set('feature.api_gateway.port', await freePort())
   /** Where clients of the person's server turn to. */
   const address = () => ({
     baseURL: `http://127.0.0.1:${gateway.getCurrentConfig().port}`,
     apiKey: app.get('PreferenceService').get('feature.api_gateway.api_key'),
   })
   return { app, server, addModel, gateway, address }
-}
-
-async function findFreePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  server.close()
-  return port
 }

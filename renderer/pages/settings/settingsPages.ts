@@ -8,6 +8,7 @@ import {
   MessageCircleIcon,
   PaletteIcon,
   Settings2Icon,
+  WaypointsIcon,
 } from 'lucide-react'
 import type { ComponentType } from 'react'
 
@@ -47,6 +48,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: MessageCircleIcon,
     group: 'assistants',
     page: lazyRouteComponent(() => import('./chat/ChatSettings'), 'ChatSettings'),
+  },
+  {
+    path: '/settings/api-gateway',
+    titleKey: 'settings.menu.api_gateway',
+    icon: WaypointsIcon,
+    group: 'models',
+    page: lazyRouteComponent(() => import('./api-gateway/ApiGatewaySettings'), 'ApiGatewaySettings'),
   },
   {
     path: '/settings/appearance',

@@ -7,8 +7,8 @@ import { chromium, type Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { askDataApi } from '@tests/support/askDataApi'
+import { freePort } from '@tests/support/freePort'
 import {
-  freePort,
   hasBrowser,
   isAlive,
   lastProcess,

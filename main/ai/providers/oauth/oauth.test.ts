@@ -12,7 +12,7 @@ import { DbService } from '@main/data/db/DbService'
 import { providerService } from '@main/data/provider/ProviderService'
 import type { OAuthDeepLinkResult } from '@shared/ipc/oauth'
 import { type OAuthServer, startOAuthServer } from '@tests/support/oauthServer'
-import { freePort } from '@tests/support/startApp'
+import { freePort } from '@tests/support/freePort'
 import { testApp } from '@tests/support/testApp'
 
 import { getAccountPages, readSignInAnswer } from './accountPages'

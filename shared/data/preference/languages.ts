@@ -1,4 +1,4 @@
-import type { AppLanguage } from '@shared/data/preference'
+import type { AppLanguage } from './preferenceTypes'
 
 /** The language of every text that has no translation. */
 export const defaultLanguage: AppLanguage = 'en-US'

@@ -1,0 +1,59 @@
+import { useState, useSyncExternalStore } from 'react'
+
+import i18n from '@renderer/i18n'
+import { cacheService } from '@renderer/services/cache/CacheService'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { showNotice } from '@renderer/services/notices'
+
+import { useSharedCacheValue } from './useCache'
+import { useMultiplePreferences } from './usePreference'
+
+const PREFERENCES = {
+  enabled: 'feature.api_gateway.enabled',
+  host: 'feature.api_gateway.host',
+  port: 'feature.api_gateway.port',
+  apiKey: 'feature.api_gateway.api_key',
+} as const
+
+const onCacheReady = (listener: () => void) => cacheService.onSharedCacheReady(listener)
+
+type Action = 'start' | 'stop' | 'restart'
+
+/** The local gateway, through which other programs reach the models. The user is told how each change ends. */
+export function useApiGateway() {
+  const [apiGatewayConfig, setApiGatewayConfig] = useMultiplePreferences(PREFERENCES)
+  const apiGatewayRunning = useSharedCacheValue('feature.api_gateway.running') ?? false
+  const isKnown = useSyncExternalStore(onCacheReady, cacheService.isSharedCacheReady)
+  const [isBusy, setIsBusy] = useState(false)
+
+  /** True when it was done. */
+  const run = async (action: Action): Promise<boolean> => {
+    if (isBusy || !isKnown) return false
+    setIsBusy(true)
+    const failure = await ask(action)
+    setIsBusy(false)
+    if (failure === undefined) showNotice('success', i18n.t(`apiGateway.messages.${action}Success`))
+    else showNotice('error', i18n.t(`apiGateway.messages.${action}Error`) + failure)
+    return failure === undefined
+  }
+  return {
+    apiGatewayConfig,
+    setApiGatewayConfig,
+    apiGatewayRunning,
+    apiGatewayLoading: isBusy || !isKnown,
+    startApiGateway: () => run('start'),
+    stopApiGateway: () => run('stop'),
+    restartApiGateway: () => run('restart'),
+  }
+}
+
+/** Answers why it failed. */
+async function ask(action: Action): Promise<string | undefined> {
+  try {
+    const { success, error = '' } = await ipcApi.request(`api_gateway.${action}`)
+    return success ? undefined : error
+  } catch (error) {
+    return formatErrorMessage(error)
+  }
+}
