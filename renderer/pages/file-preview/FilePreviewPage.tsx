@@ -1,9 +1,9 @@
-import type { TabRecord } from '@shared/data/cache'
 import { FileXIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { FilePreview, getFilePreviewFileName } from '@renderer/components/file-preview'
 import { EmptyState } from '@renderer/components/kit'
+import { getFilePreviewRefreshKey } from '@renderer/shell/navigation/useOpenFilePreview'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
@@ -41,10 +41,4 @@ export function FilePreviewPage({ filePath }: { filePath: string }) {
       />
     </div>
   )
-}
-
-/** Changes when the tab is asked to show its file again. */
-export function getFilePreviewRefreshKey(metadata: TabRecord['metadata']): number {
-  const key = metadata?.['filePreviewRefreshKey']
-  return typeof key === 'number' ? key : 0
 }

@@ -16,8 +16,8 @@ import {
 } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
+import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
-import { useTabActions } from '@renderer/shell/tabs/TabsProvider'
 
 import { FileEntries, type FileLayout } from './FileEntries'
 import type { FileItem } from './fileItems'
@@ -207,12 +207,8 @@ interface PreviewPaneProps {
 /** The open file, beside the list. */
 function PreviewPane({ preview, onClose }: PreviewPaneProps) {
   const { t } = useTranslation()
-  const tabs = useTabActions()
+  const openInTab = useOpenFilePreview()
   const { fileName, filePath, refreshKey } = preview
-  const openInTab = () => {
-    const address = `/app/file-preview?${new URLSearchParams({ path: filePath })}`
-    tabs?.openTab(address, { title: fileName })
-  }
   const header = (
     <div className="flex items-center gap-1">
       <Button variant="ghost" size="icon-sm" aria-label={t('common.close')} onClick={onClose}>
@@ -222,7 +218,12 @@ function PreviewPane({ preview, onClose }: PreviewPaneProps) {
         {fileName}
       </span>
       <NormalTooltip content={t('common.open_in_new_tab')}>
-        <Button variant="ghost" size="icon-sm" aria-label={t('common.open_in_new_tab')} onClick={openInTab}>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={t('common.open_in_new_tab')}
+          onClick={() => openInTab(filePath, fileName)}
+        >
           <SquareArrowOutUpRightIcon aria-hidden />
         </Button>
       </NormalTooltip>

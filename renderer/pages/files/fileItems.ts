@@ -6,6 +6,7 @@ import {
   type PhysicalFileMetadata,
 } from '@shared/data/file'
 import type { DanglingState } from '@shared/ipc/file'
+import { formatFileSize } from '@shared/utils/formatFileSize'
 
 import { toSafeFileUrl } from '@renderer/components/file-preview'
 import { getDateLocale } from '@renderer/i18n/dateLocale'
@@ -52,7 +53,7 @@ export function toFileItem(entry: FileEntry, facts: FileFacts): FileItem {
     format,
     type,
     sizeBytes: sizeBytes ?? 0,
-    size: formatFileSize(sizeBytes),
+    size: formatFileSize(sizeBytes ?? Number.NaN),
     createdAt: formatTime(metadata?.createdAt ?? entry.createdAt),
     updatedAt: formatTime(metadata?.modifiedAt ?? entry.updatedAt),
     trashed: entry.origin === 'internal' && entry.deletedAt !== undefined,
@@ -61,17 +62,6 @@ export function toFileItem(entry: FileEntry, facts: FileFacts): FileItem {
     isMissing: origin === 'external' && (facts.danglingStates[id] === 'missing' || metadata === null),
     ...(type === 'image' && physicalPath && { previewUrl: toSafeFileUrl(physicalPath) }),
   }
-}
-
-const UNITS = ['KB', 'MB', 'GB', 'TB']
-
-export function formatFileSize(bytes: number | null | undefined): string {
-  if (bytes == null || !Number.isFinite(bytes)) return '—'
-  if (bytes < 1024) return `${bytes} B`
-  let value = bytes / 1024
-  let unit = 0
-  for (; value >= 1024 && unit < UNITS.length - 1; unit += 1) value /= 1024
-  return `${value.toFixed(value >= 10 ? 0 : 1)} ${UNITS[unit]}`
 }
 
 /** Made once for each language: that takes longer than to write a hundred times. */

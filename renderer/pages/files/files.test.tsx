@@ -6,7 +6,7 @@ import { page, userEvent } from 'vitest/browser'
 
 import { renderPage } from '@renderer/shell/testing'
 
-import { formatFileSize, getFormatLabel } from './fileItems'
+import { getFormatLabel } from './fileItems'
 import { requestBatchedFileMutation } from './fileRequests'
 import { FilesPage } from './FilesPage'
 
@@ -83,19 +83,7 @@ it('shows the file that was opened last, also when an earlier one is found late'
   await expect.element(header).toHaveTextContent('quick.bin')
 })
 
-it('writes sizes and kinds as people read them, and asks for many files in parts', async () => {
-  const sizes = [null, Number.NaN, 0, 1023, 1024, 10_240, 1024 ** 2 - 1, 1024 ** 2, 1024 ** 5]
-  expect(sizes.map(formatFileSize)).toEqual([
-    '—',
-    '—',
-    '0 B',
-    '1023 B',
-    '1.0 KB',
-    '10 KB',
-    '1024 KB',
-    '1.0 MB',
-    '1024 TB',
-  ])
+it('writes kinds as people read them, and asks for many files in parts', async () => {
   expect(['', 'yml', 'pptx', 'heic', 'MD'].map(getFormatLabel)).toEqual(['—', 'YAML', 'PPT', 'HEIC', 'MD'])
   const ids = Array.from({ length: 201 }, (_, index) => `${index}`)
   expect((await requestBatchedFileMutation('file.batch_trash', ids)).succeeded).toEqual(ids)

@@ -71,10 +71,7 @@ const REASONS = [
 /** Office programs put a locked document into a container of the older kind. */
 function isLocked(bytes: Uint8Array): boolean {
   const isOldContainer = [0xd0, 0xcf, 0x11, 0xe0].every((byte, index) => bytes[index] === byte)
-  return (
-    isOldContainer &&
-    new TextDecoder('utf-16le').decode(bytes.subarray(0, 64 * 1024)).includes('EncryptedPackage')
-  )
+  return isOldContainer && new TextDecoder('utf-16le').decode(bytes).includes('EncryptedPackage')
 }
 
 interface PagesProps {

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { EmptyState, SegmentedControl } from '@renderer/components/kit'
+import { cn, EmptyState, SegmentedControl } from '@renderer/components/kit'
 import { CodeViewer } from '@renderer/components/message/code/CodeViewer'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -91,7 +91,13 @@ export function SourceFilePreview({
           />
         </FilePreviewToolbar>
       )}
-      <FilePreviewLayout.Content data-ui={`ui.${kind}-preview-content`}>{show()}</FilePreviewLayout.Content>
+      <FilePreviewLayout.Content
+        data-ui={`ui.${kind}-preview-content`}
+        // Web pages and source scroll by themselves, up to the edge.
+        className={cn((kind === 'html' || mode === 'source') && 'overflow-hidden [scrollbar-gutter:auto]')}
+      >
+        {show()}
+      </FilePreviewLayout.Content>
     </FilePreviewLayout.Frame>
   )
 }

@@ -50,7 +50,9 @@ export default function TextFilePreview({ filePath, metadata, refreshKey }: File
           {t('file_preview.text.cut', { limit: MAX_MEBIBYTES })}
         </p>
       )}
-      <FilePreviewLayout.Content>{show()}</FilePreviewLayout.Content>
+      <FilePreviewLayout.Content className="overflow-hidden [scrollbar-gutter:auto]">
+        {show()}
+      </FilePreviewLayout.Content>
     </FilePreviewLayout.Frame>
   )
 }

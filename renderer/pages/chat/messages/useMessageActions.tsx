@@ -1,3 +1,4 @@
+import { createFilePathHandle } from '@shared/data/file'
 import type { SerializedError } from '@shared/ai/serializedError'
 import type { DiagnosisResult } from '@shared/data/message'
 import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
@@ -17,7 +18,9 @@ import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { safeOpen } from '@renderer/services/safeOpen'
 import { openRoute } from '@renderer/shell/navigation/openRoute'
+import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 
 import { AnswerModelMenu } from './AnswerModelMenu'
 import { QuestionEditor } from './QuestionEditor'
@@ -35,6 +38,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { setActiveBranch, reserveBranch } = useTopicBranchActions(options.topic.id)
   const respondToolApproval = useToolApprovalBridge(options.topic.id)
 
+  const previewFile = useOpenFilePreview()
   const commands = useCommandRuntime()
   const { isModelMissing } = useAssistant(options.topic.assistantId)
   const latest = useLatest({ ...options, commands, isModelMissing })
@@ -80,6 +84,8 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           cachedDiagnosis: cachedDiagnosis as DiagnosisResult | undefined,
           diagnosisContext: diagnosisContext as Record<string, unknown> | undefined,
         }),
+      previewFile: ({ path, name }) => previewFile(path, name),
+      openFile: ({ path }) => safeOpen(createFilePathHandle(path)),
       navigateErrorTarget: openRoute,
       navigateToRoute: ({ path, query }) => isNavigableRoute(path) && openRoute(path, query),
     } satisfies MessageListActions
@@ -90,6 +96,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
     setActiveBranch,
     reserveBranch,
     respondToolApproval,
+    previewFile,
     latest,
     t,
   ])
