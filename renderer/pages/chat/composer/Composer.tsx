@@ -14,7 +14,7 @@ import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
-import { ModelPicker } from './ModelPicker'
+import { ContextControls } from '../ContextControls'
 
 interface ComposerProps {
   topic: RendererTopic
@@ -70,7 +70,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
       }}
       supportedExts={supportedExts}
       onSendDraft={(draft) => void send(draft)}
-      controls={<ModelPicker topic={topic} onClose={editor.focus} />}
+      controls={<ContextControls topic={topic} onClose={editor.focus} />}
     />
   )
 }
