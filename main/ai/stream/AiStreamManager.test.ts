@@ -600,11 +600,11 @@ it('knows after a crash what was said until shortly before', async () => {
     toolCallId: '1',
     output: { text: 'x'.repeat(100), odd: () => 1 },
   })
-  await until(() => expect(size()).toBeGreaterThan(0))
-  const sizeBefore = size()
+  const written = () => globSync(join(folder, '*')).map((file) => readFileSync(file, 'latin1')).join()
+  await until(() => expect(written()).toContain('xxx'))
   journal.add({ type: 'text-start', id: '0' })
-  for (const delta of ['All ', 'of ', 'it']) journal.add({ type: 'text-delta', id: '0', delta })
-  await until(() => expect(size()).toBeGreaterThan(sizeBefore))
+  for (const delta of ['All ', 'of ', 'it.']) journal.add({ type: 'text-delta', id: '0', delta })
+  await until(() => expect(written()).toContain('it.'))
   // The program ended in the middle of a write.
   appendFileSync(globSync(join(folder, '*'))[0]!, Buffer.from([200, 0, 0, 0, 1]))
 
@@ -615,7 +615,7 @@ it('knows after a crash what was said until shortly before', async () => {
       parts: [
         ...begun,
         { type: 'tool-read', state: 'output-available', output: { text: 'x'.repeat(100) } },
-        { type: 'text', text: 'All of it', state: 'done' },
+        { type: 'text', text: 'All of it.', state: 'done' },
       ],
     },
   })

@@ -35,6 +35,8 @@ export function renderSvgInShadowHost(text: string, host: HTMLElement | null): v
   const svg = content.querySelector('svg')
   if (svg) {
     svg.setAttribute('xmlns', SVG_NAMESPACE)
+    // As a picture without a name it would be silent; as a group its texts are read out.
+    if (!svg.hasAttribute('aria-label') && !svg.querySelector(':scope > title')) svg.removeAttribute('role')
     root.append(makeSvgSizeAdaptive(svg))
   } else if (content.textContent.trim() || content.firstElementChild) {
     throw new Error(explain(text))
