@@ -600,7 +600,10 @@ it('knows after a crash what was said until shortly before', async () => {
     toolCallId: '1',
     output: { text: 'x'.repeat(100), odd: () => 1 },
   })
-  const written = () => globSync(join(folder, '*')).map((file) => readFileSync(file, 'latin1')).join()
+  const written = () =>
+    globSync(join(folder, '*'))
+      .map((file) => readFileSync(file, 'latin1'))
+      .join()
   await until(() => expect(written()).toContain('xxx'))
   journal.add({ type: 'text-start', id: '0' })
   for (const delta of ['All ', 'of ', 'it.']) journal.add({ type: 'text-delta', id: '0', delta })
