@@ -2,6 +2,7 @@ import type { IpcRoutes } from '@shared/ipc'
 import type { HandlersOf } from '@shared/ipc/define'
 
 import { aiHandlers } from './ai/aiHandlers'
+import { aiImageHandlers } from './ai/images/imageHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
 import { providerImportHandlers } from './ai/providers/providerImport'
@@ -28,6 +29,7 @@ import { webSearchHandlers } from './web/search/webSearchHandlers'
 /** Every route of the pages with its handler; a route without one doesn't compile. */
 export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiHandlers,
+  ...aiImageHandlers,
   ...aiStreamHandlers,
   ...appHandlers,
   ...citationHandlers,

@@ -1,4 +1,5 @@
 import { AiService } from './ai/AiService'
+import { ImageGenerationService } from './ai/images/ImageGenerationService'
 import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { IpcApiService } from './core/ipc/IpcApiService'
@@ -53,6 +54,7 @@ export const serviceList = {
   DirectoryTreeManager,
   OAuthRuntimeService,
   AiService,
+  ImageGenerationService,
   AiStreamManager,
   McpPackageService,
   McpRuntimeService,

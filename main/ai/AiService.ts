@@ -4,6 +4,7 @@ import { isAgentSessionTopic } from '@shared/data/agent/topicId'
 import { application } from '../core/application'
 import { BaseService, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { type ApprovalResponse, respondToolApproval, type TopicTurns } from './core/toolApprovals'
+import type { ImageRequest, ImageResult } from './images/ImageRequest'
 import { installProviderUserAgentInterceptor } from './providers/fetch/customFetch'
 import type {
   ChatRequest,
@@ -77,6 +78,12 @@ export class AiService extends BaseService {
   /** The documents by their places in the request, the best first. */
   async rerank(request: RerankRequest) {
     return (await loadCalls()).rerank(request)
+  }
+
+  /** Pictures, kept as files. */
+  async generateImage(request: ImageRequest): Promise<ImageResult> {
+    await loadCalls()
+    return (await import('./images/generateImage')).generateImage(request)
   }
 
   /** What a provider offers, asked anew. */

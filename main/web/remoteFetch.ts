@@ -26,7 +26,7 @@ export interface RemoteFetchOptions {
 }
 
 export interface RemoteContent {
-  bytes: Buffer
+  bytes: Buffer<ArrayBuffer>
   /** As the server calls it: "text/html; charset=utf-8". */
   type: string
 }
@@ -105,7 +105,7 @@ function refuseBlockedHost({ hostname }: URL): void {
   throw new Error(`Unsafe remote url: local or private addresses are not allowed (${hostname})`)
 }
 
-function hasMatchingConfiguredOrigin(url: URL, configuredApiHost = ''): boolean {
+export function hasMatchingConfiguredOrigin(url: URL, configuredApiHost = ''): boolean {
   const configured = URL.parse(configuredApiHost)
   if (!configured || configured.username || configured.password) return false
   const isSameHost =

@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 
 import { aiRoutes } from './ai'
+import { aiImageRoutes } from './aiImage'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { appRoutes } from './app'
 import { citationRoutes } from './citation'
@@ -32,6 +33,7 @@ import { tabRoutes, windowRoutes, type WindowEvents } from './window'
  */
 export const ipcRequestSchemas = {
   ...aiRoutes,
+  ...aiImageRoutes,
   ...aiStreamRoutes,
   ...appRoutes,
   ...citationRoutes,

@@ -46,6 +46,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     const own = served.get(request.path)
     if (own) {
       const { body, status } = own
+      if (Buffer.isBuffer(body)) return void response.writeHead(status).end(body)
       return json(response, status, typeof body === 'function' ? body(request) : body)
     }
 
@@ -153,7 +154,7 @@ export interface ModelServer {
   next(...replies: Reply[]): void
   /** Answers what `next` did not script. It may be replaced at any time. */
   reply: Reply
-  /** Answers one address with this JSON, whatever the method: catalogues, token services, odd model lists. */
+  /** Answers one address with this, whatever the method: catalogues, token services, odd model lists, pictures. */
   serve(path: string, body: Served, status?: number): void
   /** Forgets the requests that came and everything that was to be answered: for a server that serves several tests. */
   reset(): void
@@ -161,7 +162,7 @@ export interface ModelServer {
   [Symbol.asyncDispose](): Promise<void>
 }
 
-/** JSON, or a function of the request that gives it. */
+/** JSON, or a function of the request that gives it. A buffer is sent as it is. */
 export type Served = object | string | ((request: ServedRequest) => unknown)
 
 export type Reply = string | Answer | ((request: ServedRequest) => string | Answer | Promise<string | Answer>)

@@ -7,6 +7,8 @@ import type { CreateProviderDto } from '@shared/data/provider'
 
 import { AiService } from '@main/ai/AiService'
 import type { ChatRequest } from '@main/ai/requests/AiRequest'
+import type { ServiceClass } from '@main/core/lifecycle'
+import { application } from '@main/core/application'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
@@ -16,13 +18,18 @@ import { providerService } from '@main/data/provider/ProviderService'
 import { type ModelServerOptions, startModelServer } from '../modelServer'
 import { testApp } from './testApp'
 
+const SERVICES = { DbService, CacheService, PreferenceService, AiService }
+
 /** The AI service on a fresh profile, with a model server to ask and a way to set up models on it. */
-export async function testAi(options?: ModelServerOptions) {
-  const app = await testApp({ services: { DbService, CacheService, PreferenceService, AiService } })
+export async function testAi<More extends Record<string, ServiceClass> = {}>(
+  options?: ModelServerOptions,
+  more?: More,
+) {
+  const app = await testApp({ services: { ...SERVICES, ...more } as typeof SERVICES & More })
   onTestFinished(() => app.stop())
   const server = await startModelServer(options)
   onTestFinished(() => server.stop())
-  const ai = app.get('AiService')
+  const ai: AiService = application.get('AiService')
 
   /** A provider that speaks one dialect, with one model; answers the model's unique id. */
   const addModel = (

@@ -15,6 +15,8 @@ export interface ProviderSettings {
   endpointType?: GatewayEndpointType
   anthropicBaseURL?: string
   geminiBaseURL?: string
+  /** Where the other APIs of the provider are. */
+  endpointBaseURLs?: Partial<Record<EndpointType, string>>
 
   /** Azure */
   apiVersion?: string

@@ -147,6 +147,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     ...resolveCapabilities(model, provider, assistant, {
       webToolRoutes,
       runtimeProviderId: config.providerId,
+      serving: { ...config.providerSettings },
     }),
     enableWebSearch: searchesItself && Object.keys(getWebSearchParams(model, provider)).length > 0,
   }

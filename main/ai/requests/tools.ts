@@ -15,6 +15,7 @@ import {
 } from '@shared/data/provider'
 
 import { application } from '../../core/application'
+import { resolveConfiguredPaintingModel } from '../images/generateImageTool'
 import { findMcpTools } from '../tools/mcpTools'
 import { FS_READ_TOOL_NAME } from '../tools/builtin/fsRead'
 import { applyDeferExposition } from '../tools/exposure/applyDeferExposition'
@@ -65,6 +66,7 @@ export async function resolveTools({
   const selected = isFunctionCallingModel(model)
     ? registry.selectActive({
         assistant,
+        paintingModel: resolveConfiguredPaintingModel(),
         hasFileAttachments,
         knowledgeBaseIds,
         webToolRoutes,

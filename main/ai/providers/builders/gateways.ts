@@ -1,5 +1,5 @@
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
-import { formatNewApiHost, isVerbatim, resolveBaseURL } from '@shared/data/provider'
+import { buildEndpointBaseURLs, formatNewApiHost, isVerbatim, resolveBaseURL } from '@shared/data/provider'
 
 import { getBaseUrl } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
@@ -39,6 +39,7 @@ export function buildZentriinConfig(context: BuilderContext): BuiltConfig {
       getBaseUrl(actualProvider, ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT),
       ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
     ),
+    endpointBaseURLs: buildEndpointBaseURLs(actualProvider),
     headers: getRequestHeaders(actualProvider),
     ...(quorHost && baseConfig.baseURL.includes(quorHost) && { fetch: quorFetch }),
   })
@@ -65,5 +66,6 @@ export const buildGatewayConfig = (context: BuilderContext): BuiltConfig =>
   built(context, context.aiSdkProviderId, {
     ...context.baseConfig,
     endpointType: mapZentriinEndpointType(context.endpointType),
+    endpointBaseURLs: buildEndpointBaseURLs(context.actualProvider),
     headers: getRequestHeaders(context.actualProvider),
   })

@@ -12,6 +12,7 @@ import { ExtensionRegistry } from './ExtensionRegistry'
 import { furtherGateways, ZentriInExtension } from './gateways'
 import { readOptionsAs } from './optionNames'
 import { ProviderExtension, type ToolFactories, withTools } from './ProviderExtension'
+import { services } from './services'
 
 /**
  * Every kind of provider, each made by its SDK package. A package is loaded when its first provider is made.
@@ -50,12 +51,16 @@ async function createOpenAICompatible(
   settings: ProviderSettings & Pick<OpenAICompatibleProviderSettings, 'transformRequestBody'>,
 ): Promise<ProviderV4> {
   const { name = 'openai-compatible', baseURL = '' } = settings
-  const [sdk, { createOpenAICompatibleRerankingModel }] = await Promise.all([
+  const [sdk, { createOpenAICompatibleRerankingModel }, { createDoubaoImageModel }] = await Promise.all([
     import('@ai-sdk/openai-compatible'),
     import('../reranking'),
+    import('../images/serviceModels'),
   ])
   const provider = sdk.createOpenAICompatible({ ...settings, name, baseURL })
+  const { imageModel } = provider
   return Object.assign(provider, {
+    imageModel: (modelId: string) =>
+      createDoubaoImageModel(modelId, { ...settings, name }) ?? imageModel(modelId),
     // The SDK takes what stands before the first dot for the name, and people call providers "example.com".
     languageModel: await readOptionsAs(name, name.split('.')[0]!, provider.languageModel),
     rerankingModel: (modelId: string) =>
@@ -202,6 +207,7 @@ export const allExtensions: readonly ProviderExtension[] = [
   VertexAnthropicExtension,
   VertexMaasExtension,
   ...furtherGateways,
+  ...services,
 ]
 
 export const extensionRegistry = new ExtensionRegistry().registerAll(allExtensions)

@@ -132,6 +132,7 @@ describe('every kind of provider', () => {
       'google',
       'google-vertex',
       'google-vertex-anthropic',
+      'moonshot',
       'openai',
       'openrouter',
       'xai-responses',

@@ -20,7 +20,17 @@ const gateway = (name: string) =>
 /** The AI gateway has a protocol of its own, which the SDK speaks. */
 const AiGatewayExtension = new ProviderExtension({
   name: 'gateway',
-  create: async (settings) => (await import('@ai-sdk/gateway')).createGateway(settings),
+  async create(settings) {
+    const [{ createGateway }, { createGatewayGeminiImageModel, isGatewayGeminiImageModel }] =
+      await Promise.all([import('@ai-sdk/gateway'), import('../images/gatewayGemini')])
+    const gateway = createGateway(settings)
+    const { imageModel: createImageModel, languageModel } = gateway
+    const imageModel = (modelId: string) =>
+      isGatewayGeminiImageModel(modelId)
+        ? createGatewayGeminiImageModel(languageModel(modelId), modelId)
+        : createImageModel(modelId)
+    return Object.assign(gateway, { imageModel, image: imageModel })
+  },
 })
 
 export const furtherGateways = [gateway('newapi'), gateway('aihubmix'), gateway('dmxapi'), AiGatewayExtension]
@@ -31,17 +41,18 @@ export const furtherGateways = [gateway('newapi'), gateway('aihubmix'), gateway(
  */
 async function createGatewayProvider(name: string, settings: ProviderSettings): Promise<ProviderV4> {
   const { baseURL = '' } = settings
-  const [sdk, { createOpenAICompatibleRerankingModel }, languageModel] = await Promise.all([
+  const [sdk, { createOpenAICompatibleRerankingModel }, languageModel, imageModel] = await Promise.all([
     import('@ai-sdk/openai-compatible'),
     import('../reranking'),
     loadLanguageModels(name, settings),
+    import('../images/gatewayModels').then((models) => models.loadGatewayImageModels(name, settings)),
   ])
   const compatible = sdk.createOpenAICompatible({ ...settings, name, baseURL })
   return {
     specificationVersion: 'v4',
     languageModel: languageModel ?? compatible.languageModel,
     embeddingModel: compatible.embeddingModel,
-    imageModel: compatible.imageModel,
+    imageModel,
     rerankingModel: (modelId) =>
       createOpenAICompatibleRerankingModel(modelId, { ...settings, name, baseURL }),
   }

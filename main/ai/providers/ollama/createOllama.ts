@@ -1,24 +1,25 @@
-import { type EmbeddingModelV4, NoSuchModelError, type ProviderV4 } from '@ai-sdk/provider'
+import type { EmbeddingModelV4, ProviderV4 } from '@ai-sdk/provider'
 import { combineHeaders, createJsonResponseHandler, postJsonToApi } from '@ai-sdk/provider-utils'
 import { z } from 'zod'
 
+import { createImageGenerationModel } from '../images/ImageTaskTransport'
+import { DEFAULT_OLLAMA_BASE_URL, OllamaTransport } from '../images/localServers'
 import type { ProviderSettings } from '../providerSettings'
 import { failedResponseHandler, OllamaLanguageModel } from './OllamaLanguageModel'
 
 /** Ollama over its own API, which tells thinking from text and loads models as its server is set up to. */
 export function createOllama({
-  baseURL = 'http://localhost:11434/api',
+  baseURL = DEFAULT_OLLAMA_BASE_URL,
   headers,
   fetch,
 }: ProviderSettings): ProviderV4 {
   const connection = { baseURL, headers, fetch }
+  const transport = new OllamaTransport(connection)
   return {
     specificationVersion: 'v4',
     languageModel: (modelId) => new OllamaLanguageModel(modelId, connection),
     embeddingModel: (modelId) => createEmbeddingModel(modelId, connection),
-    imageModel: (modelId) => {
-      throw new NoSuchModelError({ modelId, modelType: 'imageModel' })
-    },
+    imageModel: (modelId) => createImageGenerationModel(modelId, { provider: 'ollama', transport }),
   }
 }
 

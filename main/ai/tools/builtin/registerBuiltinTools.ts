@@ -1,3 +1,4 @@
+import { createGenerateImageToolEntry } from '../../images/generateImageTool'
 import { registry, type ToolRegistry } from '../ToolRegistry'
 import { createFsReadToolEntry } from './fsRead'
 import { createReadFileToolEntry } from './readFile'
@@ -7,6 +8,7 @@ import { createWebFetchToolEntry, createWebSearchToolEntry } from './webTools'
 export function registerBuiltinTools(target: ToolRegistry = registry): void {
   for (const entry of [
     createFsReadToolEntry(),
+    createGenerateImageToolEntry(),
     createReadFileToolEntry(),
     createWebFetchToolEntry(),
     createWebSearchToolEntry(),
