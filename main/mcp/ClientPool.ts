@@ -90,7 +90,8 @@ export class ClientPool {
       logger.debug('Connected')
       return client
     } catch (error) {
-      if (!signal.aborted) this.events.failed(server, error)
+      signal.throwIfAborted()
+      this.events.failed(server, error)
       throw error
     }
   }

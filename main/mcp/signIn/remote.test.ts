@@ -1,0 +1,94 @@
+import { readdirSync, statSync } from 'node:fs'
+import path from 'node:path'
+
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+
+import { desktop } from '@runtime'
+
+import { application } from '@main/core/application'
+import { CacheService } from '@main/data/CacheService'
+import { DbService } from '@main/data/db/DbService'
+import { mcpServerService } from '@main/data/mcp/McpServerService'
+import { testApp, type TestApp } from '@tests/support/testApp'
+
+import { McpCatalogService } from '../McpCatalogService'
+import { McpRuntimeService } from '../McpRuntimeService'
+import { McpPackageService } from '../packages/McpPackageService'
+import { startRemoteServer } from '../testing/remoteServer'
+
+const services = { DbService, CacheService, McpPackageService, McpRuntimeService, McpCatalogService }
+let app: TestApp<typeof services>
+let remote: Awaited<ReturnType<typeof startRemoteServer>>
+
+const add = (baseUrl: string, type: 'sse' | 'streamableHttp' = 'streamableHttp') =>
+  mcpServerService.create({ name: 'remote', type, baseUrl, isActive: true }).id
+const list = (id: string, mayAskUser = false) => app.get('McpCatalogService').refreshTools(id, { mayAskUser })
+const call = (serverId: string) =>
+  app.get('McpRuntimeService').callTool({ serverId, name: 'echo', args: { text: 'Hi' } })
+const status = (id: string) => app.get('CacheService').getShared(`mcp.status.${id}`)
+const answered = { content: [{ text: 'Hi' }] }
+
+beforeEach(async () => {
+  remote = await startRemoteServer()
+  app = await testApp({ services })
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await app.stop()
+  await remote[Symbol.asyncDispose]()
+})
+
+it('speaks both transports, whichever the person has chosen', async () => {
+  const ids = [
+    add(`${remote.origin}/mcp`),
+    add(`${remote.origin}/sse`, 'sse'),
+    add(`${remote.origin}/mcp`, 'sse'),
+    add(`${remote.origin}/sse`),
+  ]
+  for (const id of ids) {
+    await list(id)
+    expect(await call(id)).toMatchObject(answered)
+  }
+  // A server that has started anew knows no session of before.
+  remote.forgetSessions()
+  expect(await call(ids[0]!)).toMatchObject(answered)
+})
+
+it('signs in when the person asks for it, and remembers it', async () => {
+  const open = vi.spyOn(desktop, 'openExternal').mockImplementation(async (page) => {
+    // Another page may call the address, too.
+    const back = new URL(new URL(page).searchParams.get('redirect_uri')!)
+    await fetch(`${back.href}?code=stolen&state=guessed`)
+    expect((await fetch(page)).status).toBe(200)
+  })
+  const id = add(`${remote.origin}/private/mcp`)
+  await expect(list(id)).rejects.toThrow('Sign-in needed')
+  expect(status(id)).toMatchObject({ state: 'error' })
+  expect(open).not.toHaveBeenCalled()
+
+  await list(id, true)
+  expect(await call(id)).toMatchObject(answered)
+  const folder = application.getPath('feature.mcp.oauth')
+  const [file] = readdirSync(folder)
+  if (process.platform !== 'win32') expect(statSync(path.join(folder, file!)).mode & 0o777).toBe(0o600)
+
+  await app.restart()
+  remote.endTokens()
+  await list(id)
+  expect(await call(id)).toMatchObject(answered)
+  expect(remote).toMatchObject({ signIns: 1, renewals: 1 })
+
+  await app.get('McpRuntimeService').removeServer(id)
+  expect(readdirSync(folder)).toEqual([])
+})
+
+it('does not wait for a person who has gone when the server is stopped', async () => {
+  vi.spyOn(desktop, 'openExternal').mockResolvedValue()
+  const id = add(`${remote.origin}/private/mcp`)
+  const listing = list(id, true)
+  listing.catch(() => {}) // It is awaited below.
+  await vi.waitFor(() => expect(desktop.openExternal).toHaveBeenCalled())
+  await app.get('McpRuntimeService').stopServer(id)
+  await expect(listing).rejects.toThrow('stopped')
+  expect(status(id)).toMatchObject({ state: 'disabled' })
+})

@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+
+import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js'
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
+import { z } from 'zod'
+
+import { createToolServer, defineTool } from '../builtin/toolServer'
+
+interface RemoteServer extends AsyncDisposable {
+  origin: string
+  /** What people have done at the sign-in page, and tokens that were renewed. */
+  signIns: number
+  renewals: number
+  endTokens(): void
+  forgetSessions(): void
+}
+
+/** An MCP server on this computer, for tests: at "/mcp", at "/sse", and at "/private/mcp" for those who sign in. */
+export async function startRemoteServer(): Promise<RemoteServer> {
+  const sessions = new Map<string, StreamableHTTPServerTransport>()
+  const streams = new Map<string, SSEServerTransport>()
+  const tokens = new Set<string>()
+  const echo = defineTool({
+    name: 'echo',
+    description: 'Says it again',
+    input: z.object({ text: z.string() }),
+    call: (input) => input.text,
+  })
+  const create = () => createToolServer('remote', [echo])
+
+  const server = createServer(async (request, response) => {
+    const url = new URL(request.url!, state.origin)
+    const json = (status: number, body: unknown, headers = {}) =>
+      response.writeHead(status, { 'Content-Type': 'application/json', ...headers }).end(JSON.stringify(body))
+    const issue = () => {
+      const access_token = randomUUID()
+      tokens.add(access_token)
+      json(200, { access_token, token_type: 'bearer', expires_in: 3600, refresh_token: 'renew' })
+    }
+    if (url.pathname.startsWith('/.well-known/oauth-protected-resource'))
+      return json(200, { resource: `${state.origin}/private/mcp`, authorization_servers: [state.origin] })
+    if (url.pathname.startsWith('/.well-known/'))
+      return json(200, {
+        issuer: state.origin,
+        authorization_endpoint: `${state.origin}/authorize`,
+        token_endpoint: `${state.origin}/token`,
+        registration_endpoint: `${state.origin}/register`,
+        response_types_supported: ['code'],
+        code_challenge_methods_supported: ['S256'],
+        token_endpoint_auth_methods_supported: ['none'],
+      })
+    if (url.pathname === '/register')
+      return json(201, { client_id: 'me', ...JSON.parse(await text(request)) })
+    if (url.pathname === '/authorize') {
+      state.signIns += 1
+      const back = new URL(url.searchParams.get('redirect_uri')!)
+      back.searchParams.set('code', 'code')
+      back.searchParams.set('state', url.searchParams.get('state')!)
+      return response.writeHead(302, { Location: back.href }).end()
+    }
+    if (url.pathname === '/token') {
+      const form = new URLSearchParams(await text(request))
+      if (form.get('grant_type') === 'refresh_token') state.renewals += 1
+      return issue()
+    }
+    if (url.pathname === '/sse') {
+      if (request.method !== 'GET') return json(405, {})
+      const stream = new SSEServerTransport('/messages', response)
+      streams.set(stream.sessionId, stream)
+      return create().connect(stream)
+    }
+    if (url.pathname === '/messages')
+      return streams.get(url.searchParams.get('sessionId')!)!.handlePostMessage(request, response)
+    if (url.pathname === '/private/mcp' && !tokens.has(tokenOf(request))) {
+      const metadata = `${state.origin}/.well-known/oauth-protected-resource`
+      return json(401, {}, { 'WWW-Authenticate': `Bearer resource_metadata="${metadata}"` })
+    }
+    if (!url.pathname.endsWith('/mcp')) return json(404, {})
+    const id = request.headers['mcp-session-id'] as string | undefined
+    let session = id ? sessions.get(id) : undefined
+    if (id && !session) return json(404, { error: 'No such session' })
+    if (!session) {
+      session = new StreamableHTTPServerTransport({
+        sessionIdGenerator: randomUUID,
+        onsessioninitialized: (fresh) => void sessions.set(fresh, session!),
+      })
+      await create().connect(session)
+    }
+    await session.handleRequest(request, response)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const state: RemoteServer = {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    signIns: 0,
+    renewals: 0,
+    endTokens: () => tokens.clear(),
+    forgetSessions: () => sessions.clear(),
+    async [Symbol.asyncDispose]() {
+      server.closeAllConnections()
+      await new Promise((resolve) => server.close(resolve))
+    },
+  }
+  return state
+}
+
+const tokenOf = ({ headers }: IncomingMessage) => headers.authorization?.replace('Bearer ', '') ?? ''
