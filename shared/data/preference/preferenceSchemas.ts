@@ -1,6 +1,6 @@
 /**
  * Auto-generated preferences configuration
- * Generated at: 2026-12-30T06:19:41.775Z
+ * Generated at: 2026-12-31T00:58:47.509Z
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -482,8 +482,8 @@ export const DefaultPreferences: PreferenceSchemas = {
     'chat.context_settings.enabled': true,
     'chat.context_settings.truncate_threshold': 32000,
     'chat.default_model_id': null,
-    'chat.input.pinned_tools.agent': [],
-    'chat.input.pinned_tools.chat': [],
+    'chat.input.pinned_tools.agent': ['attachment'],
+    'chat.input.pinned_tools.chat': ['attachment', 'web-search'],
     'chat.input.send_shortcut': 'Enter',
     'chat.input.show_estimated_tokens': false,
     'chat.message.confirm_delete': true,

@@ -17,6 +17,12 @@ export const promptVariableRule: MarkerRule = {
       : null,
 }
 
+/** Of a text that is nothing else. */
+export function readPromptVariableToken(text: string): ComposerToken | undefined {
+  const [match] = text.matchAll(PROMPT_VARIABLE_PATTERN)
+  return match?.[0] === text ? promptVariableRule.resolve(match)?.token : undefined
+}
+
 /** Until it is filled it says what stood there: pasted code means its own "${name}". */
 const createPromptVariableToken = (name: string, raw: string): ComposerToken => ({
   id: `promptVariable:${uuid()}`,

@@ -21,6 +21,7 @@ import {
   normalizeComposerTokenAttrs,
 } from '../document/composerToken'
 import type { ComposerDraft } from '../document/draft'
+import { readPromptVariableToken } from '../document/promptVariables'
 import { COMPOSER_INPUT_MAX_LENGTH, isComposerDraftTokenKind } from '../tokenPolicy'
 import { offsetAt, positionAt, toParagraphs } from './positions'
 
@@ -111,7 +112,8 @@ export class ComposerEditor {
           this.#handlers.onDropText?.(text)
           return true
         },
-        handleTextInput: (_view, _from, _to, text) => this.#cutToRoom(text),
+        handleTextInput: (_view, from, _to, text) =>
+          this.#completeVariable(from, text) || this.#cutToRoom(text),
         handleDOMEvents: {
           copy: (_view, event) => this.#handlers.onCopy?.(event) ?? false,
           cut: (_view, event) => {
@@ -236,6 +238,20 @@ export class ComposerEditor {
     this.#change((tr) => tr.replaceSelection(new Slice(lines.content, 1, 1)).scrollIntoView())
   }
 
+  /** A text that is meant to be filled in: its first blank gets the cursor. */
+  insertTemplate = (content: ComposerNode[]): void => {
+    const { view } = this.tiptap
+    const { from } = view.state.selection
+    this.insertContent(content)
+    if (!content.some(({ attrs }) => (attrs as ComposerToken | undefined)?.kind === 'promptVariable')) return
+    // Its field is drawn first.
+    setTimeout(() => {
+      const { doc, tr } = view.state
+      view.dispatch(tr.setSelection(Selection.near(doc.resolve(Math.min(from, doc.content.size)))))
+      this.focusVariable(1)
+    })
+  }
+
   deleteTriggerRange = ({ from, to }: { from: number; to: number }): void => {
     const { doc } = this.tiptap.state
     const start = positionAt(doc, Math.max(0, Math.min(from, to)))
@@ -320,6 +336,20 @@ export class ComposerEditor {
     const { view } = this.tiptap
     view.dispatch(change(closeHistory(view.state.tr)))
     view.dispatch(closeHistory(view.state.tr))
+  }
+
+  /** The bracket that ends a blank makes it one. */
+  #completeVariable(end: number, text: string): boolean {
+    const { doc, schema, selection } = this.tiptap.state
+    const { $from, empty } = selection
+    if (text !== '}' || !empty) return false
+    const before = doc.textBetween($from.start(), end, undefined, '\uFFFC')
+    const start = before.lastIndexOf('${')
+    const token = start < 0 ? undefined : readPromptVariableToken(`${before.slice(start)}}`)
+    if (!token) return false
+    const node = schema.nodeFromJSON(createComposerTokenNode(token))
+    this.#change((tr) => tr.replaceWith($from.start() + start, end, node))
+    return true
   }
 
   #cutToRoom(text: string): boolean {

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
 
-import type { ComposerTool } from './items'
+import { type ComposerTool, opensList } from './items'
 import type { QuickPanelState } from './useQuickPanel'
 
 interface QuickPanelProps {
@@ -62,7 +62,7 @@ function QuickPanelRow({
   useEffect(() => {
     if (isCurrent) row.current!.scrollIntoView({ block: 'nearest' })
   }, [isCurrent])
-  const { label, description, icon, suffix, isActive, isDisabled, disabledReason, items } = item
+  const { label, description, icon, suffix, isActive, isDisabled, disabledReason } = item
   const about = isDisabled && disabledReason ? disabledReason : description
   return (
     <div
@@ -85,7 +85,11 @@ function QuickPanelRow({
       <span className="max-w-[68%] shrink-0 truncate">{label}</span>
       <span className="min-w-0 flex-1 truncate text-xs text-muted-foreground">{about}</span>
       {suffix ??
-        (isActive ? <CheckIcon aria-hidden /> : items && !isDisabled && <ChevronRightIcon aria-hidden />)}
+        (isActive ? (
+          <CheckIcon aria-hidden />
+        ) : (
+          opensList(item) && !isDisabled && <ChevronRightIcon aria-hidden />
+        ))}
     </div>
   )
 }

@@ -23,20 +23,19 @@ export interface ComposerTool {
   keepsPanelOpen?: boolean
   /** Opens a list of its own. */
   items?: readonly ComposerTool[]
-  /** Only its list is offered as a button; a search finds it anyway. */
+  /** Further rows of that list, for which somebody else has to be asked. Stays the same function. */
+  search?: (query: string) => Promise<readonly ComposerTool[]>
   run?: (context: { editor: ComposerEditor }) => void
 }
 
 /** What opens when its character is typed at the beginning of a word. */
-export interface ComposerMenu {
+export interface ComposerMenu extends Pick<ComposerTool, 'label' | 'items' | 'search'> {
   /** One character. */
   trigger: string
-  title: string
-  /** Follows what is typed by itself. */
-  items?: readonly ComposerTool[]
-  /** Further rows, for which somebody else has to be asked. */
-  search?: (query: string) => Promise<readonly ComposerTool[]>
 }
+
+export const opensList = ({ items, search }: ComposerTool): boolean =>
+  items !== undefined || search !== undefined
 
 const textOf = ({ label, description, searchAliases = [] }: ComposerTool): string =>
   [label, typeof description === 'string' ? description : '', ...searchAliases].join(' ').toLowerCase()
@@ -47,7 +46,7 @@ export function searchTools(tools: readonly ComposerTool[], search: string): Com
   if (!query) return [...tools]
   const commands = (tool: ComposerTool): ComposerTool[] => [
     tool,
-    ...(tool.items ?? []).filter(({ items, run, isDisabled }) => !items && run && !isDisabled),
+    ...(tool.items ?? []).filter((item) => !opensList(item) && item.run && !item.isDisabled),
   ]
   return tools
     .flatMap(commands)

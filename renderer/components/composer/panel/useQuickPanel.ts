@@ -5,7 +5,7 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import type { ComposerEditor } from '../editor/ComposerEditor'
-import { type ComposerMenu, type ComposerTool, searchTools } from './items'
+import { type ComposerMenu, type ComposerTool, opensList, searchTools } from './items'
 
 const logger = loggerService.withContext('QuickPanel')
 
@@ -30,13 +30,14 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   const id = useId()
 
   const menu = opened && menus.find(({ trigger }) => trigger === opened.menu)
-  const found = useSearch(menu, opened?.path.length ? '' : query)
-  const lists = menu ? [{ label: menu.title, items: [...(menu.items ?? NOTHING), ...found] }] : []
+  const lists: Pick<ComposerTool, 'label' | 'items' | 'search'>[] = menu ? [menu] : []
   for (const step of opened?.path ?? []) {
-    const list = lists.at(-1)?.items.find((item) => item.id === step)
-    if (list?.items) lists.push({ label: list.label, items: [...list.items] })
+    const list = lists.at(-1)?.items?.find((item) => item.id === step)
+    if (list) lists.push(list)
   }
-  const rows = searchTools(lists.at(-1)?.items ?? NOTHING, query)
+  const { items: given = NOTHING, search } = lists.at(-1) ?? {}
+  const found = useSearch(search, query)
+  const rows = [...searchTools(given, query), ...found]
   const items = [
     ...rows.filter(({ isFixedToBottom }) => !isFixedToBottom),
     ...rows.filter(({ isFixedToBottom }) => isFixedToBottom),
@@ -64,7 +65,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
     if (!opened || item.isDisabled) return
     takeOutQuery(opened)
     setQuery('')
-    if (item.items) {
+    if (opensList(item)) {
       setOpened({ ...opened, path: [...opened.path, item.id], trigger: '' })
       setActiveId(undefined)
       return
@@ -171,14 +172,13 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
 export type QuickPanelState = ReturnType<typeof useQuickPanel>
 
 /** What somebody else finds for the query; late answers to earlier ones are dropped. */
-function useSearch(menu: ComposerMenu | undefined, query: string): readonly ComposerTool[] {
+function useSearch(search: ComposerTool['search'], query: string): readonly ComposerTool[] {
   const { t } = useTranslation()
-  const search = menu?.search
   const [found, setFound] = useState<{ search: unknown; items: readonly ComposerTool[] }>()
   const fail = useEffectEvent((error: unknown): readonly ComposerTool[] => {
     logger.warn('Failed to load composer suggestion items', error)
     const description = formatErrorMessage(error)
-    return [{ id: `${menu?.trigger}:error`, label: t('common.error'), description, isDisabled: true }]
+    return [{ id: 'error', label: t('common.error'), description, isDisabled: true }]
   })
   useEffect(() => {
     if (!search) return

@@ -75,7 +75,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
 
   const allMenus = useMemo(
     () => [
-      ...(tools.length > 0 ? [{ trigger: TOOLS, title: t('settings.quickPanel.title'), items: tools }] : []),
+      ...(tools.length > 0 ? [{ trigger: TOOLS, label: t('settings.quickPanel.title'), items: tools }] : []),
       ...menus,
     ],
     [tools, menus, t],

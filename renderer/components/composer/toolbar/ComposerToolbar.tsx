@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, cn, Tooltip } from '@renderer/components/kit'
 
 import type { ComposerEditor } from '../editor/ComposerEditor'
-import type { ComposerTool } from '../panel/items'
+import { type ComposerTool, opensList } from '../panel/items'
 
 interface ComposerToolbarProps {
   editor: ComposerEditor
@@ -47,7 +47,7 @@ export function ComposerToolbar({ editor, tools, pinnedToolIds, onOpen, children
         <ToolButton
           key={tool.id}
           tool={tool}
-          onClick={() => (tool.items ? onOpen([tool.id]) : tool.run?.({ editor }))}
+          onClick={() => (opensList(tool) ? onOpen([tool.id]) : tool.run?.({ editor }))}
         />
       ))}
       {children}
@@ -56,7 +56,8 @@ export function ComposerToolbar({ editor, tools, pinnedToolIds, onOpen, children
 }
 
 function ToolButton({ tool, onClick }: { tool: ComposerTool; onClick: () => void }) {
-  const { label, icon, isActive, isDisabled, disabledReason, items } = tool
+  const { label, icon, isActive, isDisabled, disabledReason } = tool
+  const hasList = opensList(tool)
   return (
     <Tooltip content={(isDisabled && disabledReason) || label}>
       <Button
@@ -67,8 +68,8 @@ function ToolButton({ tool, onClick }: { tool: ComposerTool; onClick: () => void
           isActive && 'bg-primary/10 text-primary-text hover:bg-primary/15',
         )}
         aria-label={label}
-        aria-pressed={items ? undefined : isActive}
-        aria-haspopup={items && 'listbox'}
+        aria-pressed={hasList ? undefined : isActive}
+        aria-haspopup={hasList ? 'listbox' : undefined}
         aria-disabled={isDisabled}
         data-active={isActive || undefined}
         onMouseDown={(event) => event.preventDefault()}

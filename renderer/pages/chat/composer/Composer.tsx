@@ -1,13 +1,13 @@
-import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { useComposerFileCapabilities } from '@renderer/components/composer/attachments/useComposerFileCapabilities'
 import { composeMessage } from '@renderer/components/composer/composeMessage'
 import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
 import { useDraftEditor } from '@renderer/components/composer/drafts'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
+import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
 import { toast } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
 import { useAssistant } from '@renderer/hooks/assistants'
@@ -15,6 +15,7 @@ import type { RendererTopic } from '@renderer/hooks/topics'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { ContextControls } from '../ContextControls'
+import { useChatTools } from './useChatTools'
 
 interface ComposerProps {
   topic: RendererTopic
@@ -27,11 +28,10 @@ interface ComposerProps {
 export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
-  const { model, isModelMissing } = useAssistant(topic.assistantId)
+  const { isModelMissing } = useAssistant(topic.assistantId)
   const editor = useDraftEditor(topic.id)
-  const { supportedExts } = useComposerFileCapabilities(
-    useMemo(() => ({ models: [], fallbackModel: model }), [model]),
-  )
+  const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId)
+  const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
   const [isSending, setIsSending] = useState(false)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
@@ -68,7 +68,8 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
         if (key === 'Escape') stop()
         return key === 'Escape'
       }}
-      supportedExts={supportedExts}
+      {...paste}
+      {...tools}
       onSendDraft={(draft) => void send(draft)}
       controls={<ContextControls topic={topic} onClose={editor.focus} />}
     />

@@ -1,0 +1,177 @@
+import type { Prompt } from '@shared/data/prompt'
+import { PencilIcon, PlusIcon, Trash2Icon } from 'lucide-react'
+import { type FormEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  createPopup,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Input,
+  popup,
+  type PopupComponentProps,
+  Skeleton,
+  TextareaInput,
+  toast,
+} from '@renderer/components/kit'
+import { useMutation, useQuery } from '@renderer/hooks/dataApi'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+/** The texts that the user keeps, to be changed and added to. */
+export const PromptsPopup = createPopup<void, PopupComponentProps<void>>(PromptsDialog)
+
+function PromptsDialog({ open, resolve }: PopupComponentProps<void>) {
+  const { t } = useTranslation()
+  const [edited, setEdited] = useState<Prompt | 'new'>()
+  return (
+    <Dialog open={open} onOpenChange={(next) => next || resolve()}>
+      <DialogContent aria-describedby={undefined} data-ui="chat.prompts">
+        <DialogHeader>
+          <DialogTitle>
+            {edited === 'new'
+              ? t('settings.prompts.add')
+              : edited
+                ? t('settings.prompts.edit')
+                : t('settings.prompts.title')}
+          </DialogTitle>
+        </DialogHeader>
+        {edited ? (
+          <PromptForm prompt={edited === 'new' ? undefined : edited} onClose={() => setEdited(undefined)} />
+        ) : (
+          <PromptList onEdit={setEdited} />
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const CHANGED = { refresh: ['/prompts'] }
+
+function PromptList({ onEdit }: { onEdit: (prompt: Prompt | 'new') => void }) {
+  const { t } = useTranslation()
+  const { data: prompts } = useQuery('/prompts')
+  const { trigger: remove } = useMutation('DELETE', '/prompts/:id', CHANGED)
+  const askAndRemove = async ({ id }: Prompt) => {
+    const isSure = await popup.confirm({
+      title: t('settings.prompts.delete'),
+      content: t('settings.prompts.deleteConfirm'),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (!isSure) return
+    await remove({ params: { id } }).catch((error: unknown) => toast.error(formatErrorMessage(error)))
+  }
+  return (
+    <>
+      <div className="-mx-2 flex max-h-[50vh] flex-col overflow-y-auto">
+        {prompts ? (
+          prompts.map((prompt) => (
+            <PromptRow
+              key={prompt.id}
+              prompt={prompt}
+              onEdit={() => onEdit(prompt)}
+              onDelete={() => void askAndRemove(prompt)}
+            />
+          ))
+        ) : (
+          <PromptListSkeleton />
+        )}
+      </div>
+      <DialogFooter>
+        <Button onClick={() => onEdit('new')}>
+          <PlusIcon aria-hidden />
+          {t('settings.prompts.add')}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+function PromptRow({
+  prompt,
+  onEdit,
+  onDelete,
+}: {
+  prompt: Prompt
+  onEdit: () => void
+  onDelete: () => void
+}) {
+  const { t } = useTranslation()
+  return (
+    <div className="group flex items-center gap-1 rounded-lg px-2 py-1.5 focus-within:bg-accent hover:bg-accent">
+      <button type="button" className="min-w-0 flex-1 text-left" aria-label={prompt.title} onClick={onEdit}>
+        <span className="block truncate text-sm font-medium">{prompt.title}</span>
+        <span className="line-clamp-2 text-xs text-muted-foreground">{prompt.content.slice(0, 300)}</span>
+      </button>
+      <Button variant="ghost" size="icon" className="size-7" aria-label={t('common.edit')} onClick={onEdit}>
+        <PencilIcon aria-hidden />
+      </Button>
+      <Button
+        variant="ghost"
+        size="icon"
+        className="size-7"
+        aria-label={t('common.delete')}
+        onClick={onDelete}
+      >
+        <Trash2Icon aria-hidden />
+      </Button>
+    </div>
+  )
+}
+
+const PromptListSkeleton = () => (
+  <div data-testid="prompt-management-loading" className="flex flex-col gap-2 px-2">
+    {Array.from({ length: 5 }, (_, row) => (
+      <Skeleton key={row} className="h-10" />
+    ))}
+  </div>
+)
+
+function PromptForm({ prompt, onClose }: { prompt: Prompt | undefined; onClose: () => void }) {
+  const { t } = useTranslation()
+  const { trigger: create } = useMutation('POST', '/prompts', CHANGED)
+  const { trigger: update } = useMutation('PATCH', '/prompts/:id', CHANGED)
+  const [title, setTitle] = useState(prompt?.title ?? '')
+  const [content, setContent] = useState(prompt?.content ?? '')
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    const body = { title, content }
+    try {
+      await (prompt ? update({ params: { id: prompt.id }, body }) : create({ body }))
+      onClose()
+    } catch (error) {
+      void toast.error(formatErrorMessage(error))
+    }
+  }
+  return (
+    <form className="flex flex-col gap-3" onSubmit={(event) => void save(event)}>
+      <Input
+        autoFocus
+        aria-label={t('common.name')}
+        placeholder={t('common.name')}
+        value={title}
+        onChange={(event) => setTitle(event.target.value)}
+      />
+      <TextareaInput
+        aria-label={t('library.config.prompt.label')}
+        placeholder={t('library.config.prompt.label')}
+        className="max-h-[40vh] min-h-40"
+        value={content}
+        onChange={(event) => setContent(event.target.value)}
+      />
+      <p className="text-xs text-muted-foreground">{t('settings.prompts.variables_help')}</p>
+      <DialogFooter>
+        <Button type="button" variant="ghost" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button type="submit" disabled={!title.trim() || !content.trim()}>
+          {t('common.save')}
+        </Button>
+      </DialogFooter>
+    </form>
+  )
+}
