@@ -20,7 +20,13 @@ type BuildServer = (options: BuiltinServerOptions) => Server | Promise<Server>
  *
  *     '@zentri/memory': async ({ env }) => (await import('./memory')).createMemoryServer(env['MEMORY_FILE_PATH']),
  */
-const BUILDERS: Readonly<Partial<Record<BuiltinMcpServerName, BuildServer>>> = {}
+const BUILDERS: Readonly<Partial<Record<BuiltinMcpServerName, BuildServer>>> = {
+  /** The first argument is the folder. */
+  '@zentri/filesystem': async ({ args, env }) => {
+    const { FileSystemServer } = await import('../../ai/tools/filesystem/FileSystemServer')
+    return new FileSystemServer(args[0] || env['WORKSPACE_ROOT']).server
+  },
+}
 
 export async function createInMemoryMcpServer(
   name: string,

@@ -43,7 +43,7 @@ export class FileSystemServer {
       tools: fileSystemTools.map(({ name, description, inputSchema }) => ({
         name,
         description,
-        inputSchema: z.toJSONSchema(inputSchema) as { type: 'object' },
+        inputSchema: z.toJSONSchema(inputSchema, { io: 'input' }) as { type: 'object' },
       })),
     }))
     this.server.setRequestHandler(

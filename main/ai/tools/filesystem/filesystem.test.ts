@@ -18,7 +18,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { DbService } from '@main/data/db/DbService'
 import { testApp } from '@tests/support/testApp'
 
-import { FileSystemServer } from './FileSystemServer'
+import { createInMemoryMcpServer } from '@main/mcp/builtin'
 import { replaceWithFuzzyMatch } from './replaceWithFuzzyMatch'
 
 let outside: string
@@ -29,7 +29,7 @@ beforeEach(async () => {
   const app = await testApp({ services: { DbService } })
   outside = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'vorelith-outside-')))
   root = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'vorelith-root-')))
-  const { server } = new FileSystemServer(root)
+  const server = await createInMemoryMcpServer('@zentri/filesystem', [root])
   const client = new Client({ name: 'test', version: '1' })
   const [here, there] = InMemoryTransport.createLinkedPair()
   await Promise.all([server.connect(there), client.connect(here)])
