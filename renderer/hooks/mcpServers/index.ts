@@ -1,1 +1,2 @@
-export { useMcpServers } from './useMcpServers'
+export { useMcpServer, useMcpServerMutations, useMcpServers } from './useMcpServers'
+export { type McpRuntimeStatus, useMcpRuntimeStatus, useMcpRuntimeStatusMap } from './useMcpRuntimeStatus'

@@ -1,0 +1,28 @@
+import type { SharedCacheSchema } from '@shared/data/cache'
+import type { McpServerRecord } from '@shared/data/mcp'
+
+import { useSharedCacheSelector } from '../useCache'
+
+export type McpRuntimeStatus = SharedCacheSchema[`mcp.status.${string}`]
+
+const UNKNOWN = {
+  active: { state: 'connecting', lastCheckedAt: 0 },
+  inactive: { state: 'disabled', lastCheckedAt: 0 },
+} as const satisfies Record<string, McpRuntimeStatus>
+
+type Server = Pick<McpServerRecord, 'id' | 'isActive'>
+
+const readStatus = (status: McpRuntimeStatus | undefined, isActive: boolean): McpRuntimeStatus =>
+  status ?? UNKNOWN[isActive ? 'active' : 'inactive']
+
+/** How a server is doing. Only the main process says so. */
+export const useMcpRuntimeStatus = ({ id, isActive }: Server): McpRuntimeStatus =>
+  useSharedCacheSelector([`mcp.status.${id}`], ([status]) => readStatus(status, isActive))
+
+/** By their ids. */
+export const useMcpRuntimeStatusMap = (servers: readonly Server[]): Record<string, McpRuntimeStatus> =>
+  useSharedCacheSelector(
+    servers.map(({ id }) => `mcp.status.${id}` as const),
+    (states) =>
+      Object.fromEntries(servers.map(({ id, isActive }, index) => [id, readStatus(states[index], isActive)])),
+  )
