@@ -13,7 +13,10 @@ export function useMcpServers({ enabled = true }: { enabled?: boolean } = {}) {
 
 /** One of them, whole. */
 export function useMcpServer(id: string) {
-  const { data, isLoading, error, refetch } = useQuery('/mcp-servers/:id', { params: { id }, enabled: id !== '' })
+  const { data, isLoading, error, refetch } = useQuery('/mcp-servers/:id', {
+    params: { id },
+    enabled: id !== '',
+  })
   return { server: data, isLoading, error, refetch }
 }
 
