@@ -1,14 +1,13 @@
 import { type AgentSessionMessage, buildAgentSessionTopicId } from '@shared/data/agent'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 
-import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import { toast } from '@renderer/components/kit'
-import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { type ExportedMessage, getMainTextContent, messagesToMarkdown } from './messageMarkdown'
+import { conversationToPlainText } from './copyConversation'
+import { type ExportedMessage, messagesToMarkdown } from './messageMarkdown'
 import { exportMarkdownContentAsFile } from './saveMarkdown'
 
 const logger = loggerService.withContext('Export')
@@ -103,14 +102,7 @@ export async function agentSessionToPlainText(
   options?: SessionExportOptions,
 ): Promise<string> {
   const messages = await getAgentSessionMessagesForExport(session, options)
-  const texts = messages.map((message) => {
-    const text = getComposerTextFromMessage(message, getMainTextContent(message))
-    const lines = text
-      .split('\n')
-      .map((line) => (message.role === 'user' ? line : cleanMarkdownContent(line)))
-    return `${message.role === 'user' ? 'User' : 'Assistant'}:\n${lines.join('\n').trim()}`
-  })
-  return [getAgentSessionExportTitle(session), ...texts].join('\n\n')
+  return conversationToPlainText(getAgentSessionExportTitle(session), messages)
 }
 
 async function copy(session: ExportedSession, toText: () => Promise<string>, form: string): Promise<void> {

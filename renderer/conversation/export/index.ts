@@ -1,5 +1,6 @@
 export * from './agentSessions'
 export { formatCitationsAsFootnotes, processCitations } from './citations'
+export { copyTopicAsMarkdown, copyTopicAsPlainText } from './copyConversation'
 export * from './messageMarkdown'
 export * from './saveMarkdown'
 export { getMessageTitle, getTitleFromString } from './titles'

@@ -28,7 +28,7 @@ import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
 import { Conversation } from './Conversation'
-import { TopicList } from './TopicList'
+import { TopicList } from './topics/TopicList'
 
 /** The conversations and the one that is open, or one alone. */
 export function ChatPage() {
@@ -108,6 +108,7 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
       topics={topics}
       activeId={shownId}
       onOpen={open}
+      onNewTopic={(assistantId) => create(assistantId)}
       failure={topic && error && <ReadFailure error={error} onRetry={refetch} className="shrink-0 p-2" />}
     />
   )
@@ -136,15 +137,15 @@ function useCreateTopic(
   topics: readonly Topic[],
   shownAssistantId: string | null | undefined,
   open: (topicId: string) => void,
-): () => Promise<void> {
+): (assistantId?: string) => Promise<void> {
   const { assistants } = useAssistants()
   const { createTopic } = useTopicMutations()
   const isCreating = useRef(false)
-  return async () => {
+  return async (chosenAssistantId) => {
     if (isCreating.current) return
     isCreating.current = true
     try {
-      const assistantId = shownAssistantId ?? assistants[0]?.id
+      const assistantId = chosenAssistantId ?? shownAssistantId ?? assistants[0]?.id
       const unused = topics.find(
         (other) =>
           other.activeNodeId === null &&

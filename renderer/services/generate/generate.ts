@@ -26,7 +26,7 @@ type NamedModel = Pick<Model, 'id' | 'name'>
 export async function fetchMessagesSummary({
   messages,
 }: {
-  messages: readonly Pick<UiMessage, 'role' | 'parts'>[]
+  messages: readonly { role: string; parts: UiMessage['parts'] }[]
 }): Promise<{ text: string } | { text: null; error: string }> {
   const said = messages.slice(-MESSAGES_FOR_TITLE).map(({ role, parts }) => {
     const files = parts.flatMap((part) =>

@@ -39,7 +39,7 @@ export function GroupField({ id, entityType, value, onChange }: GroupFieldProps)
           else onChange(chosen === NONE ? null : chosen)
         }}
       >
-        <SelectTrigger id={id} className="w-64 max-w-full">
+        <SelectTrigger id={id} className="w-72 max-w-full">
           <SelectValue />
         </SelectTrigger>
         <SelectContent>

@@ -21,7 +21,7 @@ it('renames a topic without opening it, and opens the next when one is deleted',
     <CommandContextKeyProvider>
       <CommandProvider>
         <div className="flex h-96">
-          <TopicList topics={topics} activeId="a" onOpen={onOpen} />
+          <TopicList topics={topics} activeId="a" onOpen={onOpen} onNewTopic={() => {}} />
         </div>
       </CommandProvider>
     </CommandContextKeyProvider>,

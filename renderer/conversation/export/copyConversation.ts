@@ -1,0 +1,43 @@
+import { toast } from '@renderer/components/kit'
+import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
+import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
+import i18n from '@renderer/i18n'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { type ExportedMessage, getMainTextContent } from './messageMarkdown'
+import { getTopicMessagesForExport, topicToMarkdown } from './saveMarkdown'
+
+const logger = loggerService.withContext('Export')
+
+/** What was said, without any formatting of the answers. */
+export function conversationToPlainText(title: string, messages: readonly ExportedMessage[]): string {
+  const texts = messages.map((message) => {
+    const text = getComposerTextFromMessage(message, getMainTextContent(message))
+    const lines = text
+      .split('\n')
+      .map((line) => (message.role === 'user' ? line : cleanMarkdownContent(line)))
+    return `${message.role === 'user' ? 'User' : 'Assistant'}:\n${lines.join('\n').trim()}`
+  })
+  return [title, ...texts].join('\n\n')
+}
+
+interface CopiedTopic {
+  id: string
+  name: string
+}
+
+async function copyTopic({ id: topicId }: CopiedTopic, toText: () => Promise<string>): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(await toText())
+    toast.success(i18n.t('message.copy.success'))
+  } catch (error) {
+    logger.error('Failed to copy a topic', { topicId, error })
+    toast.error(i18n.t('common.copy_failed'))
+  }
+}
+
+export const copyTopicAsMarkdown = (topic: CopiedTopic): Promise<void> =>
+  copyTopic(topic, () => topicToMarkdown(topic))
+
+export const copyTopicAsPlainText = (topic: CopiedTopic): Promise<void> =>
+  copyTopic(topic, async () => conversationToPlainText(topic.name, await getTopicMessagesForExport(topic.id)))

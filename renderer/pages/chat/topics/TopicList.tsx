@@ -1,0 +1,287 @@
+import type { Topic } from '@shared/data/topic'
+import { SquarePenIcon } from 'lucide-react'
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
+import type { DropPayload } from '@renderer/components/grouped-list'
+import { toast } from '@renderer/components/kit'
+import { ResourceListMoreButton } from '@renderer/components/resource-actions'
+import {
+  type ResourceGroup,
+  ResourceList,
+  type RevealRequest,
+  useResourceListActions,
+  useResourceListPinnedState,
+  useToday,
+  withSoleGroupLabelHidden,
+} from '@renderer/components/resource-list'
+import { renderAssistantEntityIcon } from '@renderer/components/entity-icon'
+import { useAssistants } from '@renderer/hooks/assistants'
+import { usePins } from '@renderer/hooks/pins'
+import { useReorder } from '@renderer/hooks/reorder'
+import { useTopicMutations } from '@renderer/hooks/topics'
+import { useLatest } from '@renderer/hooks/useLatest'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+import { loggerService } from '@renderer/services/LoggerService'
+import { useCurrentTabId } from '@renderer/shell/tabs/TabsProvider'
+
+import {
+  getAssistantIdFromGroup,
+  groupTopicsByAssistant,
+  groupTopicsByTime,
+  PINNED_GROUP_ID,
+  UNLINKED_GROUP_ID,
+} from './groups'
+import { planTopicMove, type TopicMove } from './topicMoves'
+import { TopicRow, type TopicRowActions } from './TopicRow'
+import { useAssistantMenu } from './useAssistantMenu'
+import { useTopicKeys } from './useTopicKeys'
+import { useTopicMenu } from './useTopicMenu'
+
+const logger = loggerService.withContext('TopicList')
+
+interface TopicListProps {
+  topics: readonly Topic[]
+  activeId: string | undefined
+  /** Without one the last topic is gone. */
+  onOpen: (topicId: string | undefined) => void
+  onNewTopic: (assistantId: string) => unknown
+  /** Stand beside the search. */
+  headerActions?: ReactNode
+  /** Says why topics are missing. */
+  failure?: ReactNode
+}
+
+const idOf = ({ id }: Topic) => id
+
+export function TopicList({
+  topics: stored,
+  activeId,
+  onOpen,
+  onNewTopic,
+  headerActions,
+  failure,
+}: TopicListProps) {
+  const { t } = useTranslation()
+  const commands = useCommandRuntime()
+  const menu = useTopicMenu()
+  const pins = usePins('topic')
+  const { pinnedIds, isPinned, togglePinned } = useResourceListPinnedState({
+    pinnedIds: pins.pinnedIds,
+    onTogglePin: pins.togglePinSoon,
+  })
+  const { topics, move } = useTopicMoves(stored)
+  const { grouped, isByAssistant, assistants } = useGroupedTopics(topics, pinnedIds)
+  const { ordered } = grouped
+  const groupBy = useMemo(
+    () => withSoleGroupLabelHidden(grouped.groupBy, grouped.ordered, { ignoreGroupIds: [PINNED_GROUP_ID] }),
+    [grouped],
+  )
+  useTopicKeys(ordered, activeId, onOpen)
+
+  const openNeighbour = (gone: Topic) => {
+    if (gone.id !== activeId) return
+    const index = ordered.findIndex(({ id }) => id === gone.id)
+    onOpen((ordered[index + 1] ?? ordered[index - 1])?.id)
+  }
+  const latest = useLatest({ menu, openNeighbour, isPinned, togglePinned })
+  const actions = useMemo<TopicRowActions>(() => {
+    // Once it is gone, a newer list no longer tells what stood beside it.
+    const leaving = (topic: Topic) => {
+      const { openNeighbour: openNext } = latest.current
+      return () => openNext(topic)
+    }
+    return {
+      getActions: (topic, startRename) =>
+        latest.current.menu.getActions(topic, {
+          isPinned: latest.current.isPinned(topic.id),
+          togglePin: () =>
+            latest.current.togglePinned(topic.id).catch((error: unknown) => {
+              void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
+            }),
+          startRename,
+          onRemoved: leaving(topic),
+        }),
+      remove: (topic) => latest.current.menu.remove(topic, leaving(topic)),
+    }
+  }, [latest, t])
+  const revealRequest = useRevealRequest()
+  const renderTopic = useCallback((topic: Topic) => <TopicRow topic={topic} actions={actions} />, [actions])
+  const nameOf = useCallback((topic: Topic) => topic.name || t('chat.conversation.new'), [t])
+
+  const assistantMenu = useAssistantMenu({ onCleared: onNewTopic })
+  const assistantOf = ({ id }: ResourceGroup) =>
+    assistants.find((assistant) => assistant.id === getAssistantIdFromGroup(id))
+  const header = useLatest({ assistantMenu, assistantOf, onNewTopic })
+  const { iconType } = assistantMenu
+  const getGroupHeaderIcon = useCallback(
+    (group: ResourceGroup) => {
+      const assistant = header.current.assistantOf(group)
+      return assistant && renderAssistantEntityIcon(iconType, assistant)
+    },
+    [header, iconType],
+  )
+  const getGroupHeaderAction = useCallback(
+    (group: ResourceGroup) => {
+      const assistant = header.current.assistantOf(group)
+      if (!assistant) return null
+      const label = `${t('chat.conversation.new')}: ${assistant.name}`
+      return (
+        <>
+          <ResourceListMoreButton
+            name={assistant.name}
+            getActions={() => header.current.assistantMenu.getActions(assistant)}
+            onAction={(action) => header.current.assistantMenu.run(assistant, action)}
+          />
+          <ResourceList.GroupHeaderActionButton
+            data-ui="chat.topic-list.action.create"
+            aria-label={label}
+            title={t('chat.conversation.new')}
+            onClick={() => header.current.onNewTopic(assistant.id)}
+          >
+            <SquarePenIcon aria-hidden />
+          </ResourceList.GroupHeaderActionButton>
+        </>
+      )
+    },
+    [header, t],
+  )
+
+  const { moveItem: moveAssistant } = useReorder('/assistants', { query: { limit: 500 } })
+  const drop = (payload: DropPayload) => {
+    if (payload.type === 'item') {
+      const planned = planTopicMove(grouped, payload)
+      if (planned) move(planned)
+      return
+    }
+    const [active, over] = [payload.activeGroupId, payload.overGroupId].map(getAssistantIdFromGroup)
+    if (!active || !over) return
+    const anchor = payload.sourceIndex < payload.targetIndex ? { after: over } : { before: over }
+    moveAssistant(active, anchor).catch((error: unknown) =>
+      toast.error(formatErrorMessageWithPrefix(error, t('assistants.reorder.error.failed'))),
+    )
+  }
+
+  return (
+    <ResourceList.Provider
+      variant="topic"
+      items={ordered}
+      getItemId={idOf}
+      getItemLabel={nameOf}
+      groupBy={groupBy}
+      selectedId={activeId}
+      revealRequest={revealRequest}
+      getGroupHeaderIcon={isByAssistant ? getGroupHeaderIcon : undefined}
+      getGroupHeaderAction={isByAssistant ? getGroupHeaderAction : undefined}
+      onSelectItem={onOpen}
+      onRename={menu.rename}
+    >
+      <RenameCommand topicId={activeId} />
+      <nav data-ui="chat.topic-list" aria-label={t('chat.topics.title')} className="h-full">
+        <ResourceList.Frame>
+          <div className="group/bar flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
+            <ResourceList.Search
+              aria-label={t('history.records.search.topics')}
+              placeholder={t('history.records.search.topics')}
+            />
+            {headerActions}
+            <CommandTooltip command="topic.create" placement="bottom">
+              <ResourceList.HeaderActionButton
+                aria-label={t('chat.conversation.new')}
+                onClick={() => commands.execute('topic.create')}
+              >
+                <SquarePenIcon aria-hidden />
+              </ResourceList.HeaderActionButton>
+            </CommandTooltip>
+          </div>
+          <div className="min-h-0 flex-1">
+            <ResourceList.Body
+              renderItem={renderTopic}
+              ariaLabel={t('chat.topics.title')}
+              draggable={isByAssistant}
+              canDragItem={(topic: Topic) => !isPinned(topic.id)}
+              canDragGroup={({ id }) => getAssistantIdFromGroup(id) !== undefined}
+              canDropGroup={({ overGroupId }) => getAssistantIdFromGroup(overGroupId) !== undefined}
+              canDropItem={({ overGroupId }) => ![PINNED_GROUP_ID, UNLINKED_GROUP_ID].includes(overGroupId)}
+              onMove={drop}
+              emptyFallback={
+                <p className="px-4 py-2 text-sm text-muted-foreground">
+                  {t(topics.length ? 'common.no_results' : 'chat.topics.empty.title')}
+                </p>
+              }
+            />
+          </div>
+          {failure}
+        </ResourceList.Frame>
+      </nav>
+    </ResourceList.Provider>
+  )
+}
+
+function useGroupedTopics(topics: readonly Topic[], pinnedIds: readonly string[]) {
+  const { t } = useTranslation()
+  const today = useToday()
+  const { assistants } = useAssistants()
+  const { pinnedIds: pinnedAssistantIds } = usePins('assistant')
+  const [mode] = usePreference('ui.topic_list.display_mode')
+  const isByAssistant = mode === 'assistant'
+  const inOrder = useMemo(
+    () => [
+      ...pinnedAssistantIds.flatMap((id) => assistants.find((assistant) => assistant.id === id) ?? []),
+      ...assistants.filter(({ id }) => !pinnedAssistantIds.includes(id)),
+    ],
+    [assistants, pinnedAssistantIds],
+  )
+  const grouped = useMemo(() => {
+    const options = { topics, pinnedIds, t }
+    return isByAssistant
+      ? groupTopicsByAssistant({ ...options, assistants: inOrder })
+      : groupTopicsByTime({ ...options, today })
+  }, [topics, pinnedIds, inOrder, isByAssistant, today, t])
+  return { grouped, isByAssistant, assistants }
+}
+
+/** A topic that was dropped stands in its new place at once, and goes back when that can't be stored. */
+function useTopicMoves(stored: readonly Topic[]) {
+  const { moveTopic } = useTopicMutations()
+  const [moved, setMoved] = useState<TopicMove>()
+  const topics = useMemo(
+    // The store answers with another record, which then holds.
+    () => (moved ? stored.map((topic) => (topic === moved.topic ? moved.shown : topic)) : stored),
+    [stored, moved],
+  )
+  const move = (planned: TopicMove) => {
+    const { topic, anchor, assistantId } = planned
+    const base = moved?.shown === topic ? moved.topic : topic
+    setMoved({ ...planned, topic: base })
+    moveTopic(topic.id, { anchor, assistantId }).catch((error: unknown) => {
+      setMoved(undefined)
+      logger.error('Failed to reorder topic by assistant group', error)
+    })
+  }
+  return { topics, move }
+}
+
+/** The row of a conversation to which somebody was led shows, whatever the list was searched for. */
+function useRevealRequest(): RevealRequest | undefined {
+  const tabId = useCurrentTabId()
+  const [request, setRequest] = useState<RevealRequest>()
+  useEffect(
+    () =>
+      EventEmitter.on(EVENT_NAMES.REVEAL_ACTIVE_RESOURCE_LIST, (asked: { tabId: string; itemId: string }) => {
+        if (asked.tabId !== tabId) return
+        setRequest({ requestId: crypto.randomUUID(), itemId: asked.itemId, clearQuery: true })
+      }),
+    [tabId],
+  )
+  return request
+}
+
+function RenameCommand({ topicId }: { topicId: string | undefined }) {
+  const { startRename } = useResourceListActions()
+  useCommandHandler('topic.rename', () => topicId && startRename(topicId), { enabled: topicId !== undefined })
+  return null
+}

@@ -1,0 +1,119 @@
+import type { Assistant } from '@shared/data/assistant'
+import { PencilIcon, PinIcon, PinOffIcon, ShapesIcon, TagsIcon, Trash2Icon } from 'lucide-react'
+import { useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { popup, toast } from '@renderer/components/kit'
+import {
+  buildResolvedIconTypeActions,
+  createAction,
+  type ResolvedAction,
+} from '@renderer/components/resource-actions'
+import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
+import { useAssistantMutations } from '@renderer/hooks/assistants'
+import { usePins } from '@renderer/hooks/pins'
+import { useTopicMutations } from '@renderer/hooks/topics'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('AssistantMenu')
+
+const ICON_TYPE = 'iconType'
+
+interface AssistantMenuOptions {
+  /** All its topics were deleted. */
+  onCleared: (assistantId: string) => unknown
+}
+
+/** What can be done with an assistant, from the lists in which it stands. */
+export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
+  const { t } = useTranslation()
+  const { deleteAssistant } = useAssistantMutations()
+  const { deleteTopicsByAssistantId } = useTopicMutations()
+  const { pinnedIds, togglePinSoon } = usePins('assistant')
+  const [iconType, setIconType] = usePreference('ui.assistant_icon_type')
+  const [isByTag, setIsByTag] = usePreference('ui.topic_list.group_by_tag')
+  const isDeleting = useRef(false)
+
+  const ask = (title: string, content: string) =>
+    popup.confirm({ title, content, okText: t('common.delete'), okButtonProps: { danger: true } })
+
+  const clear = async ({ id }: Assistant) => {
+    if (!(await ask(t('assistants.clear.title'), t('assistants.clear.content')))) return
+    try {
+      const { deletedCount: count } = await deleteTopicsByAssistantId(id)
+      await onCleared(id)
+      toast.success(t('chat.topics.manage.delete.success', { count }))
+    } catch (error) {
+      logger.error('Failed to delete assistant topics', error)
+      toast.error(formatErrorMessageWithPrefix(error, t('chat.topics.manage.delete.error')))
+    }
+  }
+  const remove = async ({ id }: Assistant) => {
+    if (!(await ask(t('assistants.delete.title'), t('assistants.delete.content')))) return
+    try {
+      await deleteAssistant(id)
+    } catch (error) {
+      toast.error(formatErrorMessageWithPrefix(error, t('common.delete_failed')))
+    }
+  }
+  /** One deletion at a time. */
+  const alone = async (work: () => Promise<void>) => {
+    if (isDeleting.current) return
+    isDeleting.current = true
+    await work().finally(() => (isDeleting.current = false))
+  }
+  const tell = (error: unknown) => void toast.error(formatErrorMessageWithPrefix(error, t('common.error')))
+
+  return {
+    iconType,
+    getActions(assistant: Assistant): ResolvedAction[] {
+      const isPinned = pinnedIds.includes(assistant.id)
+      const Pin = isPinned ? PinOffIcon : PinIcon
+      return [
+        createAction({ id: 'edit', label: t('assistants.edit.title'), icon: <PencilIcon aria-hidden /> }),
+        createAction({
+          id: 'togglePin',
+          label: isPinned ? t('assistants.unpin.title') : t('assistants.pin.title'),
+          icon: <Pin aria-hidden />,
+        }),
+        createAction({
+          id: ICON_TYPE,
+          label: t('assistants.icon.type'),
+          icon: <ShapesIcon aria-hidden />,
+          group: 'look',
+          children: buildResolvedIconTypeActions(ICON_TYPE, iconType, t),
+        }),
+        createAction({
+          id: 'toggleGrouping',
+          label: isByTag ? t('assistants.groups.ungroup') : t('assistants.groups.group_by'),
+          icon: <TagsIcon aria-hidden />,
+          group: 'look',
+        }),
+        createAction({
+          id: 'clear',
+          label: t('assistants.clear.menu_title'),
+          icon: <Trash2Icon aria-hidden />,
+          danger: true,
+          group: 'danger',
+        }),
+        createAction({
+          id: 'remove',
+          label: t('assistants.delete.title'),
+          icon: <Trash2Icon aria-hidden />,
+          danger: true,
+          group: 'danger',
+        }),
+      ]
+    },
+    run(assistant: Assistant, { id }: ResolvedAction): void {
+      if (id === 'edit') openResourceEditDialog({ kind: 'assistant', id: assistant.id })
+      else if (id === 'togglePin') togglePinSoon(assistant.id).catch(tell)
+      else if (id === 'toggleGrouping') setIsByTag(!isByTag).catch(tell)
+      else if (id === 'clear') void alone(() => clear(assistant))
+      else if (id === 'remove') void alone(() => remove(assistant))
+      else setIconType(id.slice(ICON_TYPE.length + 1) as typeof iconType).catch(tell)
+    },
+  }
+}

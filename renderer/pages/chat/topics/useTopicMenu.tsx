@@ -1,0 +1,282 @@
+import { sanitizeFilename } from '@shared/data/file'
+import type { Topic } from '@shared/data/topic'
+import {
+  BrushCleaningIcon,
+  CopyIcon,
+  FileDownIcon,
+  FolderInputIcon,
+  PencilIcon,
+  PinIcon,
+  PinOffIcon,
+  SparklesIcon,
+  SquarePlusIcon,
+  Trash2Icon,
+} from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { dropDraft, hasDraft } from '@renderer/components/composer/drafts'
+import { EmojiIcon, OpenInNewWindowIcon, popup, toast } from '@renderer/components/kit'
+import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
+import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
+import { captureTopic } from '@renderer/conversation/capture/captureTopic'
+import {
+  copyTopicAsMarkdown,
+  copyTopicAsPlainText,
+  exportTopicAsMarkdown,
+  getTopicMessagesForExport,
+  topicToMarkdown,
+} from '@renderer/conversation/export'
+import { useAssistants } from '@renderer/hooks/assistants'
+import { useInvalidateCache } from '@renderer/hooks/dataApi'
+import { finishTopicRenaming, startTopicRenaming, useTopicMutations } from '@renderer/hooks/topics'
+import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { fetchMessagesSummary } from '@renderer/services/generate/generate'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { useConversationNavigation } from '@renderer/shell/navigation/useConversationNavigation'
+
+/** An entry of a menu that knows what it does. */
+export interface TopicAction extends ResolvedAction {
+  run?: () => unknown
+}
+
+export const runTopicAction = (action: ResolvedAction): unknown => (action as TopicAction).run?.()
+
+const topicAction = (action: Parameters<typeof createAction>[0] & Pick<TopicAction, 'run'>): TopicAction => ({
+  ...createAction(action),
+  run: action.run,
+})
+
+/** What only the list knows in which the menu opens. */
+export interface TopicPlace {
+  isPinned: boolean
+  togglePin: () => unknown
+  startRename?: () => void
+  /** The topic is gone. */
+  onRemoved: () => void
+}
+
+const EXPORTS = {
+  image: 'data.export.menu.image',
+  markdown: 'data.export.menu.markdown',
+  markdownReason: 'data.export.menu.markdown_reason',
+  docx: 'data.export.menu.docx',
+} as const
+
+/** The one menu of a topic, wherever it is listed. A failure is told to the user. */
+export function useTopicMenu() {
+  const { t } = useTranslation()
+  const { patchTopic, refreshTopics } = useTopicMutations()
+  const { assistants } = useAssistants()
+  const [exports] = useMultiplePreferences(EXPORTS)
+  const invalidate = useInvalidateCache()
+  const { openConversationTab, openConversationWindow } = useConversationNavigation('assistants')
+
+  const nameOf = ({ name }: Topic) => name || t('chat.conversation.new')
+  const telling = (work: () => Promise<unknown>) => () =>
+    work().catch((error: unknown) =>
+      toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
+    )
+  const ask = (title: string, content: string, okText: string, focusOnClose?: () => void) =>
+    popup.confirm({ title, content, okText, okButtonProps: { danger: true }, focusOnClose })
+
+  const generateName = async ({ id }: Topic) => {
+    startTopicRenaming(id)
+    try {
+      const summary = await fetchMessagesSummary({ messages: await getTopicMessagesForExport(id) })
+      if (summary.text === null) throw new Error(summary.error)
+      await patchTopic(id, { name: summary.text, isNameManuallyEdited: false })
+    } finally {
+      finishTopicRenaming(id)
+    }
+  }
+  const clearMessages = async ({ id: topicId }: Topic) => {
+    const isSure = await ask(
+      t('chat.topics.clear_messages'),
+      t('chat.topics.clear_messages_confirm'),
+      t('common.clear'),
+    )
+    if (!isSure) return
+    await dataApiService.delete('/topics/:topicId/messages', { params: { topicId } })
+    await refreshTopic(topicId, invalidate)
+    await refreshTopics()
+  }
+  const remove = async (topic: Topic, onRemoved: () => void) => {
+    const { id: topicId, activeNodeId } = topic
+    let isSure = activeNodeId === null && !hasDraft(topicId)
+    isSure ||= await ask(
+      t('chat.topics.delete_title', { name: nameOf(topic) }),
+      t('chat.topics.delete_confirm'),
+      t('common.delete'),
+      // The row that had the focus may be gone.
+      () => focusRow(isSure ? undefined : topicId),
+    )
+    if (!isSure) return
+    await dataApiService.delete('/topics/:topicId', { params: { topicId } })
+    dropDraft(topicId)
+    onRemoved()
+    await refreshTopics()
+  }
+  const exportAsWord = async (topic: Topic) => {
+    const name = nameOf(topic)
+    const markdown = await topicToMarkdown({ id: topic.id, name })
+    await ipcApi.request('export.word.from_markdown', { markdown, fileName: sanitizeFilename(name, '') })
+  }
+
+  const getActions = (topic: Topic, place: TopicPlace): TopicAction[] => {
+    const named = { id: topic.id, name: nameOf(topic) }
+    const isEmpty = topic.activeNodeId === null
+    const written = { visible: !isEmpty, enabled: !isEmpty }
+    const Pin = place.isPinned ? PinOffIcon : PinIcon
+    const targets = assistants.filter(({ id }) => id !== topic.assistantId)
+    const entries = [
+      place.startRename &&
+        topicAction({
+          id: 'topic.rename',
+          label: t('common.rename'),
+          icon: <PencilIcon aria-hidden />,
+          shortcut: 'F2',
+          run: place.startRename,
+        }),
+      topicAction({
+        id: 'topic.auto-rename',
+        label: t('chat.topics.auto_rename'),
+        icon: <SparklesIcon aria-hidden />,
+        availability: written,
+        run: telling(() => generateName(topic)),
+      }),
+      topicAction({
+        id: 'topic.pin',
+        label: place.isPinned ? t('chat.topics.unpin') : t('chat.topics.pin'),
+        icon: <Pin aria-hidden />,
+        run: place.togglePin,
+      }),
+      targets.length > 0 &&
+        topicAction({
+          id: 'topic.move',
+          label: t('chat.topics.move_to'),
+          icon: <FolderInputIcon aria-hidden />,
+          children: targets.map(({ id: assistantId, name, emoji }) =>
+            topicAction({
+              id: `topic.move.${assistantId}`,
+              label: name,
+              icon: <EmojiIcon emoji={emoji} size={18} fontSize={12} />,
+              run: telling(() => patchTopic(topic.id, { assistantId })),
+            }),
+          ),
+        }),
+      topicAction({
+        id: 'topic.open-tab',
+        label: t('common.open_in_new_tab'),
+        icon: <SquarePlusIcon aria-hidden />,
+        group: 'open',
+        run: () => openConversationTab(named.id, named.name),
+      }),
+      topicAction({
+        id: 'topic.open-window',
+        label: t('common.open_in_new_window'),
+        icon: <OpenInNewWindowIcon aria-hidden />,
+        group: 'open',
+        run: () => openConversationWindow(named.id, named.name),
+      }),
+      topicAction({
+        id: 'topic.copy',
+        label: t('chat.topics.copy.title'),
+        icon: <CopyIcon aria-hidden />,
+        group: 'share',
+        availability: written,
+        children: [
+          topicAction({
+            id: 'topic.copy.image',
+            label: t('chat.topics.copy.image'),
+            run: () => captureTopic(topic, 'copy'),
+          }),
+          topicAction({
+            id: 'topic.copy.markdown',
+            label: t('chat.topics.copy.markdown'),
+            run: () => copyTopicAsMarkdown(named),
+          }),
+          topicAction({
+            id: 'topic.copy.plain-text',
+            label: t('chat.topics.copy.plain_text'),
+            run: () => copyTopicAsPlainText(named),
+          }),
+        ],
+      }),
+      !isEmpty && exportAction(topic, named),
+      topicAction({
+        id: 'topic.clear',
+        label: t('chat.topics.clear_messages'),
+        icon: <BrushCleaningIcon aria-hidden />,
+        danger: true,
+        group: 'danger',
+        availability: written,
+        run: telling(() => clearMessages(topic)),
+      }),
+      topicAction({
+        id: 'topic.delete',
+        label: t('common.delete'),
+        icon: <Trash2Icon aria-hidden />,
+        danger: true,
+        group: 'danger',
+        shortcut: 'Del',
+        run: telling(() => remove(topic, place.onRemoved)),
+      }),
+    ]
+    return entries.filter((entry) => Boolean(entry)) as TopicAction[]
+  }
+
+  /** The settings say which ways out are offered. */
+  const exportAction = (topic: Topic, named: { id: string; name: string }) => {
+    const children = [
+      exports.image &&
+        topicAction({
+          id: 'topic.export.image',
+          label: t('chat.topics.export.image'),
+          run: () => captureTopic(topic, 'export'),
+        }),
+      exports.markdown &&
+        topicAction({
+          id: 'topic.export.markdown',
+          label: t('chat.topics.export.md.label'),
+          run: () => exportTopicAsMarkdown(named),
+        }),
+      exports.markdownReason &&
+        topicAction({
+          id: 'topic.export.markdown-reason',
+          label: t('chat.topics.export.md.reason'),
+          run: () => exportTopicAsMarkdown(named, true),
+        }),
+      exports.docx &&
+        topicAction({
+          id: 'topic.export.word',
+          label: t('chat.topics.export.word'),
+          run: telling(() => exportAsWord(topic)),
+        }),
+    ].filter((entry) => entry !== false)
+    return (
+      children.length > 0 &&
+      topicAction({
+        id: 'topic.export',
+        label: t('chat.topics.export.title'),
+        icon: <FileDownIcon aria-hidden />,
+        group: 'share',
+        children,
+      })
+    )
+  }
+
+  return {
+    getActions,
+    rename: (topicId: string, name: string) =>
+      void telling(() => patchTopic(topicId, { name, isNameManuallyEdited: true }))(),
+    remove: (topic: Topic, onRemoved: () => void) => void telling(() => remove(topic, onRemoved))(),
+  }
+}
+
+/** The row of a topic, or of the one that is open. */
+function focusRow(topicId?: string): void {
+  const row = topicId ? `[data-topic="${topicId}"]` : '[data-topic][aria-current=page]'
+  document.querySelector<HTMLElement>(row)?.focus()
+}
