@@ -15,7 +15,7 @@ const logger = loggerService.withContext('PdfFilePreview')
 const DEFAULT_PDF_SCALE = 'page-width'
 const ZOOM_DRAWING_DELAY = 400
 /** Small: before anything is shown the library looks at the head of every page, and each stands beside its pictures. */
-const PIECE_BYTES = 64 * 1024
+const PIECE_BYTES = 16 * 1024
 
 /** Where a reader is in a document. */
 export interface PdfPlace {
