@@ -35,11 +35,9 @@ function ModelLabel({ message, isSelected }: { message: MessageListItem; isSelec
   const name = getMessageListItemModelName(message)
   return (
     <>
-      <ModelAvatar
-        model={getMessageListItemModel(message)}
-        size={20}
-        className={isComing ? 'animate-pulse' : undefined}
-      />
+      <span aria-hidden className={isComing ? 'animate-pulse' : undefined}>
+        <ModelAvatar model={getMessageListItemModel(message)} size={20} />
+      </span>
       {isSelected ? name : <span className="sr-only">{name}</span>}
     </>
   )

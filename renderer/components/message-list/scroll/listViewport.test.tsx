@@ -171,6 +171,46 @@ it('keeps the text in place when something above it grows and shrinks', async ()
   }
 })
 
+function Tall({ name }: { name: string }) {
+  const [isOpen, setIsOpen] = useState(true)
+  return (
+    <div>
+      {isOpen && (
+        <section>
+          <p style={{ margin: 0, height: 2500 }}>All of {name}</p>
+          <button onClick={() => setIsOpen(false)}>Close {name}</button>
+        </section>
+      )}
+      <p style={{ margin: 0, height: 700 }}>After {name}</p>
+    </div>
+  )
+}
+
+it('keeps the text after a tall view that is closed at its foot, and while the padding changes', async () => {
+  places.clear()
+  await render(<List count={100}>{(number) => <Tall name={`${number}`} />}</List>)
+  viewport.scrollToKey('50')
+  await frame()
+  list().scrollTop += 2300
+  await frame()
+  await frame()
+  const text = page.getByText('After 50').element()
+  let before = topOf(text)
+  ;(page.getByRole('button', { name: 'Close 50', exact: true }).element() as HTMLElement).click()
+  await frame()
+  await frame()
+  expect(topOf(text)).toBeCloseTo(before, 0)
+
+  // Where the padding changes, the browser holds nothing.
+  const above = rows().find((row) => topOf(row) < 0)!
+  before = topOf(text)
+  list().style.padding = '0 30px'
+  above.style.paddingTop = '400px'
+  await frame()
+  await frame()
+  expect(topOf(text)).toBeCloseTo(before, 0)
+})
+
 it('brings readers back to the place where they left, and shows far rows where they are asked for', async () => {
   const first = await render(<List count={5000} />)
   viewport.scrollToKey('1234')

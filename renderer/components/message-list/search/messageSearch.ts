@@ -78,7 +78,8 @@ export function getMatchCount(
   const known = counts.get(sourcePart)
   if (known?.criteria === criteria) return known.count
   // To read all Markdown of a long conversation takes seconds; most of it has none of the words.
-  const mayMatch = query.split(/\s+/).every((word) => findTextMatches(sourcePart.text, word).length > 0)
+  const words = query.split(/[^\p{L}\p{N}]+/u)
+  const mayMatch = words.every((word) => !word || findTextMatches(sourcePart.text, word).length > 0)
   const count = mayMatch
     ? findTextMatches(getPartSearchText(sourcePart, isMarkdown), query, options).length
     : 0

@@ -1,0 +1,163 @@
+import '@renderer/services/testing'
+
+import type { MessagePart } from '@shared/data/message'
+import { useMemo } from 'react'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import { CommandProvider } from '@renderer/command'
+import { renderUi } from '@renderer/components/kit/testing'
+import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
+
+import {
+  defaultMessageRenderConfig,
+  type MessageListActions,
+  type MessageListItem,
+  MessageListProvider,
+  type MessageListRuntime,
+  type MessageListState,
+  getCachedMessageUiState,
+  updateCachedMessageUiState,
+  useMessageListCapabilities,
+} from '.'
+import { MessageList } from './MessageList'
+
+const text = (content: string): MessagePart[] => [{ type: 'text', text: content }]
+const MODELS = ['Ada', 'Bert', 'Cleo']
+
+/** Questions with their answers; three models answered the third from the end. */
+function createConversation(turns: number) {
+  const messages: MessageListItem[] = []
+  const partsByMessageId: Record<string, MessagePart[]> = {}
+  const add = (id: string, fields: Partial<MessageListItem>, content: string) => {
+    messages.push({
+      id,
+      topicId: 'topic',
+      assistantId: '',
+      parentId: null,
+      status: 'success',
+      createdAt: new Date(messages.length * 1000).toISOString(),
+      ...fields,
+    } as MessageListItem)
+    partsByMessageId[id] = text(content)
+  }
+  for (let turn = 0; turn < turns; turn++) {
+    add(`q${turn}`, { role: 'user' }, `Question ${turn}?`)
+    const models = turn === turns - 3 ? MODELS : ['Ada']
+    models.forEach((name, index) =>
+      add(
+        `a${turn}-${name}`,
+        {
+          role: 'assistant',
+          parentId: `q${turn}`,
+          isActiveBranch: index === 0,
+          modelId: `mine::${name}`,
+          model: { id: name, name, provider: 'mine', group: '' },
+        },
+        `${name} says **${turn}**.\n\n${'More of it. '.repeat(100)}`,
+      ),
+    )
+  }
+  return { messages, partsByMessageId }
+}
+
+let runtime: MessageListRuntime
+const bindRuntime: MessageListActions['bindRuntime'] = (bound) => {
+  runtime = bound
+  return () => {}
+}
+
+function Conversation({ turns = 40, actions }: { turns?: number; actions?: MessageListActions }) {
+  const conversation = useMemo(() => createConversation(turns), [turns])
+  const capabilities = useMessageListCapabilities()
+  const state = {
+    topic: { id: 'topic', name: 'Topic' },
+    hasOlder: false,
+    getMessageActivityState: () => ({ isProcessing: false }),
+    messageUiStateCache: {
+      getMessageUiState: getCachedMessageUiState,
+      updateMessageUiState: updateCachedMessageUiState,
+    },
+    ...conversation,
+    ...capabilities.state,
+    renderConfig: defaultMessageRenderConfig,
+  } as unknown as MessageListState
+  return (
+    <CommandProvider>
+      <CodeStyleProvider>
+        <MessageListProvider
+          value={{
+            state,
+            actions: { ...capabilities.actions, bindRuntime, ...actions },
+            meta: { selectionLayer: false },
+          }}
+        >
+          <div style={{ display: 'flex', width: 1200, height: 600 }}>
+            <MessageList enableSearch />
+          </div>
+        </MessageListProvider>
+      </CodeStyleProvider>
+    </CommandProvider>
+  )
+}
+
+const answerOf = (name: string, turn: number) =>
+  page.getByRole('article', { name, exact: true }).getByText(`${name} says ${turn}.`)
+
+it('shows the answers of three models in four ways, and keeps the one that was chosen', async () => {
+  await renderUi(<Conversation />)
+  const show = () => vi.waitFor(() => expect(runtime.locateMessage('q37')).toBe(true))
+  for (const way of ['Side by side', 'One below the other', 'In a grid']) {
+    await show()
+    await page.getByRole('radio', { name: way }).click()
+    for (const name of MODELS) await expect.element(answerOf(name, 37)).toBeInTheDocument()
+  }
+  await show()
+  await page.getByRole('radio', { name: 'One at a time' }).click()
+  for (const name of MODELS) {
+    await page.getByRole('radio', { name, exact: true }).click()
+    await expect.element(answerOf(name, 37)).toBeVisible()
+  }
+  expect(answerOf('Ada', 37).query()).toBeNull()
+
+  // What has the focus stays in the page.
+  ;(document.activeElement as HTMLElement).blur()
+  expect(runtime.locateMessage('q0')).toBe(true)
+  await vi.waitFor(() => expect(answerOf('Cleo', 37).query()).toBeNull())
+  await show()
+  await expect.element(answerOf('Cleo', 37)).toBeVisible()
+})
+
+it('finds words wherever they are, and marks them', async () => {
+  await renderUi(<Conversation />)
+  await userEvent.keyboard('{Control>}f{/Control}')
+  const field = page.getByRole('textbox', { name: 'Find in chat' })
+  // What stands bold there isn't bold here.
+  await field.fill('ada says 2.')
+  const marked = () => [...(CSS.highlights.get('message-list-current-match') ?? [])].map(String)
+  await vi.waitFor(() => expect(marked()).toEqual(['Ada says 2.']))
+  await expect.element(page.getByRole('status')).toHaveTextContent('1/1')
+
+  await field.fill('question 1')
+  await expect.element(page.getByRole('status')).toHaveTextContent('11/11')
+  await page.getByRole('button', { name: 'Match whole words' }).click()
+  await expect.element(page.getByRole('status')).toHaveTextContent('1/1')
+  await vi.waitFor(() => expect(marked()).toEqual(['Question 1']))
+  await userEvent.keyboard('{Escape}')
+  expect(CSS.highlights.has('message-list-current-match')).toBe(false)
+})
+
+it('copies and deletes several messages, in the order of the conversation', async () => {
+  const copyText = vi.fn()
+  const deleteMessage = vi.fn()
+  await renderUi(<Conversation turns={3} actions={{ copyText, deleteMessage }} />)
+  await page.getByRole('article', { name: 'You' }).last().getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Select messages' }).click()
+  await page.getByRole('checkbox').first().click()
+  await page.getByText('2 messages selected').click({ trial: true })
+  await page.getByRole('toolbar').getByRole('button', { name: 'Copy' }).click()
+  expect(copyText).toHaveBeenCalledWith('Question 0?\n\nQuestion 2?')
+  await page.getByRole('button', { name: 'Close' }).click()
+  await expect.element(page.getByText('Question 0?')).toBeVisible()
+  expect(page.getByRole('checkbox').elements()).toHaveLength(0)
+})
