@@ -3,14 +3,23 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 
 import type { FileEntry } from '@shared/data/file'
+import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
+import type { ImageGenerationSupport, UniqueModelId } from '@shared/data/model'
 import { testAi } from '@tests/support/testAi'
 
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
+import { assistantDataService } from '../../data/assistant/AssistantDataService'
 import { fileEntryService } from '../../data/file/FileEntryService'
 import { FileManager } from '../../files/FileManager'
 import { JobManager } from '../../services/jobs/JobManager'
 import { PowerService } from '../../services/power/PowerService'
 import { SchedulerService } from '../../services/scheduler/SchedulerService'
+import {
+  generateImageFromPrompt,
+  PAINTING_EDIT_NOT_SUPPORTED_NOTE,
+  PAINTING_GENERATE_NOT_SUPPORTED_NOTE,
+  PAINTING_INPUT_IMAGE_ERROR_NOTE,
+} from './generateImageTool'
 import { ImageGenerationService } from './ImageGenerationService'
 
 const FOX = Buffer.from(
@@ -120,6 +129,10 @@ interface Service {
   /** Behind the server's address. */
   host?: string
   cannotEdit?: boolean
+  /** It never gives an address. */
+  isContentOnly?: boolean
+  /** Where the picture is when the first answer names a task. */
+  task?: [path: string, answer: (picture: string) => object]
 }
 
 const openai = (picture: string) => ({ data: [isBase64(picture) ? { b64_json: picture } : { url: picture }] })
@@ -190,16 +203,98 @@ const SERVICES: Service[] = [
     cannotEdit: true,
   },
   {
+    preset: 'modelscope',
+    model: 'Qwen/Qwen-Image',
+    path: '/v1/images/generations',
+    answer: () => ({ task_id: 'fox-1' }),
+    task: ['/v1/tasks/fox-1', (picture) => ({ task_status: 'SUCCEED', output_images: [picture] })],
+  },
+  {
+    preset: 'aihubmix',
+    model: 'flux-kontext-max',
+    path: '/v1/models/bfl/flux-kontext-max/predictions',
+    answer: () => ({ output: [{ taskId: 'fox-1' }] }),
+    task: ['/v1/tasks/fox-1', (sample) => ({ status: 'Ready', result: { sample } })],
+  },
+  {
+    preset: 'aihubmix',
+    model: 'V_2',
+    path: '/ideogram/generate',
+    editPath: '/ideogram/remix',
+    answer: openai,
+  },
+  {
+    preset: 'gemini',
+    model: 'imagen-4.0-generate-001',
+    path: '/v1beta/models/imagen-4.0-generate-001:predict',
+    answer: (picture) => ({ predictions: [{ bytesBase64Encoded: picture }] }),
+    isContentOnly: true,
+    cannotEdit: true,
+  },
+  {
+    preset: 'aihubmix',
+    model: 'gemini-2.5-flash-image',
+    path: '/v1beta/models/gemini-2.5-flash-image:generateContent',
+    answer: gemini,
+    isContentOnly: true,
+  },
+  {
     preset: 'gemini',
     model: 'gemini-2.5-flash-image',
     path: '/v1beta/models/gemini-2.5-flash-image:generateContent',
     answer: gemini,
+    isContentOnly: true,
   },
 ]
 
+describe('a chat model', () => {
+  it('has pictures made, and is told their ids', async () => {
+    const { app, server, addModel, answer } = await testImages()
+    const painter = addModel('gpt-image-1', { provider: { providerId: 'painter' } })
+    app.get('PreferenceService').set('feature.paintings.default_model_id', painter as UniqueModelId)
+    const uniqueModelId = addModel('gpt-4o')
+    const assistant = assistantDataService.create({
+      name: 'Painter',
+      modelId: uniqueModelId as UniqueModelId,
+      settings: { ...DEFAULT_ASSISTANT_SETTINGS, enableGenerateImage: true },
+    })
+    server.serve('/v1/images/generations', openai(FOX.toString('base64')))
+    const input = { prompt: 'Draw a fox', quality: 'high' }
+    server.next({ toolCalls: [{ name: 'generate_image', input }] }, 'Here it is.')
+    const message = await answer(uniqueModelId, { assistantId: assistant.id, messageId: 'answer' })
+    const [file] = fileEntryService.findMany({ origin: 'internal' })
+    expect(file).toMatchObject({ cleanupPolicy: 'manual', ext: 'png' })
+    expect(message.parts).toContainEqual(
+      expect.objectContaining({ type: 'tool-generate_image', output: [{ id: file!.id, name: file!.name }] }),
+    )
+    expect(JSON.stringify(server.requests.at(-1)!.body)).toContain(file!.id)
+    expect(server.requests[1]!.body).toMatchObject({ prompt: 'Draw a fox', quality: 'high' })
+  })
+
+  it.each<[Record<string, unknown>, ImageGenerationSupport | undefined, string]>([
+    [{ image_ids: ['x'] }, { modes: { generate: { supports: {} } } }, PAINTING_EDIT_NOT_SUPPORTED_NOTE],
+    [{}, { modes: { edit: { supports: {} } } }, PAINTING_GENERATE_NOT_SUPPORTED_NOTE],
+    [{ image_ids: ['x'] }, { modes: { edit: { supports: {} } } }, PAINTING_INPUT_IMAGE_ERROR_NOTE],
+  ])('is told what the painting model can not do: %j of %j', async (input, support, error) => {
+    await testImages()
+    const model = { uniqueModelId: 'a::b', support }
+    expect(await generateImageFromPrompt({ prompt: 'x', ...input }, undefined, model)).toEqual({ error })
+  })
+})
+
 describe('a picture is stored and changed by', () => {
   it.each(SERVICES)('$preset: $model', async (service) => {
-    const { preset, model, path, answer, editPath = path, host = '', cannotEdit } = service
+    const {
+      preset,
+      model,
+      path,
+      answer,
+      editPath = path,
+      host = '',
+      cannotEdit,
+      isContentOnly,
+      task,
+    } = service
     const { server, ai, addModel, readFile } = await testImages()
     const baseUrl = server.url + host
     const presets = providerRegistryService.getProviderPreset(preset, ['endpointConfigs'], preset)
@@ -216,6 +311,7 @@ describe('a picture is stored and changed by', () => {
     const draw = async (picture: string, inputImages?: string[]) => {
       server.serve(path, answer(picture))
       server.serve(editPath, answer(picture))
+      if (task) server.serve(task[0], task[1](picture))
       const { files } = await ai.generateImage({
         uniqueModelId,
         prompt: 'Draw a fox',
@@ -228,7 +324,7 @@ describe('a picture is stored and changed by', () => {
     }
     const base64 = FOX.toString('base64')
     await draw(base64)
-    if (answer !== gemini) {
+    if (!isContentOnly) {
       await draw(`data:image/png;base64,${base64}`)
       await draw(`${server.url}/fox.png`)
     }

@@ -117,7 +117,17 @@ export const GoogleExtension = new ProviderExtension<GoogleProvider>({
       (config) =>
         withTools({ url_context: tools.urlContext(config) }),
   },
-  create: async (settings) => (await import('@ai-sdk/google')).createGoogle(settings),
+  async create(settings) {
+    const [{ createGoogle }, { createImagenModel, isImagenModel }] = await Promise.all([
+      import('@ai-sdk/google'),
+      import('../images/serviceModels'),
+    ])
+    const provider = createGoogle(settings)
+    const { imageModel: createGeminiModel } = provider
+    const imageModel = (modelId: string) =>
+      isImagenModel(modelId) ? createImagenModel(modelId, settings) : createGeminiModel(modelId)
+    return Object.assign(provider, { imageModel })
+  },
 })
 
 /** Chat completions unless a variant is named. Claude runs there as well, over Anthropic's API. */

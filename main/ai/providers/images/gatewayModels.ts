@@ -9,7 +9,7 @@ import { withAihubmixGoogleImageOptions, withGoogleImageOptions } from './google
 import { createImageGenerationModel } from './ImageTaskTransport'
 import { createJsonImageModel } from './JsonImageModel'
 import { toServiceName } from './parameterNames'
-import { createDoubaoImageModel, imagen, isImagenModel } from './serviceModels'
+import { createDoubaoImageModel, createImagenModel, isImagenModel } from './serviceModels'
 
 /**
  * Gateways serve each maker's image models in its own way. The parameters come under the gateway's name, as the catalogue
@@ -35,19 +35,8 @@ export async function loadGatewayImageModels(
   const createGoogleModel = (modelId: string, url: string): ImageModelV4 => {
     const id = modelId.replace(/^google\//, '')
     const isGemini = !isImagenModel(id)
-    const provider = `${name}.google`
-    const model = isGemini
-      ? createGoogle({ name: provider, baseURL: url, apiKey, headers: bearer, fetch }).imageModel(id)
-      : createJsonImageModel(
-          id,
-          {
-            provider,
-            url: ({ path }) => url + path,
-            headers: () => ({ 'x-goog-api-key': apiKey, ...bearer }),
-            fetch,
-          },
-          imagen,
-        )
+    const google = { name: `${name}.google`, baseURL: url, apiKey, headers: bearer, fetch }
+    const model = isGemini ? createGoogle(google).imageModel(id) : createImagenModel(id, google)
     return name === 'aihubmix'
       ? withAihubmixGoogleImageOptions(model, isGemini)
       : withGoogleImageOptions(model, name, isGemini)

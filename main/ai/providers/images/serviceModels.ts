@@ -154,7 +154,20 @@ export function createDoubaoImageModel(
 export const isImagenModel = (modelId: string): boolean => /^(?:google\/)?imagen/.test(modelId)
 
 /** The SDK speaks to Gemini's image models alone. */
-export const imagen: ImageDialect = {
+export const createImagenModel = (
+  modelId: string,
+  { name = 'google', baseURL = '', apiKey = '', headers, fetch }: ProviderSettings,
+): ImageModelV4 => {
+  const config = {
+    provider: name,
+    url: ({ path }: { path: string }) => baseURL + path,
+    headers: () => ({ 'x-goog-api-key': apiKey, ...headers }),
+    fetch,
+  }
+  return createJsonImageModel(modelId, config, imagen)
+}
+
+const imagen: ImageDialect = {
   maxImagesPerCall: 4,
   path: (modelId) => `/models/${modelId}:predict`,
   build: (_model, options) => {
