@@ -3,6 +3,7 @@ import type { HandlersOf } from '@shared/ipc/define'
 
 import { aiHandlers } from './ai/aiHandlers'
 import { aiImageHandlers } from './ai/images/imageHandlers'
+import { aiTraceHandlers } from './ai/observability/traceHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
 import { providerImportHandlers } from './ai/providers/providerImport'
@@ -31,6 +32,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiHandlers,
   ...aiImageHandlers,
   ...aiStreamHandlers,
+  ...aiTraceHandlers,
   ...appHandlers,
   ...citationHandlers,
   ...codeCliHandlers,

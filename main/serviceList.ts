@@ -1,5 +1,6 @@
 import { AiService } from './ai/AiService'
 import { ImageGenerationService } from './ai/images/ImageGenerationService'
+import { TraceStorageService } from './ai/observability/TraceStorageService'
 import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { IpcApiService } from './core/ipc/IpcApiService'
@@ -53,6 +54,7 @@ export const serviceList = {
   WebSearchService,
   DirectoryTreeManager,
   OAuthRuntimeService,
+  TraceStorageService,
   AiService,
   ImageGenerationService,
   AiStreamManager,

@@ -10,6 +10,8 @@ const SENSITIVE_HEADERS = new Set([
   'openai-organization',
   'openai-project',
   'anthropic-api-key',
+  'proxy-authorization',
+  'x-amz-security-token',
 ])
 const SENSITIVE_QUERY_KEYS = new Set([
   'key',

@@ -3,6 +3,7 @@ import type { z } from 'zod'
 import { aiRoutes } from './ai'
 import { aiImageRoutes } from './aiImage'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
+import { aiTraceRoutes } from './aiTrace'
 import { appRoutes } from './app'
 import { citationRoutes } from './citation'
 import { codeCliRoutes } from './codeCli'
@@ -35,6 +36,7 @@ export const ipcRequestSchemas = {
   ...aiRoutes,
   ...aiImageRoutes,
   ...aiStreamRoutes,
+  ...aiTraceRoutes,
   ...appRoutes,
   ...citationRoutes,
   ...codeCliRoutes,

@@ -12,6 +12,7 @@ import { IpcChannel } from '@shared/ipc/channels'
 import { IpcError, type IpcReply } from '@shared/ipc/IpcError'
 
 import { AiService } from '@main/ai/AiService'
+import { TraceStorageService } from '@main/ai/observability/TraceStorageService'
 import { AiStreamManager } from '@main/ai/stream/AiStreamManager'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
@@ -40,6 +41,7 @@ export async function testStreams(options?: ModelServerOptions) {
       CacheService,
       PreferenceService,
       IpcApiService,
+      TraceStorageService,
       AiService,
       AiStreamManager,
       WindowManager,

@@ -8,6 +8,7 @@ import { loggerService } from '../../core/logger'
 import type { DownloadedImage } from '../../web/downloadImage'
 import { hideKeys } from '../core/hideKeys'
 import { createExecutor, type ImageCall } from '../core/RuntimeExecutor'
+import { traceRequests } from '../observability/traceModelCalls'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
 import { resolveSdkConfig } from '../providers/sdkConfig'
 import { getProviderAndModel, type RequestRecords } from '../requests/records'
@@ -43,7 +44,7 @@ async function generateDirectly(
   const signal = requestOptions?.signal
   const endpoint = resolveEffectiveEndpoint(provider, model)
   const { sdkConfig, credentialReceipt } = await resolveSdkConfig(provider, model, endpoint)
-  const { providerId, providerOptionsKey, providerSettings: given, modelId } = sdkConfig
+  const { providerId, providerOptionsKey, providerSettings: given, modelId } = traceRequests(sdkConfig)
   const providerSettings = { ...given, fetch: acceptAnyImages(given.fetch) }
   const registration = Object.hasOwn(WIRE_REGISTRY, providerId)
     ? WIRE_REGISTRY[providerId]!

@@ -23,7 +23,12 @@ export function onDidEndSpan(take: (entity: SpanEntity) => void): () => void {
 }
 const takers = new Set<(entity: SpanEntity) => void>()
 
-const isTracing = () =>
+/** Spans under way, for whoever wants to see a turn before it is over. */
+export const getRunningSpans = (traceId: string): SpanEntity[] =>
+  [...running].filter((entity) => entity.traceId === traceId)
+const running = new Set<SpanEntity>()
+
+export const isTracing = (): boolean =>
   takers.size > 0 && application.getReady('PreferenceService')?.get('app.developer_mode.enabled') === true
 
 export interface SpanContext {
@@ -37,10 +42,14 @@ interface SpanOptions {
   parent?: SpanContext
   topicId?: string
   modelName?: string
+  kind?: SpanEntity['kind']
 }
 
 export class Span {
   private entity: SpanEntity | undefined
+  /** Spans below belong to the same conversation. */
+  readonly topicId: string | undefined
+  readonly modelName: string | undefined
 
   constructor(
     readonly name: string,
@@ -48,6 +57,9 @@ export class Span {
     entity?: SpanEntity,
   ) {
     this.entity = entity
+    this.topicId = entity?.topicId
+    this.modelName = entity?.modelName
+    if (entity) running.add(entity)
   }
 
   spanContext(): SpanContext {
@@ -56,6 +68,10 @@ export class Span {
 
   isRecording(): boolean {
     return this.entity !== undefined
+  }
+
+  setUsage(usage: SpanEntity['usage']): void {
+    if (this.entity) this.entity.usage = usage
   }
 
   setAttributes(attributes: Record<string, unknown>): void {
@@ -83,6 +99,7 @@ export class Span {
     const { entity } = this
     if (!entity) return
     this.entity = undefined
+    running.delete(entity)
     Object.assign(entity, { status, endTime: Date.now(), isEnd: true })
     if (message !== undefined) entity.attributes['status.message'] = message
     for (const take of takers) {
@@ -100,8 +117,14 @@ const active = new AsyncLocalStorage<Span>()
 /** Spans that start within `work` hang below this one. */
 export const withActiveSpan = <Value>(span: Span, work: () => Value): Value => active.run(span, work)
 
-export function startSpan(name: string, { attributes, parent, topicId, modelName }: SpanOptions = {}): Span {
-  const above = parent ?? active.getStore()?.spanContext()
+/** The span in which the caller runs. */
+export const getActiveSpan = (): Span | undefined => active.getStore()
+
+export function startSpan(name: string, options: SpanOptions = {}): Span {
+  const around = active.getStore()
+  const { attributes, parent, kind = 'INTERNAL' } = options
+  const above = parent ?? around?.spanContext()
+  const { topicId = around?.topicId, modelName = around?.modelName } = options
   const context = { traceId: above?.traceId ?? newId(16), spanId: newId(8) }
   if (!isTracing()) return new Span(name, context)
   const span = new Span(name, context, {
@@ -112,7 +135,7 @@ export function startSpan(name: string, { attributes, parent, topicId, modelName
     startTime: Date.now(),
     endTime: null,
     status: 'UNSET',
-    kind: 'INTERNAL',
+    kind,
     attributes: {},
     isEnd: false,
     events: [],

@@ -12,6 +12,7 @@ import { resolveRequestContextSettings } from '../context/settings'
 import type { CallOptions } from '../core/Agent'
 import type { HookSet } from '../core/hooks'
 import { type AiPlugin, definePlugin } from '../core/plugins'
+import { buildTelemetry, traceRequests } from '../observability/traceModelCalls'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
 import type { ResolvedEndpoint, SdkConfig } from '../providers/providerSettings'
 import {
@@ -202,7 +203,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     ...(searchesItself ? (['web-search'] as const) : []),
     ...(webToolRoutes.webFetch === 'server' ? (['url-context'] as const) : []),
   ]
-  const sdkConfig = withCustomFetch(config, providerParams, endpointType)
+  const sdkConfig = withCustomFetch(traceRequests(config), providerParams, endpointType)
   const headers = addAnthropicHeaders(model, provider, searchesItself)
   const thinkingBudget =
     isClaudeApi || isBedrockClaude
@@ -235,6 +236,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
       stopWhen: stopConditions,
       context: requestContext,
       repairToolCall: createAiRepair({ ...sdkConfig, getUsagePlugins: getRepairUsagePlugins }),
+      telemetry: buildTelemetry(),
     },
     hookParts,
     nativeFileSupport: {
