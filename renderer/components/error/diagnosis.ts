@@ -1,6 +1,7 @@
 import type { SerializedError } from '@shared/ai/serializedError'
 import type { DiagnosisResult } from '@shared/data/message/meta'
 import { ZENTRIAI_DEFAULT_UNIQUE_MODEL_ID } from '@shared/data/provider/zentriai'
+import { hideSecrets } from '@shared/utils/hideSecrets'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -10,7 +11,9 @@ const logger = loggerService.withContext('ErrorDiagnosis')
 /** Asks the free model, whatever model the user has chosen elsewhere: that one may be what failed. */
 async function askFreeModel(system: string, prompt: string): Promise<string> {
   const uniqueModelId = ZENTRIAI_DEFAULT_UNIQUE_MODEL_ID
-  const { text } = await ipcApi.request('ai.text.generate', { uniqueModelId, system, prompt })
+  // It is another service than the one that failed: keys are none of its business, nor what stands in addresses.
+  const told = hideSecrets(prompt).replace(/(\bhttps?:\/\/[^\s"'\\?#]+)[?#][^\s"'\\]*/g, '$1')
+  const { text } = await ipcApi.request('ai.text.generate', { uniqueModelId, system, prompt: told })
   return text.trim()
 }
 

@@ -104,17 +104,19 @@ describe('a diagnosis', () => {
   })
 
   it('is asked for by the user alone, and kept by whoever showed the error', async () => {
-    const generate = vi.fn(() => ({ text: JSON.stringify(answer) }))
+    const generate = vi.fn((_call: { prompt: string }) => ({ text: JSON.stringify(answer) }))
     mainProcess.answer('ai.text.generate', generate)
     const onDiagnosisComplete = vi.fn()
     const screen = await render(<PopupHost />)
-    const error = { name: 'AI_APICallError', message: 'refused', stack: null }
+    const responseBody = 'No sk-1234567890abcdef at https://api.test/v1?user=anna'
+    const error = { name: 'AI_APICallError', message: 'refused', stack: null, responseBody }
     const closed = showErrorDetailPopup({ error, diagnosisContext: { provider: 'p' }, onDiagnosisComplete })
     await expect.element(screen.getByText('refused')).toBeVisible()
     expect(generate).not.toHaveBeenCalled()
     await screen.getByRole('button', { name: 'Ask ZentriAI for advice' }).click()
     await expect.element(screen.getByText('two')).toBeVisible()
     expect(onDiagnosisComplete).toHaveBeenCalledExactlyOnceWith(diagnosis)
+    expect(generate.mock.calls[0]![0].prompt).toContain('No *** at https://api.test/v1"')
     await screen.getByRole('button', { name: 'Close' }).click()
     await closed
   })

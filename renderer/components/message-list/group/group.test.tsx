@@ -36,6 +36,8 @@ it('draws no message again because a turn begins or ends', async () => {
     </MessageListProvider>,
   )
   await expect.element(page.getByText('answer')).toBeVisible()
+  const toolbars = () => document.querySelectorAll('[data-ui~="chat.message-toolbar"]')
+  await vi.waitFor(() => expect(toolbars()).toHaveLength(2))
   onDraw.mockClear()
   const turn = { turnId: '1', activeExecutions: [], awaitingApprovalAnchors: [] }
   for (const status of ['pending', 'streaming', 'done'] as const) {

@@ -1,15 +1,13 @@
 import { createFilePathHandle } from '@shared/data/file'
-import type { SerializedError } from '@shared/ai/serializedError'
-import type { DiagnosisResult } from '@shared/data/message'
 import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { type ReactElement, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { showErrorDetailPopup } from '@renderer/components/error'
 import { toast } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { contentActions } from '@renderer/conversation/actions/contentActions'
+import { openErrorDetail } from '@renderer/conversation/actions/openErrorDetail'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
@@ -77,13 +75,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           {trigger as ReactElement<object>}
         </AnswerModelMenu>
       ),
-      openErrorDetail: ({ error, partId, cachedDiagnosis, diagnosisContext }) =>
-        void showErrorDetailPopup({
-          error: error as SerializedError,
-          blockId: partId,
-          cachedDiagnosis: cachedDiagnosis as DiagnosisResult | undefined,
-          diagnosisContext: diagnosisContext as Record<string, unknown> | undefined,
-        }),
+      openErrorDetail,
       previewFile: ({ path, name }) => previewFile(path, name),
       openFile: ({ path }) => safeOpen(createFilePathHandle(path)),
       navigateErrorTarget: openRoute,
