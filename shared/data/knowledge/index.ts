@@ -1,2 +1,4 @@
+export * from './addKnowledge'
 export * from './knowledgeBase'
 export * from './knowledgeItem'
+export * from './knowledgeSearch'
