@@ -6,6 +6,7 @@ import { hideSecrets } from '@shared/utils/hideSecrets'
 import { application } from '../../core/application'
 import { BaseService, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
+import { OtlpReceiver } from './OtlpReceiver'
 import { getRunningSpans, onDidEndSpan } from './spans'
 import { appendSpans, MergedSpans, readSpans, traceFileOf } from './traceFiles'
 
@@ -18,6 +19,8 @@ const FLUSH_DELAY_MS = 500
 @Injectable('TraceStorageService')
 @ServicePhase(Phase.WhenReady)
 export class TraceStorageService extends BaseService {
+  /** Where the programs of agents report. */
+  readonly otlp = new OtlpReceiver(this)
   /** Lines to write, by file. */
   private readonly pending = new Map<string, string[]>()
   private writing: Promise<void> = Promise.resolve()
@@ -28,6 +31,7 @@ export class TraceStorageService extends BaseService {
   }
 
   protected override async onStop(): Promise<void> {
+    await this.otlp.stop()
     await this.flush()
   }
 
