@@ -1,0 +1,97 @@
+import type { FileType } from '../file/fileType'
+import {
+  FILE_PROCESSOR_IDS,
+  type FileProcessorFeature,
+  type FileProcessorId,
+  type FileProcessorOverride,
+} from '../preference/preferenceTypes'
+
+export const FILE_PROCESSOR_TYPES = ['api', 'builtin'] as const
+export type FileProcessorType = (typeof FILE_PROCESSOR_TYPES)[number]
+
+export interface FileProcessorCapability {
+  feature: FileProcessorFeature
+  /** The kinds of files that it takes. */
+  inputs: readonly FileType[]
+  apiHost?: string
+  modelId?: string
+}
+
+export interface FileProcessorPreset {
+  /** "api": a service; "builtin": this computer. */
+  type: FileProcessorType
+  capabilities: readonly FileProcessorCapability[]
+}
+
+/** A preset with what the user has changed of it. */
+export interface FileProcessorConfig extends FileProcessorPreset {
+  id: FileProcessorId
+  apiKeys?: readonly string[]
+  options?: FileProcessorOverride['options']
+}
+
+const readsPictures = (service: Pick<FileProcessorCapability, 'apiHost' | 'modelId'> = {}) =>
+  ({ feature: 'image_to_text', inputs: ['image'], ...service }) as const
+const readsDocuments = (service: Pick<FileProcessorCapability, 'apiHost' | 'modelId'>) =>
+  ({ feature: 'document_to_markdown', inputs: ['document'], ...service }) as const
+
+const builtin: FileProcessorPreset = { type: 'builtin', capabilities: [readsPictures()] }
+
+/** The models of the PaddleOCR service; the first is the one that it takes when none is named. */
+export const PADDLE_OCR_MODELS: Record<FileProcessorFeature, readonly [string, ...string[]]> = {
+  image_to_text: ['PP-OCRv6', 'PP-OCRv5'],
+  document_to_markdown: ['PaddleOCR-VL-1.6', 'PaddleOCR-VL-1.5', 'PaddleOCR-VL', 'PP-StructureV3'],
+}
+
+const PADDLE_HOST = 'https://paddleocr.aistudio-app.com'
+const MISTRAL = { apiHost: 'https://api.mistral.ai', modelId: 'mistral-ocr-latest' }
+
+export const PRESETS_FILE_PROCESSORS: Record<FileProcessorId, FileProcessorPreset> = {
+  tesseract: builtin,
+  system: builtin,
+  paddleocr: {
+    type: 'api',
+    capabilities: [readsPictures({ apiHost: PADDLE_HOST }), readsDocuments({ apiHost: PADDLE_HOST })],
+  },
+  'local-paddleocr': builtin,
+  ovocr: builtin,
+  mineru: {
+    type: 'api',
+    capabilities: [readsDocuments({ apiHost: 'https://mineru.net', modelId: 'vlm' })],
+  },
+  doc2x: {
+    type: 'api',
+    capabilities: [readsDocuments({ apiHost: 'https://v2.doc2x.noedgeai.com', modelId: 'v3-2026' })],
+  },
+  mistral: { type: 'api', capabilities: [readsDocuments(MISTRAL), readsPictures(MISTRAL)] },
+  'open-mineru': {
+    type: 'api',
+    capabilities: [readsDocuments({ apiHost: 'http://127.0.0.1:8000' })],
+  },
+}
+
+type Overrides = Partial<Record<FileProcessorId, FileProcessorOverride>>
+
+/** Only a field that is there takes the place of the preset's; a feature that the preset lacks is never added. */
+export function mergeFileProcessor(id: FileProcessorId, overrides: Overrides): FileProcessorConfig {
+  const { type, capabilities } = PRESETS_FILE_PROCESSORS[id]
+  const { apiKeys, options, capabilities: changed } = overrides[id] ?? {}
+  return {
+    id,
+    type,
+    capabilities: capabilities.map((capability) => {
+      const { apiHost = capability.apiHost, modelId = capability.modelId } =
+        changed?.[capability.feature] ?? {}
+      return {
+        ...capability,
+        ...(apiHost !== undefined && { apiHost }),
+        ...(modelId !== undefined && { modelId }),
+      }
+    }),
+    ...(apiKeys && { apiKeys }),
+    ...(options && { options }),
+  }
+}
+
+export const isFileProcessorId = (id: unknown): id is FileProcessorId =>
+  (FILE_PROCESSOR_IDS as readonly unknown[]).includes(id)

@@ -1,0 +1,28 @@
+import { z } from 'zod'
+
+import { FileHandleSchema } from '../data/file'
+import { FILE_PROCESSOR_IDS, FILE_PROCESSOR_FEATURES } from '../data/preference/preferenceTypes'
+import { defineRoute, nothing } from './define'
+
+const processorId = z.enum(FILE_PROCESSOR_IDS)
+
+/** The table joins `index.ts` together with the service that answers these routes. */
+export const fileProcessingRoutes = {
+  /** Those that could do their work on this computer. */
+  'file_processing.list_available_processors': defineRoute({
+    input: nothing,
+    output: z.object({ processorIds: z.array(processorId) }),
+  }),
+  /**
+   * Reads a picture in a job; its state stands in the shared cache under "jobs.state." and the id, its text in the end
+   * in `output.artifact.text`.
+   */
+  'file_processing.start_job': defineRoute({
+    input: z.strictObject({
+      feature: z.enum(FILE_PROCESSOR_FEATURES).extract(['image_to_text']),
+      file: FileHandleSchema,
+      processorId: processorId.optional(),
+    }),
+    output: z.looseObject({ id: z.string(), status: z.string() }),
+  }),
+}
