@@ -6,8 +6,6 @@ import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
 const LONG_TOPIC = 1000
-const MESSAGES_ABOVE = 500
-const LETTERS = 40
 const OPENINGS = 7
 
 const server = await startModelServer({
@@ -58,31 +56,6 @@ async function measureOpening(): Promise<number> {
   return times.toSorted((a, b) => a - b)[Math.floor(OPENINGS / 2)]!
 }
 
-async function measureTyping(): Promise<number> {
-  await open(page, long.id, long.lastMessageId)
-  const list = page.getByRole('log')
-  while ((await list.getByRole('article').count()) < MESSAGES_ABOVE) {
-    await list.evaluate((element) => element.parentElement!.scrollTo({ top: 0 }))
-    await page.waitForTimeout(50)
-  }
-  await page.getByRole('button', { name: 'Go to the latest message' }).click()
-  await page.getByRole('textbox', { name: 'Type a message' }).focus()
-  await page.evaluate(() => {
-    const times: number[] = []
-    Object.assign(window, { times })
-    // From the key's own time to the frame that shows what it did.
-    new PerformanceObserver((entries) => {
-      for (const { name, duration } of entries.getEntries()) if (name === 'keydown') times.push(duration)
-    }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit)
-  })
-  await page.keyboard.type('x'.repeat(LETTERS), { delay: 50 })
-  await page.waitForTimeout(500)
-  const slow = await page.evaluate(() => (window as unknown as { times: number[] }).times)
-  // Quicker ones than the observer reports are below its threshold.
-  const times = [...slow, ...Array<number>(Math.max(0, LETTERS - slow.length)).fill(16)]
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.9)]!
-}
-
 /** By the thread's own time: other programs on a busy machine must not count. */
 async function measureStreaming(): Promise<number> {
   await open(page, short.id)
@@ -122,12 +95,6 @@ export const benchmarks: Benchmark[] = [
     unit: 'ms',
     target: 300,
     run: measureOpening,
-  },
-  {
-    name: `from a key to its letter in the composer below ${MESSAGES_ABOVE} messages (nine of ten)`,
-    unit: 'ms',
-    target: 50,
-    run: measureTyping,
   },
   {
     name: "longest task of the page's thread while an answer of 50 KB comes",

@@ -62,6 +62,8 @@ export function Conversation({ topic }: ConversationProps) {
 
   const sendNow = useCallback(
     async (input: SendInput) => {
+      // The question appears there as soon as it is stored.
+      list.current?.scrollToBottom()
       const acknowledgement = await send(input)
       list.current?.scrollToBottom()
       return acknowledgement !== undefined && acknowledgement.mode !== 'blocked'

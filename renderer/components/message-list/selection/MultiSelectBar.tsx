@@ -58,7 +58,7 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
     <div
       role="toolbar"
       data-ui="chat.multi-select-action-popup"
-      className="absolute bottom-4 left-1/2 z-10 flex -translate-x-1/2 items-center gap-1 rounded-full border bg-popover py-1 pr-1 pl-4 text-sm whitespace-nowrap shadow-lg"
+      className="absolute bottom-14 left-1/2 z-10 flex -translate-x-1/2 items-center gap-1 rounded-full border bg-popover py-1 pr-1 pl-4 text-sm whitespace-nowrap shadow-lg"
     >
       <span className="mr-2">{t('common.selectedMessages', { count })}</span>
       {saveMessages && (
