@@ -1,7 +1,7 @@
 import { Hono } from 'hono'
 import { bodyLimit } from 'hono/body-limit'
 import { cors } from 'hono/cors'
-import type { ContentfulStatusCode } from 'hono/utils/http-status'
+import type { ContentfulStatusCode, StatusCode } from 'hono/utils/http-status'
 
 import { loggerService } from '../core/logger'
 import { docs } from './docs'
@@ -13,6 +13,9 @@ const logger = loggerService.withContext('ApiGateway')
 
 /** Pictures travel as text within requests. */
 const MAX_BODY_BYTES = 64 * 1024 * 1024
+
+/** For the log alone: nobody reads the answer. */
+const CLIENT_GONE = 499 as StatusCode
 
 export interface AppOptions {
   /** Throws when a request may not pass. Says what is known of an agent that asks. */
@@ -57,6 +60,8 @@ function refuseSize(): never {
 }
 
 function answerFailure(c: GatewayContext, error: unknown): Response {
+  // The client has gone, and whatever fails now fails because of it.
+  if (c.req.raw.signal.aborted) return c.body(null, CLIENT_GONE)
   const { status, body } = answerError(error, dialectForPath(c.req.path))
   return c.json(body, status as ContentfulStatusCode)
 }

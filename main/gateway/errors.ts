@@ -5,6 +5,7 @@ import type { SerializedError } from '@shared/ai/serializedError'
 import { DataApiError } from '@shared/data/api/errors'
 
 import { loggerService } from '../core/logger'
+import { isDev } from '../core/platform'
 
 const logger = loggerService.withContext('ApiGateway')
 
@@ -177,7 +178,10 @@ function transformRestError(error: unknown): ErrorAnswer {
     body: { error: { code, message, ...(details !== undefined && { details }) } },
   })
   if (error instanceof DataApiError) return answer(error.status, error.code, error.message, error.details)
-  if (!(error instanceof RequestError)) return answer(500, 'INTERNAL_SERVER_ERROR', 'Internal server error')
+  if (!(error instanceof RequestError)) {
+    const message = (isDev && describeFailure(error).message) || 'Internal server error'
+    return answer(500, 'INTERNAL_SERVER_ERROR', message)
+  }
   const { status = error.status, code } = REST_ANSWERS[error.code]
   return answer(status, status === 401 ? 'UNAUTHORIZED' : code, error.message)
 }

@@ -26,20 +26,23 @@ export function resolveGatewayModelAddress(address: string): GatewayModel {
   if (isManagedZentriAiDefaultModel(providerId, apiModelId)) {
     throw refused('ZentriAI managed default model is not available through the API gateway')
   }
-  const provider = findProvider(providerId)
-  const model =
-    provider?.isEnabled &&
-    !isExternalCliProvider(provider) &&
-    modelService
-      .list({ providerId, enabled: true })
-      .find((candidate) => isGatewayRoutableModel(candidate) && getRawModelId(candidate) === apiModelId)
+  const provider = orNothing(() => providerService.getByProviderId(providerId))
+  const model = provider?.isEnabled && !isExternalCliProvider(provider) && findModel(providerId, apiModelId)
   if (!provider || !model) throw refused(`Model "${address}" is not available through the API gateway`)
   return { provider, model }
 }
 
-function findProvider(id: string): Provider | undefined {
+function findModel(providerId: string, apiModelId: string): Model | undefined {
+  const isMeant = (model: Model | undefined) =>
+    model?.isEnabled && isGatewayRoutableModel(model) && getRawModelId(model) === apiModelId
+  // Most models are stored under this very name, and a service may offer hundreds.
+  const namesake = orNothing(() => modelService.getByKey(providerId, apiModelId))
+  return isMeant(namesake) ? namesake : modelService.list({ providerId, enabled: true }).find(isMeant)
+}
+
+function orNothing<Value>(read: () => Value): Value | undefined {
   try {
-    return providerService.getByProviderId(id)
+    return read()
   } catch (error) {
     if (isDataApiNotFoundError(error)) return undefined
     throw error

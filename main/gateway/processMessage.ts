@@ -1,7 +1,7 @@
 import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
 
-import type { ExecutionResult, FailedResult, StreamListener } from '../ai/stream/StreamListener'
+import type { FailedResult, StreamListener } from '../ai/stream/StreamListener'
 import type { PromptStream } from '../ai/stream/turns/promptTurn'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
@@ -49,7 +49,7 @@ export async function processMessage<Body>(request: GatewayRequest<Body>): Promi
     request.body,
   )
   const call: Omit<PromptStream, 'listener'> = {
-    streamId: `gateway:${crypto.randomUUID()}`,
+    streamId: crypto.randomUUID(),
     uniqueModelId: model.id,
     messages: agentTurn ? appendInternalAgentContinuation(messages) : messages,
     callOverrides: { ...sampling, ...(tools && { tools }), ...(providerOptions && { providerOptions }) },
@@ -59,11 +59,7 @@ export async function processMessage<Body>(request: GatewayRequest<Body>): Promi
     idleTimeoutMs: IDLE_TIMEOUT_MS,
     ...agentTurn,
   }
-  const answer = streaming
-    ? await answerInPieces(call, writer, dialect, signal)
-    : await answerWhole(call, writer, signal)
-  logger.info('Message accepted', { providerId: provider.id, modelId: model.id, streaming })
-  return answer
+  return streaming ? answerInPieces(call, writer, dialect, signal) : answerWhole(call, writer, signal)
 }
 
 /** Not every model goes on with what it has begun to say, unless it is asked to. */
@@ -100,8 +96,12 @@ async function answerWhole(
   }
   run(call, listener, signal)
   await promise
+  logCompletion(call, false)
   return Response.json(writer.whole())
 }
+
+const logCompletion = ({ uniqueModelId: modelId }: Omit<PromptStream, 'listener'>, streaming: boolean) =>
+  logger.info('Message completed', { modelId, streaming })
 
 // ---- as a stream --------------------------------------------------------------------------------------------
 
@@ -138,8 +138,11 @@ async function answerInPieces<Body>(
     id: frames.id,
     isAlive: frames.isAlive,
     onChunk: (chunk) => frames.onChunk(chunk),
-    onDone: () => frames.onDone(),
-    onPaused(_result: ExecutionResult) {
+    onDone() {
+      frames.onDone()
+      logCompletion(call, true)
+    },
+    onPaused() {
       if (body.isPending) return body.fail(streamInterruptedError())
       logger.warn('Gateway stream paused before completion; emitting truncation error frame', {
         streamId: call.streamId,

@@ -42,8 +42,6 @@ const ENDPOINTS = {
   chat_completions: 'POST /v1/chat/completions',
   messages: 'POST /v1/messages',
   generate_content: 'POST /v1beta/models/{model}:generateContent',
-  knowledge_bases: 'GET /v1/knowledge-bases',
-  knowledge_search: 'POST /v1/knowledge-bases/search',
 }
 
 /** These answer without a key. */
@@ -77,7 +75,7 @@ const PagingSchema = z.object({
   limit: z.coerce.number().int().min(0).optional(),
 })
 
-/** All of these want a key. Knowledge bases join them once there are some. */
+/** All of these want a key. */
 export const guardedRoutes: readonly GatewayRoute[] = [
   {
     method: 'get',
