@@ -561,6 +561,7 @@ function resolveActiveNodeFallbackTx(tx: DbOrTx, topicId: string, parentId: stri
 function announce(kind: 'membership' | 'projection', entityIds: string[], topicId?: string): void {
   notifyDataApiDataChange([
     { endpoint: '/topics/:topicId/messages', ...(topicId && { params: { topicId } }), kind, entityIds },
+    { endpoint: '/topics/:topicId/tree', ...(topicId && { params: { topicId } }) },
     { endpoint: '/messages/:id', entityIds },
   ])
 }

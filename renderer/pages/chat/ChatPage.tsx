@@ -1,6 +1,6 @@
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { Topic } from '@shared/data/topic'
-import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -13,9 +13,11 @@ import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@re
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessage } from '@renderer/services/errors'
+import { openRoute } from '@renderer/services/openRoute'
 import {
   ConversationShell,
   ConversationTopBarPortalHost,
+  RightPanelViewport,
   useConversationShellPaneState,
 } from '@renderer/shell/conversation-shell'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
@@ -28,6 +30,7 @@ import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
 import { Conversation } from './Conversation'
+import { TopicRightPaneProvider, TopicRightPaneShortcuts } from './topicPanels'
 import { TopicList } from './topics/TopicList'
 
 /** The conversations and the one that is open, or one alone. */
@@ -38,6 +41,9 @@ export function ChatPage() {
   return isAlone ? <SingleConversation topicId={topicId} /> : <Conversations topicId={topicId} />
 }
 
+/** A window for one conversation stays with it. */
+const openTopic = (topicId: string) => openRoute('/app/chat', { topicId })
+
 function SingleConversation({ topicId }: { topicId: string }) {
   const { topic: stored, error, refetch } = useTopicById(topicId)
   const close = useCloseCurrentTab()
@@ -46,16 +52,21 @@ function SingleConversation({ topicId }: { topicId: string }) {
     if (isDeleted) close()
   }, [isDeleted, close])
   return (
-    <ConversationShell
-      topBar={<ConversationTopBarPortalHost />}
-      center={
-        stored ? (
-          <OpenTopic stored={stored} />
-        ) : (
-          error && !isDeleted && <ReadFailure error={error} onRetry={refetch} />
-        )
-      }
-    />
+    <TopicRightPaneProvider topic={stored} onOpenTopic={openTopic}>
+      <ConversationShell
+        topBar={<ConversationTopBarPortalHost />}
+        topRightTool={<TopicRightPaneShortcuts />}
+        showTopRightToolWhenPaneOpen
+        rightPane={<RightPanelViewport />}
+        center={
+          stored ? (
+            <OpenTopic stored={stored} />
+          ) : (
+            error && !isDeleted && <ReadFailure error={error} onRetry={refetch} />
+          )
+        }
+      />
+    </TopicRightPaneProvider>
   )
 }
 
@@ -64,7 +75,10 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
   const { topics, isFullyLoaded, refetch } = source
   const error = source.error ?? source.refreshError
   const navigate = useTabNavigate()
-  const open = (id: string | undefined) => navigate(id ? urlForTopic(id) : '/app/chat')
+  const open = useCallback(
+    (id: string | undefined) => navigate(id ? urlForTopic(id) : '/app/chat'),
+    [navigate],
+  )
   const { topic: read, error: readError } = useTopicById(topicId)
   // The list has most topics at hand, so that nothing flickers while one is read.
   const topic = read ?? topics.find(({ id }) => id === topicId)
@@ -113,22 +127,29 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
     />
   )
   return (
-    <ConversationShell
-      pane={list}
-      paneOpen={pane.shellPaneOpen}
-      onPaneCollapse={() => pane.setShellPaneOpen(false)}
-      onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
-      topBar={
-        <ConversationTopBarPortalHost>
-          <ConversationSidebarToggleButton
-            sidebarOpen={pane.shellPaneOpen}
-            onSidebarToggle={pane.toggleShellPane}
-            tooltipPlacement="bottom"
-          />
-        </ConversationTopBarPortalHost>
-      }
-      center={topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />}
-    />
+    <TopicRightPaneProvider topic={topic} onOpenTopic={open}>
+      <ConversationShell
+        topRightTool={<TopicRightPaneShortcuts />}
+        showTopRightToolWhenPaneOpen
+        rightPane={<RightPanelViewport />}
+        pane={list}
+        paneOpen={pane.shellPaneOpen}
+        onPaneCollapse={() => pane.setShellPaneOpen(false)}
+        onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
+        topBar={
+          <ConversationTopBarPortalHost>
+            <ConversationSidebarToggleButton
+              sidebarOpen={pane.shellPaneOpen}
+              onSidebarToggle={pane.toggleShellPane}
+              tooltipPlacement="bottom"
+            />
+          </ConversationTopBarPortalHost>
+        }
+        center={
+          topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />
+        }
+      />
+    </TopicRightPaneProvider>
   )
 }
 

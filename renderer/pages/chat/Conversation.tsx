@@ -13,6 +13,7 @@ import { type SendInput, useChatRuntimeState } from '@renderer/conversation/acti
 import { findTopicMessages } from '@renderer/conversation/findTopicMessages'
 import { useLocateMessage } from '@renderer/conversation/useLocateMessage'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
+import { useAssistantApiById } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import {
   ConversationGreeting,
@@ -32,6 +33,7 @@ interface ConversationProps {
 /** One topic: what was said, and the place to go on. */
 export function Conversation({ topic }: ConversationProps) {
   const { t } = useTranslation()
+  const { assistant } = useAssistantApiById(topic.assistantId)
   const history = useTopicMessages(topic.id)
   const runtime = useChatRuntimeState({ topicId: topic.id, history })
   const list = useRef<MessageListRuntime>(null)
@@ -79,7 +81,7 @@ export function Conversation({ topic }: ConversationProps) {
     <ComposerOverridesProvider>
       <ConversationStageCenter
         placement={isEmpty ? 'home' : 'docked'}
-        greeting={<ConversationGreeting title={t('chat.empty.title')} />}
+        greeting={<ConversationGreeting avatar={assistant?.emoji} title={t('chat.empty.title')} />}
         main={
           isUnread ? (
             <ReadFailure error={history.error!} onRetry={history.refresh} />

@@ -13,6 +13,7 @@ import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeSta
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import { ContextControls } from '../ContextControls'
 import { useChatTools } from './useChatTools'
@@ -35,6 +36,13 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
   const [isSending, setIsSending] = useState(false)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
+  useEffect(
+    () =>
+      EventEmitter.on(EVENT_NAMES.FOCUS_CHAT_COMPOSER, ({ topicId }: { topicId: string }) => {
+        if (topicId === topic.id) editor.focus()
+      }),
+    [editor, topic.id],
+  )
 
   const send = async (draft: ComposerDraft) => {
     if (isSending) return
