@@ -10,7 +10,7 @@ import {
   ReactFlow,
   ReactFlowProvider,
   useReactFlow,
-  useStore,
+  useViewportStore,
 } from '@xyflow/react'
 import { CopyPlusIcon, GitBranchPlusIcon, Trash2Icon } from 'lucide-react'
 import { createContext, type KeyboardEvent, use, useEffect, useMemo, useRef } from 'react'
@@ -85,7 +85,7 @@ function BranchMap({
   const { t } = useTranslation()
   const { presentationMaximized: isMaximized } = useRightPanelState()
   const { setCenter, getZoom } = useReactFlow()
-  const width = useStore((state) => state.width)
+  const width = useViewportStore((state) => state.width)
   const box = useRef<HTMLDivElement>(null)
   const nodes = useMemo(() => graph.nodes.map(toCard), [graph])
   const edges = useMemo(() => graph.nodes.flatMap((node) => toEdge(node, graph)), [graph])
@@ -148,7 +148,8 @@ function BranchMap({
           zoomOnDoubleClick={false}
           minZoom={0.1}
           maxZoom={1.5}
-          proOptions={{ hideAttribution: true }}
+          attributionPosition="bottom-left"
+          className="[&_.react-flow\_\_attribution]:px-2 [&_.react-flow\_\_attribution]:text-[10px] [&_.react-flow\_\_attribution]:text-muted-foreground"
         />
       </CardActionsContext>
       {isMaximized && <Legend />}
