@@ -1,3 +1,5 @@
+import { AgentSessionRuntimeService } from './agents/AgentSessionRuntimeService'
+import { ClaudeCodeProcessManager } from './agents/claudeCode/ClaudeCodeProcessManager'
 import { AiService } from './ai/AiService'
 import { ImageGenerationService } from './ai/images/ImageGenerationService'
 import { TraceStorageService } from './ai/observability/TraceStorageService'
@@ -62,6 +64,8 @@ export const serviceList = {
   McpRuntimeService,
   McpCatalogService,
   ApiGatewayService,
+  ClaudeCodeProcessManager,
+  AgentSessionRuntimeService,
   WindowManager,
   MainWindowService,
   CommandService,

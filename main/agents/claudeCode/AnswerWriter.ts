@@ -1,0 +1,204 @@
+import type { SDKAssistantMessage, SDKPartialAssistantMessage } from '@anthropic-ai/claude-agent-sdk'
+
+import type { ChatChunk } from '@shared/ai/chat'
+import { isRecord } from '@shared/utils/isRecord'
+import { parseJSON } from '@shared/utils/parseJson'
+
+import { normalizeToolResult, type ToolResultBlock, toolResultsOf } from './toolResults'
+
+type StreamEvent = SDKPartialAssistantMessage['event']
+
+/** What is known of a tool beyond the name by which the model calls it. */
+export interface ToolDescription {
+  type: 'mcp' | 'provider'
+  name?: string
+  description?: string
+  serverId?: string
+  serverName?: string
+}
+
+interface ToolCall {
+  id: string
+  name: string
+  parentId: string | undefined
+  /** As far as the model has written it. */
+  input: string
+  state: 'begun' | 'called' | 'answered'
+}
+
+type OpenBlock = { type: 'text' | 'reasoning'; id: string } | { type: 'tool'; call: ToolCall }
+
+/**
+ * Turns what one voice of the program says, the agent's own or a subagent's, into the pieces of a message. All of it
+ * comes twice, first as it is written and then whole: what the stream has brought is not said again.
+ */
+export class AnswerWriter {
+  private readonly blocks = new Map<number, OpenBlock>()
+  private readonly calls = new Map<string, ToolCall>()
+  private readonly denied = new Set<string>()
+  /** Which response is being streamed, and how much of its text has not come whole yet. */
+  private streamed = { messageId: '', length: 0 }
+
+  constructor(
+    private readonly write: (chunk: ChatChunk) => void,
+    private readonly describeTool: (name: string) => ToolDescription,
+    /** The call of the subagent that speaks. */
+    private readonly parentId?: string,
+  ) {}
+
+  knowsCall(toolCallId: string): boolean {
+    return this.calls.has(toolCallId)
+  }
+
+  /** Its result will say why. */
+  markDenied(toolCallId: string): void {
+    this.denied.add(toolCallId)
+  }
+
+  // ---- as it is written ---------------------------------------------------------------------------------
+
+  takeEvent(event: StreamEvent): void {
+    switch (event.type) {
+      case 'message_start':
+        this.streamed = { messageId: event.message.id, length: 0 }
+        this.blocks.clear()
+        return
+      case 'content_block_start':
+        return this.beginBlock(event.index, event.content_block)
+      case 'content_block_delta':
+        return this.continueBlock(event.index, event.delta)
+      case 'content_block_stop':
+        return this.endBlock(event.index)
+    }
+  }
+
+  private beginBlock(
+    index: number,
+    block: Extract<StreamEvent, { type: 'content_block_start' }>['content_block'],
+  ) {
+    if (block.type === 'text') this.beginText(index, 'text')
+    else if (block.type === 'thinking') this.beginText(index, 'reasoning')
+    else if (isToolUse(block)) this.blocks.set(index, { type: 'tool', call: this.beginCall(block) })
+    else for (const result of toolResultsOf([block])) this.takeResult(result)
+  }
+
+  private beginText(index: number, type: 'text' | 'reasoning'): void {
+    const id = crypto.randomUUID()
+    this.blocks.set(index, { type, id })
+    this.write({ type: `${type}-start`, id, ...this.ofParent() })
+  }
+
+  private continueBlock(
+    index: number,
+    delta: Extract<StreamEvent, { type: 'content_block_delta' }>['delta'],
+  ) {
+    const block = this.blocks.get(index)
+    if (!block) return
+    if (delta.type === 'text_delta' && block.type === 'text' && delta.text) {
+      this.streamed.length += delta.text.length
+      this.write({ type: 'text-delta', id: block.id, delta: delta.text })
+    } else if (delta.type === 'thinking_delta' && block.type === 'reasoning' && delta.thinking) {
+      this.write({ type: 'reasoning-delta', id: block.id, delta: delta.thinking })
+    } else if (delta.type === 'input_json_delta' && block.type === 'tool' && delta.partial_json) {
+      const { call } = block
+      call.input += delta.partial_json
+      this.write({ type: 'tool-input-delta', toolCallId: call.id, inputTextDelta: delta.partial_json })
+    }
+  }
+
+  private endBlock(index: number): void {
+    const block = this.blocks.get(index)
+    this.blocks.delete(index)
+    if (!block) return
+    if (block.type !== 'tool') return this.write({ type: `${block.type}-end`, id: block.id })
+    this.completeCall(block.call, parseJSON(block.call.input) ?? {})
+  }
+
+  // ---- whole --------------------------------------------------------------------------------------------
+
+  takeMessage({ message }: Pick<SDKAssistantMessage, 'message'>): void {
+    for (const block of message.content) {
+      if (block.type === 'text') this.takeText(message.id, block.text)
+      else if (isToolUse(block)) this.completeCall(this.beginCall(block), block.input)
+    }
+    for (const result of toolResultsOf(message.content)) this.takeResult(result)
+  }
+
+  private takeText(messageId: string, text: string): void {
+    const known = messageId === this.streamed.messageId ? Math.min(this.streamed.length, text.length) : 0
+    this.streamed.length -= known
+    this.writeText(text.slice(known))
+  }
+
+  writeText(text: string): void {
+    if (!text) return
+    const id = crypto.randomUUID()
+    this.write({ type: 'text-start', id, ...this.ofParent() })
+    this.write({ type: 'text-delta', id, delta: text })
+    this.write({ type: 'text-end', id })
+  }
+
+  // ---- tools --------------------------------------------------------------------------------------------
+
+  private beginCall({ id, name }: { id: string; name: string }): ToolCall {
+    const known = this.calls.get(id)
+    if (known) return known
+    const call: ToolCall = { id, name, parentId: this.parentId, input: '', state: 'begun' }
+    this.calls.set(id, call)
+    this.write({ type: 'tool-input-start', ...this.describe(call) })
+    return call
+  }
+
+  private completeCall(call: ToolCall, input: unknown): void {
+    if (call.state !== 'begun') return
+    call.state = 'called'
+    this.write({ type: 'tool-input-available', ...this.describe(call), input })
+  }
+
+  takeResult({ id, name, content, isError }: ToolResultBlock): void {
+    const call = this.calls.get(id) ?? this.beginCall({ id, name })
+    if (call.state === 'answered') return
+    this.completeCall(call, parseJSON(call.input) ?? {})
+    call.state = 'answered'
+    const shared = { toolCallId: id, dynamic: true, providerExecuted: true }
+    if (this.denied.has(id)) return this.write({ type: 'tool-output-denied', toolCallId: id })
+    if (isError) {
+      const errorText = typeof content === 'string' ? content : JSON.stringify(content)
+      return this.write({ type: 'tool-output-error', ...shared, errorText })
+    }
+    this.write({ type: 'tool-output-available', ...shared, output: this.toOutput(call, content) })
+  }
+
+  private toOutput(call: ToolCall, content: unknown): unknown {
+    const { type, ...metadata } = this.describeTool(call.name)
+    const output = normalizeToolResult(content)
+    if (type !== 'mcp') return output
+    const { serverName = 'MCP', serverId = serverName } = metadata
+    return { content: output, metadata: { ...metadata, type, serverName, serverId } }
+  }
+
+  private describe({ id: toolCallId, name: toolName, parentId }: ToolCall) {
+    const tool = this.describeTool(toolName)
+    const { serverId, serverName } = tool
+    return {
+      toolCallId,
+      toolName,
+      providerExecuted: true,
+      dynamic: true,
+      providerMetadata: {
+        'claude-code': { parentToolCallId: parentId ?? null, ...(serverId && { serverId, serverName }) },
+        zentri: { transport: 'claude-agent', tool: { ...tool } },
+      },
+    } as const
+  }
+
+  /** By this the views show the words of a subagent with its call. */
+  private ofParent() {
+    return this.parentId && { providerMetadata: { 'claude-code': { parentToolCallId: this.parentId } } }
+  }
+}
+
+const isToolUse = (block: {
+  type: string
+}): block is { type: string; id: string; name: string; input: unknown } =>
+  /^(?:server_|mcp_)?tool_use$/.test(block.type) && isRecord(block)

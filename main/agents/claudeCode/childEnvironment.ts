@@ -1,0 +1,42 @@
+import type { Agent } from '@shared/data/agent'
+
+import { application } from '../../core/application'
+import type { Environment } from '../../services/environment/binaries'
+import { getShellEnv } from '../../services/environment/shellEnvironment'
+import type { ModelRoute } from './modelRoute'
+
+/** What the agent's program and all that it starts find in their environment. */
+export async function buildChildEnvironment(agent: Agent, route: ModelRoute): Promise<Environment> {
+  const shell = await getShellEnv()
+  const isOwnAccount = route.branch === 'external-cli'
+  return withLocalBypass({
+    ...(isOwnAccount ? shell : withoutForeignAccounts(shell)),
+    ...BEHAVIOUR,
+    // The person's own settings and sign-in stay out of it; with their own account the program looks for them.
+    ...(!isOwnAccount && { CLAUDE_CONFIG_DIR: application.getPath('feature.agents.claude.root') }),
+    ...agent.configuration?.env_vars,
+    ...route.env,
+  })
+}
+
+const BEHAVIOUR: Environment = {
+  CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+  CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS: '1',
+  // Tells when work in the background is over.
+  CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
+  // Our tools are offered at once, not after a search for them.
+  ENABLE_TOOL_SEARCH: 'false',
+}
+
+/** A key that the person exported for one service must not reach another. */
+const withoutForeignAccounts = (shell: Environment): Environment =>
+  Object.fromEntries(Object.entries(shell).filter(([name]) => !/^(?:ANTHROPIC|CLAUDE)_/i.test(name)))
+
+const LOCAL = ['localhost', '127.0.0.1']
+
+/** The gateway is on this computer. */
+function withLocalBypass(environment: Environment): Environment {
+  const rules = (environment.NO_PROXY ?? environment.no_proxy ?? '').split(',').map((rule) => rule.trim())
+  const all = [...new Set([...rules, ...LOCAL])].filter(Boolean).join(',')
+  return { ...environment, NO_PROXY: all, no_proxy: all }
+}

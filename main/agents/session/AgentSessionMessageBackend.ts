@@ -1,0 +1,40 @@
+import type { ChatMessage } from '@shared/ai/chat'
+
+import type { FinishedAnswer, PersistenceBackend } from '../../ai/stream/PersistenceListener'
+import { closeParts } from '../../ai/requests/messages/endings'
+import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
+
+/** The journals of answers in sessions. */
+export const SESSION_JOURNALS = 'agents-db'
+
+interface Options {
+  sessionId: string
+  assistantMessageId: string
+  modelId: string
+  readResumeToken(): string | undefined
+  afterPersist(finalMessage: ChatMessage): void
+}
+
+/** Keeps the answers of agents. */
+export class AgentSessionMessageBackend implements PersistenceBackend {
+  readonly kind = SESSION_JOURNALS
+  readonly messageId: string
+  readonly canPersistEmptyTerminal = true
+  readonly afterPersist: Options['afterPersist']
+
+  constructor(private readonly options: Options) {
+    this.messageId = options.assistantMessageId
+    this.afterPersist = options.afterPersist
+  }
+
+  persistAssistant({ finalMessage, status, runtimeStats }: FinishedAnswer): void {
+    const { sessionId, assistantMessageId: id, modelId, readResumeToken } = this.options
+    const parts = closeParts(finalMessage?.parts ?? [], status)
+    agentSessionMessageService.saveMessage({
+      sessionId,
+      runtimeResumeToken: readResumeToken(),
+      runtimeStats,
+      message: { id, role: 'assistant', status, data: { parts }, modelId },
+    })
+  }
+}

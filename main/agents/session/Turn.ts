@@ -1,0 +1,70 @@
+import type { ChatChunk } from '@shared/ai/chat'
+import type { AgentSessionMessage } from '@shared/data/agent'
+import type { MessageSnapshot } from '@shared/data/message'
+import type { ThinkingOption } from '@shared/data/model'
+
+/** How a turn is to be answered. What differs from the last turn may need another program. */
+export interface TurnOptions {
+  modelId: string
+  reasoningEffort: ThinkingOption
+  fastMode: boolean
+  /** Knowledge bases that the person chose for the turn. */
+  knowledgeBaseIds?: string[]
+}
+
+export interface NewTurn {
+  assistantMessageId: string
+  /** Absent: the program speaks by itself, or goes on with what it was doing. */
+  userMessage?: AgentSessionMessage
+  /** The person said it while the last answer was still coming. */
+  isSteer?: boolean
+  messageSnapshot?: MessageSnapshot
+  options: TurnOptions
+  /** Nobody sits before it. */
+  headless: boolean
+}
+
+/**
+ * One message of the agent on its way. The program may speak before anybody listens: what it says waits here until the
+ * stream is opened.
+ */
+export class Turn {
+  readonly id = crypto.randomUUID()
+  readonly abortController = new AbortController()
+  private unread: ChatChunk[] = []
+  private reader: ReadableStreamDefaultController<ChatChunk> | undefined
+  private outcome: { error?: unknown } | undefined
+
+  constructor(readonly content: NewTurn) {}
+
+  /** The program has said everything, or nothing more is wanted of it. */
+  get isOver(): boolean {
+    return this.outcome !== undefined
+  }
+
+  open(reader: ReadableStreamDefaultController<ChatChunk>): void {
+    this.reader = reader
+    for (const chunk of [{ type: 'start' } as const, ...this.unread]) reader.enqueue(chunk)
+    this.unread = []
+    this.tellEnd()
+  }
+
+  write(chunk: ChatChunk): void {
+    if (this.isOver) return
+    if (this.reader) this.reader.enqueue(chunk)
+    else this.unread.push(chunk)
+  }
+
+  end(outcome: { error?: unknown } = {}): void {
+    if (this.isOver) return
+    this.outcome = outcome
+    this.tellEnd()
+  }
+
+  private tellEnd(): void {
+    const { reader, outcome } = this
+    if (!reader || !outcome) return
+    if (outcome.error === undefined) reader.close()
+    else reader.error(outcome.error)
+  }
+}
