@@ -1,10 +1,14 @@
-import type { MessagePart } from '@shared/data/message'
+import type { FilePart, MessagePart } from '@shared/data/message'
 
 import type { ComposerAttachment } from './attachments/attachment'
 import { buildFilePartsForAttachments } from './attachments/fileParts'
 import { type ComposerDraft, trimComposerDraftBoundaryBlankLines } from './document/draft'
 import type { ComposerToken } from './document/composerToken'
-import { createComposerUserMessageParts, withKnowledgeScopePart } from './messageParts'
+import {
+  createComposerUserMessageParts,
+  withComposerFilePartMeta,
+  withKnowledgeScopePart,
+} from './messageParts'
 
 /** A message of the user, to be sent now or after the running answer. */
 export interface ComposedMessage {
@@ -15,10 +19,19 @@ export interface ComposedMessage {
 export const isBlankDraft = ({ text, tokens }: ComposerDraft): boolean =>
   !text.trim() && !tokens.some(({ kind }) => kind === 'file')
 
-/** Copies the attached files into the file store. */
-export async function composeMessage(draft: ComposerDraft): Promise<ComposedMessage> {
+/** Copies the attached files into the file store, but for those that an edited message has already. */
+export async function composeMessage(
+  draft: ComposerDraft,
+  sentFiles: ReadonlyMap<string, FilePart> = new Map(),
+): Promise<ComposedMessage> {
   const trimmed = trimComposerDraftBoundaryBlankLines(draft)
-  const files = await buildFilePartsForAttachments(attachmentsOf(trimmed.tokens))
+  const attachments = attachmentsOf(trimmed.tokens)
+  const added = attachments.filter(({ fileTokenSourceId }) => !sentFiles.has(fileTokenSourceId))
+  const addedParts = await buildFilePartsForAttachments(added)
+  const files = attachments.map((attachment) => {
+    const sent = sentFiles.get(attachment.fileTokenSourceId)
+    return sent ? withComposerFilePartMeta(sent, attachment) : addedParts[added.indexOf(attachment)]!
+  })
   const parts = [...createComposerUserMessageParts(trimmed), ...files]
   return {
     text: trimmed.text,

@@ -10,7 +10,7 @@ import { ComposerEditor } from './editor/ComposerEditor'
 const logger = loggerService.withContext('Drafts')
 
 /** What is written and not sent, by conversation. It is there again after a restart. */
-const DRAFTS = 'zentri.draft.'
+export const DRAFTS = 'zentri.draft.'
 const keyOf = (conversationId: string) => DRAFTS + conversationId
 
 export const hasDraft = (conversationId: string): boolean =>
@@ -49,7 +49,7 @@ export function useDraftEditor(conversationId: string): ComposerEditor {
   const [editor] = useState(() => {
     cleanUpOnce()
     const made = new ComposerEditor(readDraft(conversationId))
-    made.subscribeInput(() => keepDraft(conversationId, made.draft))
+    made.subscribeInput(() => keepDraft(conversationId, made.keptDraft))
     return made
   })
   return editor

@@ -20,7 +20,7 @@ import { type ComposerAttachment, toComposerAttachment } from './attachment'
 const logger = loggerService.withContext('ComposerAttachments')
 
 /** What a composer shows of a file before it is known where it lies. */
-type AttachmentPreview = Omit<ComposerAttachment, 'path'>
+type AttachmentPreview = Omit<ComposerAttachment, 'path'> & { path?: string }
 type Readying = Promise<ComposerAttachment | undefined>
 
 /**

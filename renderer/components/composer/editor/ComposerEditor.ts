@@ -20,7 +20,7 @@ import {
   type ComposerToken,
   normalizeComposerTokenAttrs,
 } from '../document/composerToken'
-import type { ComposerDraft } from '../document/draft'
+import { type ComposerDraft, joinDrafts } from '../document/draft'
 import { readPromptVariableToken } from '../document/promptVariables'
 import { COMPOSER_INPUT_MAX_LENGTH, isComposerDraftTokenKind } from '../tokenPolicy'
 import { offsetAt, positionAt, toParagraphs } from './positions'
@@ -65,6 +65,7 @@ export class ComposerEditor {
   #chipCount = 0
   #tokens: readonly ComposerToken[] = []
   #read: { doc: Node; draft: ComposerDraft } | undefined
+  #lent: { borrower: object; own: ComposerDraft; isChanged: boolean } | undefined
   readonly #awaited = new Set<string>()
   readonly #settled = new Map<string, Partial<ComposerToken> | undefined>()
   readonly #listeners = new Set<(input: ComposerInput) => void>()
@@ -124,6 +125,7 @@ export class ComposerEditor {
         },
       },
       onUpdate: () => {
+        if (this.#lent) this.#lent.isChanged = true
         this.#applySettled()
         this.#tell('user-input')
       },
@@ -204,6 +206,33 @@ export class ComposerEditor {
   }
 
   clear = (): void => this.setDraft(EMPTY)
+
+  /**
+   * Shows something else for a while, such as a sent message that is edited. What was written waits, whoever borrows the
+   * field next.
+   */
+  lend = (borrower: object, draft: ComposerDraft): void => {
+    this.#lent = { borrower, own: this.#lent?.own ?? this.draft, isChanged: false }
+    this.setDraft(draft)
+  }
+
+  /** Shows what was written before. */
+  takeBack = (): void => {
+    const own = this.#lent?.own
+    this.#lent = undefined
+    if (own) this.setDraft(own)
+  }
+
+  get borrower(): object | undefined {
+    return this.#lent?.borrower
+  }
+
+  /** What must not be lost: the text that waits, and what the user has made of a borrowed one. */
+  get keptDraft(): ComposerDraft {
+    if (!this.#lent) return this.draft
+    const { own, isChanged } = this.#lent
+    return isChanged ? joinDrafts(own, this.draft) : own
+  }
 
   /** At the cursor; one undo takes it back. */
   insertText = (text: string): void => this.insertContent(createTextContent(text.slice(0, this.getRoom())))

@@ -14,6 +14,7 @@ import { useQuickPanel } from '../panel/useQuickPanel'
 import { useSendKey } from '../sendKey'
 import { ComposerToolbar } from '../toolbar/ComposerToolbar'
 import { EditableChip } from './EditableChip'
+import { InputHistory, saveToInputHistory } from './InputHistory'
 import { PauseButton, SendMessageButton } from './SendMessageButton'
 import { takeDroppedText, useFileDrop } from './useFileDrop'
 
@@ -87,9 +88,13 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     if (sendDisabled) {
       if (sendBlockedReason) void toast.info(sendBlockedReason)
     } else if (editor.isWaiting) setIsSendWanted(true)
-    else onSendDraft(editor.draft)
+    else {
+      saveToInputHistory(editor.getText())
+      onSendDraft(editor.draft)
+    }
   }
   const sendNow = useEffectEvent(send)
+  const [history] = useState(() => new InputHistory(editor))
   useEffect(() => {
     if (!isSendWanted) return
     return editor.subscribeInput(() => {
@@ -105,6 +110,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       event.preventDefault()
       return true
     }
+    if (history.onKeyDown(event)) return true
     if (isSendKey(event)) {
       event.preventDefault()
       if (!event.repeat) sendNow()

@@ -7,9 +7,12 @@ import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/do
 import { useDraftEditor } from '@renderer/components/composer/drafts'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
+import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
+import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
 import { toast } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
+import { sendFollowup } from '@renderer/conversation/actions/sendFollowup'
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
@@ -44,10 +47,16 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
     [editor, topic.id],
   )
 
+  const { queue, items, isPaused } = useFollowupQueue(topic.id, sendFollowup)
+
   const send = async (draft: ComposerDraft) => {
-    if (isSending) return
     if (isModelMissing) return commands.execute('chat.model.select')
+    if (isTurnActive || isSending) {
+      queue.enqueue(draft)
+      return editor.clear()
+    }
     editor.clear()
+    queue.serve()
     setIsSending(true)
     try {
       const { text, userMessageParts } = await composeMessage(draft)
@@ -57,6 +66,11 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
       void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
     }
     setIsSending(false)
+  }
+  const edit = async (id: string) => {
+    const item = await queue.take(id)
+    if (item) giveBack(editor, item.draft)
+    editor.focusEnd()
   }
   const stop = () => {
     if (!isTurnActive) return
@@ -76,6 +90,17 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
         if (key === 'Escape') stop()
         return key === 'Escape'
       }}
+      queueContent={
+        <QueuedFollowupsDock
+          items={items}
+          isPaused={isPaused}
+          onTogglePause={() => queue.setPaused(!isPaused)}
+          onSteer={(id) => void queue.steer(id)}
+          onEdit={(id) => void edit(id)}
+          onRemove={(id) => void queue.take(id)}
+          onReorder={queue.reorder}
+        />
+      }
       {...paste}
       {...tools}
       onSendDraft={(draft) => void send(draft)}

@@ -1,0 +1,148 @@
+import { parseJSON } from '@shared/utils/parseJson'
+
+import { toast, uuid } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
+import { cacheService } from '@renderer/services/cache/CacheService'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import type { ComposerDraft } from '../document/draft'
+import { DRAFTS } from '../drafts'
+
+const logger = loggerService.withContext('FollowupQueue')
+
+/** A message that is sent when the running answer is there. */
+export interface Followup {
+  id: string
+  draft: ComposerDraft
+}
+
+interface State {
+  items: readonly Followup[]
+  isPaused: boolean
+  /** When the answer was complete that a message has followed already: each answer is followed by one. */
+  servedAt?: number
+}
+
+/** True when the message is on its way. */
+export type SendFollowup = (topicId: string, draft: ComposerDraft) => Promise<boolean>
+
+const EMPTY: State = { items: [], isPaused: false }
+
+/**
+ * The messages that wait in a conversation, also while it isn't shown and after a restart. Every window has the same; a lock
+ * sees to it that only one sends.
+ */
+export class FollowupQueue {
+  #stored: string | null = null
+  #state = EMPTY
+  #servedAt: number | undefined
+  readonly #key: string
+  readonly #listeners = new Set<() => void>()
+
+  constructor(
+    /** As the streams of answers name the conversation. */
+    private readonly topicId: string,
+    private readonly send: SendFollowup,
+  ) {
+    this.#key = `${DRAFTS}followups.${topicId}`
+    window.addEventListener('storage', ({ key }) => key === this.#key && this.#tell())
+    cacheService.subscribe(`topic.stream.statuses.${topicId}`, () => void this.#goOn())
+    void this.#goOn()
+  }
+
+  /** The same until it changes. */
+  getState = (): State => {
+    const stored = localStorage.getItem(this.#key)
+    if (stored !== this.#stored) {
+      this.#stored = stored
+      this.#state = { ...EMPTY, ...(parseJSON(stored ?? '') as State | undefined) }
+    }
+    return this.#state
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** Throws when there is no room for it. */
+  enqueue = (draft: ComposerDraft): void =>
+    this.#change({ items: [...this.getState().items, { id: uuid(), draft }] })
+
+  reorder = (items: readonly Followup[]): void => {
+    const present = new Set(this.getState().items.map(({ id }) => id))
+    this.#change({ items: items.filter(({ id }) => present.has(id)) })
+  }
+
+  /** Something else follows the answer that was complete last. */
+  serve = (): void => {
+    this.#servedAt = cacheService.getShared(`topic.stream.statuses.${this.topicId}`)?.lastCompletedAt
+  }
+
+  setPaused = (isPaused: boolean): void => this.#change({ isPaused })
+
+  /** Takes one out; undefined when it has just been sent. */
+  take = (id: string): Promise<Followup | undefined> =>
+    this.#alone(() => {
+      const item = this.getState().items.find((candidate) => candidate.id === id)
+      if (item) this.#remove(id)
+      return Promise.resolve(item)
+    })
+
+  /** Sends one without waiting for the answer. */
+  steer = (id: string): Promise<void> =>
+    this.#alone(async () => {
+      const item = this.getState().items.find((candidate) => candidate.id === id)
+      if (item) await this.#sendItem(item)
+    })
+
+  /** Sends the first when an answer is complete that none has followed yet. */
+  async #goOn(): Promise<void> {
+    if (!this.#isDue()) return
+    await this.#alone(async () => {
+      const completedAt = this.#isDue()
+      if (!completedAt) return
+      const [head] = this.getState().items
+      this.#change({ servedAt: completedAt })
+      await this.#sendItem(head!)
+    })
+  }
+
+  /** When the answer was complete that the first message follows. */
+  #isDue(): number | undefined {
+    const { items, isPaused, servedAt } = this.getState()
+    const record = cacheService.getShared(`topic.stream.statuses.${this.topicId}`)
+    if (items.length === 0 || isPaused || record?.status !== 'done') return undefined
+    return [servedAt, this.#servedAt].includes(record.lastCompletedAt) ? undefined : record.lastCompletedAt
+  }
+
+  async #sendItem({ id, draft }: Followup): Promise<void> {
+    this.serve()
+    const isSent = await this.send(this.topicId, draft).catch((error: unknown) => {
+      logger.error('A queued message could not be sent', error as Error)
+      return false
+    })
+    if (isSent) this.#remove(id)
+    else void toast.error(i18n.t('chat.input.send_failed'))
+  }
+
+  #remove(id: string): void {
+    this.#change({ items: this.getState().items.filter((item) => item.id !== id) })
+  }
+
+  #change(change: Partial<State>): void {
+    const next = { ...this.getState(), ...change }
+    if (next.items.length === 0 && !next.isPaused) localStorage.removeItem(this.#key)
+    else localStorage.setItem(this.#key, JSON.stringify(next))
+    this.#tell()
+    void this.#goOn()
+  }
+
+  #tell(): void {
+    for (const listener of this.#listeners) listener()
+  }
+
+  #alone<Result>(work: () => Promise<Result>): Promise<Result> {
+    return navigator.locks.request(this.#key, work) as Promise<Result>
+  }
+}
