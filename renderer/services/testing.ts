@@ -123,5 +123,8 @@ const api: Partial<WindowApi> = {
 Object.assign(console, { debug() {}, info() {} })
 Object.assign(window, {
   api,
-  runtime: { process: { platform: 'linux', env: { NODE_ENV: 'development' } } },
+  runtime: {
+    process: { platform: 'linux', env: { NODE_ENV: 'development' } },
+    ipc: { on: () => () => {}, send: () => {} },
+  },
 })

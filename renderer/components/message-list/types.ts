@@ -146,10 +146,8 @@ export interface MessageListActions {
   // ---- a message
   deleteMessage?: (messageId: string) => Outcome
   regenerateMessage?: (messageId: string, options?: { modelId?: string }) => Outcome
-  /** Asks an edited question anew, beside the old one. */
-  editAndResend?: (messageId: string, parts: MessagePart[]) => Outcome
-  /** In the place of a question while it is being edited. */
-  renderMessageEditor?: (editor: MessageEditor) => ReactNode
+  /** Takes a question, or an answer that can be edited, back to where it was written. */
+  startEditing?: (message: MessageListItem, parts: readonly MessagePart[]) => void
   /** Replaces the parts in place. */
   editMessage?: (messageId: string, parts: MessagePart[]) => Outcome
   startBranchDraft?: (messageId: string) => Outcome
@@ -223,12 +221,6 @@ export interface MessageListActions {
 export interface FoundMessage {
   messageId: string
   createdAt: string
-}
-
-export interface MessageEditor {
-  text: string
-  onCancel: () => void
-  onSend: (text: string) => void
 }
 
 /** The scrolling list behind the messages. */

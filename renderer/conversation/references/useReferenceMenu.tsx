@@ -6,6 +6,7 @@ import type { ComposerToken } from '@renderer/components/composer/document/compo
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import type { ComposerMenu, ComposerTool } from '@renderer/components/composer/panel/items'
 import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
 import { getTopicMessages } from '@renderer/hooks/topics'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -58,7 +59,7 @@ export function useReferenceMenu(
         description: hit.subtitle,
         icon,
         isDisabled: isThere,
-        run: () => addReference(editor, token, () => readTranscript(entityType, hit)),
+        run: () => addReference(editor, token, entityType, hit),
       }
     }
     const search = async (query: string): Promise<readonly ComposerTool[]> => {
@@ -77,32 +78,36 @@ export function useReferenceMenu(
     }
     return [{ trigger: '@', label: t(`chat.input.reference_panel.${entityType}.title`), search }]
   }, [editor, entityType, excludeId, t])
+}
 
-  function addReference(
-    field: ComposerEditor,
-    token: ComposerToken,
-    read: () => Promise<{ role: string; text: string }[]>,
-  ): void {
-    if (field.getRoom() < LEAST_ROOM) return void toast.error(t('chat.input.reference_panel.no_room'))
-    field.insertToken(token)
-    const settled = read()
-      .then((entries) => {
-        const { entityType: type, name } = token.payload as { entityType: EntityType; name: string }
-        const promptText = buildEntityReferencePromptText({
-          name,
-          entityType: type,
-          entries,
-          room: field.getRoom(),
-        })
-        return { promptText, payload: token.payload }
-      })
-      .catch((error: unknown) => {
-        logger.error('A conversation could not be read', error as Error)
-        void toast.error(t('chat.input.reference_panel.load_failed'))
-        return undefined
-      })
-    field.settleToken(token.id, settled)
+/** The token stands at once; the message waits for what the other conversation says. */
+function addReference(
+  editor: ComposerEditor,
+  token: ComposerToken,
+  entityType: EntityType,
+  hit: ReferenceHit,
+): void {
+  if (editor.getRoom() < LEAST_ROOM) {
+    void toast.error(i18n.t('chat.input.reference_panel.no_room'))
+    return
   }
+  editor.insertToken(token)
+  const settled = readTranscript(entityType, hit)
+    .then((entries) => ({
+      payload: token.payload,
+      promptText: buildEntityReferencePromptText({
+        name: token.label,
+        entityType,
+        entries,
+        room: editor.getRoom(),
+      }),
+    }))
+    .catch((error: unknown) => {
+      logger.error('A conversation could not be read', error as Error)
+      void toast.error(i18n.t('chat.input.reference_panel.load_failed'))
+      return undefined
+    })
+  editor.settleToken(token.id, settled)
 }
 
 async function readTranscript(entityType: EntityType, { id, agentId }: ReferenceHit) {

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ComposerCore } from '@renderer/components/composer/ComposerCore'
 import { ComposerOverridesProvider } from '@renderer/components/composer/overrides'
+import { useDraftEditor } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import {
   type MessageListActions,
@@ -22,6 +23,7 @@ import {
 } from '@renderer/shell/conversation-shell'
 
 import { Composer } from './composer/Composer'
+import { useMessageEditing } from './composer/useMessageEditing'
 import { MessageArea } from './messages/MessageArea'
 import { useMessageActions } from './messages/useMessageActions'
 import { useShowWishedMessage } from './useShowWishedMessage'
@@ -40,7 +42,11 @@ export function Conversation({ topic }: ConversationProps) {
   const locateMessage = useLocateMessage(list, history)
   useShowWishedMessage(topic.id, history.isLoading, locateMessage)
   const capabilities = useMessageListCapabilities()
-  const messageActions = useMessageActions({ topic, history, isTurnActive: runtime.isTurnActive })
+  const editor = useDraftEditor(topic.id)
+  const editing = useMessageEditing(editor)
+  const { startEditing } = editing
+  const { isTurnActive } = runtime
+  const messageActions = useMessageActions({ topic, history, isTurnActive, startEditing })
   const { loadOlder, loadUntil } = history
   const actions = useMemo<MessageListActions>(
     () => ({
@@ -102,7 +108,11 @@ export function Conversation({ topic }: ConversationProps) {
             fallback={
               <Composer
                 topic={topic}
-                isTurnActive={runtime.isTurnActive}
+                history={history}
+                editor={editor}
+                editing={editing}
+                isTurnActive={isTurnActive}
+                onLocate={locateMessage}
                 onSend={sendNow}
                 onStop={runtime.stop}
               />

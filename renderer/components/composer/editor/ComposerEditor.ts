@@ -205,7 +205,8 @@ export class ComposerEditor {
     this.#tell('state-sync')
   }
 
-  clear = (): void => this.setDraft(EMPTY)
+  /** It is on its way. What waits behind a borrowed text is there again. */
+  clear = (): void => (this.#lent ? this.takeBack() : this.setDraft(EMPTY))
 
   /**
    * Shows something else for a while, such as a sent message that is edited. What was written waits, whoever borrows the

@@ -16,6 +16,7 @@ import { ComposerToolbar } from '../toolbar/ComposerToolbar'
 import { EditableChip } from './EditableChip'
 import { InputHistory, saveToInputHistory } from './InputHistory'
 import { PauseButton, SendMessageButton } from './SendMessageButton'
+import { useQuoteInsertion } from './useQuoteInsertion'
 import { takeDroppedText, useFileDrop } from './useFileDrop'
 
 export interface ComposerSurfaceProps extends PasteOptions {
@@ -103,6 +104,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       sendNow()
     })
   }, [editor, isSendWanted])
+
+  useQuoteInsertion(editor)
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent): boolean => {
     if (event.isComposing) return false

@@ -8,13 +8,7 @@ import { previewQuestion } from '@renderer/components/message/question/questionP
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { classifyTurn } from '@renderer/services/turnState'
 
-import {
-  MessagePartsScopeProvider,
-  useMessageListActions,
-  useMessageListState,
-  useMessageParts,
-} from '../context'
-import { textOf } from '../textOf'
+import { MessagePartsScopeProvider, useMessageListState, useMessageParts } from '../context'
 import { MessageTokens } from '../tokens/MessageTokens'
 import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
@@ -23,7 +17,6 @@ import { SelectableMessage } from './SelectableMessage'
 
 export function Question({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
-  const { editAndResend, renderMessageEditor } = useMessageListActions()
   const parts = useMessageParts(message.id)
   const isLast = useMessageListState(({ messages }) => messages.at(-1)?.id === message.id)
   // The turn was stopped before anybody could answer.
@@ -31,7 +24,6 @@ export function Question({ message }: { message: MessageListItem }) {
     message.topicId,
     (turn) => isLast === true && !classifyTurn(turn?.status).isStreamLive,
   )
-  const [isEditing, setIsEditing] = useState(false)
   const frame = useRef<HTMLElement>(null)
 
   if (message.isContextBoundary) {
@@ -40,16 +32,6 @@ export function Question({ message }: { message: MessageListItem }) {
         {t('chat.message.context_boundary')}
       </LabelledRule>
     )
-  }
-  if (isEditing) {
-    return renderMessageEditor?.({
-      text: textOf(parts),
-      onCancel: () => setIsEditing(false),
-      onSend(edited) {
-        setIsEditing(false)
-        void editAndResend?.(message.id, replaceText(parts, edited))
-      },
-    })
   }
   return (
     <article
@@ -63,13 +45,7 @@ export function Question({ message }: { message: MessageListItem }) {
         messageId={message.id}
         className="max-w-[85%] rounded-2xl bg-secondary px-4 py-2.5 text-base text-secondary-foreground"
         footer={
-          <MessageToolbar
-            message={message}
-            frame={frame}
-            isKept={isUnanswered}
-            isUnanswered={isUnanswered}
-            onEdit={renderMessageEditor && (() => setIsEditing(true))}
-          >
+          <MessageToolbar message={message} frame={frame} isKept={isUnanswered} isUnanswered={isUnanswered}>
             <MessageTokens message={message} />
           </MessageToolbar>
         }
@@ -93,9 +69,3 @@ function QuestionBody({ message, parts }: { message: MessageListItem; parts: Mes
     </CollapsibleUserMessageContent>
   )
 }
-
-/** One text in place of all; files and the like stay. */
-const replaceText = (parts: readonly MessagePart[], text: string): MessagePart[] => [
-  { type: 'text', text },
-  ...parts.filter((part) => part.type !== 'text'),
-]

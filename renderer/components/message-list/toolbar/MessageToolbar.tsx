@@ -31,7 +31,6 @@ interface MessageToolbarProps {
   isKept?: boolean
   /** Nobody has answered this question. */
   isUnanswered?: boolean
-  onEdit?: () => void
   /** Behind the buttons. */
   children?: ReactNode
 }
@@ -42,14 +41,7 @@ export function MessageToolbar(props: MessageToolbarProps) {
   return useHasBeenIdle() ? <Toolbar {...props} /> : <div className="h-8" />
 }
 
-function Toolbar({
-  message,
-  frame,
-  isKept = false,
-  isUnanswered = false,
-  onEdit,
-  children,
-}: MessageToolbarProps) {
+function Toolbar({ message, frame, isKept = false, isUnanswered = false, children }: MessageToolbarProps) {
   const { t } = useTranslation()
   const actions = useMessageListActions()
   const parts = useMessageParts(message.id)
@@ -61,7 +53,6 @@ function Toolbar({
     text: textOf(parts),
     menuConfig,
     findElement: () => frame.current,
-    startEditing: onEdit,
     t,
   }
   const isQuestion = message.role === 'user'
@@ -84,7 +75,7 @@ function Toolbar({
     >
       {isQuestion && <VersionSwitch message={message} />}
       {button(copyAction)}
-      {button(editAction)}
+      {isQuestion && button(editAction)}
       {(!isQuestion || isUnanswered) && button(regenerateAction)}
       {otherModelAction.isOffered(context) &&
         actions.renderRegenerateModelPicker?.({

@@ -16,6 +16,7 @@ import {
 } from 'lucide-react'
 
 import { cacheService } from '@renderer/services/cache/CacheService'
+import { canEditAssistantMessageParts } from '@renderer/components/composer/editableAnswer'
 import { classifyTurn } from '@renderer/services/turnState'
 
 import { copyMessages } from '../copyMessages'
@@ -31,7 +32,6 @@ export interface MessageActionContext {
   menuConfig: MessageMenuConfig
   /** The element that shows the message. */
   findElement: () => HTMLElement | null
-  startEditing: (() => void) | undefined
   t: TFunction
 }
 
@@ -50,6 +50,11 @@ export interface MessageAction {
   run: (context: MessageActionContext) => unknown
 }
 
+function findRunningTurn({ message, t }: MessageActionContext): string | undefined {
+  const turn = cacheService.getShared(`topic.stream.statuses.${message.topicId}`)
+  return classifyTurn(turn?.status).isTurnActive ? t('chat.message.actions.delete_unavailable') : undefined
+}
+
 const isAnswer = ({ message }: MessageActionContext) => message.role === 'assistant'
 
 export const copyAction: MessageAction = {
@@ -66,8 +71,8 @@ export const editAction: MessageAction = {
   icon: PencilIcon,
   label: (t) => t('common.edit'),
   group: 'write',
-  isOffered: ({ startEditing }) => startEditing !== undefined,
-  run: ({ startEditing }) => startEditing?.(),
+  isOffered: ({ actions }) => Boolean(actions.startEditing),
+  run: ({ actions, message, parts }) => actions.startEditing?.(message, parts),
 }
 
 export const regenerateAction: MessageAction = {
@@ -96,10 +101,7 @@ export const deleteAction: MessageAction = {
   group: 'remove',
   isDangerous: true,
   isOffered: ({ actions }) => Boolean(actions.deleteMessage),
-  findObstacle({ message, t }) {
-    const turn = cacheService.getShared(`topic.stream.statuses.${message.topicId}`)
-    return classifyTurn(turn?.status).isTurnActive ? t('chat.message.actions.delete_unavailable') : undefined
-  },
+  findObstacle: findRunningTurn,
   confirm: ({ menuConfig, t }) =>
     menuConfig.confirmDeleteMessage ? t('chat.message.actions.delete_confirm') : undefined,
   run: ({ actions, message }) => actions.deleteMessage?.(message.id),
@@ -107,6 +109,14 @@ export const deleteAction: MessageAction = {
 
 /** Those behind the "more" button. */
 export const MENU_ACTIONS: readonly MessageAction[] = [
+  {
+    ...editAction,
+    isOffered: (context) =>
+      isAnswer(context) &&
+      editAction.isOffered(context) &&
+      canEditAssistantMessageParts(context.parts) &&
+      !findRunningTurn(context),
+  },
   {
     id: 'message.branch',
     icon: GitBranchIcon,

@@ -1,3 +1,4 @@
+import { IpcChannel } from '@shared/ipc/channels'
 import type { ReactElement } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -25,7 +26,16 @@ export function SelectionContextMenu({ children }: { children: ReactElement<{ 'd
     // The press on the item may end the selection.
     const text = extractSelectedText(getSelection())
     if (!text) return []
-    return [{ type: 'item', id: 'selection.copy', label: t('common.copy'), onSelect: () => void copy(text) }]
+    return [
+      { type: 'item', id: 'selection.copy', label: t('common.copy'), onSelect: () => void copy(text) },
+      {
+        type: 'item',
+        id: 'selection.quote',
+        label: t('chat.message.quote'),
+        // Other windows quote into the main one as well.
+        onSelect: () => window.runtime.ipc.send(IpcChannel.App_QuoteToMain, text),
+      },
+    ]
   }
   return (
     <CommandContextMenu location="chat.message.context" getExtraItems={getItems}>

@@ -1,18 +1,23 @@
+import type { MessagePart } from '@shared/data/message'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
 import { composeMessage } from '@renderer/components/composer/composeMessage'
 import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
-import { useDraftEditor } from '@renderer/components/composer/drafts'
+import { replaceComposerEditableMessageParts } from '@renderer/components/composer/editMessage'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
+import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
 import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
 import { toast } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
+import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
+import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import { sendFollowup } from '@renderer/conversation/actions/sendFollowup'
+import { useReferenceMenu } from '@renderer/conversation/references/useReferenceMenu'
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
@@ -20,22 +25,29 @@ import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import { ContextControls } from '../ContextControls'
 import { useChatTools } from './useChatTools'
+import type { EditedMessage, useMessageEditing } from './useMessageEditing'
 
 interface ComposerProps {
   topic: RendererTopic
+  history: TopicMessages
+  editor: ComposerEditor
+  editing: ReturnType<typeof useMessageEditing>
   isTurnActive: boolean
+  onLocate: (messageId: string) => unknown
   /** Answers whether the message is on its way. */
   onSend: (input: SendInput) => Promise<boolean>
   onStop: () => Promise<unknown>
 }
 
-export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps) {
+export function Composer(props: ComposerProps) {
+  const { topic, history, editor, editing, isTurnActive, onLocate, onSend, onStop } = props
+  const { edited, stopEditing } = editing
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { isModelMissing } = useAssistant(topic.assistantId)
-  const editor = useDraftEditor(topic.id)
   const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId)
   const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
+  const menus = useReferenceMenu(editor, 'topic', topic.id)
   const [isSending, setIsSending] = useState(false)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
@@ -47,10 +59,12 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
     [editor, topic.id],
   )
 
+  const { editAndResend, editMessage } = useChatWriteActions({ topic, history, isTurnActive })
   const { queue, items, isPaused } = useFollowupQueue(topic.id, sendFollowup)
 
   const send = async (draft: ComposerDraft) => {
     if (isModelMissing) return commands.execute('chat.model.select')
+    if (edited) return resend(edited, draft)
     if (isTurnActive || isSending) {
       queue.enqueue(draft)
       return editor.clear()
@@ -66,6 +80,18 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
       void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
     }
     setIsSending(false)
+  }
+  const resend = async ({ message, parts, fileParts }: EditedMessage, draft: ComposerDraft) => {
+    try {
+      const { userMessageParts } = await composeMessage(draft, fileParts)
+      const replace = (old: readonly MessagePart[]) =>
+        replaceComposerEditableMessageParts(old, userMessageParts)
+      if (message.role === 'user') await editAndResend(message.id, replace(parts))
+      else await editMessage(message.id, replace)
+      stopEditing()
+    } catch (error) {
+      void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
+    }
   }
   const edit = async (id: string) => {
     const item = await queue.take(id)
@@ -87,9 +113,14 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
       isLoading={isTurnActive}
       onPause={stop}
       onKeyDown={({ key }) => {
-        if (key === 'Escape') stop()
-        return key === 'Escape'
+        if (key !== 'Escape') return false
+        if (edited) stopEditing()
+        else stop()
+        return true
       }}
+      header={
+        edited && <EditingHeader onLocate={() => void onLocate(edited.message.id)} onCancel={stopEditing} />
+      }
       queueContent={
         <QueuedFollowupsDock
           items={items}
@@ -101,6 +132,7 @@ export function Composer({ topic, isTurnActive, onSend, onStop }: ComposerProps)
           onReorder={queue.reorder}
         />
       }
+      menus={menus}
       {...paste}
       {...tools}
       onSendDraft={(draft) => void send(draft)}

@@ -21,18 +21,19 @@ import { openRoute } from '@renderer/shell/navigation/openRoute'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 
 import { AnswerModelMenu } from './AnswerModelMenu'
-import { QuestionEditor } from './QuestionEditor'
 
 interface ActionsOptions {
   topic: RendererTopic
   history: TopicMessages
   isTurnActive: boolean
+  startEditing: MessageListActions['startEditing']
 }
 
 /** What the messages of this page can do. A failure is told to the user here, once. */
 export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { t } = useTranslation()
-  const { editAndResend, regenerate, deleteMessage } = useChatWriteActions(options)
+  const { startEditing } = options
+  const { regenerate, deleteMessage } = useChatWriteActions(options)
   const { setActiveBranch, reserveBranch } = useTopicBranchActions(options.topic.id)
   const respondToolApproval = useToolApprovalBridge(options.topic.id)
 
@@ -63,8 +64,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       })
     return {
       ...contentActions,
-      renderMessageEditor: (editor) => <QuestionEditor {...editor} />,
-      editAndResend: asking((messageId, parts) => editAndResend(messageId, parts)),
+      startEditing,
       regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),
       deleteMessage: telling(deleteMessage),
@@ -82,7 +82,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       navigateToRoute: ({ path, query }) => isNavigableRoute(path) && openRoute(path, query),
     } satisfies MessageListActions
   }, [
-    editAndResend,
+    startEditing,
     regenerate,
     deleteMessage,
     setActiveBranch,

@@ -1,7 +1,8 @@
 import { type MessagePart, readZentriMeta, type TextPart } from '@shared/data/message'
 
-import { isComposerEditableMessagePart as isEditable } from '@renderer/components/composer/messageParts'
 import { isRecord } from '@renderer/services/shareStructure'
+
+import { isComposerEditableMessagePart as isEditable } from './messageParts'
 
 /** Whether an answer can be edited in place: one run of texts and then files, from which an edit would take nothing. */
 export function canEditAssistantMessageParts(parts: readonly MessagePart[]): boolean {

@@ -1,0 +1,31 @@
+import { IpcChannel } from '@shared/ipc/channels'
+import { useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { uuid } from '@renderer/components/kit'
+
+import { createComposerTokenNode } from '../document/composerDocument'
+import type { ComposerToken } from '../document/composerToken'
+import type { ComposerEditor } from '../editor/ComposerEditor'
+
+const createQuoteToken = (text: string, label: string): ComposerToken => ({
+  id: `quote:${uuid()}`,
+  kind: 'quote',
+  label,
+  promptText: `${text.replaceAll(/^/gm, '> ')}\n\n`,
+})
+
+/** Text that the user quotes, here or in another window, stands at the cursor. */
+export function useQuoteInsertion(editor: ComposerEditor): void {
+  const { t } = useTranslation()
+  useEffect(
+    () =>
+      window.runtime.ipc.on(IpcChannel.App_QuoteToMain, (_event: object, text: string) => {
+        if (!text) return
+        const token = createQuoteToken(text, t('selection.action.builtin.quote'))
+        editor.insertContent([createComposerTokenNode(token)])
+        editor.focus()
+      }),
+    [editor, t],
+  )
+}
