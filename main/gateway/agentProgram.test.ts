@@ -44,6 +44,7 @@ it.each(Object.keys(SERVICES) as Service[])(
         env: {
           PATH: process.env['PATH'],
           HOME: path.join(app.folder, 'home'),
+          TMPDIR: app.folder,
           CLAUDE_CONFIG_DIR: path.join(app.folder, 'agents'),
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
           CLAUDE_CODE_MAX_RETRIES: '0',

@@ -83,12 +83,17 @@ function describeFailure(error: unknown): Failure {
   const nested = [value['error'], recordOf(value['data'])['error']].find(isRecord) ?? {}
   const message = textOf(nested['message']) ?? textOf(value['message']) ?? ''
   return {
-    status: [value['status'], value['statusCode']].find(isErrorStatus),
+    status:
+      [value['status'], value['statusCode']].find(isErrorStatus) ??
+      (CLIENTS_MISTAKES.test(String(value['name'])) ? 400 : undefined),
     message: hideSecrets(message),
     type: textOf(nested['type']),
     requestId: textOf(value['request_id']),
   }
 }
+
+/** What the model SDK refuses to send. Clients would ask again after a 500. */
+const CLIENTS_MISTAKES = /^AI_(?:Download|InvalidArgument|InvalidPrompt|UnsupportedFunctionality)Error$/
 
 const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 const textOf = (value: unknown): string | undefined =>
