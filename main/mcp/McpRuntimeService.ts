@@ -37,7 +37,10 @@ export class McpRuntimeService extends BaseService {
   readonly onToolListChanged = this.toolListChanged.event
   private readonly pool = new ClientPool({
     noticesOf: (server) => this.noticesOf(server),
-    creating: ({ id }) => this.setServerStatus(id, 'connecting'),
+    creating: (server) => {
+      this.setServerStatus(server.id, 'connecting')
+      this.emitServerLog(server, { level: 'info', message: 'Connecting', source: 'client' })
+    },
     failed: (server, error) => {
       this.setServerStatus(server.id, 'error', error)
       this.emitServerLog(server, { level: 'error', message: getErrorMessage(error), source: 'client' })

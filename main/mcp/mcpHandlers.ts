@@ -2,6 +2,8 @@ import type { HandlersOf } from '@shared/ipc/define'
 import type { mcpRoutes } from '@shared/ipc/mcp'
 
 import { application } from '../core/application'
+import { getToken, saveToken, syncHostedServers } from './catalogues/hostedServers'
+import { readPackageDescription, searchPackages } from './catalogues/packageSearch'
 import {
   cancelPendingMcpInstallRequest,
   installPendingMcpInstallRequest,
@@ -32,5 +34,10 @@ export const mcpHandlers: HandlersOf<typeof mcpRoutes> = {
     application.get('McpPackageService').uploadMcpb(buffer, fileName),
   'mcp.package.upload_dxt': ({ buffer, fileName }) =>
     application.get('McpPackageService').uploadDxt(buffer, fileName),
+  'mcp.package.search': ({ scope }) => searchPackages(scope),
+  'mcp.package.read_description': ({ name }) => readPackageDescription(name),
+  'mcp.hosted.get_token': ({ host }) => getToken(host),
+  'mcp.hosted.save_token': ({ host, token }) => saveToken(host, token),
+  'mcp.hosted.sync': ({ host }) => syncHostedServers(host),
   'mcp.tool.abort_call': ({ callId }) => runtime().abortTool(callId),
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import type { CreateMcpServer, McpPackageManifest, McpServerRecord } from '../data/mcp'
+import type { CreateMcpServer, McpConfigSampleSchema, McpPackageManifest, McpServerRecord } from '../data/mcp'
 import { defineRoute, nothing } from './define'
 
 /** Something that happened to a server. */
@@ -47,6 +47,24 @@ export type McpPackageUpload =
   | { success: true; data: { manifest: McpPackageManifest; extractDir: string } }
   | { success: false; error: string }
 
+/** A package of the public registry that can be run as a server. */
+export interface McpPackage {
+  name: string
+  description?: string
+  version: string
+  configSample?: z.infer<typeof McpConfigSampleSchema>
+}
+
+/** Services that run MCP servers for people. */
+export const mcpHosts = ['bailian', 'modelscope'] as const
+export type McpHost = (typeof mcpHosts)[number]
+
+export type HostedServers =
+  | { state: 'ok'; servers: CreateMcpServer[] }
+  | { state: 'unauthorized' }
+  | { state: 'error'; details: string }
+
+const host = z.enum(mcpHosts)
 const upload = z.strictObject({ buffer: z.instanceof(Uint8Array), fileName: z.string() })
 const request = z.strictObject({ requestId: z.string().min(1) })
 const server = z.strictObject({ serverId: z.string().min(1) })
@@ -72,6 +90,22 @@ export const mcpRoutes = {
   'mcp.protocol_install.cancel': defineRoute({ input: request, output: nothing }),
   'mcp.package.upload_mcpb': defineRoute({ input: upload, output: z.custom<McpPackageUpload>() }),
   'mcp.package.upload_dxt': defineRoute({ input: upload, output: z.custom<McpPackageUpload>() }),
+  /** The packages whose names begin with this scope, such as "@modelcontextprotocol". */
+  'mcp.package.search': defineRoute({
+    input: z.strictObject({ scope: z.string().min(1) }),
+    output: z.custom<McpPackage[]>(),
+  }),
+  'mcp.package.read_description': defineRoute({
+    input: z.strictObject({ name: z.string().min(1) }),
+    output: z.string().nullable(),
+  }),
+  /** For the page that edits it; empty when there is none. */
+  'mcp.hosted.get_token': defineRoute({ input: z.strictObject({ host }), output: z.string() }),
+  'mcp.hosted.save_token': defineRoute({
+    input: z.strictObject({ host, token: z.string() }),
+    output: nothing,
+  }),
+  'mcp.hosted.sync': defineRoute({ input: z.strictObject({ host }), output: z.custom<HostedServers>() }),
   /** Ends a running call of a tool; false when there is none of this id. */
   'mcp.tool.abort_call': defineRoute({
     input: z.strictObject({ callId: z.string().min(1) }),

@@ -69,10 +69,19 @@ async function connectProgram(server: McpServerRecord, options: ConnectOptions):
     // By then its process has ended, and what it said before tells more than that it did.
     const isEnded = error instanceof Error && error.message.includes('Connection closed')
     if (!isEnded || !lastWords.trim()) throw error
-    throw new Error(t('mcp.error.ended', { reason: lastWords.trim() }), { cause: error })
+    throw new Error(t('mcp.error.ended', { reason: pickReason(lastWords) }), { cause: error })
   }
 }
-const MAX_LAST_WORDS = 1000
+const MAX_LAST_WORDS = 4000
+
+/** The line that names the fault; all of them stand in the server's log. */
+function pickReason(words: string): string {
+  const lines = words.trim().split('\n')
+  const named = lines.find(
+    (line) => /(?:error|exception|fatal)\b.*:\s*\S/i.test(line) && !/^\s*(?:at|throw) /.test(line),
+  )
+  return (named ?? lines.at(-1)!).trim()
+}
 
 async function resolveLaunch(
   server: McpServerRecord,

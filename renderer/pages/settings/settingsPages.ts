@@ -7,6 +7,7 @@ import {
   type LucideIcon,
   MessageCircleIcon,
   PaletteIcon,
+  PlugIcon,
   Settings2Icon,
   WaypointsIcon,
 } from 'lucide-react'
@@ -34,6 +35,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: CloudIcon,
     group: 'models',
     page: lazyRouteComponent(() => import('./provider/ProviderSettingsPage'), 'ProviderSettingsPage'),
+  },
+  {
+    path: '/settings/mcp',
+    titleKey: 'settings.menu.mcp',
+    icon: PlugIcon,
+    group: 'models',
+    page: lazyRouteComponent(() => import('./mcp/McpSettings'), 'McpSettings'),
   },
   {
     path: '/settings/websearch',

@@ -34,3 +34,9 @@ const descriptionKeys: Readonly<Record<BuiltinMcpServerName, string>> = {
 
 export const getBuiltInMcpServerDescriptionLabelKey = (serverName: string): string =>
   getLabelKey(descriptionKeys, serverName)
+
+/** What people call a server: those of our own bear names for programs. */
+export const getMcpServerTitleKey = (serverName: string): string | undefined =>
+  Object.hasOwn(descriptionKeys, serverName)
+    ? descriptionKeys[serverName as BuiltinMcpServerName].replace('.builtin.', '.builtin_name.')
+    : undefined

@@ -1,0 +1,295 @@
+import type { McpServerRecord } from '@shared/data/mcp'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Accordion,
+  AccordionContent,
+  AccordionItem,
+  AccordionTrigger,
+  FormField,
+  Input,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Switch,
+  TextareaInput,
+  useFormContext,
+  useWatch,
+} from '@renderer/components/kit'
+import { SettingGroup, SettingRow } from '@renderer/components/settings'
+
+import { registryForCommand } from './registries'
+import type { McpServerFormValues } from './serverForm'
+import { typeLabelKeys } from './typeLabels'
+
+type TextField = {
+  [Field in keyof McpServerFormValues]: McpServerFormValues[Field] extends string ? Field : never
+}[keyof McpServerFormValues]
+
+interface RowProps {
+  name: Exclude<TextField, 'serverType' | undefined>
+  label: ReactNode
+  help?: ReactNode
+  placeholder?: string
+  disabled?: boolean
+  /** Said when the field is left empty. */
+  required?: string
+  onEdit?: (text: string) => void
+}
+
+const controlClassName = 'w-88 max-w-full'
+
+function TextRow({ name, label, help, required, onEdit, ...input }: RowProps) {
+  return (
+    <FormField<McpServerFormValues, typeof name>
+      name={name}
+      rules={{ validate: (value) => !required || value.trim() !== '' || required }}
+      render={({ field, fieldState }) => (
+        <SettingRow label={label} help={help} error={fieldState.error?.message}>
+          {(ids) => (
+            <Input
+              {...ids}
+              {...field}
+              {...input}
+              spellCheck={false}
+              aria-invalid={fieldState.invalid}
+              onChange={(event) => {
+                onEdit?.(event.target.value)
+                field.onChange(event)
+              }}
+              className={`h-8 text-sm ${controlClassName}`}
+            />
+          )}
+        </SettingRow>
+      )}
+    />
+  )
+}
+
+function LinesRow({ name, label, help, placeholder }: RowProps) {
+  return (
+    <FormField<McpServerFormValues, typeof name>
+      name={name}
+      render={({ field }) => (
+        <SettingRow label={label} help={help} className="items-start">
+          {(ids) => (
+            <TextareaInput
+              {...ids}
+              {...field}
+              placeholder={placeholder}
+              rows={3}
+              spellCheck={false}
+              wrap="off"
+              className={`max-h-60 font-mono text-xs ${controlClassName}`}
+            />
+          )}
+        </SettingRow>
+      )}
+    />
+  )
+}
+
+const TYPES = ['stdio', 'streamableHttp', 'sse'] as const
+
+/** Everything about a server that can be typed, inside a `Form`. */
+export function ServerFields({ server }: { server?: McpServerRecord }) {
+  const { t } = useTranslation()
+  const isOwn = server?.type === 'inMemory'
+  const isPackage = Boolean(server?.dxtPath)
+  const type = useWatch<McpServerFormValues, 'serverType'>({ name: 'serverType' })
+  const { getValues, setValue } = useFormContext<McpServerFormValues>()
+  const isRemote = type === 'sse' || type === 'streamableHttp'
+  const args = (
+    <LinesRow
+      name="args"
+      label={t('settings.mcp.args')}
+      help={t('settings.mcp.argsTooltip')}
+      placeholder={'-y\n@modelcontextprotocol/server-memory'}
+    />
+  )
+  const env = (
+    <LinesRow
+      name="env"
+      label={t('settings.mcp.env')}
+      help={t('settings.mcp.envHelp')}
+      placeholder={'API_KEY=…'}
+    />
+  )
+  return (
+    <>
+      <SettingGroup>
+        {/* The program finds its own servers by their names. */}
+        <TextRow
+          name="name"
+          label={t('settings.mcp.name')}
+          disabled={isOwn}
+          required={t('settings.mcp.name_required')}
+        />
+        <TextRow name="description" label={t('settings.mcp.description')} />
+      </SettingGroup>
+      <SettingGroup>
+        {!isOwn && !isPackage && <TypeRow />}
+        {isRemote && (
+          <>
+            <TextRow
+              name="baseUrl"
+              label={t('settings.mcp.url')}
+              placeholder={`http://localhost:3000/${type === 'sse' ? 'sse' : 'mcp'}`}
+              required={t('settings.mcp.url_required')}
+            />
+            <LinesRow
+              name="headers"
+              label={t('settings.mcp.headers')}
+              help={t('settings.mcp.headersHelp')}
+              placeholder="Authorization=Bearer …"
+            />
+          </>
+        )}
+        {type === 'stdio' && !isPackage && (
+          <>
+            <TextRow
+              name="command"
+              label={t('settings.mcp.command')}
+              placeholder="uvx or npx"
+              required={t('settings.mcp.command_required')}
+              onEdit={(command) => {
+                // A place for packages of one kind has none of the other.
+                if (registryForCommand(command) !== registryForCommand(getValues('command')))
+                  setValue('registryUrl', '', { shouldDirty: true })
+              }}
+            />
+            {args}
+            <RegistryRow />
+          </>
+        )}
+        {isOwn && args}
+        {!isRemote && env}
+      </SettingGroup>
+      <MoreFields />
+    </>
+  )
+}
+
+function TypeRow() {
+  const { t } = useTranslation()
+  return (
+    <FormField<McpServerFormValues, 'serverType'>
+      name="serverType"
+      render={({ field }) => (
+        <SettingRow label={t('settings.mcp.type.label')}>
+          {(ids) => (
+            <Select value={field.value} onValueChange={field.onChange}>
+              <SelectTrigger {...ids} size="sm" className={controlClassName}>
+                <SelectValue />
+              </SelectTrigger>
+              <SelectContent align="end">
+                {TYPES.map((type) => (
+                  <SelectItem key={type} value={type}>
+                    {t(typeLabelKeys[type])}
+                  </SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
+          )}
+        </SettingRow>
+      )}
+    />
+  )
+}
+
+const CUSTOM = 'custom'
+const DEFAULT = 'default'
+
+/** Only for commands that install what they run. */
+function RegistryRow() {
+  const { t } = useTranslation()
+  const command = useWatch<McpServerFormValues, 'command'>({ name: 'command' })
+  const url = useWatch<McpServerFormValues, 'registryUrl'>({ name: 'registryUrl' })
+  const { setValue } = useFormContext<McpServerFormValues>()
+  const registries = registryForCommand(command)
+  if (!registries) return null
+  const choose = (value: string) =>
+    setValue('registryUrl', value === DEFAULT ? '' : value === CUSTOM ? 'https://' : value, {
+      shouldDirty: true,
+    })
+  const known = registries.some((registry) => registry.url === url)
+  return (
+    <>
+      <SettingRow label={t('settings.mcp.registry')}>
+        {(ids) => (
+          <Select value={url === '' ? DEFAULT : known ? url : CUSTOM} onValueChange={choose}>
+            <SelectTrigger {...ids} size="sm" className={controlClassName}>
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent align="end">
+              <SelectItem value={DEFAULT}>{t('settings.mcp.registry_default')}</SelectItem>
+              {registries.map((registry) => (
+                <SelectItem key={registry.url} value={registry.url}>
+                  {registry.name}
+                </SelectItem>
+              ))}
+              <SelectItem value={CUSTOM}>{t('settings.mcp.registry_custom')}</SelectItem>
+            </SelectContent>
+          </Select>
+        )}
+      </SettingRow>
+      {url !== '' && !known && <TextRow name="registryUrl" label={t('settings.mcp.registry_url')} />}
+    </>
+  )
+}
+
+function MoreFields() {
+  const { t } = useTranslation()
+  return (
+    <Accordion type="single" collapsible>
+      <AccordionItem value="more">
+        <AccordionTrigger>{t('common.advanced_settings')}</AccordionTrigger>
+        <AccordionContent>
+          <SettingGroup>
+            <FormField<McpServerFormValues, 'longRunning'>
+              name="longRunning"
+              render={({ field }) => (
+                <SettingRow label={t('settings.mcp.longRunning')} help={t('settings.mcp.longRunningTooltip')}>
+                  {(ids) => (
+                    <Switch {...ids} size="sm" checked={field.value} onCheckedChange={field.onChange} />
+                  )}
+                </SettingRow>
+              )}
+            />
+            <FormField<McpServerFormValues, 'timeout'>
+              name="timeout"
+              render={({ field }) => (
+                <SettingRow label={t('settings.mcp.timeout')} help={t('settings.mcp.timeoutTooltip')}>
+                  {(ids) => (
+                    <span className="flex items-center gap-2 text-sm text-muted-foreground">
+                      <Input
+                        {...ids}
+                        type="number"
+                        min={1}
+                        placeholder="60"
+                        value={field.value ?? ''}
+                        className="h-8 w-24 text-sm"
+                        onBlur={field.onBlur}
+                        onChange={({ target }) =>
+                          field.onChange(target.value === '' ? undefined : target.valueAsNumber)
+                        }
+                      />
+                      s
+                    </span>
+                  )}
+                </SettingRow>
+              )}
+            />
+            <TextRow name="provider" label={t('settings.mcp.provider')} />
+            <TextRow name="providerUrl" label={t('settings.mcp.provider_url')} />
+            <TextRow name="logoUrl" label={t('settings.mcp.logo_url')} />
+            <TextRow name="tags" label={t('settings.mcp.tags')} help={t('settings.mcp.tagsHelp')} />
+          </SettingGroup>
+        </AccordionContent>
+      </AccordionItem>
+    </Accordion>
+  )
+}

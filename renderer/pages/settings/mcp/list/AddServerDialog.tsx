@@ -1,0 +1,69 @@
+import type { CreateMcpServer } from '@shared/data/mcp'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Form,
+  toast,
+  useForm,
+} from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { type McpServerFormValues, toMcpFormDefaultValues, toMcpServerFields } from '../serverForm'
+import { ServerFields } from '../ServerFields'
+
+interface AddServerDialogProps {
+  onAdd: (server: CreateMcpServer) => Promise<void>
+  onClose: () => void
+}
+
+/** The form of a new server. */
+export function AddServerDialog({ onAdd, onClose }: AddServerDialogProps) {
+  const { t } = useTranslation()
+  const form = useForm<McpServerFormValues>({ defaultValues: toMcpFormDefaultValues({ type: 'stdio' }) })
+  const [isAdding, setIsAdding] = useState(false)
+
+  const add = async (values: McpServerFormValues) => {
+    setIsAdding(true)
+    try {
+      const isFilled = (field: keyof McpServerFormValues) => Boolean(values[field])
+      const fields = toMcpServerFields(values, isFilled)
+      await onAdd({ ...fields, name: values.name.trim(), installSource: 'manual' })
+    } catch (error) {
+      void toast.error(formatErrorMessage(error))
+      setIsAdding(false)
+    }
+  }
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent size="xl" closeOnOverlayClick={false} className="max-h-[85vh]">
+        <DialogHeader>
+          <DialogTitle>{t('settings.mcp.addServer.label')}</DialogTitle>
+        </DialogHeader>
+        <Form {...form}>
+          <form
+            id="add-mcp-server"
+            className="-mx-1 flex min-h-0 flex-col gap-4 overflow-y-auto px-1"
+            onSubmit={(event) => void form.handleSubmit(add)(event)}
+          >
+            <ServerFields />
+          </form>
+        </Form>
+        <DialogFooter>
+          <Button variant="outline" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form="add-mcp-server" loading={isAdding}>
+            {t('common.add')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}

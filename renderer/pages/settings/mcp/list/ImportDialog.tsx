@@ -1,0 +1,104 @@
+import type { CreateMcpServer } from '@shared/data/mcp'
+import { namedServers, safeValidateMcpConfig } from '@shared/data/mcp/config'
+import { parseJSON } from '@shared/utils/parseJson'
+import type { TFunction } from 'i18next'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  CodeEditor,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@renderer/components/kit'
+import { formatErrorMessage, formatValidationError } from '@renderer/services/errors'
+
+interface ImportDialogProps {
+  onImport: (servers: CreateMcpServer[]) => Promise<void>
+  onClose: () => void
+}
+
+const EXAMPLE = `{
+  "mcpServers": {
+    "fetch": {
+      "command": "uvx",
+      "args": ["mcp-server-fetch"]
+    }
+  }
+}`
+
+/** Takes the servers of a document, as documentations print it. */
+export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
+  const { t } = useTranslation()
+  const [text, setText] = useState(EXAMPLE)
+  const [fault, setFault] = useState<string>()
+  const [isImporting, setIsImporting] = useState(false)
+
+  const run = async () => {
+    const { serversToAdd, error } = getServersFromJson(text, t)
+    setFault(error)
+    if (serversToAdd.length === 0) return
+    setIsImporting(true)
+    try {
+      await onImport(serversToAdd)
+    } catch (failure) {
+      setFault(formatErrorMessage(failure))
+      setIsImporting(false)
+    }
+  }
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent size="lg" closeOnOverlayClick={false}>
+        <DialogHeader>
+          <DialogTitle>{t('settings.mcp.addServer.importFrom.json')}</DialogTitle>
+        </DialogHeader>
+        <p className="text-sm text-muted-foreground">{t('settings.mcp.addServer.importFrom.help')}</p>
+        <div className="overflow-hidden rounded-lg border">
+          <CodeEditor
+            value={text}
+            language="json"
+            height="18rem"
+            onChange={(value) => {
+              setText(value)
+              setFault(undefined)
+            }}
+          />
+        </div>
+        {fault && (
+          <p role="alert" className="text-sm text-destructive">
+            {fault}
+          </p>
+        )}
+        <DialogFooter>
+          <Button variant="outline" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={!text.trim()} loading={isImporting} onClick={() => void run()}>
+            {t('common.add')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** They arrive switched off. What was pasted is logged nowhere: it may hold keys. */
+export function getServersFromJson(
+  text: string,
+  t: TFunction,
+): { serversToAdd: CreateMcpServer[]; error?: string } {
+  const invalid = t('settings.mcp.addServer.importFrom.invalid')
+  const value = parseJSON(text.trim())
+  if (value === undefined) return { serversToAdd: [], error: invalid }
+  const config = safeValidateMcpConfig(value)
+  if (!config.success) return { serversToAdd: [], error: formatValidationError(config.error, invalid) }
+  const servers = namedServers(config.data).map((server): CreateMcpServer => ({
+    ...server,
+    installSource: 'manual',
+    isActive: false,
+  }))
+  return servers.length > 0 ? { serversToAdd: servers } : { serversToAdd: [], error: invalid }
+}

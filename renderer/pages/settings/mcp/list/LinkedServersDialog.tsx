@@ -1,0 +1,113 @@
+import type { McpInstallRequest } from '@shared/ipc/mcp'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Badge,
+  Button,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  toast,
+} from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+import type { RouteSearch } from '@renderer/shell/tabs/routes'
+import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
+
+import { McpServerConfigPreview } from '../ConfigPreview'
+import { typeOf } from '../servers'
+import { typeLabelKeys } from '../typeLabels'
+
+const logger = loggerService.withContext('McpProtocolInstall')
+
+const readRequestId = ({ protocolInstallRequestId }: RouteSearch) =>
+  protocolInstallRequestId as string | undefined
+
+/** The question about servers that a link wants to add, while the address names one. */
+export function useLinkedServers(): ReactNode {
+  const requestId = useRouteSearch(readRequestId)
+  const navigate = useTabNavigate()
+  const [request, setRequest] = useState<McpInstallRequest>()
+
+  useEffect(() => {
+    if (!requestId) return
+    ipcApi
+      .request('mcp.protocol_install.list_pending')
+      .then((requests) => setRequest(requests.find((pending) => pending.requestId === requestId)))
+      .catch((error: unknown) => logger.error('Failed to read what a link wants to install', error))
+  }, [requestId])
+
+  if (!requestId || request?.requestId !== requestId) return null
+  const leave = () => {
+    setRequest(undefined)
+    navigate('/settings/mcp/servers', { replace: true })
+  }
+  return (
+    <McpProtocolInstallDialog
+      servers={request.servers}
+      onInstall={async () => {
+        await ipcApi.request('mcp.protocol_install.install', { requestId })
+        leave()
+      }}
+      onClose={() => {
+        void ipcApi.request('mcp.protocol_install.cancel', { requestId })
+        leave()
+      }}
+    />
+  )
+}
+
+interface McpProtocolInstallDialogProps {
+  servers: McpInstallRequest['servers']
+  onInstall: () => Promise<void>
+  onClose: () => void
+}
+
+export function McpProtocolInstallDialog({ servers, onInstall, onClose }: McpProtocolInstallDialogProps) {
+  const { t } = useTranslation()
+  const [isInstalling, setIsInstalling] = useState(false)
+  const install = async () => {
+    setIsInstalling(true)
+    try {
+      await onInstall()
+    } catch (error) {
+      void toast.error(formatErrorMessage(error))
+    } finally {
+      setIsInstalling(false)
+    }
+  }
+  return (
+    <Dialog open onOpenChange={() => !isInstalling && onClose()}>
+      <DialogContent size="lg" className="max-h-[70vh]" closeOnOverlayClick={!isInstalling}>
+        <DialogHeader>
+          <DialogTitle>{t('settings.mcp.protocolInstall.title')}</DialogTitle>
+        </DialogHeader>
+        <ul className="flex min-h-0 flex-col gap-3 overflow-y-auto">
+          {servers.map((server, index) => (
+            <li key={index} className="flex flex-col gap-3 rounded-xl border p-4">
+              <span className="flex items-center justify-between gap-3">
+                <span className="truncate font-medium" title={server.name}>
+                  {server.name}
+                </span>
+                <Badge variant="outline">{t(typeLabelKeys[typeOf(server)])}</Badge>
+              </span>
+              <McpServerConfigPreview server={server} />
+            </li>
+          ))}
+        </ul>
+        <DialogFooter>
+          <Button variant="outline" disabled={isInstalling} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button loading={isInstalling} onClick={() => void install()}>
+            {t('settings.mcp.install')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}

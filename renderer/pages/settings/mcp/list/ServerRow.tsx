@@ -1,0 +1,56 @@
+import type { McpServerRecord } from '@shared/data/mcp'
+import { TrashIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Switch } from '@renderer/components/kit'
+
+import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
+
+import { ServerLogo } from '../ServerLogo'
+import { ServerStatus } from '../ServerStatus'
+import { useServerActions } from '../useServerActions'
+
+interface ServerRowProps {
+  server: McpServerRecord
+  onOpen: (id: string) => void
+}
+
+export function ServerRow({ server, onOpen }: ServerRowProps) {
+  const { t } = useTranslation()
+  const { switchServer, removeServer } = useServerActions()
+  const title = useMcpServerTitle()(server.name)
+  const removeLabel = `${t('common.delete')}: ${title}`
+  return (
+    <div className="group/row flex items-center gap-3 border-b px-4 py-2.5 in-last:border-b-0">
+      <button
+        type="button"
+        className="flex min-w-0 grow items-center gap-3 rounded-lg text-left"
+        onClick={() => onOpen(server.id)}
+      >
+        <ServerLogo server={server} />
+        <span className="flex min-w-0 flex-col gap-0.5">
+          <span className="truncate text-sm" title={title}>
+            {title}
+          </span>
+          <ServerStatus server={server} />
+        </span>
+      </button>
+      <Button
+        variant="ghost"
+        size="icon-sm"
+        aria-label={removeLabel}
+        title={t('common.delete')}
+        className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
+        onClick={() => void removeServer(server)}
+      >
+        <TrashIcon aria-hidden />
+      </Button>
+      <Switch
+        size="sm"
+        aria-label={title}
+        checked={server.isActive}
+        onCheckedChange={(isActive) => void switchServer(server, isActive)}
+      />
+    </div>
+  )
+}

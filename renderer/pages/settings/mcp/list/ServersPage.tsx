@@ -1,0 +1,85 @@
+import type { McpServerRecord } from '@shared/data/mcp'
+import { PlugIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { EmptyState, ReorderableList, SearchInput, toast } from '@renderer/components/kit'
+import { SettingsContentColumn } from '@renderer/components/settings'
+import { useMcpServers } from '@renderer/hooks/mcpServers'
+import { useReorder } from '@renderer/hooks/reorder'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
+
+import { includeKeywords } from '../servers'
+import { AddServerButton } from './AddServerButton'
+import { useLinkedServers } from './LinkedServersDialog'
+import { ServerRow } from './ServerRow'
+
+/** A list this short is seen at a glance. */
+const SEARCH_FROM = 6
+
+/** The user's servers in the user's order, and the ways to add one. */
+export function ServersPage() {
+  const { t } = useTranslation()
+  const navigate = useTabNavigate()
+  const { mcpServers, isLoading, error, refetch } = useMcpServers()
+  const { applyReorderedList } = useReorder<McpServerRecord>('/mcp-servers')
+  const [search, setSearch] = useState('')
+  const linkedServers = useLinkedServers()
+  const open = (id: string) => navigate(`/settings/mcp/settings/${id}`)
+
+  if (error) return <ReadFailure error={error} onRetry={refetch} />
+  const shown = mcpServers.filter(({ name, description, tags = [], provider }) =>
+    includeKeywords([name, description, provider, ...tags].join(' '), search),
+  )
+  return (
+    <SettingsContentColumn
+      title={t('settings.menu.mcp')}
+      actions={
+        <>
+          {mcpServers.length >= SEARCH_FROM && (
+            <SearchInput
+              size="sm"
+              className="w-40"
+              value={search}
+              placeholder={t('settings.mcp.search')}
+              aria-label={t('settings.mcp.search')}
+              onChange={(event) => setSearch(event.target.value)}
+              onClear={() => setSearch('')}
+              clearLabel={t('common.clear')}
+            />
+          )}
+          <AddServerButton onAdded={open} />
+        </>
+      }
+    >
+      {linkedServers}
+      {!isLoading && mcpServers.length === 0 && (
+        <EmptyState
+          icon={PlugIcon}
+          title={t('settings.mcp.empty')}
+          description={t('settings.mcp.emptyHelp')}
+          actionLabel={t('settings.mcp.menu.builtin')}
+          onAction={() => navigate('/settings/mcp/builtin')}
+        />
+      )}
+      {mcpServers.length > 0 && shown.length === 0 && (
+        <p className="px-4 text-sm text-muted-foreground">{t('common.no_results')}</p>
+      )}
+      {shown.length > 0 && (
+        <div className="rounded-xl border bg-card">
+          <ReorderableList
+            items={[...mcpServers]}
+            visibleItems={shown}
+            getId={({ id }) => id}
+            gap={0}
+            renderItem={(server) => <ServerRow server={server} onOpen={open} />}
+            onReorder={applyReorderedList}
+            onReorderError={(failure) => void toast.error(formatErrorMessage(failure))}
+          />
+        </div>
+      )}
+    </SettingsContentColumn>
+  )
+}

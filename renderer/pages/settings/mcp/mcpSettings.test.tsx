@@ -1,0 +1,101 @@
+import type { CreateMcpServer, McpServerRecord } from '@shared/data/mcp'
+import type { McpServerLogEntry } from '@shared/ipc/mcp'
+import { describe, expect, it } from 'vitest'
+
+import { getServersFromJson } from './list/ImportDialog'
+import { mergeServerLogs } from './server/serverLogs'
+import { parseKeyValues, toMcpFormDefaultValues, toMcpServerFields } from './serverForm'
+import { includeKeywords, isSameMcpServerCandidate, resolveMcpPackageIconUrl } from './servers'
+
+describe('the form', () => {
+  const server = {
+    name: 'a',
+    type: 'stdio',
+    command: 'python',
+    args: ['-c', 'import a\nprint(a)', ''],
+    env: { KEY: '-----BEGIN-----\nabc\n-----END-----' },
+    isActive: false,
+  } as unknown as McpServerRecord
+
+  it('changes only what was edited', () => {
+    const values = toMcpFormDefaultValues(server)
+    expect(toMcpServerFields(values, () => false)).toEqual({})
+    const edited = { ...values, command: ' python3 ', args: '-y\n\n  two words' }
+    expect(toMcpServerFields(edited, (field) => field === 'command' || field === 'args')).toEqual({
+      command: 'python3',
+      args: ['-y', '  two words'],
+    })
+  })
+
+  it('keeps values of several lines, and takes headers as they are copied', () => {
+    const { env } = toMcpFormDefaultValues(server)
+    expect(parseKeyValues(env)).toEqual(server.env)
+    expect(parseKeyValues('Authorization: Bearer a=b\nX-Key=1', /[=:]/)).toEqual({
+      Authorization: 'Bearer a=b',
+      'X-Key': '1',
+    })
+  })
+})
+
+describe('a pasted document', () => {
+  const read = (value: unknown) => getServersFromJson(JSON.stringify(value), ((key: string) => key) as never)
+
+  it('gives its servers, switched off', () => {
+    const mcpServers = {
+      fetch: {
+        command: 'uvx',
+        args: ['mcp-server-fetch', 1],
+        disabled: false,
+        isActive: true,
+        isTrusted: true,
+      },
+      remote: { url: 'https://a.test/mcp' },
+      old: { type: 'streamable-http', baseUrl: 'https://a.test/x' },
+    }
+    const off = { isActive: false, installSource: 'manual' }
+    expect(read({ mcpServers }).serversToAdd).toEqual([
+      { name: 'fetch', type: 'stdio', command: 'uvx', args: ['mcp-server-fetch', '1'], ...off },
+      { name: 'remote', type: 'streamableHttp', baseUrl: 'https://a.test/mcp', ...off },
+      { name: 'old', type: 'streamableHttp', baseUrl: 'https://a.test/x', ...off },
+    ])
+  })
+
+  it('says what is wrong with it', () => {
+    const invalid = 'settings.mcp.addServer.importFrom.invalid'
+    expect(getServersFromJson('{', ((key: string) => key) as never).error).toBe(invalid)
+    expect(read({ mcpServers: {} }).error).toBe(invalid)
+    expect(read({ mcpServers: { a: { type: 'websocket' } } }).error).toContain('websocket')
+  })
+})
+
+it('knows a server again that is offered once more', () => {
+  const stored = { name: 'a', baseUrl: 'https://a.test', provider: 'P', providerUrl: 'https://p.test/a' }
+  const isSame = (candidate: Partial<CreateMcpServer>) =>
+    isSameMcpServerCandidate(stored, { name: 'b', ...candidate })
+  expect(isSame({ baseUrl: 'https://a.test' })).toBe(true)
+  expect(isSame({ provider: 'P', providerUrl: 'https://p.test/a' })).toBe(true)
+  expect(isSame({ provider: 'P' })).toBe(false)
+  expect(isSame({ name: 'a' })).toBe(false)
+  expect(isSame({ name: 'a', installSource: 'builtin' })).toBe(true)
+})
+
+it('never leads out of a package for its icon', () => {
+  expect(resolveMcpPackageIconUrl('assets%2Ficon.png', 'C:\\p\\')).toBe('C:\\p/assets/icon.png')
+  expect(resolveMcpPackageIconUrl('a/%2e%2e/icon.png', '/p')).toBeUndefined()
+  expect(resolveMcpPackageIconUrl('C:\\icons\\a.png', '/p')).toBe('C:\\icons\\a.png')
+})
+
+it('finds servers by several words', () => {
+  expect(includeKeywords('Local FS tools', '  fs   local ')).toBe(true)
+  expect(includeKeywords('Local tools', 'fs')).toBe(false)
+  expect(includeKeywords(undefined, ' ')).toBe(true)
+})
+
+it('keeps the latest lines of a log in their order', () => {
+  const line = (timestamp: number): McpServerLogEntry => ({ timestamp, level: 'info', message: 'a' })
+  const lines = (from: number, count: number) =>
+    Array.from({ length: count }, (_, index) => line(from + index))
+  const merged = mergeServerLogs(lines(100, 150), lines(0, 120))
+  expect(merged.map(({ timestamp }) => timestamp)).toEqual(lines(50, 200).map(({ timestamp }) => timestamp))
+  expect(mergeServerLogs(lines(60, 10), merged)).toBe(merged)
+})

@@ -1,0 +1,193 @@
+import type { McpServerRecord } from '@shared/data/mcp'
+import { ArrowLeftIcon, TrashIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import {
+  Alert,
+  Button,
+  Form,
+  popup,
+  Scrollbar,
+  Switch,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+  toast,
+  useForm,
+} from '@renderer/components/kit'
+import {
+  useMcpRuntimeStatus,
+  useMcpServer,
+  useMcpServerMutations,
+  useMcpServerTitle,
+} from '@renderer/hooks/mcpServers'
+import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
+
+import { type McpServerFormValues, toMcpFormDefaultValues, toMcpServerFields } from '../serverForm'
+import { ServerFields } from '../ServerFields'
+import { ServerLogo } from '../ServerLogo'
+import { ServerStatus } from '../ServerStatus'
+import { useServerActions } from '../useServerActions'
+import { McpDescription } from './McpDescription'
+import { Prompts, Resources } from './Offers'
+import { ServerLogs } from './ServerLogs'
+import { McpToolsSection } from './tools/McpToolsSection'
+import { useOffers } from './useOffers'
+
+const logger = loggerService.withContext('McpSettings')
+
+export function ServerPage({ serverId }: { serverId: string }) {
+  const { server, isLoading, error, refetch } = useMcpServer(serverId)
+  if (error) return <ReadFailure error={error} onRetry={refetch} />
+  if (isLoading || !server) return null
+  return <McpSettingsContent server={server} />
+}
+
+/** One server: what it is, what it offers, and what it says. */
+function McpSettingsContent({ server }: { server: McpServerRecord }) {
+  const { t } = useTranslation()
+  const navigate = useTabNavigate()
+  const { updateMcpServer } = useMcpServerMutations()
+  const { switchServer, connectServer, removeServer } = useServerActions()
+  const title = useMcpServerTitle()(server.name)
+  const status = useMcpRuntimeStatus(server)
+  const tools = useSharedCacheValue(`mcp.tools.${server.id}`) ?? []
+  const { prompts, resources, version } = useOffers(server.id, status.state === 'connected')
+  const [isSwitching, setIsSwitching] = useState(false)
+  const form = useForm<McpServerFormValues>({ defaultValues: toMcpFormDefaultValues(server) })
+  const { dirtyFields, isDirty, isSubmitting } = form.formState
+  const leave = () => navigate('/settings/mcp/servers')
+
+  const save = async (values: McpServerFormValues) => {
+    try {
+      const fields = toMcpServerFields(values, (field) => Boolean(dirtyFields[field]))
+      const stored = await updateMcpServer(server.id, fields)
+      if (server.isActive) await ipcApi.request('mcp.server.restart', { serverId: server.id })
+      form.reset(toMcpFormDefaultValues(stored))
+      void toast.success(t('settings.mcp.updateSuccess'))
+    } catch (error) {
+      logger.error('Failed to save MCP server settings:', error)
+      void popup.error({
+        title: t('settings.mcp.updateError'),
+        content: formatErrorMessage(error),
+        centered: true,
+      })
+    }
+  }
+  const submit = () => form.handleSubmit(save)()
+  const toggle = async (isActive: boolean) => {
+    // First the person sees that the changes are stored, then the server runs with them.
+    if (isActive && isDirty) return submit()
+    if (isActive && !(await form.trigger())) return undefined
+    setIsSwitching(true)
+    await switchServer(server, isActive)
+    setIsSwitching(false)
+    return undefined
+  }
+
+  const tabs = [
+    { value: 'general', label: t('settings.mcp.tabs.general') },
+    { value: 'tools', label: t('settings.mcp.tabs.tools'), count: tools.length },
+    { value: 'prompts', label: t('settings.mcp.tabs.prompts'), count: prompts.length },
+    { value: 'resources', label: t('settings.mcp.tabs.resources'), count: resources.length },
+    { value: 'logs', label: t('settings.mcp.tabs.logs') },
+  ]
+  return (
+    <Tabs defaultValue="general" variant="line" className="h-full min-w-0 flex-1 gap-0">
+      <header className="mx-auto w-full max-w-180 shrink-0 px-6 pt-1.5 @max-xl/settings:px-3">
+        <div className="flex min-h-11 items-center gap-3">
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            className="-ml-1.5"
+            aria-label={t('common.back')}
+            title={t('common.back')}
+            onClick={leave}
+          >
+            <ArrowLeftIcon aria-hidden />
+          </Button>
+          <ServerLogo server={server} />
+          <div className="flex min-w-0 grow flex-col">
+            <h1 className="truncate text-[15px] font-semibold" title={title}>
+              {title}
+              {version && <span className="ml-2 text-xs font-normal text-muted-foreground">{version}</span>}
+            </h1>
+            <ServerStatus server={server} />
+          </div>
+          {isDirty && (
+            <Button size="sm" loading={isSubmitting} onClick={() => void submit()}>
+              {t('common.save')}
+            </Button>
+          )}
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={t('common.delete')}
+            title={t('common.delete')}
+            onClick={async () => {
+              if (await removeServer(server)) leave()
+            }}
+          >
+            <TrashIcon aria-hidden />
+          </Button>
+          <Switch
+            size="sm"
+            aria-label={t(server.isActive ? 'common.enabled' : 'common.disabled')}
+            checked={server.isActive}
+            loading={isSwitching}
+            onCheckedChange={(isActive) => void toggle(isActive)}
+          />
+        </div>
+        <TabsList className="mt-2">
+          {tabs.map(({ value, label, count }) => (
+            <TabsTrigger key={value} value={value}>
+              {label}
+              {count ? <span className="text-xs text-muted-foreground tabular-nums">{count}</span> : null}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+      </header>
+      <Scrollbar className="min-h-0 flex-1">
+        <div className="mx-auto flex w-full max-w-180 flex-col gap-5 px-6 pt-5 pb-16 @max-xl/settings:px-3">
+          {status.state === 'error' && (
+            <Alert
+              type="error"
+              showIcon
+              message={status.lastError ?? t('settings.mcp.startError')}
+              action={
+                <Button size="sm" variant="outline" onClick={() => connectServer(server.id)}>
+                  {t('settings.mcp.connect')}
+                </Button>
+              }
+            />
+          )}
+          <TabsContent value="general" className="flex flex-col gap-5">
+            <Form {...form}>
+              <ServerFields server={server} />
+            </Form>
+            {server.searchKey && <McpDescription searchKey={server.searchKey} />}
+          </TabsContent>
+          <TabsContent value="tools">
+            <McpToolsSection server={server} tools={tools} />
+          </TabsContent>
+          <TabsContent value="prompts">
+            <Prompts prompts={prompts} />
+          </TabsContent>
+          <TabsContent value="resources">
+            <Resources resources={resources} />
+          </TabsContent>
+          <TabsContent value="logs">
+            <ServerLogs serverId={server.id} />
+          </TabsContent>
+        </div>
+      </Scrollbar>
+    </Tabs>
+  )
+}

@@ -1,0 +1,93 @@
+import type { CreateMcpServer, McpServerRecord, McpServerType } from '@shared/data/mcp'
+
+import { typeOf } from './servers'
+
+/** What the form holds: lists and maps as texts that people can type. */
+export interface McpServerFormValues {
+  name: string
+  description: string
+  serverType: McpServerType
+  baseUrl: string
+  command: string
+  registryUrl: string
+  longRunning: boolean
+  timeout?: number
+  /** One a line, as are `env` and `headers`. */
+  args: string
+  env: string
+  headers: string
+  provider: string
+  providerUrl: string
+  logoUrl: string
+  /** With commas between them. */
+  tags: string
+}
+
+export const emptyServer = { name: '', isActive: false } as const
+
+export function toMcpFormDefaultValues(server: Partial<McpServerRecord>): McpServerFormValues {
+  return {
+    name: server.name ?? '',
+    description: server.description ?? '',
+    serverType: typeOf(server as McpServerRecord),
+    baseUrl: server.baseUrl ?? '',
+    command: server.command ?? '',
+    registryUrl: server.registryUrl ?? '',
+    longRunning: server.longRunning ?? false,
+    timeout: server.timeout,
+    args: (server.args ?? []).join('\n'),
+    env: toLines(server.env),
+    headers: toLines(server.headers),
+    provider: server.provider ?? '',
+    providerUrl: server.providerUrl ?? '',
+    logoUrl: server.logoUrl ?? '',
+    tags: (server.tags ?? []).join(', '),
+  }
+}
+
+/**
+ * Only the fields that somebody has edited: an argument that is empty or has several lines would not survive the way
+ * through a text.
+ */
+export function toMcpServerFields(
+  values: McpServerFormValues,
+  isEdited: (field: keyof McpServerFormValues) => boolean,
+): Partial<CreateMcpServer> {
+  const fields: { [Field in keyof McpServerFormValues]: () => Partial<CreateMcpServer> } = {
+    name: () => ({ name: values.name.trim() }),
+    description: () => ({ description: values.description }),
+    serverType: () => ({ type: values.serverType }),
+    baseUrl: () => ({ baseUrl: values.baseUrl.trim() }),
+    command: () => ({ command: values.command.trim() }),
+    registryUrl: () => ({ registryUrl: values.registryUrl.trim() }),
+    longRunning: () => ({ longRunning: values.longRunning }),
+    // An emptied field keeps the time-out that there is.
+    timeout: () => (values.timeout ? { timeout: values.timeout } : {}),
+    args: () => ({ args: values.args.split('\n').filter((line) => line.trim()) }),
+    env: () => ({ env: parseKeyValues(values.env) }),
+    headers: () => ({ headers: parseKeyValues(values.headers, /[=:]/) }),
+    provider: () => ({ provider: values.provider }),
+    providerUrl: () => ({ providerUrl: values.providerUrl }),
+    logoUrl: () => ({ logoUrl: values.logoUrl }),
+    tags: () => ({ tags: values.tags.split(/[,，]/).flatMap((tag) => tag.trim() || []) }),
+  }
+  const edited = Object.entries(fields).filter(([field]) => isEdited(field as keyof McpServerFormValues))
+  return Object.assign({}, ...edited.map(([, read]) => read())) as Partial<CreateMcpServer>
+}
+
+const toLines = (map: Readonly<Record<string, string>> = {}) =>
+  Object.entries(map)
+    .map(([key, value]) => `${key}=${value}`)
+    .join('\n')
+
+/** Headers are often copied with a colon. A line without either goes on with the value above it, as in a private key. */
+export function parseKeyValues(text: string, separator = /=/): Record<string, string> {
+  const entries: [string, string][] = []
+  for (const line of text.split('\n')) {
+    const place = line.search(separator)
+    const key = line.slice(0, Math.max(place, 0)).trim()
+    if (key) entries.push([key, line.slice(place + 1).trim()])
+    else if (line.trim() && entries.length > 0) entries.at(-1)![1] += `\n${line}`
+  }
+  return Object.fromEntries(entries)
+}
