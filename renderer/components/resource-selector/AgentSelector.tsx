@@ -9,7 +9,12 @@ import { ResourceSelector } from './ResourceSelector'
 import { pinnedFirst, ResourceRowActions } from './rows'
 
 /** Chooses an agent. */
-export function AgentSelector({ value, onChange, extraItems = [], ...frame }: EntitySelectorProps) {
+export function AgentSelector({
+  value,
+  onChange,
+  extraItems = [],
+  ...frame
+}: Omit<EntitySelectorProps, 'canCreate'>) {
   const { t } = useTranslation()
   const { agents, isLoading } = useAgents()
   const { pinnedIds, togglePinSoon } = usePins('agent')

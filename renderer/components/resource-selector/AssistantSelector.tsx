@@ -1,4 +1,4 @@
-import { PlusIcon } from 'lucide-react'
+import { PencilIcon, PlusIcon } from 'lucide-react'
 import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -19,6 +19,8 @@ export interface EntitySelectorProps extends Pick<
   onChange: (id: string) => void
   /** Stand above the others. */
   extraItems?: readonly ResourceOption[]
+  /** False: it only chooses. */
+  canCreate?: boolean
 }
 
 /** Chooses an assistant, or makes one and chooses that. */
@@ -26,6 +28,7 @@ export function AssistantSelector({
   value,
   onChange,
   extraItems = [],
+  canCreate = true,
   onOpenChange,
   ...frame
 }: EntitySelectorProps) {
@@ -52,7 +55,7 @@ export function AssistantSelector({
         onSelect={onChange}
         onOpenChange={onOpenChange}
         renderActions={({ id }, close) =>
-          groupNames && assistants.some((assistant) => assistant.id === id) ? (
+          canCreate && assistants.some((assistant) => assistant.id === id) ? (
             <ResourceRowActions
               isPinned={pinnedIds.includes(id)}
               onTogglePin={() => togglePinSoon(id)}
@@ -63,13 +66,26 @@ export function AssistantSelector({
             />
           ) : null
         }
-        bottomActions={[
-          {
-            icon: <PlusIcon aria-hidden />,
-            label: t('library.create_menu.create', { type: t('library.type.assistant') }),
-            onClick: () => setIsCreating(true),
-          },
-        ]}
+        bottomActions={
+          canCreate
+            ? [
+                ...(assistants.some(({ id }) => id === value)
+                  ? [
+                      {
+                        icon: <PencilIcon aria-hidden />,
+                        label: t('assistants.edit.title'),
+                        onClick: () => openResourceEditDialog({ kind: 'assistant', id: value! }),
+                      },
+                    ]
+                  : []),
+                {
+                  icon: <PlusIcon aria-hidden />,
+                  label: t('library.create_menu.create', { type: t('library.type.assistant') }),
+                  onClick: () => setIsCreating(true),
+                },
+              ]
+            : []
+        }
       />
       <AssistantCreateWizard
         open={isCreating}

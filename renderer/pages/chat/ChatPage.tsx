@@ -18,6 +18,7 @@ import {
   ConversationShell,
   ConversationTopBarPortalHost,
   RightPanelViewport,
+  useConversationCenterSurface,
   useConversationShellPaneState,
 } from '@renderer/shell/conversation-shell'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
@@ -29,9 +30,11 @@ import { parseChatRouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
+import { TopicHistory } from '../history/TopicHistory'
 import { Conversation } from './Conversation'
 import { TopicRightPaneProvider, TopicRightPaneShortcuts } from './topicPanels'
-import { TopicList } from './topics/TopicList'
+import { TopicListMenu } from './topics/TopicListMenu'
+import { useConversationLists } from './topics/useConversationLists'
 
 /** The conversations and the one that is open, or one alone. */
 export function ChatPage() {
@@ -117,38 +120,66 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
     // The setter has told of a failure in the log, and the list shows what is stored.
     setPersistedPaneOpen: (isOpen) => void setIsListShown(isOpen).catch(() => {}),
   })
-  const list = (
-    <TopicList
-      topics={topics}
-      activeId={shownId}
-      onOpen={open}
-      onNewTopic={(assistantId) => create(assistantId)}
-      failure={topic && error && <ReadFailure error={error} onRetry={refetch} className="shrink-0 p-2" />}
+  const surface = useConversationCenterSurface({ conversationKey: shownId ?? '' })
+  const { list, resourcePane } = useConversationLists({
+    topics,
+    topic,
+    onOpen: open,
+    onNewTopic: create,
+    menu: <TopicListMenu onOpenHistory={surface.toggleHistory} />,
+    failure: topic && error && <ReadFailure error={error} onRetry={refetch} className="shrink-0 p-2" />,
+  })
+  const sidebarToggle = (
+    <ConversationSidebarToggleButton
+      sidebarOpen={pane.shellPaneOpen}
+      onSidebarToggle={pane.toggleShellPane}
+      tooltipPlacement="bottom"
     />
   )
+  const shell = {
+    pane: list,
+    paneOpen: pane.shellPaneOpen,
+    onPaneCollapse: () => pane.setShellPaneOpen(false),
+    onPaneAutoCollapseChange: pane.handlePaneAutoCollapseChange,
+  }
   return (
-    <TopicRightPaneProvider topic={topic} onOpenTopic={open}>
-      <ConversationShell
-        topRightTool={<TopicRightPaneShortcuts />}
-        showTopRightToolWhenPaneOpen
-        rightPane={<RightPanelViewport />}
-        pane={list}
-        paneOpen={pane.shellPaneOpen}
-        onPaneCollapse={() => pane.setShellPaneOpen(false)}
-        onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
-        topBar={
-          <ConversationTopBarPortalHost>
-            <ConversationSidebarToggleButton
-              sidebarOpen={pane.shellPaneOpen}
-              onSidebarToggle={pane.toggleShellPane}
-              tooltipPlacement="bottom"
+    <TopicRightPaneProvider
+      key={resourcePane ? 'right' : 'left'}
+      topic={topic}
+      resourcePane={resourcePane}
+      present={!surface.historyActive}
+      onOpenTopic={open}
+    >
+      {surface.historyActive ? (
+        <ConversationShell
+          {...shell}
+          center={
+            <TopicHistory
+              topics={topics}
+              activeId={shownId}
+              isLoading={source.isLoadingAll}
+              onShow={open}
+              onOpen={(id) => {
+                surface.closeSurface()
+                open(id)
+              }}
+              onClose={surface.closeSurface}
+              toolbarLeading={sidebarToggle}
             />
-          </ConversationTopBarPortalHost>
-        }
-        center={
-          topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />
-        }
-      />
+          }
+        />
+      ) : (
+        <ConversationShell
+          {...shell}
+          topBar={<ConversationTopBarPortalHost>{sidebarToggle}</ConversationTopBarPortalHost>}
+          topRightTool={<TopicRightPaneShortcuts />}
+          showTopRightToolWhenPaneOpen
+          rightPane={<RightPanelViewport />}
+          center={
+            topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />
+          }
+        />
+      )}
     </TopicRightPaneProvider>
   )
 }

@@ -1,13 +1,15 @@
 import type { Topic } from '@shared/data/topic'
-import { GitBranchIcon } from 'lucide-react'
+import { GitBranchIcon, ListIcon } from 'lucide-react'
 import { lazy, type ReactNode, Suspense, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import i18n from '@renderer/i18n'
 import {
+  RESOURCE_PANE_TAB,
   type RightPanelCapability,
   RightPanelProvider,
   RightPanelShortcut,
+  useClassicLayoutRightPaneOpen,
 } from '@renderer/shell/conversation-shell'
 import { wishForMessage } from '@renderer/shell/navigation/wishedMessage'
 import { useCurrentTabId } from '@renderer/shell/tabs/TabsProvider'
@@ -19,6 +21,8 @@ const TopicBranchPanel = lazy(async () => ({
 }))
 
 interface TopicPanelScope {
+  /** The list of chats, in the layout that has it here. */
+  resourcePane: ReactNode
   topicId: string | undefined
   onShowMessage: (messageId: string) => void
   onOpenTopic: (topicId: string) => void
@@ -26,6 +30,13 @@ interface TopicPanelScope {
 
 /** What can stand beside a topic. */
 const topicPanels: readonly RightPanelCapability<TopicPanelScope>[] = [
+  {
+    resolve: ({ resourcePane }) =>
+      resourcePane
+        ? { id: RESOURCE_PANE_TAB, instanceKey: RESOURCE_PANE_TAB, title: i18n.t('chat.topics.title') }
+        : null,
+    component: ({ scope }) => scope.resourcePane,
+  },
   {
     resolve: ({ topicId }) =>
       topicId === undefined
@@ -36,9 +47,9 @@ const topicPanels: readonly RightPanelCapability<TopicPanelScope>[] = [
             title: i18n.t('chat.message.flow.title'),
             canMaximize: true,
           },
-    component: ({ scope: { topicId, ...actions } }) => (
+    component: ({ scope: { topicId, onShowMessage, onOpenTopic } }) => (
       <Suspense>
-        <TopicBranchPanel topicId={topicId!} {...actions} />
+        <TopicBranchPanel topicId={topicId!} onShowMessage={onShowMessage} onOpenTopic={onOpenTopic} />
       </Suspense>
     ),
   },
@@ -48,6 +59,7 @@ interface TopicRightPaneProviderProps {
   topic: Topic | undefined
   /** Stays the same function. */
   onOpenTopic: (topicId: string) => void
+  resourcePane?: ReactNode
   present?: boolean
   children: ReactNode
 }
@@ -55,25 +67,34 @@ interface TopicRightPaneProviderProps {
 export function TopicRightPaneProvider({
   topic,
   onOpenTopic,
+  resourcePane,
   present,
   children,
 }: TopicRightPaneProviderProps) {
   const tabId = useCurrentTabId()
   const topicId = topic?.id
+  const isClassic = resourcePane !== undefined
+  const [isListOpen, setIsListOpen] = useClassicLayoutRightPaneOpen('chat', {
+    enabled: isClassic,
+    defaultOpen: true,
+  })
   const scope = useMemo(
     () => ({
       topicId,
+      resourcePane,
       onOpenTopic,
       onShowMessage: (messageId: string) =>
         tabId && topicId && wishForMessage(tabId, { conversationId: topicId, messageId }),
     }),
-    [topicId, tabId, onOpenTopic],
+    [topicId, tabId, resourcePane, onOpenTopic],
   )
   return (
     <RightPanelProvider
       capabilities={topicPanels}
       scope={scope}
-      defaultPanelId={BRANCH_PANEL_ID}
+      defaultPanelId={isClassic ? RESOURCE_PANE_TAB : BRANCH_PANEL_ID}
+      defaultOpen={isListOpen}
+      onOpenChange={(isOpen) => setIsListOpen(isOpen)}
       present={present}
     >
       {children}
@@ -84,10 +105,17 @@ export function TopicRightPaneProvider({
 export function TopicRightPaneShortcuts() {
   const { t } = useTranslation()
   return (
-    <RightPanelShortcut
-      tab={BRANCH_PANEL_ID}
-      label={t('chat.message.flow.title')}
-      icon={<GitBranchIcon size={18} />}
-    />
+    <>
+      <RightPanelShortcut
+        tab={RESOURCE_PANE_TAB}
+        label={t('chat.topics.title')}
+        icon={<ListIcon size={18} />}
+      />
+      <RightPanelShortcut
+        tab={BRANCH_PANEL_ID}
+        label={t('chat.message.flow.title')}
+        icon={<GitBranchIcon size={18} />}
+      />
+    </>
   )
 }

@@ -180,9 +180,9 @@ export function TopicList({
       onRename={menu.rename}
     >
       <RenameCommand topicId={activeId} />
-      <nav data-ui="chat.topic-list" aria-label={t('chat.topics.title')} className="h-full">
+      <nav data-ui="chat.topic-list" aria-label={t('chat.topics.title')} className="group/list h-full">
         <ResourceList.Frame>
-          <div className="group/bar flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
+          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
             <ResourceList.Search
               aria-label={t('history.records.search.topics')}
               placeholder={t('history.records.search.topics')}

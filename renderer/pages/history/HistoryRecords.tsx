@@ -1,0 +1,301 @@
+import { PinIcon, PinOffIcon, Trash2Icon, XIcon } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandContextMenu } from '@renderer/command'
+import {
+  Button,
+  Checkbox,
+  cn,
+  DynamicVirtualList,
+  EmptyState,
+  SearchInput,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Tooltip,
+} from '@renderer/components/kit'
+import { actionsToCommandMenuExtraItems, type ResolvedAction } from '@renderer/components/resource-actions'
+
+import { filterHistoryRecords, formatHistoryTime, type HistoryRecord } from './historyRecords'
+
+interface HistoryRecordsProps {
+  records: readonly HistoryRecord[]
+  activeId?: string
+  isLoading?: boolean
+  searchPlaceholder: string
+  /** Before the search. */
+  toolbarLeading?: ReactNode
+  renderSourceFilter: (sourceId: string | undefined, onChange: (id: string | undefined) => void) => ReactNode
+  statusOptions?: readonly { value: string; label: string }[]
+  /** The menu of a row. */
+  getActions: (id: string) => readonly ResolvedAction[]
+  onAction: (action: ResolvedAction) => unknown
+  onOpen: (id: string) => void
+  onClose: () => void
+  onTogglePin: (id: string) => unknown
+  /** Answers whether it was done. */
+  onDelete: (ids: string[]) => Promise<boolean>
+  /** Draws the button that moves the chosen ones; `onMoved` ends the choice. */
+  renderMove?: (ids: string[], onMoved: () => void) => ReactNode
+}
+
+const ROW_HEIGHT = 44
+const ALL = 'all'
+
+/** All conversations in a table: found, opened, pinned, and several deleted or moved at once. */
+export function HistoryRecords({
+  records,
+  activeId,
+  isLoading = false,
+  searchPlaceholder,
+  toolbarLeading,
+  renderSourceFilter,
+  statusOptions,
+  onDelete,
+  renderMove,
+  onClose,
+  ...rowProps
+}: HistoryRecordsProps) {
+  const { t } = useTranslation()
+  const [text, setText] = useState('')
+  const [sourceId, setSourceId] = useState<string>()
+  const [status, setStatus] = useState(ALL)
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
+  const shown = filterHistoryRecords(records, {
+    text,
+    sourceId,
+    status: status === ALL ? undefined : status,
+  })
+
+  // What is pinned is kept; what is out of sight isn't meant.
+  const choosable = shown.filter(({ isPinned }) => !isPinned).map(({ id }) => id)
+  const ids = choosable.filter((id) => chosen.has(id))
+  const choose = (changed: readonly string[], isChosen: boolean) => {
+    const next = new Set(chosen)
+    for (const id of changed) {
+      if (isChosen) next.add(id)
+      else next.delete(id)
+    }
+    setChosen(next)
+  }
+  const clear = () => setChosen(new Set())
+  const remove = async () => {
+    if (await onDelete(ids)) clear()
+  }
+  return (
+    <section
+      data-ui="history.records-view.history-records-view"
+      aria-label={t('history.records.shortTitle')}
+      className="@container flex size-full flex-col"
+    >
+      <div className="flex h-(--navbar-height) shrink-0 items-center gap-2 px-4">
+        {toolbarLeading}
+        <SearchInput
+          size="sm"
+          value={text}
+          placeholder={searchPlaceholder}
+          aria-label={searchPlaceholder}
+          clearLabel={t('common.clear')}
+          onClear={() => setText('')}
+          onChange={(event) => setText(event.target.value)}
+        />
+        {renderSourceFilter(sourceId, setSourceId)}
+        {statusOptions && (
+          <Select value={status} onValueChange={setStatus}>
+            <SelectTrigger size="sm" aria-label={t('history.records.filter.statusLabel')} className="w-36">
+              <SelectValue placeholder={t('history.records.filter.statusPlaceholder')} />
+            </SelectTrigger>
+            <SelectContent>
+              <SelectItem value={ALL}>{t('common.all')}</SelectItem>
+              {statusOptions.map(({ value, label }) => (
+                <SelectItem key={value} value={value}>
+                  {label}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        )}
+        <RowButton label={t('common.close')} onClick={onClose}>
+          <XIcon aria-hidden />
+        </RowButton>
+      </div>
+      <div
+        role="table"
+        aria-label={t('history.records.shortTitle')}
+        aria-rowcount={shown.length + 1}
+        className="flex min-h-0 flex-1 flex-col"
+      >
+        <div
+          role="row"
+          className="flex h-10 shrink-0 items-center gap-3 border-b px-5 text-xs text-muted-foreground"
+        >
+          <span role="columnheader" className="flex w-5 shrink-0">
+            <Checkbox
+              size="sm"
+              aria-label={t('files.select_all')}
+              disabled={choosable.length === 0}
+              checked={ids.length > 0 && (ids.length === choosable.length || 'indeterminate')}
+              onCheckedChange={(isChosen) => choose(choosable, isChosen === true)}
+            />
+          </span>
+          {ids.length > 0 ? (
+            <span role="cell" className="flex flex-1 items-center gap-2">
+              <span className="mr-2">{t('history.records.selected', { count: ids.length })}</span>
+              {renderMove?.(ids, clear)}
+              <Button variant="ghost" size="xs" className="text-destructive" onClick={() => void remove()}>
+                {t('history.records.bulkDelete')}
+              </Button>
+            </span>
+          ) : (
+            <>
+              <span role="columnheader" className="min-w-0 flex-1">
+                {t('history.records.table.title')}
+              </span>
+              <span role="columnheader" className="w-44 @max-xl:hidden">
+                {t('history.records.table.source')}
+              </span>
+              <span role="columnheader" className="w-20 text-right">
+                {t('history.records.table.time')}
+              </span>
+              <span className="w-16" />
+            </>
+          )}
+        </div>
+        {shown.length > 0 ? (
+          <div role="rowgroup" className="min-h-0 flex-1">
+            <DynamicVirtualList
+              list={shown}
+              getItemKey={(index) => shown[index]!.id}
+              estimateSize={() => ROW_HEIGHT}
+              overscan={8}
+              className="pb-4"
+            >
+              {(record) => (
+                <HistoryRecordRow
+                  {...rowProps}
+                  record={record}
+                  isActive={record.id === activeId}
+                  isChosen={chosen.has(record.id)}
+                  onChosenChange={(isChosen) => choose([record.id], isChosen)}
+                  onDelete={() => void onDelete([record.id])}
+                />
+              )}
+            </DynamicVirtualList>
+          </div>
+        ) : (
+          !isLoading && <EmptyState compact preset="no-result" title={t('common.no_results')} />
+        )}
+      </div>
+    </section>
+  )
+}
+
+interface HistoryRecordRowProps extends Pick<
+  HistoryRecordsProps,
+  'getActions' | 'onAction' | 'onOpen' | 'onTogglePin'
+> {
+  record: HistoryRecord
+  isActive: boolean
+  isChosen: boolean
+  onChosenChange: (isChosen: boolean) => void
+  onDelete: () => void
+}
+
+function HistoryRecordRow({
+  record: { id, title, updatedAt, isPinned, source },
+  isActive,
+  isChosen,
+  onChosenChange,
+  getActions,
+  onAction,
+  onOpen,
+  onTogglePin,
+  onDelete,
+}: HistoryRecordRowProps) {
+  const { t } = useTranslation()
+  const Pin = isPinned ? PinOffIcon : PinIcon
+  return (
+    <CommandContextMenu
+      location="webcontents.context"
+      getExtraItems={() => actionsToCommandMenuExtraItems(getActions(id), onAction)}
+    >
+      <div
+        role="row"
+        data-ui="history.record-row"
+        aria-selected={isChosen}
+        className={cn(
+          'group/row flex h-11 items-center gap-3 border-b px-5 text-sm hover:bg-accent/50',
+          isActive && 'bg-accent',
+        )}
+      >
+        <span role="cell" className="flex w-5 shrink-0">
+          <Checkbox
+            size="sm"
+            aria-label={`${t('common.select')}: ${title}`}
+            disabled={isPinned}
+            checked={isChosen && !isPinned}
+            onCheckedChange={(next) => onChosenChange(next === true)}
+          />
+        </span>
+        <span role="cell" className="min-w-0 flex-1">
+          <button
+            type="button"
+            aria-current={isActive ? 'page' : undefined}
+            className="block h-11 w-full truncate text-left"
+            onClick={() => onOpen(id)}
+          >
+            {title}
+          </button>
+        </span>
+        <span
+          role="cell"
+          className="flex w-44 items-center gap-2 truncate text-muted-foreground @max-xl:hidden"
+        >
+          {source.icon}
+          <span className="truncate">{source.label}</span>
+        </span>
+        <span role="cell" className="w-20 text-right text-muted-foreground tabular-nums">
+          {formatHistoryTime(updatedAt, t)}
+        </span>
+        <span
+          role="cell"
+          className={cn(
+            'flex w-16 justify-end',
+            !isPinned && 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100',
+          )}
+        >
+          <RowButton
+            label={isPinned ? t('chat.topics.unpin') : t('chat.topics.pin')}
+            onClick={() => void onTogglePin(id)}
+          >
+            <Pin aria-hidden />
+          </RowButton>
+          <RowButton label={t('common.delete')} onClick={onDelete}>
+            <Trash2Icon aria-hidden />
+          </RowButton>
+        </span>
+      </div>
+    </CommandContextMenu>
+  )
+}
+
+function RowButton({
+  label,
+  onClick,
+  children,
+}: {
+  label: string
+  onClick: () => void
+  children: ReactNode
+}) {
+  return (
+    <Tooltip content={label} delay={800}>
+      <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
+        {children}
+      </Button>
+    </Tooltip>
+  )
+}

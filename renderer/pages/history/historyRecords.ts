@@ -1,0 +1,66 @@
+import type { ReactNode } from 'react'
+
+import { getResourceTimeBucket } from '@renderer/components/resource-list'
+
+/** One conversation in the table of all. */
+export interface HistoryRecord {
+  id: string
+  title: string
+  updatedAt: string
+  isPinned: boolean
+  /** The assistant or agent that it belongs to. */
+  source: { id: string; label: string; icon?: ReactNode }
+  /** Of those that the status filter offers. */
+  status?: string
+}
+
+export interface HistoryFilter {
+  text: string
+  sourceId?: string
+  status?: string
+}
+
+export function filterHistoryRecords(
+  records: readonly HistoryRecord[],
+  { text, sourceId, status }: HistoryFilter,
+): HistoryRecord[] {
+  const words = text.toLowerCase().split(/\s+/).filter(Boolean)
+  return records.filter(({ title, source, ...record }) => {
+    const searched = `${title} ${source.label}`.toLowerCase()
+    return (
+      (!sourceId || source.id === sourceId) &&
+      (!status || record.status === status) &&
+      words.every((word) => searched.includes(word))
+    )
+  })
+}
+
+/** The time today, the day this year, and else the whole date. */
+export function formatHistoryTime(value: string, t: (key: string) => string, now = Date.now()): string {
+  const date = new Date(value)
+  if (Number.isNaN(date.getTime())) return t('history.records.table.emptyValue')
+  const day = getResourceTimeBucket(date, now)
+  if (day === 'yesterday') return t('common.yesterday')
+  const [year, month, dayOfMonth, hour, minute] = [
+    date.getFullYear(),
+    date.getMonth() + 1,
+    date.getDate(),
+    date.getHours(),
+    date.getMinutes(),
+  ].map((part) => String(part).padStart(2, '0'))
+  if (day === 'today') return `${hour}:${minute}`
+  const short = `${month}/${dayOfMonth}`
+  return date.getFullYear() === new Date(now).getFullYear() ? short : `${year}/${short}`
+}
+
+/** What to show once some are gone: the next one that is left, else the nearest before. */
+export function findRecordAfterDeletion<Item extends { id: string }>(
+  items: readonly Item[],
+  deletedIds: readonly string[],
+  activeId: string | undefined,
+): Item | undefined {
+  const place = items.findIndex(({ id }) => id === activeId)
+  const isLeft = ({ id }: Item) => !deletedIds.includes(id)
+  if (place < 0) return undefined
+  return items.slice(place + 1).find(isLeft) ?? items.slice(0, place).findLast(isLeft)
+}
