@@ -18,6 +18,7 @@ import {
 } from '@renderer/components/resource-list'
 import { renderAssistantEntityIcon } from '@renderer/components/entity-icon'
 import { useAssistants } from '@renderer/hooks/assistants'
+import { useGroups } from '@renderer/hooks/groups'
 import { usePins } from '@renderer/hooks/pins'
 import { useReorder } from '@renderer/hooks/reorder'
 import { useTopicMutations } from '@renderer/hooks/topics'
@@ -29,11 +30,13 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { useCurrentTabId } from '@renderer/shell/tabs/TabsProvider'
 
 import {
+  createTagSections,
   getAssistantIdFromGroup,
+  getTagFromSection,
   groupTopicsByAssistant,
   groupTopicsByTime,
   PINNED_GROUP_ID,
-  UNLINKED_GROUP_ID,
+  sortAssistantsByTag,
 } from './groups'
 import { planTopicMove, type TopicMove } from './topicMoves'
 import { TopicRow, type TopicRowActions } from './TopicRow'
@@ -74,7 +77,7 @@ export function TopicList({
     onTogglePin: pins.togglePinSoon,
   })
   const { topics, move } = useTopicMoves(stored)
-  const { grouped, isByAssistant, assistants } = useGroupedTopics(topics, pinnedIds)
+  const { grouped, isByAssistant, assistants, sectionBy } = useGroupedTopics(topics, pinnedIds)
   const { ordered } = grouped
   const groupBy = useMemo(
     () => withSoleGroupLabelHidden(grouped.groupBy, grouped.ordered, { ignoreGroupIds: [PINNED_GROUP_ID] }),
@@ -151,16 +154,20 @@ export function TopicList({
   )
 
   const { moveItem: moveAssistant } = useReorder('/assistants', { query: { limit: 500 } })
-  const drop = (payload: DropPayload) => {
+  const { moveItem: moveTag } = useReorder('/groups', { query: { entityType: 'assistant' } })
+  const drop = (payload: DropPayload<ResourceGroup>) => {
     if (payload.type === 'item') {
-      const planned = planTopicMove(grouped, payload)
+      const planned = planTopicMove(grouped, { ...payload, targetGroupId: payload.targetGroup.id })
       if (planned) move(planned)
       return
     }
-    const [active, over] = [payload.activeGroupId, payload.overGroupId].map(getAssistantIdFromGroup)
+    const ids = [payload.activeGroup.id, payload.overGroup.id]
+    const isTag = ids.every(getTagFromSection)
+    const [active, over] = ids.map(isTag ? getTagFromSection : getAssistantIdFromGroup)
     if (!active || !over) return
     const anchor = payload.sourceIndex < payload.targetIndex ? { after: over } : { before: over }
-    moveAssistant(active, anchor).catch((error: unknown) =>
+    const moveItem = isTag ? moveTag : moveAssistant
+    moveItem(active, anchor).catch((error: unknown) =>
       toast.error(formatErrorMessageWithPrefix(error, t('assistants.reorder.error.failed'))),
     )
   }
@@ -172,6 +179,7 @@ export function TopicList({
       getItemId={idOf}
       getItemLabel={nameOf}
       groupBy={groupBy}
+      sectionBy={sectionBy}
       selectedId={activeId}
       revealRequest={revealRequest}
       getGroupHeaderIcon={isByAssistant ? getGroupHeaderIcon : undefined}
@@ -203,9 +211,11 @@ export function TopicList({
               ariaLabel={t('chat.topics.title')}
               draggable={isByAssistant}
               canDragItem={(topic: Topic) => !isPinned(topic.id)}
-              canDragGroup={({ id }) => getAssistantIdFromGroup(id) !== undefined}
-              canDropGroup={({ overGroupId }) => getAssistantIdFromGroup(overGroupId) !== undefined}
-              canDropItem={({ overGroupId }) => ![PINNED_GROUP_ID, UNLINKED_GROUP_ID].includes(overGroupId)}
+              canDragGroup={({ id }) => kindOfGroup(id) !== undefined}
+              canDropGroup={({ activeGroup, overGroup }) =>
+                kindOfGroup(activeGroup.id) === kindOfGroup(overGroup.id)
+              }
+              canDropItem={({ overGroup }) => getAssistantIdFromGroup(overGroup.id) !== undefined}
               onMove={drop}
               emptyFallback={
                 <p className="px-4 py-2 text-sm text-muted-foreground">
@@ -221,19 +231,29 @@ export function TopicList({
   )
 }
 
+/** Assistants change places with assistants, their groups with groups. */
+const kindOfGroup = (id: string) =>
+  getAssistantIdFromGroup(id) ? 'assistant' : getTagFromSection(id) ? 'tag' : undefined
+
 function useGroupedTopics(topics: readonly Topic[], pinnedIds: readonly string[]) {
   const { t } = useTranslation()
   const today = useToday()
   const { assistants } = useAssistants()
   const { pinnedIds: pinnedAssistantIds } = usePins('assistant')
+  const { groups: tags } = useGroups('assistant')
+  const [isByTag] = usePreference('ui.topic_list.group_by_tag')
   const [mode] = usePreference('ui.topic_list.display_mode')
   const isByAssistant = mode === 'assistant'
-  const inOrder = useMemo(
-    () => [
-      ...pinnedAssistantIds.flatMap((id) => assistants.find((assistant) => assistant.id === id) ?? []),
-      ...assistants.filter(({ id }) => !pinnedAssistantIds.includes(id)),
-    ],
-    [assistants, pinnedAssistantIds],
+  const inOrder = useMemo(() => {
+    const pinned = pinnedAssistantIds.flatMap(
+      (id) => assistants.find((assistant) => assistant.id === id) ?? [],
+    )
+    const ordered = [...pinned, ...assistants.filter((assistant) => !pinned.includes(assistant))]
+    return isByTag ? sortAssistantsByTag(ordered, tags) : ordered
+  }, [assistants, pinnedAssistantIds, isByTag, tags])
+  const sectionBy = useMemo(
+    () => (isByAssistant && isByTag ? createTagSections(assistants, tags, pinnedIds) : undefined),
+    [isByAssistant, isByTag, assistants, tags, pinnedIds],
   )
   const grouped = useMemo(() => {
     const options = { topics, pinnedIds, t }
@@ -241,7 +261,7 @@ function useGroupedTopics(topics: readonly Topic[], pinnedIds: readonly string[]
       ? groupTopicsByAssistant({ ...options, assistants: inOrder })
       : groupTopicsByTime({ ...options, today })
   }, [topics, pinnedIds, inOrder, isByAssistant, today, t])
-  return { grouped, isByAssistant, assistants }
+  return { grouped, isByAssistant, assistants, sectionBy }
 }
 
 /** A topic that was dropped stands in its new place at once, and goes back when that can't be stored. */

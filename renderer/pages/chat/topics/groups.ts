@@ -1,4 +1,5 @@
 import type { Assistant } from '@shared/data/assistant'
+import type { Group } from '@shared/data/group'
 import type { Topic } from '@shared/data/topic'
 
 import {
@@ -21,6 +22,37 @@ export const getAssistantIdFromGroup = (groupId: string): string | undefined =>
   groupId.startsWith(ASSISTANT_GROUP_PREFIX) && groupId !== UNLINKED_GROUP_ID
     ? groupId.slice(ASSISTANT_GROUP_PREFIX.length)
     : undefined
+
+const TAG_SECTION_PREFIX = 'topic:tag:'
+
+/** The group of assistants that a section stands for. */
+export const getTagFromSection = (sectionId: string): string | undefined =>
+  sectionId.startsWith(TAG_SECTION_PREFIX) ? sectionId.slice(TAG_SECTION_PREFIX.length) : undefined
+
+/** The assistants of each group together, those without one last. */
+export function sortAssistantsByTag(
+  assistants: readonly Assistant[],
+  groups: readonly Pick<Group, 'id'>[],
+): Assistant[] {
+  const ranks = new Map(groups.map(({ id }, index) => [id, index]))
+  const rankOf = ({ groupId }: Assistant) => ranks.get(groupId ?? '') ?? groups.length
+  return assistants.toSorted((a, b) => rankOf(a) - rankOf(b))
+}
+
+/** Puts the assistants of the list below the names of their groups. */
+export function createTagSections(
+  assistants: readonly Assistant[],
+  groups: readonly Pick<Group, 'id' | 'name'>[],
+  pinnedIds: readonly string[],
+): GroupResolver<Topic> {
+  const sections = new Map(
+    assistants.flatMap(({ id, groupId }) => {
+      const group = groups.find((candidate) => candidate.id === groupId)
+      return group ? [[id, { id: TAG_SECTION_PREFIX + group.id, label: group.name }]] : []
+    }),
+  )
+  return ({ id, assistantId }) => (pinnedIds.includes(id) ? null : sections.get(assistantId ?? ''))
+}
 
 export interface GroupedTopics {
   ordered: Topic[]
