@@ -1,11 +1,4 @@
-import {
-  canonicalizeAbsolutePath,
-  FILE_TYPE,
-  type FileMetadata,
-  getFileTypeByExt,
-  splitFileName,
-  textExts,
-} from '@shared/data/file'
+import { FILE_TYPE, type FileMetadata, getFileTypeByExt, splitFileName, textExts } from '@shared/data/file'
 
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
@@ -111,7 +104,7 @@ async function keep(preview: AttachmentPreview, data: Uint8Array<ArrayBuffer>): 
     cleanupPolicy: 'manual',
   })
   noteDraftFile(entry.id)
-  const path = canonicalizeAbsolutePath(await window.api.file.getPhysicalPath(entry))
+  const path = await window.api.file.getPhysicalPath({ id: entry.id })
   return toComposerAttachment({ ...preview, path })
 }
 

@@ -293,7 +293,14 @@ export class ComposerEditor {
   removeTokens = (shouldRemove: (token: ComposerToken) => boolean): void => {
     const found = this.#findTokens().filter(({ token }) => shouldRemove(token))
     if (found.length === 0) return
-    this.#change((tr) => found.reduceRight((to, { position }) => to.delete(position, position + 1), tr))
+    const { doc } = this.tiptap.state
+    this.#change((tr) =>
+      found.reduceRight((to, { position }) => {
+        // With the blank that was put behind it.
+        const isBlank = doc.resolve(position + 1).nodeAfter?.text?.startsWith(' ')
+        return to.delete(position, position + (isBlank ? 2 : 1))
+      }, tr),
+    )
   }
 
   /** Nothing happens when it is gone. It is no step for undo. */

@@ -71,7 +71,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   const isSendKey = useSendKey()
   const isEmpty = useComposer(editor, (field) => field.isEmpty)
   const isBlank = useComposer(editor, (field) => isBlankDraft(field.draft))
-  const [isSendWanted, setIsSendWanted] = useState(false)
+  /** The message is sent as soon as these tokens are ready. */
+  const [awaitedIds, setAwaitedIds] = useState<readonly string[]>()
   const anchorName = `--composer${useId().replaceAll(/\W/g, '')}`
   const isDragging = useFileDrop(editor, supportedExts)
 
@@ -88,7 +89,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     if (isBlank) return
     if (sendDisabled) {
       if (sendBlockedReason) void toast.info(sendBlockedReason)
-    } else if (editor.isWaiting) setIsSendWanted(true)
+    } else if (editor.isWaiting) setAwaitedIds(editor.tokens.filter(editor.isAwaited).map(({ id }) => id))
     else {
       saveToInputHistory(editor.getText())
       onSendDraft(editor.draft)
@@ -97,13 +98,15 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   const sendNow = useEffectEvent(send)
   const [history] = useState(() => new InputHistory(editor))
   useEffect(() => {
-    if (!isSendWanted) return
+    if (!awaitedIds) return
     return editor.subscribeInput(() => {
       if (editor.isWaiting) return
-      setIsSendWanted(false)
-      sendNow()
+      setAwaitedIds(undefined)
+      // What could not be attached is gone; the user decides whether the rest will do.
+      const present = new Set(editor.tokens.map(({ id }) => id))
+      if (awaitedIds.every((id) => present.has(id))) sendNow()
     })
-  }, [editor, isSendWanted])
+  }, [editor, awaitedIds])
 
   useQuoteInsertion(editor)
 
@@ -120,8 +123,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       return true
     }
     if (event.key === 'Tab' && !event.ctrlKey && editor.focusVariable(event.shiftKey ? -1 : 1)) return true
-    if (event.key === 'Escape' && isSendWanted) {
-      setIsSendWanted(false)
+    if (event.key === 'Escape' && awaitedIds) {
+      setAwaitedIds(undefined)
       return true
     }
     return props.onKeyDown?.(event) ?? false
@@ -195,7 +198,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             >
               {props.controls}
             </ComposerToolbar>
-            {isSendWanted && (
+            {awaitedIds && (
               <span role="status" className="truncate text-xs text-muted-foreground">
                 {t('chat.input.waiting')}
               </span>
