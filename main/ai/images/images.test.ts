@@ -20,7 +20,9 @@ import {
   PAINTING_GENERATE_NOT_SUPPORTED_NOTE,
   PAINTING_INPUT_IMAGE_ERROR_NOTE,
 } from './generateImageTool'
+import { WindowManager } from '../../services/windows/WindowManager'
 import { ImageGenerationService } from './ImageGenerationService'
+import { aiImageHandlers } from './imageHandlers'
 
 const FOX = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
@@ -28,7 +30,14 @@ const FOX = Buffer.from(
 )
 
 async function testImages() {
-  const more = { SchedulerService, PowerService, JobManager, FileManager, ImageGenerationService }
+  const more = {
+    WindowManager,
+    SchedulerService,
+    PowerService,
+    JobManager,
+    FileManager,
+    ImageGenerationService,
+  }
   const test = await testAi({ anyAddress: true }, more)
   test.server.serve('/fox.png', FOX)
   const readFile = async ({ id }: FileEntry) =>
@@ -280,6 +289,27 @@ describe('a chat model', () => {
     const model = { uniqueModelId: 'a::b', support }
     expect(await generateImageFromPrompt({ prompt: 'x', ...input }, undefined, model)).toEqual({ error })
   })
+})
+
+it('a picture outlives the window that asked for it, unless the page stops it', async () => {
+  const { server, addModel } = await testImages()
+  const uniqueModelId = addModel('gpt-image-1') as UniqueModelId
+  server.serve('/v1/images/generations', openai(FOX.toString('base64')))
+  const payload = {
+    uniqueModelId,
+    prompt: 'Draw a fox',
+    paramValues: {},
+    cleanupPolicy: 'delete_when_unreferenced' as const,
+  }
+  const ask = (requestId: string, senderId: string | null) =>
+    aiImageHandlers['ai.image.generate']({ requestId, payload }, { senderId })
+  const { files } = await ask('1', 'closed meanwhile')
+  expect(fileEntryService.getById(files[0]!.id).cleanupPolicy).toBe('manual')
+
+  const stopped = ask('2', null)
+  await aiImageHandlers['ai.image.abort']({ requestId: '2' }, { senderId: null })
+  await expect(stopped).rejects.toMatchObject({ data: { name: 'AbortError' } })
+  expect(fileEntryService.findMany({ origin: 'internal' })).toHaveLength(1)
 })
 
 describe('a picture is stored and changed by', () => {

@@ -18,6 +18,12 @@ const KINDS: Record<string, (rest: string) => object> = {
   question: () => ({ type: 'dynamic-tool', toolName: 'AskUserQuestion', state: 'output-available' }),
   report: () => ({ type: 'tool-report_artifacts', state: 'output-available' }),
   qr: () => ({ type: 'tool-config', state: 'output-available', input: { action: 'reconnect_channel' } }),
+  drawn: () => ({
+    type: 'tool-generate_image',
+    state: 'output-available',
+    output: [{ id: 'f', name: 'Fox' }],
+  }),
+  undrawn: () => ({ type: 'tool-generate_image', state: 'output-available', output: { error: 'no' } }),
   image: () => ({ type: 'file', mediaType: 'image/png', url: 'data:image/png;base64,AA==' }),
   film: (filePath) => ({ type: 'data-video', data: { filePath } }),
   error: () => ({ type: 'data-error', data: { message: 'no' } }),
@@ -58,6 +64,7 @@ describe('a running answer', () => {
     ['mute text: step writing:He', '3'],
     ['tool asks tool text:Hi', '[0] 1 [2] 3'],
     ['tool question text:Hi', '[0] 1 2'],
+    ['tool drawn text:Hi', '[0] 1 2'],
     ['', ''],
   ])('%s', (words, expected) => expect(live(words)).toBe(expected))
 
@@ -93,6 +100,8 @@ describe('a finished answer: history | result | reports', () => {
     ['tool image error', '0 | 1 2 | '],
     ['think', '0 |  | '],
     ['qr think text:Hi', '1 | 0 2 | '],
+    ['tool text:So drawn text:Hi', '0 | 1 2 3 | '],
+    ['undrawn text:Sorry', '0 | 1 | '],
     ['text:Done report', ' | 0 | 1'],
     ['text:Before compaction:agent-session', ' | 0 1 | '],
     ['tool compaction:in-loop text:Hi', '0 | 1 2 | '],

@@ -5,6 +5,7 @@ import {
   isAskUserQuestionPart,
   isAssociatedResultPart,
   isChannelAuthQrPart,
+  isGeneratedImagePart,
   isEllipsisPart,
   isEmptyPart,
   isMeaningfulPart,
@@ -85,7 +86,9 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
   )
   const [start, end] = findResultRange(content)
   const isResult = ({ part }: PartEntry, position: number) =>
-    isChannelAuthQrPart(part) || (position >= start && position < end && isResultPart(part))
+    isChannelAuthQrPart(part) ||
+    isGeneratedImagePart(part) ||
+    (position >= start && position < end && isResultPart(part))
   return {
     historyEntries: content.filter((entry, position) => !isResult(entry, position)),
     resultEntries: content.filter(isResult),
@@ -95,7 +98,10 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
 
 const isCompanion = ({ part }: PartEntry) => isAssociatedResultPart(part) || isHiddenPart(part)
 const isResultPart = (part: PartEntry['part']) =>
-  isSubstantiveAnswerPart(part) || isAssociatedResultPart(part) || isHiddenPart(part)
+  isSubstantiveAnswerPart(part) ||
+  isAssociatedResultPart(part) ||
+  isGeneratedImagePart(part) ||
+  isHiddenPart(part)
 
 /** From the first position to the one after the last. */
 function findResultRange(content: readonly PartEntry[]): [start: number, end: number] {

@@ -7,11 +7,13 @@ import {
   type ToolPart,
 } from '@shared/data/message'
 import { clamp } from '@shared/utils/clamp'
+import { isRecord } from '@shared/utils/isRecord'
 
 import {
   isAgentStepToolName,
   isAskUserQuestionToolName,
   isChannelAuthQrCall,
+  isGenerateImageToolName,
   isReportArtifactsToolName,
 } from '../tools/toolNames'
 
@@ -105,6 +107,14 @@ const isTodoListPart = toolNamed((name) => name === 'TodoWrite')
 export const isChannelAuthQrPart = (part: MessagePart): boolean =>
   isToolUIPart(part) && isChannelAuthQrCall(getToolNameFromPart(part), part.input)
 
+/** The picture is what the user has asked for, so it is shown as soon as it is there. Why there is none, the answer tells. */
+export const isGeneratedImagePart = (part: MessagePart): boolean =>
+  isToolUIPart(part) &&
+  isGenerateImageToolName(getToolNameFromPart(part)) &&
+  !isAwaitingApproval(part) &&
+  part.state !== 'output-error' &&
+  !(isRecord(part.output) && 'error' in part.output)
+
 /** The turn goes on once the user has answered. */
 export const isAwaitingApproval = (part: MessagePart): boolean =>
   isToolUIPart(part) && part.state === 'approval-requested'
@@ -113,7 +123,8 @@ export const isProcessToolCall = (part: MessagePart): boolean =>
   isToolUIPart(part) &&
   !isAskUserQuestionPart(part) &&
   !isReportArtifactsPart(part) &&
-  !isChannelAuthQrPart(part)
+  !isChannelAuthQrPart(part) &&
+  !isGeneratedImagePart(part)
 
 /** Belongs to the work on an answer, and may be folded away with it. */
 export const isVisibleProcessPart = (part: MessagePart): boolean =>

@@ -8,11 +8,10 @@ import { MessageMcpTool } from './views/MessageMcpTool'
 import { MessageMetaTool } from './views/MessageMetaTool'
 import { MessageWebSearchTool } from './views/MessageWebSearchTool'
 import {
-  GENERATE_IMAGE_TOOL_NAME,
   isAgentStepToolName,
   isChannelAuthQrCall,
+  isGenerateImageToolName,
   isMetaToolName,
-  toRuntimeName,
 } from './toolNames'
 import { getCallName, type ToolResponse } from './toolResponse'
 import { useHasBeenInSight } from './useHasBeenInSight'
@@ -46,8 +45,6 @@ function chooseToolView(toolResponse: ToolResponse): ToolResponseView {
   if (isChannelAuthQrCall(name, toolResponse.arguments)) return MessageChannelConfigTool
   if (isMetaToolName(name)) return MessageMetaTool
   if (Object.hasOwn(SEARCH_VIEWS, name)) return SEARCH_VIEWS[name]!
-  if (name === GENERATE_IMAGE_TOOL_NAME || name === toRuntimeName(GENERATE_IMAGE_TOOL_NAME)) {
-    return MessageGenerateImageTool
-  }
+  if (isGenerateImageToolName(name)) return MessageGenerateImageTool
   return isAgentStepToolName(name) ? AgentExecutionTimeline : MessageMcpTool
 }

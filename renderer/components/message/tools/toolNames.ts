@@ -57,6 +57,10 @@ export const ZENTRI_TOOLS_MCP_SERVER = 'zentri-tools'
 export const toRuntimeName = (tool: string): string => `mcp__${ZENTRI_TOOLS_MCP_SERVER}__${tool}`
 
 export const GENERATE_IMAGE_TOOL_NAME = 'generate_image'
+export const isGenerateImageToolName = isOneOf(
+  GENERATE_IMAGE_TOOL_NAME,
+  toRuntimeName(GENERATE_IMAGE_TOOL_NAME),
+)
 export const NAVIGATE_TOOL_NAME = 'mcp__assistant__navigate'
 
 /** Names the files that an agent has made. */
