@@ -1,5 +1,5 @@
 import OpenAI from 'openai'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 
 import { startModelServer } from '@tests/modelServer'
 import { freePort } from '@tests/support/freePort'
@@ -31,6 +31,6 @@ it('lets a program in with the address and the key of its page, also when it has
   const messages = [{ role: 'user' as const, content: 'Hello' }]
   const { choices } = await client.chat.completions.create({ model: data[0]!.id, messages })
   expect(choices[0]!.message.content).toBe('You said: Hello')
-  expect(app.log()).toContain('API request completed')
+  await vi.waitFor(() => expect(app.log()).toContain('API request completed'))
   expect(app.log()).not.toContain(apiKey)
 })
