@@ -1,5 +1,5 @@
 import { ArrowDownIcon } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -9,7 +9,12 @@ import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import { copyMessages } from './copyMessages'
-import { useMessageListActions, useMessageListReader, useMessageListState } from './context'
+import {
+  useMessageListActions,
+  useMessageListReader,
+  useMessageListState,
+  useMessageRenderConfig,
+} from './context'
 import type { GroupLayout } from './group/GroupMenuBar'
 import { MessageGroupLayer } from './group/MessageGroupLayer'
 import { useStableGroups } from './groups'
@@ -105,6 +110,11 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     return bindRuntime?.({ scrollToBottom: viewport.goToEnd, locateMessage })
   }, [bindRuntime, viewport, latestGroups, changeLayout])
 
+  const { fontSize, messageFont } = useMessageRenderConfig()
+  const letters = {
+    '--message-size': `${fontSize / 16}rem`,
+    ...(messageFont === 'serif' && { '--message-font': 'var(--font-family-serif)' }),
+  } as CSSProperties
   return (
     <div className="relative min-h-0 flex-1">
       <Scrollbar ref={scroller} className="h-full [scrollbar-gutter:stable_both-edges]" tabIndex={-1}>
@@ -115,7 +125,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
           notifyWheelIntent={viewport.notifyWheelIntent}
           scrollByWheel={viewport.scrollByWheel}
         >
-          <div ref={content} role="log" aria-label={t('chat.messages')} className="pt-6 pb-4">
+          <div ref={content} role="log" aria-label={t('chat.messages')} className="pt-6 pb-4" style={letters}>
             <DrawsWholeContext value={areWhole}>
               {segments.map((segment) =>
                 'space' in segment ? (

@@ -6,6 +6,7 @@ import {
   GlobeIcon,
   type LucideIcon,
   MessageCircleIcon,
+  MessageSquareTextIcon,
   PaletteIcon,
   PlugIcon,
   Settings2Icon,
@@ -56,6 +57,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: MessageCircleIcon,
     group: 'assistants',
     page: lazyRouteComponent(() => import('./chat/ChatSettings'), 'ChatSettings'),
+  },
+  {
+    path: '/settings/prompts',
+    titleKey: 'settings.prompts.title',
+    icon: MessageSquareTextIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(() => import('./prompts/PromptSettings'), 'PromptSettings'),
   },
   {
     path: '/settings/api-gateway',

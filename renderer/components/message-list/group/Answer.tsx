@@ -35,7 +35,7 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
       {header}
       <SelectableMessage
         messageId={message.id}
-        className="text-base"
+        className="message-text"
         footer={
           // Its place is kept, so that nothing moves when the answer is complete.
           isComing ? <div className="h-8" /> : <AnswerToolbar message={message} frame={frame} />

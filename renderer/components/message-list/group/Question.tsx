@@ -43,7 +43,7 @@ export function Question({ message }: { message: MessageListItem }) {
     >
       <SelectableMessage
         messageId={message.id}
-        className="max-w-[85%] rounded-2xl bg-secondary px-4 py-2.5 text-base text-secondary-foreground"
+        className="max-w-[85%] rounded-2xl bg-secondary message-text px-4 py-2.5 text-secondary-foreground"
         footer={
           <MessageToolbar message={message} frame={frame} isKept={isUnanswered} isUnanswered={isUnanswered}>
             <MessageTokens message={message} />

@@ -1,4 +1,6 @@
+import { isGenerateImageModel } from '@shared/data/model'
 import type { SendShortcut } from '@shared/data/preference'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { isMac } from '@renderer/components/kit'
@@ -27,6 +29,19 @@ export function ChatSettings() {
           help={t('settings.chat.default_model_help')}
           noneLabel={t('settings.chat.no_model')}
         />
+        <SettingModel
+          preference="feature.quick_assistant.model_id"
+          label={t('settings.chat.small_model')}
+          help={t('settings.chat.small_model_help')}
+          noneLabel={t('settings.chat.default_model')}
+        />
+        <SettingModel
+          preference="feature.paintings.default_model_id"
+          filter={isGenerateImageModel}
+          label={t('settings.chat.painting_model')}
+          help={t('settings.chat.painting_model_help')}
+          noneLabel={t('settings.chat.no_painting_model')}
+        />
       </SettingGroup>
       <SettingGroup title={t('settings.chat.writing')}>
         <SettingSelect
@@ -49,6 +64,18 @@ export function ChatSettings() {
           label={t('settings.chat.single_dollar')}
           help={t('settings.chat.single_dollar_help')}
         />
+        <SettingSelect
+          preference="chat.message.multi_model.style"
+          label={t('settings.chat.several')}
+          options={LAYOUTS.map((value) => ({ value, label: t(`chat.message.layout.${value}`) }))}
+        />
+        <SettingSwitch preference="chat.message.confirm_delete" label={t('settings.chat.confirm_delete')} />
+      </SettingGroup>
+      <LookSettings />
+      <SettingGroup title={t('settings.chat.code')}>
+        <SettingSwitch preference="chat.code.fancy_block" label={t('settings.chat.special_blocks')} />
+        <CodeTheme preference="chat.code.theme_light" label={t('settings.chat.theme_light')} />
+        <CodeTheme preference="chat.code.theme_dark" label={t('settings.chat.theme_dark')} />
         <SettingSwitch preference="chat.code.line_numbers" label={t('settings.chat.line_numbers')} />
         <SettingSwitch preference="chat.code.wrap" label={t('settings.chat.wrap_code')} />
       </SettingGroup>
@@ -80,6 +107,60 @@ const SEND_SHORTCUTS: readonly SendShortcut[] = [
   'Shift+Enter',
   'Alt+Enter',
 ]
+
+const LAYOUTS = ['horizontal', 'vertical', 'fold', 'grid'] as const
+const SIZES = [12, 13, 14, 15, 16, 18, 20, 22]
+
+function LookSettings() {
+  const { t } = useTranslation()
+  return (
+    <SettingGroup title={t('settings.chat.look')}>
+      <SettingSelect
+        preference="chat.message.font"
+        label={t('settings.chat.font')}
+        options={[
+          { value: 'system', label: t('settings.chat.font_system') },
+          { value: 'serif', label: t('settings.chat.font_serif') },
+        ]}
+      />
+      <SettingSelect
+        preference="chat.message.font_size"
+        label={t('settings.chat.font_size')}
+        options={SIZES.map((value) => ({ value, label: value }))}
+      />
+      <SettingSwitch preference="chat.narrow_mode" label={t('settings.chat.narrow')} />
+      <SettingSelect
+        preference="chat.message.navigation_mode"
+        label={t('settings.chat.navigation')}
+        options={[
+          { value: 'none', label: t('settings.chat.navigation_none') },
+          { value: 'anchor', label: t('settings.chat.navigation_anchor') },
+          { value: 'buttons', label: t('settings.chat.navigation_buttons') },
+        ]}
+      />
+    </SettingGroup>
+  )
+}
+
+interface CodeThemeProps {
+  preference: 'chat.code.theme_light' | 'chat.code.theme_dark'
+  label: string
+}
+
+/** Their names are those of their makers. */
+function CodeTheme({ preference, label }: CodeThemeProps) {
+  const [themes, setThemes] = useState<readonly { id: string; displayName: string }[]>([])
+  useEffect(() => {
+    void import('shiki/themes').then(({ bundledThemesInfo }) => setThemes(bundledThemesInfo))
+  }, [])
+  return (
+    <SettingSelect
+      preference={preference}
+      label={label}
+      options={themes.map(({ id, displayName }) => ({ value: id, label: displayName }))}
+    />
+  )
+}
 
 /** What happens when a conversation grows too long for its model. */
 function ContextSettings() {

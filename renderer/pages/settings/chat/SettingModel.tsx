@@ -1,3 +1,4 @@
+import type { Model } from '@shared/data/model'
 import type { StoredPreferenceKey } from '@shared/data/preference'
 import type { ComponentProps } from 'react'
 
@@ -10,10 +11,12 @@ interface SettingModelProps extends Omit<ComponentProps<typeof SettingRow>, 'chi
   preference: Extract<StoredPreferenceKey, `${string}model_id`>
   /** What counts while none is chosen. */
   noneLabel: string
+  /** Chat models, unless it says otherwise. Stays the same function. */
+  filter?: (model: Model) => boolean
 }
 
 /** The row of a setting that is a model. */
-export function SettingModel({ preference, noneLabel, ...row }: SettingModelProps) {
+export function SettingModel({ preference, noneLabel, filter = isChatModel, ...row }: SettingModelProps) {
   const [modelId, store] = useSetting(preference)
   const { model } = useModelById(modelId)
   const { providers } = useProviders()
@@ -24,7 +27,7 @@ export function SettingModel({ preference, noneLabel, ...row }: SettingModelProp
           selectionType="id"
           value={modelId ?? ''}
           noneOptionLabel={noneLabel}
-          filter={isChatModel}
+          filter={filter}
           align="end"
           onSelect={(chosen) => void store(chosen ?? null)}
           trigger={
