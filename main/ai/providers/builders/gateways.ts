@@ -2,7 +2,9 @@ import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import { buildEndpointBaseURLs, formatNewApiHost, isVerbatim, resolveBaseURL } from '@shared/data/provider'
 
 import { getBaseUrl } from '../endpoints'
+import { dropIdleToolChoice } from '../fetch/bodyRewrites'
 import { customFetch } from '../fetch/customFetch'
+import { withBody } from '../fetch/jsonBody'
 import { createQuorHardenedFetch } from '../fetch/quor'
 import type { GatewayEndpointType } from '../providerSettings'
 import { getRequestHeaders } from '../requestHeaders'
@@ -21,7 +23,8 @@ const WORDS: Partial<Record<EndpointType, GatewayEndpointType>> = {
 export const mapZentriinEndpointType = (endpointType?: EndpointType): GatewayEndpointType | undefined =>
   endpointType && (WORDS[endpointType] ?? 'openai')
 
-const quorFetch = createQuorHardenedFetch(customFetch)
+const zentriinFetch = withBody(customFetch, dropIdleToolChoice)
+const quorFetch = createQuorHardenedFetch(zentriinFetch)
 
 export function buildZentriinConfig(context: BuilderContext): BuiltConfig {
   const { actualProvider, baseConfig, endpointType, aiSdkProviderId } = context
@@ -41,7 +44,7 @@ export function buildZentriinConfig(context: BuilderContext): BuiltConfig {
     ),
     endpointBaseURLs: buildEndpointBaseURLs(actualProvider),
     headers: getRequestHeaders(actualProvider),
-    ...(quorHost && baseConfig.baseURL.includes(quorHost) && { fetch: quorFetch }),
+    fetch: quorHost && baseConfig.baseURL.includes(quorHost) ? quorFetch : zentriinFetch,
   })
 }
 

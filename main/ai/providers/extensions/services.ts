@@ -25,7 +25,7 @@ async function createService(
   { name, key, baseURL: usual = '', loadImageModels }: Service,
   given: ProviderSettings,
 ): Promise<ProviderV4 & { textEmbeddingModel: ProviderV4['embeddingModel'] }> {
-  const [{ createOpenAICompatible }, { authorize }] = await Promise.all([
+  const [{ createOpenAICompatible }, { readKey }] = await Promise.all([
     import('@ai-sdk/openai-compatible'),
     import('../images/requests'),
   ])
@@ -40,8 +40,7 @@ async function createService(
     ...settings,
     name,
     // Read for every request: a key of the environment may come later.
-    apiKey: () =>
-      key ? authorize({ apiKey: given.apiKey }, key)['Authorization']!.slice('Bearer '.length) : '',
+    apiKey: () => (key ? readKey(given, key) : ''),
   })
   const imageModel = await loadImageModels?.(settings)
   return imageModel ? Object.assign(provider, { imageModel }) : provider

@@ -25,5 +25,13 @@ export const stripArkUnsupportedIncludes = (body: RequestInit['body']): RequestI
     return kept.length ? { ...request, include: kept } : request
   })
 
+/** Services refuse a choice among no tools. */
+export const dropIdleToolChoice = (body: RequestInit['body']): RequestInit['body'] =>
+  changeJsonBody(body, ({ tool_choice: choice, ...request }) =>
+    choice !== undefined && Array.isArray(request['tools']) && request['tools'].length === 0
+      ? request
+      : undefined,
+  )
+
 export const dashScopeFetch = withBody(customFetch, appendDashScopeWebExtractor)
 export const arkFetch = withBody(customFetch, stripArkUnsupportedIncludes)

@@ -63,15 +63,20 @@ export interface ServiceKey {
   service: string
 }
 
-/** What the user has configured wins over the key. */
-export const authorize = (
-  { apiKey, headers }: ProviderSettings,
-  { variable, service }: ServiceKey,
-): Record<string, string> => {
-  const key = loadApiKey({
+type Credentials = Pick<ProviderSettings, 'apiKey' | 'headers'>
+
+/** Empty where the user has configured another way to sign in. */
+export function readKey({ apiKey, headers = {} }: Credentials, { variable, service }: ServiceKey): string {
+  if (!apiKey && Object.keys(headers).some((name) => name.toLowerCase() === 'authorization')) return ''
+  return loadApiKey({
     apiKey: apiKey || undefined,
     environmentVariableName: variable,
     description: service,
   })
-  return { Authorization: `Bearer ${key}`, ...headers }
+}
+
+/** What the user has configured wins over the key. */
+export function authorize(credentials: Credentials, service: ServiceKey): Record<string, string> {
+  const key = readKey(credentials, service)
+  return { ...(key && { Authorization: `Bearer ${key}` }), ...credentials.headers }
 }
