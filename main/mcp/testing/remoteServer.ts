@@ -7,7 +7,7 @@ import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { z } from 'zod'
 
-import { createToolServer, defineTool } from '../builtin/toolServer'
+import { createToolServer, defineTool } from '../../ai/tools/toolServer'
 
 interface RemoteServer extends AsyncDisposable {
   origin: string

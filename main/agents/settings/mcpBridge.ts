@@ -1,0 +1,71 @@
+import { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import {
+  CallToolRequestSchema,
+  type CallToolResult,
+  ListResourcesRequestSchema,
+  ListToolsRequestSchema,
+  ReadResourceRequestSchema,
+  type ReadResourceResult,
+} from '@modelcontextprotocol/sdk/types.js'
+
+import { application } from '../../core/application'
+import { PROGRAM_VERSION } from '../../core/program'
+import { mcpServerService } from '../../data/mcp/McpServerService'
+
+/** Lets an agent reach one of the person's MCP servers by way of the connection that chats use, too. */
+export function createMcpBridge(idOrName: string): Server {
+  const record = mcpServerService.findByIdOrName(idOrName)
+  if (!record) throw new Error(`MCP server not found: ${idOrName}`)
+  const { id: serverId, name } = record
+  const runtime = application.get('McpRuntimeService')
+  const catalog = application.get('McpCatalogService')
+  const server = new Server(
+    { name, version: PROGRAM_VERSION },
+    { capabilities: { tools: { listChanged: true }, resources: {} } },
+  )
+  // What is known by now: one slow server must not hold up the first answer. The rest is told when it comes.
+  server.setRequestHandler(ListToolsRequestSchema, () => ({
+    tools: catalog.listTools(serverId).map(({ name, description, inputSchema }) => ({
+      name,
+      description,
+      inputSchema: inputSchema as { type: 'object' },
+    })),
+  }))
+  server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
+    const callId = crypto.randomUUID()
+    const abort = () => void runtime.abortTool(callId)
+    signal.throwIfAborted()
+    signal.addEventListener('abort', abort, { once: true })
+    try {
+      const { name, arguments: args } = params
+      return (await runtime.callTool({ serverId, name, args, callId })) as CallToolResult
+    } finally {
+      signal.removeEventListener('abort', abort)
+    }
+  })
+  server.setRequestHandler(ListResourcesRequestSchema, async () => ({
+    resources: (await runtime.listResources(serverId)) as never,
+  }))
+  server.setRequestHandler(ReadResourceRequestSchema, async ({ params: { uri } }) => ({
+    contents: (await runtime.getResource({ serverId, uri })).contents.map(toSdkResourceContents),
+  }))
+  const updates = catalog.onToolsCacheUpdated(({ serverId: id }) => {
+    if (id !== serverId) return
+    // Between two programs nobody listens.
+    server.sendToolListChanged().catch(() => {})
+  })
+  server.onclose = () => updates.dispose()
+  return server
+}
+
+/** What else our own records add to them is not for the agent. */
+function toSdkResourceContents({
+  uri,
+  mimeType,
+  ...content
+}: ReadResourceResult['contents'][number]): ReadResourceResult['contents'][number] {
+  const about = { uri, ...(mimeType && { mimeType }) }
+  if ('text' in content && typeof content.text === 'string') return { ...about, text: content.text }
+  if ('blob' in content && typeof content.blob === 'string') return { ...about, blob: content.blob }
+  return { ...about, text: '' }
+}
