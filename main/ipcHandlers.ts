@@ -1,6 +1,7 @@
 import type { IpcRoutes } from '@shared/ipc'
 import type { HandlersOf } from '@shared/ipc/define'
 
+import { agentSessionHandlers } from './agents/agentSessionHandlers'
 import { aiHandlers } from './ai/aiHandlers'
 import { aiImageHandlers } from './ai/images/imageHandlers'
 import { aiTraceHandlers } from './ai/observability/traceHandlers'
@@ -29,6 +30,7 @@ import { webSearchHandlers } from './web/search/webSearchHandlers'
 
 /** Every route of the pages with its handler; a route without one doesn't compile. */
 export const ipcHandlers: HandlersOf<IpcRoutes> = {
+  ...agentSessionHandlers,
   ...aiHandlers,
   ...aiImageHandlers,
   ...aiStreamHandlers,

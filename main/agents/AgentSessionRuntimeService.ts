@@ -1,13 +1,32 @@
-import { buildAgentSessionTopicId } from '@shared/data/agent'
+import { type Agent, extractAgentSessionId } from '@shared/data/agent'
+import { serializeError } from '@shared/ai/serializedError'
 import { isRecord } from '@shared/utils/isRecord'
 
 import type { ApprovalResponse } from '../ai/core/toolApprovals'
+import { PauseHolds } from '../ai/stream/PauseHolds'
 import { application } from '../core/application'
-import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../core/lifecycle'
+import {
+  BaseService,
+  DependsOn,
+  type Disposable,
+  Injectable,
+  LifecycleState,
+  Phase,
+  ServicePhase,
+} from '../core/lifecycle'
+import { loggerService } from '../core/logger'
+import { agentService } from '../data/agent/AgentService'
+import { agentSessionService } from '../data/agent/AgentSessionService'
+import { removeAgentDataDirectory } from './dataDirectory'
 import { createAgentChatContextProvider } from './session/agentChatContextProvider'
-import { LiveSession } from './session/LiveSession'
+import { closeApprovalCard, closeStaleApprovalCards } from './session/approvalCards'
+import { endStaleSessionAnswers } from './session/endStaleSessionAnswers'
+import { LiveSession, type ToolTiming } from './session/LiveSession'
+import { type AgentSessionRun, startAgentSessionRun } from './session/startAgentSessionRun'
 import type { InteractionState, ToolApprovalRequest } from './settings/SessionContext'
 import { toolApprovalRegistry } from './settings/toolApprovals'
+
+const logger = loggerService.withContext('AgentSessionRuntimeService')
 
 /**
  * Runs the sessions of agents: `application.get('AgentSessionRuntimeService')`.
@@ -18,79 +37,171 @@ import { toolApprovalRegistry } from './settings/toolApprovals'
  */
 @Injectable('AgentSessionRuntimeService')
 @ServicePhase(Phase.WhenReady)
-@DependsOn(['AiStreamManager', 'AiService', 'ApiGatewayService', 'ClaudeCodeProcessManager'])
+@DependsOn(['AiStreamManager', 'AiService', 'ApiGatewayService', 'ClaudeCodeProcessManager', 'CacheService'])
 export class AgentSessionRuntimeService extends BaseService {
   private readonly sessions = new Map<string, LiveSession>()
+  private readonly holds = new PauseHolds('AgentSessionRuntimeService', () => {
+    for (const session of this.sessions.values()) session.launchNext()
+  })
+  private readonly provider = createAgentChatContextProvider((id) => this.open(id))
 
   protected override onInit(): void {
-    const provider = createAgentChatContextProvider(({ id }, agent) => {
-      const session = this.sessions.get(id) ?? new LiveSession(id, agent.id)
-      this.sessions.set(id, session)
-      return session
-    })
-    this.registerDisposable(
+    endStaleSessionAnswers()
+    closeStaleApprovalCards()
+    const { provider } = this
+    const find = (topicId: string) => this.sessions.get(extractAgentSessionId(topicId) ?? '')
+    for (const disposable of [
       application.get('AiStreamManager').registerAgentTopics({
         provider,
-        willContinueTopic: () => false,
-        abortPendingTurn: () => {},
+        willContinueTopic: (topicId) => find(topicId)?.hasWaitingTurns ?? false,
+        abortPendingTurn: (sessionId, reason) => this.sessions.get(sessionId)?.abortPending(reason),
       }),
-    )
-    this.registerDisposable(
       application.get('AiService').registerAgentTurns({
-        openTurnStream: ({ sessionId, turnId, signal }) => {
-          const session = this.sessions.get(sessionId)
-          if (!session) throw new Error(`Session ${buildAgentSessionTopicId(sessionId)} is not at work`)
-          return session.openTurnStream(turnId, signal)
-        },
+        openTurnStream: ({ sessionId, turnId, signal }) =>
+          this.open(sessionId).openTurnStream(turnId, signal),
         respondToolApproval: (response) => this.respondToolApproval(response),
       }),
-    )
+      toolApprovalRegistry.onDidSettle(({ approval, ...decision }) => {
+        const { approvalId, toolCallId, presentation } = approval
+        if (presentation === 'message') return closeApprovalCard({ approvalId, ...decision })
+        const session = this.sessions.get(approval.sessionId)
+        if (session) application.get('AiStreamManager').resolveToolApproval(session.topicId, toolCallId)
+        if (!decision.approved) session?.program.running?.connection.markDenied(toolCallId)
+      }),
+      agentService.onAgentUpdated(({ agent }) => void this.followAgent(agent)),
+      agentService.onAgentDeleted(({ agentId }) => void this.forgetAgent(agentId)),
+      agentSessionService.onDidDelete((ids) => ids.forEach((id) => void this.closeSession(id))),
+    ]) {
+      this.registerDisposable(disposable)
+    }
   }
 
   protected override async onStop(): Promise<void> {
-    await Promise.all([...this.sessions.values()].map((session) => session.close()))
+    await Promise.all([...this.sessions.keys()].map((id) => this.closeSession(id)))
+    toolApprovalRegistry.clear()
   }
 
+  // ---- sessions -------------------------------------------------------------------------------------------
+
+  private open(id: string): LiveSession {
+    const session =
+      this.sessions.get(id) ??
+      new LiveSession(id, () => this.isWriteQuiesced || this.state === LifecycleState.Stopping)
+    this.sessions.set(id, session)
+    return session
+  }
+
+  isSessionBusy(id: string): boolean {
+    return this.sessions.get(id)?.isBusy ?? false
+  }
+
+  /** Ends its turn and its program; resolves when all that the program has started is gone. */
+  async closeSession(id: string): Promise<void> {
+    const session = this.sessions.get(id)
+    if (!session) return
+    application.get('AiStreamManager').pauseRuntimeTurn(session.topicId, 'session-closed')
+    await session.stop()
+    if (this.sessions.get(id) === session && !session.isBusy) this.sessions.delete(id)
+  }
+
+  /** Starts the agent's program ahead of the first message. */
+  async primeConnection(id: string): Promise<void> {
+    try {
+      const { agentId } = agentSessionService.getById(id)
+      const modelId = agentId && agentService.getAgent(agentId)?.model
+      if (modelId && !this.isSessionBusy(id)) {
+        await this.open(id).prime({ modelId, reasoningEffort: 'default', fastMode: false })
+      }
+    } catch (error) {
+      logger.warn('Failed to prime agent session connection', { sessionId: id }, serializeError(error))
+    }
+  }
+
+  /** A turn that no window has asked for: one of a channel or a task. */
+  startAgentSessionRun = (run: AgentSessionRun) => startAgentSessionRun(this.provider, run)
+
+  stopBackgroundTask = async (sessionId: string, taskId: string): Promise<boolean> =>
+    (await this.sessions.get(sessionId)?.program.stopTask(taskId)) ?? false
+
+  refreshContextUsageOnDemand = async (sessionId: string): Promise<void> =>
+    this.sessions.get(sessionId)?.program.refreshContextUsage({ isAsked: true })
+
   /** To which message the tokens go that the session's program uses now. */
-  readGatewayTurn(sessionId: string) {
-    const { assistantMessageId, options } = this.sessions.get(sessionId)?.currentTurn?.content ?? {}
-    if (!assistantMessageId) return {}
-    const { agentId } = this.sessions.get(sessionId)!
-    return {
-      usageContext: { source: { type: 'agent', id: agentId }, assistantMessageId },
-      fastMode: options?.fastMode,
+  getActiveUsageContext = (sessionId: string) => this.sessions.get(sessionId)?.getActiveUsageContext() ?? {}
+
+  // ---- agents that change or go ---------------------------------------------------------------------------
+
+  private async followAgent(agent: Agent): Promise<void> {
+    const sessions = [...this.sessions.values()].filter(({ id }) => isSessionOf(id, agent.id))
+    await Promise.all(sessions.map((session) => session.follow(agent)))
+  }
+
+  /** Its work ends, also in the sessions that it leaves behind, and so does its folder. */
+  private async forgetAgent(agentId: string): Promise<void> {
+    const ids = [...this.sessions.keys()].filter((id) => isSessionOf(id, agentId) || isSessionOf(id, null))
+    try {
+      await Promise.all(ids.map((id) => this.closeSession(id)))
+      await removeAgentDataDirectory(application.getPath('feature.agents.data'), agentId)
+    } catch (error) {
+      logger.error('Failed to remove what a deleted agent has left', { agentId }, serializeError(error))
     }
   }
 
   // ---- for permissions and hooks --------------------------------------------------------------------------
 
-  getInteractionState(sessionId: string): InteractionState {
-    return (
-      this.sessions.get(sessionId)?.getInteractionState() ?? {
-        currentTurn: 'none',
-        userResponse: 'unavailable',
-      }
-    )
+  /** `isSubagent`: somebody asks whom the agent has sent. */
+  getInteractionState(sessionId: string, asker?: { isSubagent: boolean }): InteractionState {
+    const nobody: InteractionState = { currentTurn: 'none', userResponse: 'unavailable' }
+    return this.sessions.get(sessionId)?.getInteractionState(asker) ?? nobody
   }
 
   /** Shows the question, or denies it where it can't be shown. Its answer comes to `toolApprovalRegistry`. */
   presentToolApproval(sessionId: string, request: ToolApprovalRequest): void {
     if (this.sessions.get(sessionId)?.presentToolApproval(request)) return
-    const reason = 'The turn ended before this approval request could be presented'
+    const reason =
+      request.presentation === 'message'
+        ? 'Unable to present this approval request to the user'
+        : 'The turn ended before this approval request could be presented'
     toolApprovalRegistry.dispatch(request.approvalId, { approved: false, reason })
   }
 
-  /** False when none of the sessions asked this. */
-  private respondToolApproval({ approvalId, ...decision }: ApprovalResponse): boolean {
-    const { approved, reason, updatedInput } = decision
-    const asked = toolApprovalRegistry.dispatch(approvalId, {
-      approved,
-      reason,
-      ...(isRecord(updatedInput) && { updatedInput }),
-    })
-    if (!asked) return false
-    const topicId = buildAgentSessionTopicId(asked.sessionId)
-    application.get('AiStreamManager').resolveToolApproval(topicId, asked.toolCallId)
-    return true
+  /** What the person has said since the turn began; it counts as passed on. */
+  takeSteers = (sessionId: string): string | undefined => this.sessions.get(sessionId)?.takeSteers()
+
+  recordToolExecutionTiming = (sessionId: string, timing: ToolTiming): boolean =>
+    this.sessions.get(sessionId)?.recordToolExecutionTiming(timing) ?? false
+
+  /** False when none of the sessions waits for it. */
+  private respondToolApproval({ approvalId, approved, reason, updatedInput }: ApprovalResponse): boolean {
+    const input = isRecord(updatedInput) && { updatedInput }
+    return toolApprovalRegistry.dispatch(approvalId, { approved, reason, ...input }) !== undefined
+  }
+
+  // ---- quiet for a restore --------------------------------------------------------------------------------
+
+  /** Turns that would follow by themselves wait until the hold is given back; running ones go on. */
+  pause(reason?: string): Disposable {
+    return this.holds.hold(reason)
+  }
+
+  get isWriteQuiesced(): boolean {
+    return this.holds.isHeld
+  }
+
+  /** Turns are begun at once or not at all, so there is nothing of ours to wait for: AiStreamManager waits for them. */
+  drainInFlight({ timeoutMs }: { timeoutMs: number }): Promise<{ stragglerIds: string[] }> {
+    return this.holds.drain(() => [], timeoutMs)
+  }
+
+  listActiveWork() {
+    return [...this.sessions.values()].filter(({ isBusy }) => isBusy).map((session) => session.describe())
+  }
+}
+
+function isSessionOf(sessionId: string, agentId: string | null): boolean {
+  try {
+    return agentSessionService.getById(sessionId).agentId === agentId
+  } catch {
+    return false // It was deleted, too.
   }
 }

@@ -39,3 +39,22 @@ it('asks before it changes a file, and does what it may', async () => {
   expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('Done')
   expect(readFileSync(file, 'utf8')).toBe('The sun rose at six.')
 })
+
+it('hears what is said while it works, and answers it in a message of its own', async () => {
+  const { server, openSession, change } = await testAgents()
+  change({ configuration: { permission_mode: 'acceptEdits' } })
+  const session = openSession()
+  const release = Promise.withResolvers<void>()
+  const first = { text: 'First I look.', toolCalls: [{ name: 'Bash', input: { command: 'ls' } }] }
+  server.next(async () => {
+    await release.promise
+    return first
+  }, 'Bread it is.')
+  await session.say('Bake a cake')
+  await session.say('No, bread')
+  release.resolve()
+  const messages = await session.untilQuiet()
+  expect(messages.map(textOf)).toEqual(['Bake a cake', 'First I look.', 'No, bread', 'Bread it is.'])
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('No, bread')
+  expect(server.requests.filter(({ call }) => call)).toHaveLength(2)
+})

@@ -1,5 +1,6 @@
 import type { z } from 'zod'
 
+import { agentSessionRoutes } from './agentSession'
 import { aiRoutes } from './ai'
 import { aiImageRoutes } from './aiImage'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
@@ -33,6 +34,7 @@ import { tabRoutes, windowRoutes, type WindowEvents } from './window'
  * and its handlers in main/ipcHandlers.ts.
  */
 export const ipcRequestSchemas = {
+  ...agentSessionRoutes,
   ...aiRoutes,
   ...aiImageRoutes,
   ...aiStreamRoutes,

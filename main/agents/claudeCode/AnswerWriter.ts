@@ -4,7 +4,7 @@ import type { ChatChunk } from '@shared/ai/chat'
 import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 
-import { normalizeToolResult, type ToolResultBlock, toolResultsOf } from './toolResults'
+import { findMediaContent, normalizeToolResult, type ToolResultBlock, toolResultsOf } from './toolResults'
 
 type StreamEvent = SDKPartialAssistantMessage['event']
 
@@ -79,7 +79,7 @@ export class AnswerWriter {
     if (block.type === 'text') this.beginText(index, 'text')
     else if (block.type === 'thinking') this.beginText(index, 'reasoning')
     else if (isToolUse(block)) this.blocks.set(index, { type: 'tool', call: this.beginCall(block) })
-    else for (const result of toolResultsOf([block])) this.takeResult(result)
+    else this.takeResults([block])
   }
 
   private beginText(index: number, type: 'text' | 'reasoning'): void {
@@ -101,8 +101,10 @@ export class AnswerWriter {
       this.write({ type: 'reasoning-delta', id: block.id, delta: delta.thinking })
     } else if (delta.type === 'input_json_delta' && block.type === 'tool' && delta.partial_json) {
       const { call } = block
-      call.input += delta.partial_json
-      this.write({ type: 'tool-input-delta', toolCallId: call.id, inputTextDelta: delta.partial_json })
+      const inputTextDelta = delta.partial_json
+      call.input += inputTextDelta
+      if (call.input.length > MOST_SHOWN_AT_ONCE) return // The rest comes with the whole of it.
+      this.write({ type: 'tool-input-delta', toolCallId: call.id, inputTextDelta })
     }
   }
 
@@ -121,7 +123,7 @@ export class AnswerWriter {
       if (block.type === 'text') this.takeText(message.id, block.text)
       else if (isToolUse(block)) this.completeCall(this.beginCall(block), block.input)
     }
-    for (const result of toolResultsOf(message.content)) this.takeResult(result)
+    this.takeResults(message.content)
   }
 
   private takeText(messageId: string, text: string): void {
@@ -138,6 +140,15 @@ export class AnswerWriter {
     this.write({ type: 'text-end', id })
   }
 
+  /** Nothing of it is left open. */
+  finish(): void {
+    for (const index of this.blocks.keys()) this.endBlock(index)
+    for (const { id, name, state } of this.calls.values()) {
+      if (state !== 'answered')
+        this.takeResult({ id, name, content: 'Ended without a result', isError: true })
+    }
+  }
+
   // ---- tools --------------------------------------------------------------------------------------------
 
   private beginCall({ id, name }: { id: string; name: string }): ToolCall {
@@ -152,10 +163,15 @@ export class AnswerWriter {
   private completeCall(call: ToolCall, input: unknown): void {
     if (call.state !== 'begun') return
     call.state = 'called'
-    this.write({ type: 'tool-input-available', ...this.describe(call), input })
+    call.input = ''
+    this.write({ type: 'tool-input-available', ...this.describe(call), input: cutLongTexts(input) })
   }
 
-  takeResult({ id, name, content, isError }: ToolResultBlock): void {
+  takeResults(content: unknown): void {
+    for (const result of toolResultsOf(content)) this.takeResult(result)
+  }
+
+  private takeResult({ id, name, content, isError }: ToolResultBlock): void {
     const call = this.calls.get(id) ?? this.beginCall({ id, name })
     if (call.state === 'answered') return
     this.completeCall(call, parseJSON(call.input) ?? {})
@@ -171,8 +187,8 @@ export class AnswerWriter {
 
   private toOutput(call: ToolCall, content: unknown): unknown {
     const { type, ...metadata } = this.describeTool(call.name)
-    const output = normalizeToolResult(content)
-    if (type !== 'mcp') return output
+    if (type !== 'mcp') return normalizeToolResult(content)
+    const output = findMediaContent(content) ?? normalizeToolResult(content)
     const { serverName = 'MCP', serverId = serverName } = metadata
     return { content: output, metadata: { ...metadata, type, serverName, serverId } }
   }
@@ -202,3 +218,15 @@ const isToolUse = (block: {
   type: string
 }): block is { type: string; id: string; name: string; input: unknown } =>
   /^(?:server_|mcp_)?tool_use$/.test(block.type) && isRecord(block)
+
+/** Of what a tool is given, in characters: an agent may write large files, which nobody reads in the call. */
+const MOST_SHOWN_AT_ONCE = 200_000
+
+function cutLongTexts(input: unknown): unknown {
+  if (!isRecord(input)) return input
+  const cut = (value: unknown) =>
+    typeof value === 'string' && value.length > MOST_SHOWN_AT_ONCE
+      ? `${value.slice(0, MOST_SHOWN_AT_ONCE)}… (${value.length - MOST_SHOWN_AT_ONCE} more characters)`
+      : value
+  return Object.fromEntries(Object.entries(input).map(([name, value]) => [name, cut(value)]))
+}

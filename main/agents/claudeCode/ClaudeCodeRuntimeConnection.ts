@@ -1,87 +1,206 @@
-import type { Query, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { Query, SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { ChildProcess } from 'node:child_process'
 
-import { serializeError } from '@shared/ai/serializedError'
+import { type SerializedError, serializeError } from '@shared/ai/serializedError'
+import { endsWithin } from '@shared/utils/endsWithin'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import type { QueryRequest } from '../settings/queryRequest'
 import { ClaudeCodeStreamAdapter } from './ClaudeCodeStreamAdapter'
+import { type ConnectionConfig, getChangedRebuildFacts, hasSameToolPolicy } from './connectionConfig'
 import type { ConnectionEvent } from './ConnectionEvent'
+import { InvocationUsage } from './InvocationUsage'
+import { isClaudeCodeTruncationError } from './sdkMessages'
 import { SdkInputQueue } from './SdkInputQueue'
 
 const logger = loggerService.withContext('ClaudeCodeRuntimeConnection')
 
-interface ConnectionInput {
+type Content = SDKUserMessage['message']['content']
+
+interface ConnectionOptions {
   sessionId: string
   request: QueryRequest
+  /** The conversation to go on with. */
   resumeToken?: string
   onEvent(event: ConnectionEvent): void
 }
 
-/** One running program of an agent, which holds one conversation. */
+/** "rebuild": only a new program can do what is wanted now. */
+export type ReconcileVerdict = 'current' | 'patched' | 'rebuild'
+
+/** One running program of an agent, which holds one conversation. It lives from turn to turn. */
 export class ClaudeCodeRuntimeConnection {
-  private readonly input = new SdkInputQueue()
   private readonly adapter: ClaudeCodeStreamAdapter
+  private readonly usage: InvocationUsage | undefined
   private readonly abortController = new AbortController()
+  private config: ConnectionConfig
+  private input = new SdkInputQueue()
   private query: Query | undefined
+  private reading: Promise<void> = Promise.resolve()
   private resumeToken: string | undefined
-  private reading: Promise<void> | undefined
+  private lastContent: Content | undefined
+  /** The last words of the program about itself. */
+  private complaints = ''
   private isClosed = false
 
-  constructor(private readonly options: ConnectionInput) {
-    this.resumeToken = options.resumeToken
-    this.adapter = new ClaudeCodeStreamAdapter((event) => this.tell(event))
+  constructor(private readonly options: ConnectionOptions) {
+    const { request, resumeToken } = options
+    this.resumeToken = resumeToken
+    this.config = request.connectionConfig
+    this.adapter = new ClaudeCodeStreamAdapter((event) => this.tell(event), request.toolMetadata)
+    if (request.usageCapture.owner === 'agent-sdk') {
+      this.usage = new InvocationUsage(request.options.model ?? '', (invocation) =>
+        this.tell({ type: 'usage', invocation }),
+      )
+    }
   }
 
   async start(): Promise<this> {
+    // It is large, and most people's day begins without an agent.
     const { query } = await import('@anthropic-ai/claude-agent-sdk')
-    const { request } = this.options
-    this.query = query({
-      prompt: this.input,
-      options: {
-        ...request.options,
-        abortController: this.abortController,
-        spawnClaudeCodeProcess: (options) =>
-          application.get('ClaudeCodeProcessManager').spawn(options) as never,
-        ...(this.resumeToken && { resume: this.resumeToken }),
-      },
-    })
-    this.reading = this.read(this.query)
+    const run = () =>
+      query({
+        prompt: this.input,
+        options: {
+          ...this.options.request.options,
+          abortController: this.abortController,
+          spawnClaudeCodeProcess: (options) =>
+            this.listen(application.get('ClaudeCodeProcessManager').spawn(options)),
+          ...(this.resumeToken && { resume: this.resumeToken }),
+        },
+      })
+    this.reading = this.read(run)
     return this
   }
 
-  /** Begins a turn. */
-  send(message: SDKUserMessage['message']): void {
+  // ---- turns --------------------------------------------------------------------------------------------
+
+  send(content: Content): void {
     this.adapter.beginTurn()
-    this.input.push({ type: 'user', message, parent_tool_use_id: null, session_id: this.resumeToken ?? '' })
+    this.push(content)
   }
 
-  /** Ends the program, with whatever it is doing. */
+  private push(content: Content): void {
+    this.lastContent = content
+    this.input.push({
+      type: 'user',
+      message: { role: 'user', content },
+      parent_tool_use_id: null,
+      session_id: this.resumeToken ?? '',
+    })
+  }
+
+  /** What the agent says from now on belongs to another message. */
+  beginMessage = (): void => this.adapter.beginTurn()
+
+  markDenied = (toolCallId: string): void => this.adapter.markDenied(toolCallId)
+
+  // ---- the program --------------------------------------------------------------------------------------
+
+  /** Whether the program can go on under these settings; a running turn keeps its permission mode. */
+  async reconcile(fresh: ConnectionConfig): Promise<ReconcileVerdict> {
+    const { sessionId, request } = this.options
+    if (!this.query) return 'rebuild'
+    const { isTurnActive } = this.adapter
+    const { permissionMode } = this.config.live
+    const live = isTurnActive ? { ...fresh.live, permissionMode } : fresh.live
+    const wanted = { facts: this.config.facts, live }
+    const isPatched = !hasSameToolPolicy(this.config, wanted)
+    if (isPatched) {
+      if (live.permissionMode !== permissionMode)
+        await this.query.setPermissionMode(live.permissionMode as never)
+      request.updateToolPolicy?.(live.permissionMode)
+      this.config = wanted
+    }
+    const changed = getChangedRebuildFacts(this.config, fresh)
+    if (changed.length === 0) return isPatched ? 'patched' : 'current'
+    logger.info('Connection configuration requires rebuild', { sessionId, changed })
+    return 'rebuild'
+  }
+
+  getSupportedCommands = async () => this.query?.supportedCommands()
+
+  getContextUsage = async () => this.query?.getContextUsage()
+
+  stopTask = async (taskId: string): Promise<void> => this.query?.stopTask(taskId)
+
+  /** Ends the program with whatever it is doing; resolves when all of it is gone. */
   async close(): Promise<void> {
-    if (this.isClosed) return this.reading
-    this.isClosed = true
-    this.input.close()
-    // Else what a tool has started would live on.
-    if (this.adapter.isTurnActive) await this.query?.interrupt().catch(() => {})
-    this.query?.close()
+    if (!this.isClosed) {
+      this.usage?.commitAll()
+      this.isClosed = true
+      this.input.close()
+      // The program ends what its tools have started, as long as it is asked to.
+      if (this.adapter.isTurnActive && this.query) {
+        const interrupted = this.query.interrupt().catch(() => {}) // It is ended all the same.
+        await endsWithin(interrupted, MOST_PATIENCE_MS)
+      }
+      this.query?.close()
+    }
     await this.reading
   }
 
-  private async read(query: Query): Promise<void> {
-    const { sessionId, request } = this.options
+  private listen(child: ChildProcess): never {
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.complaints = (this.complaints + text).slice(-MOST_COMPLAINTS)
+    })
+    return child as never
+  }
+
+  // ---- what it says -------------------------------------------------------------------------------------
+
+  private async read(run: () => Query): Promise<void> {
     let failure: unknown
     try {
-      for await (const message of query) {
-        if ('session_id' in message && message.session_id) this.followConversation(message.session_id)
-        this.adapter.handleMessage(message)
+      this.query = run()
+      if (await this.follow(this.query)) {
+        this.beginAnew()
+        this.query = run()
+        await this.follow(this.query)
       }
     } catch (error) {
-      if (!this.isClosed) logger.error('Claude Code query loop failed', { sessionId }, serializeError(error))
       failure = error
     }
-    request.close()
-    const error = this.isClosed || failure === undefined ? undefined : serializeError(failure)
+    this.usage?.commitAll()
+    if (isClaudeCodeTruncationError(failure) && this.adapter.breakOff()) failure = undefined
+    this.query = undefined
+    this.options.request.close()
+    const error = this.isClosed ? undefined : this.explain(failure)
+    if (error) logger.error('Claude Code query loop failed', { sessionId: this.options.sessionId }, error)
     this.options.onEvent({ type: 'end', ...(error && { error }) })
+  }
+
+  /** True when the conversation that it was to go on with is gone. */
+  private async follow(query: Query): Promise<boolean> {
+    for await (const message of query) {
+      if (this.resumeToken && isLostConversation(message)) {
+        query.close()
+        return true
+      }
+      if ('session_id' in message && message.session_id) this.followConversation(message.session_id)
+      this.usage?.take(message, this.adapter.isTurnActive)
+      if (message.type === 'result') this.usage?.commitAll()
+      this.adapter.handleMessage(message)
+    }
+    return false
+  }
+
+  /** The person's message is said again, and the reader sees that the agent has forgotten what was before. */
+  private beginAnew(): void {
+    const { sessionId } = this.options
+    logger.warn('Persisted resume token no longer resolves to a CLI conversation; retrying without it', {
+      sessionId,
+      resumeToken: this.resumeToken,
+    })
+    this.resumeToken = undefined
+    this.tell({
+      type: 'chunk',
+      chunk: { type: 'data-conversation-reset', id: crypto.randomUUID(), data: {} },
+    })
+    this.input.close()
+    this.input = new SdkInputQueue()
+    if (this.lastContent !== undefined) this.push(this.lastContent)
   }
 
   private followConversation(resumeToken: string): void {
@@ -90,7 +209,22 @@ export class ClaudeCodeRuntimeConnection {
     this.tell({ type: 'resume-token', resumeToken })
   }
 
+  private explain(failure: unknown): SerializedError | undefined {
+    if (failure === undefined) return undefined
+    const complaints = this.complaints.trim()
+    if (!complaints || !(failure instanceof Error)) return serializeError(failure)
+    return serializeError(new Error(`${failure.message}\n\n${complaints}`, { cause: failure }))
+  }
+
   private tell(event: ConnectionEvent): void {
     if (!this.isClosed) this.options.onEvent(event)
   }
 }
+
+const MOST_COMPLAINTS = 2_000
+const MOST_PATIENCE_MS = 2_000
+
+const isLostConversation = (message: SDKMessage): boolean =>
+  message.type === 'result' &&
+  message.is_error &&
+  /No conversation found/i.test(message.subtype === 'success' ? message.result : message.errors.join('\n'))

@@ -1,12 +1,38 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import type { SerializedError } from '@shared/ai/serializedError'
+import type { SharedCacheSchema } from '@shared/data/cache'
+import type { DataParts } from '@shared/data/message'
+
+import type { CommittedInvocation } from './InvocationUsage'
+
+export type BackgroundTask = SharedCacheSchema[`agent.session.background_tasks.${string}`][number]
+export type ApiRetry = Omit<SharedCacheSchema[`agent.session.api_retry.${string}`], 'status' | 'startedAt'>
+export type SlashCommand = SharedCacheSchema[`agent.session.slash_commands.${string}`][number]
+export type TaskEvent = DataParts['agent-task-event']
+export type CompactionAnchor = DataParts['compaction-anchor']
 
 /** What the agent's program lets its session know, in the order in which it happened. */
 export type ConnectionEvent =
-  /** A piece of the answer to the running turn. */
+  // ---- the answer
   | { type: 'chunk'; chunk: ChatChunk }
+  /** The agent itself begins to speak anew, having read everything that it was told meanwhile. */
+  | { type: 'response-start' }
+  /** It speaks although nobody has asked: something in the background has come to an end. */
+  | { type: 'autonomous-turn' }
   /** The turn is over; with an error, it failed, and the program lives on. */
   | { type: 'turn-complete'; error?: SerializedError }
+  | { type: 'usage'; invocation: CommittedInvocation }
+  // ---- work that outlives the turn that began it
+  | { type: 'background-work'; isActive: boolean }
+  | { type: 'background-tasks'; tasks: BackgroundTask[] }
+  | { type: 'task-event'; data: TaskEvent }
+  /** A piece of what a subagent does; its call stands in an earlier message. */
+  | { type: 'flow-chunk'; rootToolCallId: string; chunk: ChatChunk }
+  // ---- the program
+  | { type: 'api-retry'; retry: ApiRetry }
+  | { type: 'compaction-start' }
+  | { type: 'compaction-end'; anchor?: CompactionAnchor; error?: string }
+  | { type: 'commands'; commands: SlashCommand[] }
   /** The program goes on by this from now on, also after a restart. */
   | { type: 'resume-token'; resumeToken: string }
   /** The program is gone; with an error, unasked. Nothing comes after it. */

@@ -1,4 +1,5 @@
 import { isRecord } from '@shared/utils/isRecord'
+import { parseJSONOrText } from '@shared/utils/parseJson'
 
 /** What came of a tool's call, as the program reports it. */
 export interface ToolResultBlock {
@@ -9,20 +10,17 @@ export interface ToolResultBlock {
   isError: boolean
 }
 
-const RESULT = /^(?:(\w+)_)?tool_result$/
-
 export function toolResultsOf(content: unknown): ToolResultBlock[] {
   if (!Array.isArray(content)) return []
   return content.flatMap((block: unknown) => {
     if (!isRecord(block) || typeof block.type !== 'string' || typeof block.tool_use_id !== 'string') return []
-    const kind = RESULT.exec(block.type)
+    const kind = /^(?:(\w+)_)?tool_result$/.exec(block.type)
     if (!kind) return []
     const { tool_use_id: id, content } = block
-    return { id, name: nameOf(kind[1]), content, isError: block.is_error === true || isFailure(content) }
+    const name = kind[1] === 'mcp' ? 'mcp_tool' : (kind[1] ?? 'unknown')
+    return { id, name, content, isError: block.is_error === true || isFailure(content) }
   })
 }
-
-const nameOf = (kind = ''): string => (kind === 'mcp' ? 'mcp_tool' : kind || 'unknown')
 
 /** Tools of the model's own service fail with a record in place of their results. */
 const isFailure = (content: unknown): boolean =>
@@ -30,9 +28,9 @@ const isFailure = (content: unknown): boolean =>
 
 /** Texts that hold JSON become values, and several texts one. */
 export function normalizeToolResult(content: unknown): unknown {
-  if (typeof content === 'string') return parseOrKeep(content)
+  if (typeof content === 'string') return parseJSONOrText(content)
   if (Array.isArray(content) && content.length > 0 && content.every(isTextBlock)) {
-    return parseOrKeep(content.map(({ text }) => text).join('\n'))
+    return parseJSONOrText(content.map(({ text }) => text).join('\n'))
   }
   return content ?? ''
 }
@@ -40,10 +38,27 @@ export function normalizeToolResult(content: unknown): unknown {
 const isTextBlock = (block: unknown): block is { text: string } =>
   isRecord(block) && block.type === 'text' && typeof block.text === 'string'
 
-function parseOrKeep(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text // Plain text, as most tools answer.
-  }
+/** Pictures, sounds and files, in the form in which MCP servers give them. */
+export function findMediaContent(content: unknown): unknown[] | undefined {
+  if (!Array.isArray(content)) return undefined
+  const blocks = content.map(normalizeMcpContentBlock)
+  return blocks.some(isMedia) ? blocks : undefined
+}
+
+const isMedia = (block: Record<string, unknown>): boolean =>
+  block.type === 'image' ||
+  block.type === 'audio' ||
+  (isRecord(block.resource) && typeof block.resource.blob === 'string')
+
+const MCP_BLOCK: Record<string, string> = { text: 'text', image: 'data', audio: 'data', resource: 'resource' }
+
+export function normalizeMcpContentBlock(block: unknown): Record<string, unknown> {
+  const text = { type: 'text', text: JSON.stringify(block) ?? '' }
+  if (!isRecord(block)) return text
+  const field = MCP_BLOCK[String(block.type)]
+  if (field && block[field] !== undefined) return block
+  const { source } = block
+  if (block.type !== 'image' || !isRecord(source) || typeof source.data !== 'string') return text
+  const { data, media_type: type } = source
+  return { type: 'image', data, mimeType: typeof type === 'string' ? type : 'image/png' }
 }

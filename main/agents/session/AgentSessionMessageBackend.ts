@@ -1,7 +1,8 @@
 import type { ChatMessage } from '@shared/ai/chat'
+import { isDataApiNotFoundError } from '@shared/data/api/errors'
 
-import type { FinishedAnswer, PersistenceBackend } from '../../ai/stream/PersistenceListener'
 import { closeParts } from '../../ai/requests/messages/endings'
+import type { FinishedAnswer, PersistenceBackend } from '../../ai/stream/PersistenceListener'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 
 /** The journals of answers in sessions. */
@@ -11,6 +12,7 @@ interface Options {
   sessionId: string
   assistantMessageId: string
   modelId: string
+  /** With it the conversation can be taken up after this message. */
   readResumeToken(): string | undefined
   afterPersist(finalMessage: ChatMessage): void
 }
@@ -30,11 +32,17 @@ export class AgentSessionMessageBackend implements PersistenceBackend {
   persistAssistant({ finalMessage, status, runtimeStats }: FinishedAnswer): void {
     const { sessionId, assistantMessageId: id, modelId, readResumeToken } = this.options
     const parts = closeParts(finalMessage?.parts ?? [], status)
-    agentSessionMessageService.saveMessage({
-      sessionId,
-      runtimeResumeToken: readResumeToken(),
-      runtimeStats,
-      message: { id, role: 'assistant', status, data: { parts }, modelId },
-    })
+    const message = { id, role: 'assistant' as const, status, data: { parts }, modelId }
+    try {
+      agentSessionMessageService.saveMessage({
+        sessionId,
+        runtimeResumeToken: readResumeToken(),
+        runtimeStats,
+        message,
+      })
+    } catch (error) {
+      // The person may delete a session while it is at work.
+      if (!isDataApiNotFoundError(error)) throw error
+    }
   }
 }

@@ -1,182 +1,375 @@
+import { v7 } from 'uuid'
+
 import type { ChatChunk } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
-import { buildAgentSessionTopicId } from '@shared/data/agent'
-import { isDeepStrictEqual } from 'node:util'
+import { type Agent, buildAgentSessionTopicId } from '@shared/data/agent'
 
-import { topicNamingService } from '../../ai/stream/naming/TopicNamingService'
-import { PersistenceListener } from '../../ai/stream/PersistenceListener'
-import { nullStreamListener, type StreamListener } from '../../ai/stream/StreamListener'
+import type { StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
+import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
-import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
 import type { ConnectionEvent } from '../claudeCode/ConnectionEvent'
-import { toSdkContent } from '../claudeCode/userMessage'
-import { buildClaudeCodeQueryRequestForAgentSession } from '../settings/queryRequest'
+import { textOf, toSdkContent } from '../claudeCode/userMessage'
 import type { InteractionState, ToolApprovalRequest } from '../settings/SessionContext'
-import { AgentSessionMessageBackend } from './AgentSessionMessageBackend'
-import { type NewTurn, Turn, type TurnOptions } from './Turn'
+import { openApprovalCard } from './approvalCards'
+import { BackgroundFlows } from './BackgroundFlows'
+import { describeAgent, sourceOf } from './describeAgent'
+import { followEnd, prepareModel, reservedAnswer, storeAnswer } from './prepareModel'
+import { recordInvocation } from './recordInvocation'
+import { SessionProgram } from './SessionProgram'
+import { isSameTurnOptions, Turn, type TurnContent, type TurnOptions } from './Turn'
 
 const logger = loggerService.withContext('AgentSessionRuntimeService')
 
-/** A session at work, or one that was a moment ago: its program, and the turn that it answers. */
+/**
+ * A session at work, or one that was a moment ago.
+ *
+ * One turn at a time has the topic's stream (`current`), the others wait behind it. The program answers one turn at a
+ * time, too (`speaker`), and may be ahead: what it says then waits in its turn. So it can speak by itself, when work in
+ * the background has come to an end, and it can be told something in the middle of a turn (`takeSteers`), after which
+ * its words belong to the next one.
+ */
 export class LiveSession {
   readonly topicId: string
-  private turn: Turn | undefined
-  private connection: { program: ClaudeCodeRuntimeConnection; options: TurnOptions } | undefined
-  private resumeToken: string | undefined
+  readonly program: SessionProgram
+  private readonly flows: BackgroundFlows
+  private current: Turn | undefined
+  private waiting: Turn[] = []
+  private speaker: Turn | undefined
+  /** What the program was told in the middle of a turn; its next words answer it. */
+  private injected: Turn[] = []
+  private last: TurnContent | undefined
 
   constructor(
     readonly id: string,
-    readonly agentId: string,
+    /** A backup is being restored: nothing new may begin. */
+    private readonly isPaused: () => boolean,
   ) {
     this.topicId = buildAgentSessionTopicId(id)
-    this.resumeToken = agentSessionMessageService.getLastRuntimeResumeToken(id) ?? undefined
+    this.flows = new BackgroundFlows(id)
+    this.program = new SessionProgram({
+      sessionId: id,
+      onEvent: (event) => this.handleEvent(event),
+      isBusy: () => this.isBusy,
+      isHeadless: () => (this.speaker?.content ?? this.last)?.headless ?? true,
+    })
   }
 
+  /** A turn runs, or will by itself. */
   get isBusy(): boolean {
-    return this.turn !== undefined
+    return this.current !== undefined || this.speaker !== undefined || this.hasWaitingTurns
   }
 
-  get currentTurn(): Turn | undefined {
-    return this.turn
+  get hasWaitingTurns(): boolean {
+    return this.waiting.length > 0
+  }
+
+  describe() {
+    const [turn, speaking] = [this.current, this.speaker].map((at) => (at ? 'live' : '-'))
+    return { id: this.id, summary: `turn=${turn} pending=${this.waiting.length} speaking=${speaking}` }
   }
 
   // ---- turns --------------------------------------------------------------------------------------------
 
-  begin(content: NewTurn): { turn: Turn; listeners: StreamListener[] } {
-    const turn = new Turn(content)
-    this.turn = turn
-    return { turn, listeners: [this.storeAnswer(turn), this.followEnd(turn)] }
+  /** For a session that isn't busy. Whoever prepares the turn gives it its stream. */
+  begin(content: TurnContent): Turn {
+    this.current = new Turn(content)
+    return this.current
   }
 
+  /** For a busy one: the message is answered after the running turn, or within it. */
+  enqueue(content: TurnContent): void {
+    this.waiting.push(new Turn({ ...content, isSteer: true }))
+    this.launchNext()
+  }
+
+  listenersOf = (turn: Turn): StreamListener[] => [
+    storeAnswer(this, turn.content, () => this.program.resumeToken),
+    followEnd(this.id, () => this.leave(turn)),
+  ]
+
   openTurnStream(turnId: string, signal?: AbortSignal): ReadableStream<ChatChunk> {
-    const { turn } = this
+    const turn = this.current
     if (turn?.id !== turnId) throw new Error(`No active agent runtime turn ${turnId} for session ${this.id}`)
-    signal?.addEventListener('abort', () => void this.close(), { once: true })
+    signal?.addEventListener('abort', () => void this.stop(), { once: true })
     return new ReadableStream({
       start: (reader) => {
         turn.open(reader)
-        this.ask(turn).catch((error: unknown) => turn.end({ error }))
+        if (!turn.isBegun) this.ask(turn).catch((error: unknown) => turn.end({ error }))
       },
       cancel: () => turn.end(),
     })
   }
 
   private async ask(turn: Turn): Promise<void> {
-    const { options, userMessage } = turn.content
-    const program = await this.connect(options)
-    if (turn.isOver || !userMessage) return
-    program.send({ role: 'user', content: toSdkContent(userMessage) })
-  }
-
-  private storeAnswer({ content: { assistantMessageId, options, userMessage } }: Turn): StreamListener {
-    const { id: sessionId, agentId, topicId } = this
-    const { modelId } = options
-    return new PersistenceListener({
-      topicId,
-      modelId,
-      backend: new AgentSessionMessageBackend({
-        sessionId,
-        assistantMessageId,
-        modelId,
-        readResumeToken: () => this.resumeToken,
-        afterPersist: (finalMessage) => {
-          const userText = userMessage?.searchableText ?? ''
-          void topicNamingService.maybeRenameAgentSession({ agentId, sessionId, userText, finalMessage })
-        },
-      }),
-      onPersistFailed: (error) =>
-        application.get('AiStreamManager').broadcastTopicError(topicId, modelId, error),
-    })
-  }
-
-  private followEnd(turn: Turn): StreamListener {
-    const leave = () => {
-      if (this.turn === turn) this.turn = undefined
+    const { options, userMessage, isSteer } = turn.content
+    const content = await toSdkContent(userMessage!, { modelId: options.modelId, isSteer })
+    const { connection } = await this.program.connect(options)
+    if (turn.isOver) {
+      // The person has stopped it meanwhile.
+      if (!this.speaker) await this.program.close()
+      return
     }
-    return {
-      ...nullStreamListener,
-      id: `agent-runtime:${this.id}`,
-      onDone: leave,
-      onPaused: leave,
-      onError: leave,
+    // The program was quicker, and the turn comes again after it.
+    if (turn !== this.current || turn.isBegun) return
+    turn.isBegun = true
+    this.speaker = turn
+    this.last = turn.content
+    connection.send(content)
+  }
+
+  /** All of it is stored. */
+  private leave(turn: Turn): void {
+    this.flows.markStored(turn.content.assistantMessageId)
+    if (this.current !== turn) return
+    this.current = undefined
+    this.launchNext()
+  }
+
+  launchNext(): void {
+    if (this.current || this.isPaused()) return
+    const next = this.waiting.shift()
+    if (!next) return this.program.rest()
+    this.current = next
+    const streams = application.get('AiStreamManager')
+    const { topicId } = this
+    try {
+      if (!next.isBegun) Object.assign(next.content, readAgent(next.content))
+      this.reserveAnswer(next.content)
+      streams.startRuntimeTurn({ ...prepareModel(this, next), topicId, listeners: this.listenersOf(next) })
+    } catch (error) {
+      const failure = serializeError(error)
+      logger.error('Failed to start agent runtime launch', { sessionId: this.id }, failure)
+      this.current = undefined
+      this.waiting = []
+      next.end()
+      streams.terminateHeldTopicStream(topicId, next.content.options.modelId, failure)
+      this.program.rest()
     }
   }
 
-  // ---- for permissions and hooks ------------------------------------------------------------------------
-
-  getInteractionState(): InteractionState {
-    const { turn } = this
-    if (!turn) return { currentTurn: 'none', userResponse: 'message' }
-    return turn.content.headless
-      ? { currentTurn: 'headless', userResponse: 'unavailable' }
-      : { currentTurn: 'interactive', userResponse: 'stream' }
+  private reserveAnswer(content: TurnContent, runtimeResumeToken?: string): void {
+    agentSessionMessageService.saveMessage(
+      { sessionId: this.id, message: reservedAnswer(content), runtimeResumeToken },
+      { publishDataChange: true },
+    )
   }
 
-  /** False when there is nobody to see it. */
-  presentToolApproval({ approvalId, toolCallId }: ToolApprovalRequest): boolean {
-    const { turn } = this
-    if (!turn || turn.isOver) return false
-    turn.write({ type: 'tool-approval-request', approvalId, toolCallId })
+  /** Nothing more is wanted: neither the running turn nor those behind it, nor what works on unseen. */
+  async stop(): Promise<void> {
+    this.waiting = []
+    this.injected = []
+    this.current?.end()
+    this.speaker = undefined
+    await this.program.close()
+  }
+
+  /** Ends what is to follow by itself, while it has no stream yet. */
+  abortPending(reason: string): void {
+    const [next] = this.waiting
+    if (this.current || !next) return
+    this.waiting = [next]
+    next.abortController.abort(reason)
+    this.launchNext()
+  }
+
+  // ---- what the program says --------------------------------------------------------------------------------
+
+  private handleEvent(event: ConnectionEvent): void {
+    switch (event.type) {
+      case 'chunk':
+        return this.write(event.chunk)
+      case 'response-start':
+        return this.continueAfterSteer()
+      case 'autonomous-turn':
+        return this.speakUnasked()
+      case 'turn-complete':
+        return this.endTurn(event.error)
+      case 'end':
+        return this.endTurn(event.error ?? new Error('The program of the agent has ended'))
+      case 'compaction-end':
+        if (event.anchor) {
+          this.write({ type: 'data-compaction-anchor', id: crypto.randomUUID(), data: event.anchor })
+        }
+        return
+      case 'resume-token':
+        // At once: after a crash the conversation must go on from here.
+        return this.speaker && this.reserveAnswer(this.speaker.content, event.resumeToken)
+      case 'flow-chunk':
+        return this.flows.add(event.rootToolCallId, event.chunk)
+      case 'background-work':
+        return event.isActive ? undefined : this.flows.finish()
+      case 'usage': {
+        const { speaker, last } = this
+        const capture = this.program.running?.usageCapture
+        const content = speaker?.content ?? last
+        if (capture?.owner === 'agent-sdk') recordInvocation(event.invocation, capture, content)
+      }
+    }
+  }
+
+  private write(chunk: ChatChunk): void {
+    const { speaker } = this
+    if (!speaker) return
+    this.flows.follow(speaker.content.assistantMessageId, chunk)
+    speaker.write(chunk)
+  }
+
+  private endTurn(error?: unknown): void {
+    const { speaker } = this
+    this.speaker = undefined
+    // Told, and never answered.
+    this.waiting.unshift(...this.injected)
+    this.injected = []
+    speaker?.end(error === undefined ? {} : { error })
+  }
+
+  /** Something in the background has come to an end, and the agent has a word to say about it. */
+  private speakUnasked(): void {
+    const { last, current } = this
+    if (!last) return
+    const headless = this.program.background?.isHeadless ?? last.headless
+    const content = { ...last, userMessage: undefined, isSteer: false, headless, assistantMessageId: v7() }
+    this.letSpeak(new Turn(content))
+    if (current && !current.isOver && !current.isBegun) void this.postpone(current)
+    else this.launchNext()
+  }
+
+  /** Its turn comes before those of which the program knows nothing yet. */
+  private letSpeak(turn: Turn): void {
+    turn.isBegun = true
+    this.speaker = turn
+    this.last = turn.content
+    const place = this.waiting.findIndex((other) => !other.isBegun)
+    this.waiting.splice(place < 0 ? this.waiting.length : place, 0, turn)
+  }
+
+  /** The person has just asked something, and the agent speaks of something else first. */
+  private async postpone(turn: Turn): Promise<void> {
+    this.waiting.splice(1, 0, turn)
+    turn.leave()
+    await application.get('AiStreamManager').suspendUnadmittedRuntimeTurn(this.topicId)
+    this.current = undefined
+    this.launchNext()
+  }
+
+  // ---- what the person says in the middle of a turn ---------------------------------------------------------
+
+  /** For the agent, by way of a hook; nothing when there is nothing to say. */
+  takeSteers(): string | undefined {
+    const { speaker } = this
+    if (!speaker) return undefined
+    const end = this.waiting.findIndex((turn) => !canBeSteered(turn, speaker))
+    const steers = this.waiting.splice(0, end < 0 ? this.waiting.length : end)
+    if (steers.length === 0) return undefined
+    logger.info('Injecting steer into the running turn', { sessionId: this.id, count: steers.length })
+    this.injected.push(...steers)
+    return steers.map(({ content }) => textOf(content.userMessage!)).join('\n\n')
+  }
+
+  /** The agent has read it, and answers it from here on. */
+  private continueAfterSteer(): void {
+    const [next] = this.injected
+    if (!next) return
+    this.injected = []
+    this.speaker?.end()
+    this.program.running?.connection.beginMessage()
+    this.letSpeak(next)
+    this.launchNext()
+  }
+
+  // ---- the agent --------------------------------------------------------------------------------------------
+
+  /** Starts the program before anybody asks it something. */
+  async prime(options: TurnOptions): Promise<void> {
+    await this.program.connect(options)
+    this.program.rest()
+  }
+
+  /** The agent was changed. What it may do holds at once, the rest from the next turn on. */
+  async follow({ model }: Agent): Promise<void> {
+    const { last, program } = this
+    if (!program.running || !last) return
+    if (!model) return this.stop()
+    const fits = await program.fits({ ...last.options, modelId: model })
+    if (!fits && !this.isBusy && !program.background) await program.close()
+  }
+
+  /** To which message the tokens go that the program uses now. */
+  getActiveUsageContext() {
+    const content = (this.injected[0] ?? this.speaker)?.content
+    if (!content) return {}
+    const { assistantMessageId, options } = content
+    return { usageContext: { source: sourceOf(content), assistantMessageId }, fastMode: options.fastMode }
+  }
+
+  // ---- for permissions and hooks ----------------------------------------------------------------------------
+
+  getInteractionState({ isSubagent = false } = {}): InteractionState {
+    const turn = this.speaker ?? this.current
+    const { background } = this.program
+    const headless = turn?.content.headless ?? true
+    const currentTurn = turn ? (headless ? 'headless' : 'interactive') : 'none'
+    // Who works in the background is still at work for whoever has sent it.
+    if (isSubagent && background?.isHeadless) return { currentTurn, userResponse: 'unavailable' }
+    if (turn && !headless)
+      return { currentTurn, userResponse: turn.content.userMessage ? 'stream' : 'message' }
+    const isPersonWaiting = !turn && background !== undefined && !background.isHeadless
+    return { currentTurn, userResponse: isPersonWaiting ? 'message' : 'unavailable' }
+  }
+
+  /** False when there is no way to show it. */
+  presentToolApproval(request: ToolApprovalRequest): boolean {
+    const { approvalId, toolCallId, presentation } = request
+    const { speaker, last } = this
+    if (presentation === 'message') return last !== undefined && openApprovalCard(this.id, request, last)
+    if (!speaker || speaker.isOver) return false
+    speaker.write({ type: 'tool-approval-request', approvalId, toolCallId })
     return true
   }
 
-  // ---- the program --------------------------------------------------------------------------------------
-
-  private async connect(options: TurnOptions): Promise<ClaudeCodeRuntimeConnection> {
-    if (this.connection && !isDeepStrictEqual(this.connection.options, options)) await this.close()
-    if (this.connection) return this.connection.program
-    const program = new ClaudeCodeRuntimeConnection({
-      sessionId: this.id,
-      request: await buildClaudeCodeQueryRequestForAgentSession(this.id, options),
-      resumeToken: this.resumeToken,
-      onEvent: (event) => this.handleEvent(program, event),
-    })
-    this.connection = { program, options }
-    return program.start()
-  }
-
-  private handleEvent(program: ClaudeCodeRuntimeConnection, event: ConnectionEvent): void {
-    if (this.connection?.program !== program) return
-    switch (event.type) {
-      case 'chunk':
-        return this.turn?.write(event.chunk)
-      case 'turn-complete':
-        return this.turn?.end(event.error && { error: event.error })
-      case 'resume-token':
-        return this.keepResumeToken(event.resumeToken)
-      case 'end':
-        this.connection = undefined
-        return this.turn?.end({ error: event.error ?? new Error('The program of the agent has ended') })
-    }
-  }
-
-  /** At once: after a crash the conversation must go on from here. */
-  private keepResumeToken(runtimeResumeToken: string): void {
-    this.resumeToken = runtimeResumeToken
-    const { turn, id: sessionId } = this
-    if (!turn) return
-    const { assistantMessageId: id, options, messageSnapshot } = turn.content
-    agentSessionMessageService.saveMessage({
-      sessionId,
-      runtimeResumeToken,
-      message: {
-        id,
-        role: 'assistant',
-        status: 'pending',
-        data: { parts: [] },
-        modelId: options.modelId,
-        messageSnapshot,
-      },
+  /** False when it is of no answer that is on its way. */
+  recordToolExecutionTiming({ toolCallId, toolName, durationMs }: ToolTiming): boolean {
+    if (!this.speaker || !Number.isFinite(durationMs) || durationMs < 0) return false
+    const completedAt = Date.now()
+    const { assistantMessageId } = this.speaker.content
+    return application.get('AiStreamManager').addCompletedRuntimeSpan(this.topicId, assistantMessageId, {
+      id: `tool:${toolCallId}`,
+      kind: 'tool-execution',
+      toolCallId,
+      toolName,
+      startedAt: completedAt - durationMs,
+      completedAt,
     })
   }
+}
 
-  async close(): Promise<void> {
-    const { connection } = this
-    this.connection = undefined
-    await connection?.program.close().catch((error: unknown) => {
-      logger.warn('Agent runtime connection close failed', { sessionId: this.id }, serializeError(error))
-    })
-  }
+export interface ToolTiming {
+  toolCallId: string
+  toolName: string
+  durationMs: number
+}
+
+/** The person may have given the agent another model while the message waited. */
+function readAgent({
+  messageSnapshot,
+  options,
+}: TurnContent): Pick<TurnContent, 'messageSnapshot' | 'options'> {
+  const agent = agentService.getAgent(messageSnapshot.id ?? '')
+  if (!agent?.model) throw new Error(`Agent ${messageSnapshot.id} has no model configured`)
+  return { messageSnapshot: describeAgent(agent), options: { ...options, modelId: agent.model } }
+}
+
+/** Texts alone can be slipped in, and only where they are to be answered in the same way. */
+function canBeSteered({ isBegun, content }: Turn, speaker: Turn): boolean {
+  const { userMessage, options, headless } = content
+  return (
+    !isBegun &&
+    userMessage !== undefined &&
+    textOf(userMessage).trim() !== '' &&
+    userMessage.data.parts.every(({ type }) => type === 'text' || type === 'data-knowledge-scope') &&
+    headless === speaker.content.headless &&
+    isSameTurnOptions(options, speaker.content.options)
+  )
 }

@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+
 import type { ChatChunk } from '@shared/ai/chat'
 import type { AgentSessionMessage } from '@shared/data/agent'
 import type { MessageSnapshot } from '@shared/data/message'
@@ -12,13 +14,24 @@ export interface TurnOptions {
   knowledgeBaseIds?: string[]
 }
 
-export interface NewTurn {
+export function isSameTurnOptions(a: TurnOptions, b: TurnOptions): boolean {
+  const isSameScope = isDeepStrictEqual(a.knowledgeBaseIds?.toSorted(), b.knowledgeBaseIds?.toSorted())
+  return (
+    isSameScope &&
+    a.modelId === b.modelId &&
+    a.reasoningEffort === b.reasoningEffort &&
+    a.fastMode === b.fastMode
+  )
+}
+
+export interface TurnContent {
+  /** The message that the answer fills. */
   assistantMessageId: string
-  /** Absent: the program speaks by itself, or goes on with what it was doing. */
+  /** Absent: the program speaks by itself. */
   userMessage?: AgentSessionMessage
   /** The person said it while the last answer was still coming. */
   isSteer?: boolean
-  messageSnapshot?: MessageSnapshot
+  messageSnapshot: MessageSnapshot
   options: TurnOptions
   /** Nobody sits before it. */
   headless: boolean
@@ -31,11 +44,13 @@ export interface NewTurn {
 export class Turn {
   readonly id = crypto.randomUUID()
   readonly abortController = new AbortController()
+  /** The program knows of it: it was told the person's message, or speaks by itself. */
+  isBegun = false
   private unread: ChatChunk[] = []
   private reader: ReadableStreamDefaultController<ChatChunk> | undefined
   private outcome: { error?: unknown } | undefined
 
-  constructor(readonly content: NewTurn) {}
+  constructor(readonly content: TurnContent) {}
 
   /** The program has said everything, or nothing more is wanted of it. */
   get isOver(): boolean {
@@ -61,9 +76,16 @@ export class Turn {
     this.tellEnd()
   }
 
+  /** Its stream ends, and another one comes later. */
+  leave(): void {
+    this.reader?.close()
+    this.reader = undefined
+  }
+
   private tellEnd(): void {
     const { reader, outcome } = this
     if (!reader || !outcome) return
+    this.reader = undefined
     if (outcome.error === undefined) reader.close()
     else reader.error(outcome.error)
   }

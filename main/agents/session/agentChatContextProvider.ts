@@ -1,3 +1,5 @@
+import { v7 } from 'uuid'
+
 import {
   type Agent,
   type AgentSession,
@@ -6,12 +8,7 @@ import {
   isAgentSessionTopic,
 } from '@shared/data/agent'
 import { DataApiErrorFactory } from '@shared/data/api/errors'
-import {
-  getKnowledgeBaseIdsFromParts,
-  type MessageSnapshot,
-  type StoredUIMessage,
-} from '@shared/data/message'
-import { parseUniqueModelId } from '@shared/data/model'
+import { getKnowledgeBaseIdsFromParts, type StoredUIMessage } from '@shared/data/message'
 
 import { topicNamingService } from '../../ai/stream/naming/TopicNamingService'
 import type { ChatContextProvider } from '../../ai/stream/turns/ChatContextProvider'
@@ -19,77 +16,75 @@ import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { prepareClaudeCodeWorkspaceDirectory } from '../settings/workspaceDirectory'
+import { describeAgent } from './describeAgent'
 import type { LiveSession } from './LiveSession'
+import { prepareModel, reservedAnswer } from './prepareModel'
 
 /** Prepares the turns of sessions: stores what is said, and reserves a message for the answer. */
 export const createAgentChatContextProvider = (
-  open: (session: AgentSession, agent: Agent) => LiveSession,
+  openSession: (sessionId: string) => LiveSession,
 ): ChatContextProvider => ({
   name: 'agent-session',
   canHandle: isAgentSessionTopic,
-  async prepareDispatch(subscriber, request) {
+  async prepareDispatch(subscriber, request, { hasLiveStream, requireIdle, expectedAgentId }) {
     const { topicId, trigger } = request
     if (trigger !== 'submit-message') throw new Error(`An agent's session knows no "${trigger}"`)
     const session = agentSessionService.getById(extractAgentSessionId(topicId)!)
-    const agent = session.agentId === null ? null : agentService.getAgent(session.agentId)
-    if (!agent) throw DataApiErrorFactory.notFound('Agent', session.agentId ?? '')
-    if (!agent.model) throw new Error(`Agent ${agent.id} has no model configured`)
+    const agent = getAgentOf(session, expectedAgentId)
+    if (!agent.model) {
+      return { blocked: { reason: 'agent-model', message: `Agent ${agent.name} has no model configured` } }
+    }
     await prepareClaudeCodeWorkspaceDirectory(session)
+
+    const live = openSession(session.id)
+    const isBusy = live.isBusy || hasLiveStream
+    if (isBusy && requireIdle)
+      throw DataApiErrorFactory.resourceLocked('Session', session.id, 'a running turn')
     const {
       userMessageParts: parts = [],
       reasoningEffort = 'default',
       fastMode = false,
       headless = false,
     } = request
-    const messageSnapshot = buildSnapshot(agent)
-    const [userMessage, answer] = agentSessionMessageService.saveMessages({
-      sessionId: session.id,
-      messages: [
-        { role: 'user', data: { parts } },
-        { role: 'assistant', status: 'pending', data: { parts: [] }, modelId: agent.model, messageSnapshot },
-      ],
-    })
-    topicNamingService.maybeRenameAgentSessionFromFirstUserMessage(session.id, userMessage!.data)
-    const { turn, listeners } = open(session, agent).begin({
-      assistantMessageId: answer!.id,
-      userMessage,
-      messageSnapshot,
+    const data = { parts }
+    // Made in this order: of messages of one moment the ids tell which comes first.
+    const question = { id: v7(), role: 'user' as const, data }
+    const knowledgeBaseIds = getKnowledgeBaseIdsFromParts(parts)
+    const reservation = {
+      assistantMessageId: v7(),
+      messageSnapshot: describeAgent(agent),
       headless,
-      options: {
-        modelId: agent.model,
-        reasoningEffort,
-        fastMode,
-        knowledgeBaseIds: getKnowledgeBaseIdsFromParts(parts),
-      },
+      options: { modelId: agent.model, reasoningEffort, fastMode, knowledgeBaseIds },
+    }
+    const reserved = agentSessionMessageService.saveMessages({
+      sessionId: session.id,
+      messages: [question, ...(isBusy ? [] : [reservedAnswer(reservation)])],
     })
+    topicNamingService.maybeRenameAgentSessionFromFirstUserMessage(session.id, data)
+    const userMessage = reserved[0]!
+    const content = { ...reservation, userMessage }
+    const shared = { reservedMessages: reserved.map(toReservedAgentUIMessage), userMessageId: userMessage.id }
+    if (isBusy) {
+      live.enqueue(content)
+      return { ...shared, models: [], listeners: [subscriber] }
+    }
+    const turn = live.begin(content)
     return {
-      models: [
-        {
-          modelId: agent.model,
-          abortController: turn.abortController,
-          request: {
-            chatId: topicId,
-            trigger,
-            messageId: answer!.id,
-            runtime: { kind: 'agent-session', sessionId: session.id, turnId: turn.id },
-          },
-        },
-      ],
-      listeners: [subscriber, ...listeners],
-      reservedMessages: [userMessage!, answer!].map(toReservedAgentUIMessage),
-      userMessageId: userMessage!.id,
+      ...shared,
+      models: [prepareModel(live, turn)],
+      listeners: [subscriber, ...live.listenersOf(turn)],
+      abandon: () => {
+        agentSessionMessageService.markMessagesError([content.assistantMessageId])
+        void live.stop()
+      },
     }
   },
 })
 
-function buildSnapshot({ id, name, model, modelName, configuration }: Agent): MessageSnapshot {
-  const { providerId, modelId } = parseUniqueModelId(model!)
-  return {
-    id,
-    name,
-    emoji: configuration?.avatar,
-    model: { id: modelId, name: modelName ?? modelId, provider: providerId },
-  }
+function getAgentOf({ id, agentId }: AgentSession, expectedAgentId = agentId): Agent {
+  const agent = agentId === null || agentId !== expectedAgentId ? null : agentService.getAgent(agentId)
+  if (agent) return agent
+  throw DataApiErrorFactory.notFound('Session', id)
 }
 
 /** The form in which a window shows a message before it has read it. */

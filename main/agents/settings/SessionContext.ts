@@ -6,6 +6,8 @@ export interface SessionContext {
   agent: Agent
   /** The agent's own folder, beside its workspace: persona, what it knows of its user, its memory. */
   dataPath: string
+  /** The knowledge bases that the turn may search. */
+  knowledgeBaseIds: string[]
 }
 
 /** Who sits before a session now; asked at every decision. */

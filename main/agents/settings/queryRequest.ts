@@ -1,21 +1,34 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import path from 'node:path'
 
+import { resolveKnowledgeBaseScope } from '../../ai/requests/knowledgeScope'
 import { application } from '../../core/application'
-import { agentService } from '../../data/agent/AgentService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { buildChildEnvironment } from '../claudeCode/childEnvironment'
-import { resolveClaudeCodeRuntimeRoute } from '../claudeCode/modelRoute'
+import type { ToolMetadata } from '../claudeCode/ClaudeCodeStreamAdapter'
+import { type ConnectionConfig, deriveConnectionConfig, getAgentOf } from '../claudeCode/connectionConfig'
+import {
+  type ModelRoute,
+  resolveClaudeCodeRuntimeRoute,
+  resolveClaudeCodeThinkingOptions,
+} from '../claudeCode/modelRoute'
 import type { TurnOptions } from '../session/Turn'
 import { resolveClaudeExecutablePath } from './executable'
+import { buildSystemPrompt } from './systemPrompt'
 import { buildToolPermissions } from './toolPermissions'
 import { buildMcpServers } from './toolServers'
-import { buildSystemPrompt } from './systemPrompt'
 
 /** Everything with which the agent's program is started for a session. */
 export interface QueryRequest {
   /** What the connection adds itself: how the program is started and ended, and which conversation it goes on with. */
   options: Omit<Options, 'abortController' | 'spawnClaudeCodeProcess' | 'resume'>
+  /** What all of this was made from; with it the connection sees later whether the program still fits. */
+  connectionConfig: ConnectionConfig
+  usageCapture: ModelRoute['usageCapture']
+  /** How the tools of MCP servers are shown, by the names under which the program calls them. */
+  toolMetadata?: ToolMetadata
+  /** The agent's tools or its permissions were changed while the program runs. */
+  updateToolPolicy?(permissionMode: string): void
   /** The program is gone: its key and its tool servers go, too. */
   close(): void
 }
@@ -23,29 +36,33 @@ export interface QueryRequest {
 /** Fails with what the person can do about it. */
 export async function buildClaudeCodeQueryRequestForAgentSession(
   sessionId: string,
-  { modelId }: TurnOptions,
+  turn: TurnOptions,
 ): Promise<QueryRequest> {
+  // Before everything else: what changes while the rest is read shows up as a difference.
+  const connectionConfig = await deriveConnectionConfig(sessionId, turn)
   const session = agentSessionService.getById(sessionId)
-  const agent = session.agentId === null ? null : agentService.getAgent(session.agentId)
-  if (!agent) throw new Error('The agent of this session was deleted')
+  const agent = getAgentOf(session)
   const context = {
     session,
     agent,
     dataPath: path.join(application.getPath('feature.agents.data'), agent.id),
+    knowledgeBaseIds: resolveKnowledgeBaseScope(agent.knowledgeBaseIds, turn.knowledgeBaseIds),
   }
-  const route = await resolveClaudeCodeRuntimeRoute(sessionId, modelId)
+  const route = await resolveClaudeCodeRuntimeRoute(sessionId, agent, turn.modelId)
   try {
     return {
       options: {
-        model: route.model,
+        model: route.modelIds.primary,
         cwd: session.workspace.path,
         pathToClaudeCodeExecutable: resolveClaudeExecutablePath(),
         env: await buildChildEnvironment(agent, route),
         systemPrompt: await buildSystemPrompt(context),
         mcpServers: await buildMcpServers(context),
         ...(await buildToolPermissions(context)),
+        ...resolveClaudeCodeThinkingOptions(turn.modelId, turn.reasoningEffort),
         ...(agent.configuration?.max_turns && { maxTurns: agent.configuration.max_turns }),
         includePartialMessages: true,
+        forwardSubagentText: true,
         // No file of the folder or of the person decides what the agent may do.
         settingSources: [],
         strictMcpConfig: true,
@@ -58,6 +75,8 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
           disableAutoMode: 'disable',
         },
       },
+      connectionConfig,
+      usageCapture: route.usageCapture,
       close: route.close,
     }
   } catch (error) {

@@ -1,5 +1,6 @@
 import type { PermissionResult } from '@anthropic-ai/claude-agent-sdk'
 
+import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('ToolApprovalRegistry')
@@ -28,6 +29,9 @@ export type ToolApprovalAddress = Pick<ToolApproval, 'sessionId' | 'toolCallId' 
 
 /** All questions that are open, by their ids. Each is answered exactly once, whatever happens. */
 export class ToolApprovalRegistry {
+  private readonly settled = new Emitter<{ approval: ToolApproval } & ToolApprovalDecision>()
+  /** However it came about: the question is not to be shown any more. */
+  readonly onDidSettle = this.settled.event
   private readonly pending = new Map<string, ToolApproval & { forget(): void }>()
 
   get size(): number {
@@ -87,6 +91,12 @@ export class ToolApprovalRegistry {
     this.pending.delete(approval.approvalId)
     approval.forget()
     approval.resolve(result)
+    this.settled.fire({
+      approval,
+      ...(result.behavior === 'allow'
+        ? { approved: true, updatedInput: result.updatedInput }
+        : { approved: false, reason: result.message }),
+    })
   }
 }
 

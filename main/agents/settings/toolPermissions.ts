@@ -1,6 +1,7 @@
 import type { CanUseTool, Options } from '@anthropic-ai/claude-agent-sdk'
 
 import { application } from '../../core/application'
+import { steerHooks } from '../session/steerHooks'
 import type { SessionContext } from './SessionContext'
 import { toolApprovalRegistry } from './toolApprovals'
 
@@ -19,6 +20,7 @@ export async function buildToolPermissions({ agent, session }: SessionContext): 
   return {
     permissionMode: (agent.configuration?.permission_mode ?? 'default') as ToolPermissions['permissionMode'],
     canUseTool: askThePerson(session.id),
+    hooks: steerHooks(session.id),
   }
 }
 

@@ -196,10 +196,8 @@ export class AgentSessionMessageService {
   }
 
   /** Answers that nobody is writing any more, when the application has just started. */
-  findPendingAssistantMessageIds(): string[] {
-    return queries(this.database.getDb())
-      .pendingAnswers.all()
-      .map((row) => row.id)
+  findPendingAssistantMessages(): { id: string; sessionId: string }[] {
+    return queries(this.database.getDb()).pendingAnswers.all()
   }
 
   markMessagesError(ids: readonly string[]): void {
@@ -259,7 +257,7 @@ const queries = prepareOnce((db) => {
       .limit(1)
       .prepare(),
     pendingAnswers: db
-      .select({ id })
+      .select({ id, sessionId })
       .from(agentSessionMessageTable)
       .where(and(eq(status, 'pending'), eq(role, 'assistant')))
       .prepare(),

@@ -243,7 +243,7 @@ describe('the messages of a session', () => {
       runtimeResumeToken: 'token',
       message: { role: 'assistant', status: 'pending', data: { parts: [] }, modelId: 'p::m' },
     })
-    expect(agentSessionMessageService.findPendingAssistantMessageIds()).toEqual([id])
+    expect(agentSessionMessageService.findPendingAssistantMessages()).toEqual([{ id, sessionId }])
     const timing = { startedAt: 1, spans: [] }
     const answer = agentSessionMessageService.saveMessage({
       sessionId,

@@ -1,0 +1,14 @@
+import type { agentSessionRoutes } from '@shared/ipc/agentSession'
+import type { HandlersOf } from '@shared/ipc/define'
+
+import { application } from '../core/application'
+
+const runtime = () => application.get('AgentSessionRuntimeService')
+
+export const agentSessionHandlers: HandlersOf<typeof agentSessionRoutes> = {
+  'ai.agent.session.prime': ({ sessionId }) => runtime().primeConnection(sessionId),
+  'ai.agent.session.refresh_context_usage': ({ sessionId }) =>
+    runtime().refreshContextUsageOnDemand(sessionId),
+  'ai.agent.session.stop_background_task': ({ sessionId, taskId }) =>
+    runtime().stopBackgroundTask(sessionId, taskId),
+}

@@ -1,0 +1,212 @@
+import { serializeError } from '@shared/ai/serializedError'
+
+import { loggerService } from '../../core/logger'
+import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
+import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
+import { deriveConnectionConfig } from '../claudeCode/connectionConfig'
+import type { ConnectionEvent } from '../claudeCode/ConnectionEvent'
+import { buildClaudeCodeQueryRequestForAgentSession, type QueryRequest } from '../settings/queryRequest'
+import { toolApprovalRegistry } from '../settings/toolApprovals'
+import { SessionState } from './SessionState'
+import type { TurnOptions } from './Turn'
+
+const logger = loggerService.withContext('AgentSessionRuntimeService')
+
+/** Without work a program is ended after this time. */
+const IDLE_TTL_MS = 5 * 60_000
+const CONTEXT_USAGE_EVERY_MS = 2_000
+
+export interface RunningProgram {
+  connection: ClaudeCodeRuntimeConnection
+  usageCapture: QueryRequest['usageCapture']
+}
+
+interface Surroundings {
+  sessionId: string
+  onEvent(event: ConnectionEvent): void
+  /** A turn runs, or will by itself. */
+  isBusy(): boolean
+  /** Whether the person who began the running turn sits before it. */
+  isHeadless(): boolean
+}
+
+/**
+ * The one program of a session: started when it is needed, kept from turn to turn as long as it fits, ended when nobody
+ * needs it any more. Windows see in the cache what it does beside its answers.
+ */
+export class SessionProgram {
+  readonly state: SessionState
+  running: RunningProgram | undefined
+  /** With it the next program goes on. */
+  resumeToken: string | undefined
+  /** Something works on after the turn that began it. */
+  background: { isHeadless: boolean; ended: PromiseWithResolvers<void> } | undefined
+  private connecting: Promise<unknown> = Promise.resolve()
+  private closing: Promise<unknown> = Promise.resolve()
+  private idleTimer: NodeJS.Timeout | undefined
+  private contextUsageReadAt = 0
+
+  constructor(private readonly session: Surroundings) {
+    const { sessionId } = session
+    this.state = new SessionState(sessionId)
+    this.resumeToken = agentSessionMessageService.getLastRuntimeResumeToken(sessionId) ?? undefined
+  }
+
+  // ---- from its start to its end ------------------------------------------------------------------------
+
+  /** One after the other: two programs in one conversation would spoil it. */
+  connect(options: TurnOptions): Promise<RunningProgram> {
+    const connected = this.connecting.then(() => this.ensureConnection(options))
+    this.connecting = connected.catch(() => {}) // Whoever asked for it hears of it.
+    return connected
+  }
+
+  private async ensureConnection(options: TurnOptions): Promise<RunningProgram> {
+    clearTimeout(this.idleTimer)
+    if (this.running && !(await this.fits(options))) {
+      await this.background?.ended.promise
+      await this.close()
+    }
+    await this.closing
+    if (this.running) return this.running
+    const { sessionId, onEvent } = this.session
+    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, options)
+    const connection: ClaudeCodeRuntimeConnection = new ClaudeCodeRuntimeConnection({
+      sessionId,
+      request,
+      resumeToken: this.resumeToken,
+      onEvent: (event) => {
+        if (this.running?.connection !== connection) return
+        this.follow(event)
+        onEvent(event)
+      },
+    })
+    const running = { connection, usageCapture: request.usageCapture }
+    this.running = running
+    await connection.start()
+    void this.publishCommands(running)
+    return running
+  }
+
+  /** Whether the running program can go on under these settings. What the agent may do is changed at once. */
+  async fits(options: TurnOptions): Promise<boolean> {
+    const { sessionId } = this.session
+    try {
+      const config = await deriveConnectionConfig(sessionId, options)
+      return (await this.running?.connection.reconcile(config)) !== 'rebuild'
+    } catch (error) {
+      logger.warn('Connection reconcile threw; starting anew', { sessionId }, serializeError(error))
+      return false
+    }
+  }
+
+  /** It is ended if nobody asks for it again. */
+  rest(): void {
+    clearTimeout(this.idleTimer)
+    if (!this.running || this.session.isBusy() || this.background) return
+    this.idleTimer = setTimeout(() => void this.close(), IDLE_TTL_MS).unref()
+  }
+
+  /** Resolves when the program and all that it has started are gone. */
+  close(): Promise<unknown> {
+    const { running } = this
+    this.forget()
+    const closed = running?.connection.close().catch((error: unknown) => {
+      const { sessionId } = this.session
+      logger.warn('Agent runtime connection close failed', { sessionId }, serializeError(error))
+    })
+    this.closing = Promise.all([this.closing, closed])
+    return this.closing
+  }
+
+  private forget(): void {
+    clearTimeout(this.idleTimer)
+    this.running = undefined
+    toolApprovalRegistry.abort(this.session.sessionId, 'stream-ended')
+    this.endBackgroundWork()
+    this.state.remove('slash_commands', 'background_tasks', 'task_events', 'api_retry', 'compaction')
+  }
+
+  // ---- what it does beside its answers --------------------------------------------------------------------
+
+  private follow(event: ConnectionEvent): void {
+    const { state } = this
+    const now = () => new Date().toISOString()
+    switch (event.type) {
+      case 'end':
+        return this.forget()
+      case 'resume-token':
+        this.resumeToken = event.resumeToken
+        return
+      case 'background-work':
+        return event.isActive ? this.beginBackgroundWork() : this.endBackgroundWork()
+      case 'background-tasks':
+        return state.set('background_tasks', event.tasks)
+      case 'task-event': {
+        const events = state.get('task_events') ?? {}
+        const { taskId } = event.data
+        return state.set('task_events', { ...events, [taskId]: { ...events[taskId], ...event.data } })
+      }
+      case 'api-retry':
+        return state.set('api_retry', { ...event.retry, status: 'retrying', startedAt: now() })
+      case 'compaction-start':
+        return state.set('compaction', { status: 'compacting', startedAt: now() })
+      case 'compaction-end':
+        state.set('compaction', { status: 'idle' })
+        return void this.refreshContextUsage()
+      case 'commands':
+        return state.set('slash_commands', withoutOwn(event.commands))
+      case 'response-start':
+        return state.remove('api_retry')
+      case 'turn-complete':
+        state.remove('api_retry')
+        return void this.refreshContextUsage()
+    }
+  }
+
+  private beginBackgroundWork(): void {
+    clearTimeout(this.idleTimer)
+    this.background ??= { isHeadless: this.session.isHeadless(), ended: Promise.withResolvers() }
+  }
+
+  private endBackgroundWork(): void {
+    this.background?.ended.resolve()
+    this.background = undefined
+    this.rest()
+  }
+
+  /** False when there is no such task any more. */
+  async stopTask(taskId: string): Promise<boolean> {
+    const isKnown = this.state.get('background_tasks')?.some(({ id }) => id === taskId)
+    if (!this.running || !isKnown) return false
+    await this.running.connection.stopTask(taskId)
+    return true
+  }
+
+  async refreshContextUsage({ isAsked = false } = {}): Promise<void> {
+    const { running } = this
+    if (!running || (isAsked && Date.now() < this.contextUsageReadAt + CONTEXT_USAGE_EVERY_MS)) return
+    this.contextUsageReadAt = Date.now()
+    try {
+      const usage = await running.connection.getContextUsage()
+      if (!usage || running !== this.running) return
+      const { gridRows: _, ...figures } = usage
+      this.state.set('context_usage', figures)
+    } catch (error) {
+      logger.warn('Failed to refresh agent session context usage', serializeError(error))
+    }
+  }
+
+  private async publishCommands(running: RunningProgram): Promise<void> {
+    try {
+      const commands = await running.connection.getSupportedCommands()
+      if (commands && running === this.running) this.state.set('slash_commands', withoutOwn(commands))
+    } catch (error) {
+      logger.warn('Failed to refresh agent session slash commands', serializeError(error))
+    }
+  }
+}
+
+/** Some commands are ours to carry out. */
+const withoutOwn = (commands: readonly { name: string; description: string }[]) =>
+  commands.flatMap(({ name, description }) => (name === 'fast' ? [] : { name, description }))

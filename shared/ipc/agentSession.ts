@@ -1,0 +1,17 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+const SessionSchema = z.strictObject({ sessionId: z.string().min(1) })
+
+export const agentSessionRoutes = {
+  /** Starts the agent's program ahead of the first message, so that the answer begins sooner. */
+  'ai.agent.session.prime': defineRoute({ input: SessionSchema, output: nothing }),
+  /** The answer comes to the shared cache, under "agent.session.context_usage". */
+  'ai.agent.session.refresh_context_usage': defineRoute({ input: SessionSchema, output: nothing }),
+  /** False when there is no such task any more. */
+  'ai.agent.session.stop_background_task': defineRoute({
+    input: SessionSchema.extend({ taskId: z.string().min(1) }),
+    output: z.boolean(),
+  }),
+}
