@@ -1,6 +1,8 @@
+import type { McpServerRecord } from '@shared/data/mcp'
 import type { MessagePart } from '@shared/data/message'
 import { describe, expect, it } from 'vitest'
 
+import { isToolAutoApproved } from './mcpApproval'
 import { parseAskUserQuestionToolInput } from './askUserQuestion'
 import { extractOutputMetadata } from './outputMetadata'
 import { getNextTaskOrdinalId, getTaskTitle } from './taskRecords'
@@ -111,4 +113,22 @@ it('finds what tasks are called', () => {
   expect(getTaskTitle({ title: 'Task 3', subject: { title: 'Fix it' } })).toBe('Fix it')
   expect(getTaskTitle({}, '#3')).toBeUndefined()
   expect(getNextTaskOrdinalId(new Set(['1', '2']))).toBe('3')
+})
+
+it('asks by the rule of the server whose tool is called, also where two servers would name theirs alike', () => {
+  const server = (id: string, name: string, disabledAutoApproveTools: string[]) =>
+    ({ id, name, disabledAutoApproveTools, isActive: true }) as McpServerRecord
+  const servers = [server('a', 'my server', ['delete']), server('b', 'my-server', [])]
+  const catalogue = [
+    { id: 'mcp__myServer__delete', name: 'delete', serverId: 'a' },
+    { id: 'mcp__myServer__delete_1abc234', name: 'delete', serverId: 'b' },
+  ]
+  const isApproved = (serverId: string, callName: string) =>
+    isToolAutoApproved(
+      { servers, catalogue },
+      { type: 'mcp', id: `${serverId}__${callName}`, name: 'delete', serverId },
+    )
+  expect(isApproved('a', 'mcp__myServer__delete')).toBe(false)
+  expect(isApproved('b', 'mcp__myServer__delete_1abc234')).toBe(true)
+  expect(isApproved('c', 'mcp__other__delete')).toBe(false)
 })

@@ -12,8 +12,14 @@ const dots: Record<McpRuntimeStatus['state'], string> = {
   disabled: 'bg-foreground-tertiary',
 }
 
-/** Says in a word how the server is doing; the whole error stands on its page. */
-export function ServerStatus({ server }: { server: McpServerRecord }) {
+interface ServerStatusProps {
+  server: McpServerRecord
+  /** Whether it says why the server can't be reached. */
+  hasReason?: boolean
+}
+
+/** Says in a few words how the server is doing. */
+export function ServerStatus({ server, hasReason = false }: ServerStatusProps) {
   const { t } = useTranslation()
   const { state, lastError } = useMcpRuntimeStatus(server)
   const count = useSharedCacheSelector([`mcp.tools.${server.id}`], ([tools]) => tools?.length)
@@ -23,7 +29,7 @@ export function ServerStatus({ server }: { server: McpServerRecord }) {
         ? t('settings.mcp.runtimeStatus.connected')
         : t('settings.mcp.toolCount', { count }),
     connecting: t('settings.mcp.runtimeStatus.connecting'),
-    error: lastError ?? t('settings.mcp.runtimeStatus.unavailable'),
+    error: (hasReason && lastError) || t('settings.mcp.runtimeStatus.unavailable'),
     disabled: t('settings.mcp.runtimeStatus.disabled'),
   }
   return (

@@ -23,8 +23,6 @@ export interface McpServerFormValues {
   tags: string
 }
 
-export const emptyServer = { name: '', isActive: false } as const
-
 export function toMcpFormDefaultValues(server: Partial<McpServerRecord>): McpServerFormValues {
   return {
     name: server.name ?? '',

@@ -7,12 +7,12 @@ import { useTranslation } from 'react-i18next'
 
 import {
   Button,
-  CodeEditor,
   Dialog,
   DialogContent,
   DialogFooter,
   DialogHeader,
   DialogTitle,
+  TextareaInput,
 } from '@renderer/components/kit'
 import { formatErrorMessage, formatValidationError } from '@renderer/services/errors'
 
@@ -33,7 +33,7 @@ const EXAMPLE = `{
 /** Takes the servers of a document, as documentations print it. */
 export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
   const { t } = useTranslation()
-  const [text, setText] = useState(EXAMPLE)
+  const [text, setText] = useState('')
   const [fault, setFault] = useState<string>()
   const [isImporting, setIsImporting] = useState(false)
 
@@ -56,17 +56,21 @@ export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
           <DialogTitle>{t('settings.mcp.addServer.importFrom.json')}</DialogTitle>
         </DialogHeader>
         <p className="text-sm text-muted-foreground">{t('settings.mcp.addServer.importFrom.help')}</p>
-        <div className="overflow-hidden rounded-lg border">
-          <CodeEditor
-            value={text}
-            language="json"
-            height="18rem"
-            onChange={(value) => {
-              setText(value)
-              setFault(undefined)
-            }}
-          />
-        </div>
+        <TextareaInput
+          value={text}
+          rows={12}
+          spellCheck={false}
+          wrap="off"
+          autoFocus
+          placeholder={EXAMPLE}
+          aria-label={t('settings.mcp.addServer.importFrom.json')}
+          hasError={fault !== undefined}
+          className="max-h-80 font-mono text-xs"
+          onValueChange={(value) => {
+            setText(value)
+            setFault(undefined)
+          }}
+        />
         {fault && (
           <p role="alert" className="text-sm text-destructive">
             {fault}

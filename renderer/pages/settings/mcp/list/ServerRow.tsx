@@ -2,7 +2,7 @@ import type { McpServerRecord } from '@shared/data/mcp'
 import { TrashIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Switch } from '@renderer/components/kit'
+import { Button, cn, Switch } from '@renderer/components/kit'
 
 import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
 
@@ -13,15 +13,17 @@ import { useServerActions } from '../useServerActions'
 interface ServerRowProps {
   server: McpServerRecord
   onOpen: (id: string) => void
+  /** Between it and the row above. */
+  hasLine: boolean
 }
 
-export function ServerRow({ server, onOpen }: ServerRowProps) {
+export function ServerRow({ server, onOpen, hasLine }: ServerRowProps) {
   const { t } = useTranslation()
   const { switchServer, removeServer } = useServerActions()
   const title = useMcpServerTitle()(server.name)
   const removeLabel = `${t('common.delete')}: ${title}`
   return (
-    <div className="group/row flex items-center gap-3 border-b px-4 py-2.5 in-last:border-b-0">
+    <div className={cn('group/row flex items-center gap-3 px-4 py-2.5', hasLine && 'border-t')}>
       <button
         type="button"
         className="flex min-w-0 grow items-center gap-3 rounded-lg text-left"
@@ -32,7 +34,7 @@ export function ServerRow({ server, onOpen }: ServerRowProps) {
           <span className="truncate text-sm" title={title}>
             {title}
           </span>
-          <ServerStatus server={server} />
+          <ServerStatus server={server} hasReason />
         </span>
       </button>
       <Button

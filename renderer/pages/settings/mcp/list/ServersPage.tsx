@@ -74,7 +74,7 @@ export function ServersPage() {
             visibleItems={shown}
             getId={({ id }) => id}
             gap={0}
-            renderItem={(server) => <ServerRow server={server} onOpen={open} />}
+            renderItem={(server, index) => <ServerRow server={server} onOpen={open} hasLine={index > 0} />}
             onReorder={applyReorderedList}
             onReorderError={(failure) => void toast.error(formatErrorMessage(failure))}
           />
