@@ -82,7 +82,7 @@ function PromptForm({ prompt, onClose }: { prompt?: Prompt; onClose: () => void 
           rows={8}
           value={content}
           aria-describedby="prompt-help"
-          className="max-h-[40vh]"
+          className="max-h-[40vh] min-h-32"
           onValueChange={setContent}
         />
         <FieldDescription id="prompt-help">{t('settings.prompts.variables_help')}</FieldDescription>

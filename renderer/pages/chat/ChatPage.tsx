@@ -33,6 +33,7 @@ import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 import { TopicHistory } from '../history/TopicHistory'
 import { Conversation } from './Conversation'
 import { TopicRightPaneProvider, TopicRightPaneShortcuts } from './topicPanels'
+import { RenameTopicPopup } from './topics/RenameTopicPopup'
 import { TopicListMenu } from './topics/TopicListMenu'
 import { useConversationLists } from './topics/useConversationLists'
 
@@ -216,6 +217,14 @@ function useCreateTopic(
 
 function OpenTopic({ stored }: { stored: Topic }) {
   const { t } = useTranslation()
+  const { patchTopic } = useTopicMutations()
+  useCommandHandler('topic.rename', async () => {
+    const name = await RenameTopicPopup.show({ name: stored.name })
+    if (name === null || name === stored.name) return
+    await patchTopic(stored.id, { name, isNameManuallyEdited: true }).catch((error: unknown) =>
+      toast.error(formatErrorMessage(error)),
+    )
+  })
   const topic = useMemo(() => mapApiTopicToRendererTopic(stored), [stored])
   useTabSelfVisuals({ title: topic.name || t('chat.conversation.new'), appId: 'assistants' })
   return <Conversation key={topic.id} topic={topic} />

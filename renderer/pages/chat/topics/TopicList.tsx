@@ -3,7 +3,7 @@ import { SquarePenIcon } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { CommandTooltip, useCommandHandler, useCommandRuntime } from '@renderer/command'
+import { CommandTooltip, useCommandRuntime } from '@renderer/command'
 import type { DropPayload } from '@renderer/components/grouped-list'
 import { toast } from '@renderer/components/kit'
 import { ResourceListMoreButton } from '@renderer/components/resource-actions'
@@ -11,7 +11,6 @@ import {
   type ResourceGroup,
   ResourceList,
   type RevealRequest,
-  useResourceListActions,
   useResourceListPinnedState,
   useToday,
   withSoleGroupLabelHidden,
@@ -187,7 +186,6 @@ export function TopicList({
       onSelectItem={onOpen}
       onRename={menu.rename}
     >
-      <RenameCommand topicId={activeId} />
       <nav data-ui="chat.topic-list" aria-label={t('chat.topics.title')} className="group/list h-full">
         <ResourceList.Frame>
           <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
@@ -298,10 +296,4 @@ function useRevealRequest(): RevealRequest | undefined {
     [tabId],
   )
   return request
-}
-
-function RenameCommand({ topicId }: { topicId: string | undefined }) {
-  const { startRename } = useResourceListActions()
-  useCommandHandler('topic.rename', () => topicId && startRename(topicId), { enabled: topicId !== undefined })
-  return null
 }
