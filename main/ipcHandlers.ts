@@ -11,6 +11,7 @@ import { providerImportHandlers } from './ai/providers/providerImport'
 import { codeCliHandlers } from './coding-tools/claudeLogin'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
+import { fileProcessingHandlers } from './files/processing/FileProcessingService'
 import { profileHandlers } from './files/profileHandlers'
 import { logoHandlers } from './files/logoHandlers'
 import { appHandlers } from './services/app/appHandlers'
@@ -20,6 +21,7 @@ import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
 import { gatewayHandlers } from './gateway/ApiGatewayService'
+import { knowledgeHandlers } from './knowledge/knowledgeHandlers'
 import { mcpHandlers } from './mcp/mcpHandlers'
 import { translateHandlers } from './translate/TranslateService'
 import { citationHandlers } from './web/citationPreviews'
@@ -40,10 +42,12 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...codeCliHandlers,
   ...diagramHandlers,
   ...fileHandlers,
+  ...fileProcessingHandlers,
   ...commandHandlers,
   ...gatewayHandlers,
   ...guestHandlers,
   ...exportHandlers,
+  ...knowledgeHandlers,
   ...linkPreviewHandlers,
   ...logoHandlers,
   ...mcpHandlers,

@@ -14,7 +14,10 @@ import { DirectoryTreeManager } from './files/DirectoryTreeManager'
 import { FileManager } from './files/FileManager'
 import { FileStorage } from './files/FileStorage'
 import { PathService } from './files/PathService'
+import { FileProcessingService } from './files/processing/FileProcessingService'
 import { ApiGatewayService } from './gateway/ApiGatewayService'
+import { KnowledgeService } from './knowledge/KnowledgeService'
+import { KnowledgeVectorStoreService } from './knowledge/KnowledgeVectorStoreService'
 import { McpCatalogService } from './mcp/McpCatalogService'
 import { McpRuntimeService } from './mcp/McpRuntimeService'
 import { McpPackageService } from './mcp/packages/McpPackageService'
@@ -55,6 +58,7 @@ export const serviceList = {
   FileManager,
   WebSearchService,
   DirectoryTreeManager,
+  FileProcessingService,
   OAuthRuntimeService,
   TraceStorageService,
   AiService,
@@ -63,6 +67,8 @@ export const serviceList = {
   McpPackageService,
   McpRuntimeService,
   McpCatalogService,
+  KnowledgeVectorStoreService,
+  KnowledgeService,
   ApiGatewayService,
   ClaudeCodeProcessManager,
   AgentSessionRuntimeService,

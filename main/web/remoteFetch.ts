@@ -3,10 +3,13 @@ import type { IncomingMessage } from 'node:http'
 import { isIP, type Socket } from 'node:net'
 import tls from 'node:tls'
 
-import { isPublicAddress, isPublicHost, pageServer } from '@runtime'
+import { isPublicAddress, pageServer } from '@runtime'
 import { http } from '@runtime/server/http'
 
 import { raceWithAbort } from '../core/raceWithAbort'
+import { parseRemoteUrl, refuseBlockedHost } from '../services/network/remoteAddress'
+
+export { hasMatchingConfiguredOrigin, sanitizeRemoteUrl } from '../services/network/remoteAddress'
 
 /**
  * The one guard for addresses that come from models, tools, messages and pages: they lead to the public web and
@@ -54,13 +57,6 @@ const world: RemoteNetwork = {
   connect: (url, address) => pageServer.connect(url, address),
 }
 
-/** The address in its normal spelling. It may be a private one where the user has configured that host. */
-export function sanitizeRemoteUrl(text: string, configuredApiHost?: string): string {
-  const url = parseRemoteUrl(text)
-  if (!hasMatchingConfiguredOrigin(url, configuredApiHost)) refuseBlockedHost(url)
-  return url.href
-}
-
 export const fetchRemoteText = async (
   text: string,
   options?: RemoteFetchOptions,
@@ -92,29 +88,6 @@ export async function fetchRemote(
 }
 
 // ---- which addresses ------------------------------------------------------------------------------------
-
-function parseRemoteUrl(text: string): URL {
-  const url = URL.parse(text)
-  if (!url || !/^https?:$/.test(url.protocol)) throw new Error(`Invalid remote url: ${text}`)
-  if (url.username || url.password) throw new Error('Unsafe remote url: credentials are not allowed')
-  return url
-}
-
-function refuseBlockedHost({ hostname }: URL): void {
-  if (isPublicHost(hostname)) return
-  throw new Error(`Unsafe remote url: local or private addresses are not allowed (${hostname})`)
-}
-
-export function hasMatchingConfiguredOrigin(url: URL, configuredApiHost = ''): boolean {
-  const configured = URL.parse(configuredApiHost)
-  if (!configured || configured.username || configured.password) return false
-  const isSameHost =
-    configured.hostname === url.hostname || [configured, url].every(({ hostname }) => isLoopback(hostname))
-  // Ports that go without saying are empty on both sides.
-  return isSameHost && configured.protocol === url.protocol && configured.port === url.port
-}
-
-const isLoopback = (hostname: string): boolean => /^(.+\.)?localhost\.?$|^127\.|^\[::1\]$/.test(hostname)
 
 /** Without the brackets and the dot that addresses may have around it. */
 const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[(.*)\]$|\.$/g, '$1')

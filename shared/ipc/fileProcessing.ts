@@ -6,7 +6,6 @@ import { defineRoute, nothing } from './define'
 
 const processorId = z.enum(FILE_PROCESSOR_IDS)
 
-/** The table joins `index.ts` together with the service that answers these routes. */
 export const fileProcessingRoutes = {
   /** Those that could do their work on this computer. */
   'file_processing.list_available_processors': defineRoute({

@@ -11,9 +11,11 @@ import { codeCliRoutes } from './codeCli'
 import { diagramRoutes } from './diagram'
 import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
+import { fileProcessingRoutes } from './fileProcessing'
 import { commandRoutes } from './command'
 import { gatewayRoutes } from './gateway'
 import { guestRoutes } from './guest'
+import { knowledgeRoutes } from './knowledge'
 import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
 import { mcpRoutes, type McpEvents } from './mcp'
@@ -44,10 +46,12 @@ export const ipcRequestSchemas = {
   ...codeCliRoutes,
   ...diagramRoutes,
   ...fileRequestSchemas,
+  ...fileProcessingRoutes,
   ...commandRoutes,
   ...gatewayRoutes,
   ...guestRoutes,
   ...exportRoutes,
+  ...knowledgeRoutes,
   ...linkPreviewRoutes,
   ...logoRoutes,
   ...mcpRoutes,

@@ -20,8 +20,7 @@ const items = z.strictObject({ baseId, itemIds: z.array(itemId).max(KNOWLEDGE_RU
 
 /**
  * Bases and their items come and go with files and an index; lists and settings of bases are read and changed by the
- * data API. Failures carry one of the `knowledgeErrorCodes`, where pages must tell them apart. The table joins
- * `index.ts` together with the service that answers these routes.
+ * data API. Failures carry one of the `knowledgeErrorCodes`, where pages must tell them apart.
  */
 export const knowledgeRoutes = {
   'knowledge.create_base': defineRoute({

@@ -287,8 +287,13 @@ export class KnowledgeItemService {
 
   // ---- where the copies lie ---------------------------------------------------------------------------
 
-  updateIndexedRelativePath(id: string, indexedRelativePath: string): KnowledgeItem {
-    return this.patchItemData(id, ['file'], { indexedRelativePath }, 'indexed relative path')
+  /** Undefined: the file itself is read again. */
+  updateIndexedRelativePath(
+    id: string,
+    indexedRelativePath: string | undefined,
+    processedBy?: string,
+  ): KnowledgeItem {
+    return this.patchItemData(id, ['file'], { indexedRelativePath, processedBy }, 'indexed relative path')
   }
 
   updateSnapshotRelativePath(id: string, type: 'url' | 'note', relativePath: string): KnowledgeItem {
@@ -302,7 +307,7 @@ export class KnowledgeItemService {
   patchItemData(
     id: string,
     allowedTypes: readonly KnowledgeItemType[],
-    patch: { relativePath?: string; indexedRelativePath?: string },
+    patch: { relativePath?: string; indexedRelativePath?: string; processedBy?: string },
     label: string,
   ): KnowledgeItem {
     const row = this.database.withWriteTx((tx) => {

@@ -27,6 +27,8 @@ interface DataOf {
     relativePath: string
     /** Its text as Markdown, when that is searched in its place. */
     indexedRelativePath?: string
+    /** The document processor that has made it; absent where it came with the file. */
+    processedBy?: string
   }
   url: {
     source: string

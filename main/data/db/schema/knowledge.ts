@@ -44,6 +44,7 @@ export type StoredKnowledgeItemData = {
   source: string
   relativePath?: string
   indexedRelativePath?: string
+  processedBy?: string
   url?: string
   content?: string
 }

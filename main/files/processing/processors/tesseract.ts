@@ -1,0 +1,110 @@
+import fs from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import path from 'node:path'
+
+import { FILE_TYPE } from '@shared/data/file'
+import type { Lang, Worker } from 'tesseract.js'
+import { z } from 'zod'
+
+import { application } from '../../../core/application'
+import { loggerService } from '../../../core/logger'
+import { raceWithAbort } from '../../../core/raceWithAbort'
+import type { CapabilityHandler } from '../types'
+
+const logger = loggerService.withContext('Tesseract')
+
+/** What comes with the application; other languages are fetched when they are first wanted. */
+const BUNDLED_LANGS = ['chi_sim', 'eng']
+const DEFAULT_LANGS = BUNDLED_LANGS
+
+const TesseractProcessorOptionsSchema = z.object({
+  langs: z.array(z.string().regex(/^\s*[\w/]*\s*$/)).optional(),
+})
+
+export const tesseractImage: CapabilityHandler = {
+  mode: 'background',
+  prepare(file, { id, options = {} }, signal) {
+    signal?.throwIfAborted()
+    if (file.type !== FILE_TYPE.IMAGE) throw new Error('Tesseract OCR only supports image files')
+    const { data, error } = TesseractProcessorOptionsSchema.safeParse(options)
+    if (error) logger.warn('Invalid Tesseract OCR options; falling back to default languages', { id })
+    const chosen = (data?.langs ?? [])
+      .map((lang) => lang.trim())
+      .filter(Boolean)
+      .sort()
+    return {
+      mode: 'background',
+      async execute({ signal: runSignal }) {
+        const image = await fs.readFile(file.path)
+        return {
+          kind: 'text',
+          text: await recognize(image, chosen.length > 0 ? chosen : DEFAULT_LANGS, runSignal),
+        }
+      },
+    }
+  },
+}
+
+// ---- the engine -----------------------------------------------------------------------------------------
+
+/** It takes a second to start and 100 MB to keep, so one serves all pictures that come soon after each other. */
+const IDLE_MS = 60_000
+
+let engine: { langs: string; worker: Promise<Worker> } | undefined
+let idle: NodeJS.Timeout | undefined
+let lastPicture: Promise<unknown> = Promise.resolve()
+
+async function recognize(image: Buffer, langs: readonly string[], signal: AbortSignal): Promise<string> {
+  const reading = lastPicture.then(async () => {
+    signal.throwIfAborted()
+    clearTimeout(idle)
+    try {
+      const worker = await getEngine(langs)
+      const { data } = await raceWithAbort(worker.recognize(image), signal)
+      return data.text.trim()
+    } catch (error) {
+      // One that is still at work, or has broken down, is of no use to the next picture.
+      await stopEngine()
+      throw error
+    } finally {
+      idle = setTimeout(() => void stopEngine(), IDLE_MS).unref()
+    }
+  })
+  lastPicture = reading.catch(() => {})
+  return reading
+}
+
+async function getEngine(langs: readonly string[]): Promise<Worker> {
+  const key = langs.join('+')
+  if (engine?.langs === key) return engine.worker
+  await stopEngine()
+  engine = { langs: key, worker: startEngine(langs) }
+  return engine.worker
+}
+
+async function startEngine(langs: readonly string[]): Promise<Worker> {
+  const { createWorker, OEM } = await import('tesseract.js')
+  const cachePath = path.join(application.getPath('feature.file_processing.temp'), 'languages')
+  await fs.mkdir(cachePath, { recursive: true })
+  const data = await Promise.all(langs.map(readLanguage))
+  return createWorker(data as Lang[], OEM.LSTM_ONLY, {
+    cachePath,
+    errorHandler: (error: unknown) => logger.warn('The engine reports an error', error),
+  })
+}
+
+/** By its name alone the engine looks for it in its cache, and then on the web. */
+async function readLanguage(code: string): Promise<Lang | string> {
+  if (!BUNDLED_LANGS.includes(code)) return code
+  const folder = path.dirname(
+    createRequire(import.meta.url).resolve(`@tesseract.js-data/${code}/package.json`),
+  )
+  return { code, data: await fs.readFile(path.join(folder, '4.0.0_best_int', `${code}.traineddata.gz`)) }
+}
+
+async function stopEngine(): Promise<void> {
+  clearTimeout(idle)
+  const stopped = engine
+  engine = undefined
+  await stopped?.worker.then((worker) => worker.terminate()).catch(() => {}) // It never started.
+}

@@ -1,0 +1,97 @@
+import {
+  getKnowledgeItemDisplayTitle,
+  type KnowledgeBase,
+  type KnowledgeScoreKind,
+  type KnowledgeSearchResult,
+} from '@shared/data/knowledge'
+
+import { application } from '../core/application'
+import { loggerService } from '../core/logger'
+import { assertBaseCanRunRuntimeOperation } from './baseState'
+import { deriveConceptId, loadVisibleItems } from './concepts'
+import { embedKnowledgeTexts, isCompletedVectorKnowledgeBase } from './embedding'
+import { rerankWithAiService } from './rerank'
+import type { IndexMatch } from './store/KnowledgeIndexStore'
+
+const logger = loggerService.withContext('KnowledgeSearch')
+
+const DEFAULT_DOCUMENT_COUNT = 6
+/** Some of what is found may be hidden at the moment, and a model that puts passages in order wants a choice. */
+const CANDIDATES_PER_RESULT = 4
+
+/** By words and, where the base has an embedding model, by meaning; best first. */
+export async function searchKnowledgeBase(baseId: string, query: string): Promise<KnowledgeSearchResult[]> {
+  const base = assertBaseCanRunRuntimeOperation(baseId, 'search')
+  const { documentCount = DEFAULT_DOCUMENT_COUNT, rerankModelId, threshold } = base
+  const store = await application.get('KnowledgeVectorStoreService').getIndexStoreIfExists(base)
+  if (!store || !query.trim()) return []
+  const queryEmbedding = await embedQuery(base, query)
+  const matches = await store.search({
+    mode: queryEmbedding ? 'hybrid' : 'bm25',
+    queryText: query,
+    queryEmbedding,
+    topK: documentCount * CANDIDATES_PER_RESULT,
+  })
+  const results = toResults(baseId, toComparableScores(matches, Boolean(queryEmbedding)))
+  if (!rerankModelId || results.length === 0) return results.slice(0, documentCount)
+  // Only the scores of a model that has read the passages say how good they are.
+  const ranked = await rerankWithAiService(base, query, results, documentCount)
+  const isRelevant = ({ score, scoreKind }: KnowledgeSearchResult) =>
+    threshold === undefined || scoreKind !== 'relevance' || score >= threshold
+  return ranked.filter(isRelevant).slice(0, documentCount)
+}
+
+export const scoreKindOf = ([first]: readonly KnowledgeSearchResult[]): KnowledgeScoreKind =>
+  first?.scoreKind ?? 'ranking'
+
+/** While the model can't be reached, words alone find a good deal. */
+async function embedQuery(base: KnowledgeBase, query: string): Promise<number[] | undefined> {
+  if (!isCompletedVectorKnowledgeBase(base)) return undefined
+  try {
+    return (await embedKnowledgeTexts(base, [query]))[0]
+  } catch (error) {
+    logger.warn('The question could not be embedded; searching by words alone', { baseId: base.id }, error)
+    return undefined
+  }
+}
+
+/** With so many points of BM25, half of what can be reached. */
+const HALF_WAY = 8
+/** Beside the best match, others with less of its points share nothing with the question but its filler words. */
+const NOISE = 0.02
+
+/**
+ * From 0 to 1 and in the order of the matches. The best score says how good the best match is, so that those of
+ * several bases can stand in one list.
+ */
+function toComparableScores(matches: IndexMatch[], isFused: boolean): IndexMatch[] {
+  const best = matches[0]?.score ?? 0
+  if (best <= 0) return matches.map((match, index) => ({ ...match, score: 0.01 / (index + 1) }))
+  const relevance = isFused
+    ? Math.max(...matches.map(({ similarity = 0 }) => similarity))
+    : best / (best + HALF_WAY)
+  return matches
+    .filter(({ score }) => score >= best * NOISE)
+    .map((match) => ({ ...match, score: Math.max(0, relevance) * (match.score / best) }))
+}
+
+function toResults(baseId: string, matches: readonly IndexMatch[]): KnowledgeSearchResult[] {
+  const items = loadVisibleItems(
+    baseId,
+    matches.map(({ materialId }) => materialId),
+  )
+  return matches.flatMap(({ unitId, materialId, unitIndex, charStart, charEnd, text, score }) => {
+    const item = items.get(materialId)
+    const conceptId = item && deriveConceptId(item)
+    if (!conceptId) return []
+    return {
+      id: String(unitId),
+      pageContent: text,
+      score,
+      scoreKind: 'ranking' as const,
+      conceptId,
+      title: getKnowledgeItemDisplayTitle(item),
+      metadata: { itemId: item.id, itemType: item.type, chunkIndex: unitIndex, charStart, charEnd },
+    }
+  })
+}
