@@ -20,7 +20,8 @@ it('finds what was added, each kind by its words', async () => {
   ])
   const items = await settle()
   expect(items.map(({ status, error }) => error ?? status)).toEqual(items.map(() => 'completed'))
-  const find = async (query: string) => (await service.search(base.id, query)).map(({ conceptId }) => conceptId)
+  const find = async (query: string) =>
+    (await service.search(base.id, query)).map(({ conceptId }) => conceptId)
   expect(await find('where is the boiler?')).toEqual(['notes.txt'])
   expect(await find('umbrella')).toEqual(['Remember the purple umbrella.md'])
   expect(await find('水果')).toEqual(['Docs/deep/水果.md'])
