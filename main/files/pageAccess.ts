@@ -12,6 +12,7 @@ const SHOWN: PathKey[] = [
   'feature.agents.system_workspaces',
   'feature.files.data',
   'feature.knowledgebase.data',
+  'feature.mcp',
   'feature.notes.data',
 ]
 

@@ -132,7 +132,9 @@ it('knows of new tools, of switched-off ones, and of a server that has ended', a
   await vi.waitFor(() => expect(names()).toContain('learned'))
 
   await expect(call('crash')).rejects.toThrow()
-  expect(await call('environment')).toMatchObject({ content: [{ type: 'text' }] })
+  const environment = JSON.stringify(await call('environment'))
+  expect(environment).toContain('PATH')
+  expect(environment).not.toContain('MISE_DATA_DIR')
   mcpServerService.update(id, { isActive: false })
   await expect(call('environment')).rejects.toThrow('switched off')
 })

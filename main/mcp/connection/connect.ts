@@ -11,7 +11,7 @@ import { t } from '../../core/i18n'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '../../core/raceWithAbort'
 import { findCommandInShellEnv } from '../../services/environment/executables'
-import { getShellEnv } from '../../services/environment/shellEnvironment'
+import { getRawShellEnv, getShellEnv } from '../../services/environment/shellEnvironment'
 import { createInMemoryMcpServer } from '../builtin'
 import { listenTo, type Notices } from '../requests'
 import { getResolvedMcpConfig } from '../packages/launchConfig'
@@ -49,14 +49,11 @@ async function connectOwn({ name, args, env }: McpServerRecord, options: Connect
 // ---- programs -------------------------------------------------------------------------------------------------
 
 async function connectProgram(server: McpServerRecord, options: ConnectOptions): Promise<Client> {
-  const { command = '', args = [], env } = await resolveLaunch(server)
-  const shellEnv = { ...(await getShellEnv()), ...registryEnvironment(server.registryUrl) }
-  const environment = buildStdioEnvironment(shellEnv, env)
+  const launch = await resolveLaunch(server)
   let lastWords = ''
   const transport = new StdioTransport({
-    file: await findProgram(command, environment),
-    args,
-    env: environment,
+    ...(await findProgram(launch, server.registryUrl)),
+    args: launch.args ?? [],
     cwd: server.dxtPath ?? application.getPath('sys.home'),
     onOutput: (stream, text) => {
       lastWords = (lastWords + text).slice(-MAX_LAST_WORDS)
@@ -93,14 +90,22 @@ async function resolveLaunch(
   return { ...launch, env: { ...launch.env, ...server.env } }
 }
 
-async function findProgram(command: string, env: Record<string, string>): Promise<string> {
+/** The person's own programs run as in a terminal; only where there is none, ours do, which need variables of their own. */
+async function findProgram(
+  { command = '', env }: Pick<McpServerRecord, 'command' | 'env'>,
+  registryUrl: string | undefined,
+): Promise<{ file: string; env: Record<string, string> }> {
   const name = command.trim()
   if (!name) throw new Error(t('mcp.error.no_command'))
-  if (/[\\/]/.test(name)) return name
-  const file = await findCommandInShellEnv(name, env)
-  if (file) return file
-  // Our own serves as well as any.
-  if (name === 'node') return process.execPath
+  const complete = (shellEnv: Record<string, string>) =>
+    buildStdioEnvironment({ ...shellEnv, ...registryEnvironment(registryUrl) }, env)
+  const own = complete(await getRawShellEnv())
+  if (/[\\/]/.test(name)) return { file: name, env: own }
+  for (const environment of [own, complete(await getShellEnv())]) {
+    const file = await findCommandInShellEnv(name, environment)
+    if (file) return { file, env: environment }
+  }
+  if (name === 'node') return { file: process.execPath, env: own }
   throw new Error(t('mcp.error.program_missing', { program: name }))
 }
 

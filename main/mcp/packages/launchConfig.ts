@@ -65,7 +65,9 @@ export function performVariableSubstitution(
   }
   return value.replace(/\$\{([^}]+)\}/g, (placeholder, name: string) => {
     const key = /^user_config\.(.+)$/.exec(name)?.[1]
-    if (key) return (Object.hasOwn(userConfig, key) && userConfig[key]) || placeholder
+    const given = key && Object.hasOwn(userConfig, key) ? userConfig[key] : undefined
+    // Proposals of the package name folders by placeholders, too.
+    if (key) return given ? performVariableSubstitution(given, extractDir) : placeholder
     return Object.hasOwn(values, name) ? values[name]!() : placeholder
   })
 }

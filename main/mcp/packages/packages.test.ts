@@ -90,13 +90,13 @@ it('removes the folder of the server that goes, whatever it is called now', asyn
 it('starts packages with what the person has filled in, and with nothing that they must not ask for', () => {
   const launch = {
     command: 'node',
-    args: ['${__dirname}/a.js', '${user_config.key}', '${user_config.other}'],
+    args: ['${__dirname}/a.js', '${user_config.key}', '${user_config.other}', '${user_config.folder}'],
     env: { KEY: '${user_config.key}' },
     platform_overrides: { [process.platform]: { command: 'deno' } },
   }
-  expect(applyPlatformOverrides(launch, '/p', { key: 'k' })).toEqual({
+  expect(applyPlatformOverrides(launch, '/p', { key: 'k', folder: '${HOME}/a' })).toEqual({
     command: 'deno',
-    args: ['/p/a.js', 'k', '${user_config.other}'],
+    args: ['/p/a.js', 'k', '${user_config.other}', `${application.getPath('sys.home')}/a`],
     env: { KEY: 'k' },
   })
   expect(() => buildResolvedEnv({ dyld_insert: '' }, '/p')).toThrow('not allowed')

@@ -1,3 +1,3 @@
 export { useMcpServer, useMcpServerMutations, useMcpServers } from './useMcpServers'
 export { useMcpServerTitle } from './useMcpServerTitle'
-export { type McpRuntimeStatus, useMcpRuntimeStatus, useMcpRuntimeStatusMap } from './useMcpRuntimeStatus'
+export { type McpRuntimeStatus, useMcpRuntimeStatus } from './useMcpRuntimeStatus'

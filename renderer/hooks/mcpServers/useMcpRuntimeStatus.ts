@@ -18,11 +18,3 @@ const readStatus = (status: McpRuntimeStatus | undefined, isActive: boolean): Mc
 /** How a server is doing. Only the main process says so. */
 export const useMcpRuntimeStatus = ({ id, isActive }: Server): McpRuntimeStatus =>
   useSharedCacheSelector([`mcp.status.${id}`], ([status]) => readStatus(status, isActive))
-
-/** By their ids. */
-export const useMcpRuntimeStatusMap = (servers: readonly Server[]): Record<string, McpRuntimeStatus> =>
-  useSharedCacheSelector(
-    servers.map(({ id }) => `mcp.status.${id}` as const),
-    (states) =>
-      Object.fromEntries(servers.map(({ id, isActive }, index) => [id, readStatus(states[index], isActive)])),
-  )

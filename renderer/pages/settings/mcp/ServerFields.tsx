@@ -113,7 +113,7 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
   const env = (
     <LinesRow
       name="env"
-      label={t('settings.mcp.env')}
+      label={t(isPackage ? 'settings.mcp.packageConfig' : 'settings.mcp.env')}
       help={t('settings.mcp.envHelp')}
       placeholder={'API_KEY=…'}
     />

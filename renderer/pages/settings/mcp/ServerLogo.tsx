@@ -1,12 +1,11 @@
 import type { McpServerRecord } from '@shared/data/mcp'
 
 import { Avatar, AvatarFallback, AvatarImage, McpLogo } from '@renderer/components/kit'
-import { toLoadableAddress } from '@renderer/services/fileAddress'
 
 export function ServerLogo({ server: { logoUrl } }: { server: Pick<McpServerRecord, 'logoUrl'> }) {
   return (
     <Avatar className="size-8 rounded-lg border bg-background">
-      {logoUrl && <AvatarImage src={toLoadableAddress(toUrl(logoUrl))} alt="" />}
+      {logoUrl && <AvatarImage src={toUrl(logoUrl)} alt="" />}
       <AvatarFallback className="rounded-lg bg-transparent text-icon">
         <McpLogo aria-hidden className="size-4" />
       </AvatarFallback>

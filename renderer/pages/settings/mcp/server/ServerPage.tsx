@@ -169,6 +169,9 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
             />
           )}
           <TabsContent value="general" className="flex flex-col gap-5">
+            {server.shouldConfig && !server.isActive && (
+              <Alert type="info" showIcon message={t('settings.mcp.configFirst')} />
+            )}
             <Form {...form}>
               <ServerFields server={server} />
             </Form>
