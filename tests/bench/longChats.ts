@@ -114,7 +114,9 @@ async function scroll(notches: number, pause: number): Promise<{ lost: number; j
       }
       const edge = scroller.getBoundingClientRect()
       const element = document.elementFromPoint(edge.left + edge.width / 2, edge.top + edge.height / 2)!
-      seen = { element, top: element.getBoundingClientRect().top }
+      seen = element.closest('[data-message-key]')
+        ? { element, top: element.getBoundingClientRect().top }
+        : undefined
       if (!record.isOver) requestAnimationFrame(look)
     }
     Object.assign(window, { record })

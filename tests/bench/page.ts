@@ -34,7 +34,7 @@ function open(where: Page, topicId: string, lastMessageId?: string | null): Prom
       const start = performance.now()
       find(`[data-topic="${topic}"]`)!.click()
       const isThere = () => {
-        if (!message) return find('h1') !== null
+        if (!message) return find('[data-ui~="chat.conversation-greeting"]') !== null
         const box = find(`[data-message-id="${message}"]`)?.getBoundingClientRect()
         return box !== undefined && box.height > 0 && box.bottom > 0 && box.bottom <= innerHeight
       }

@@ -9,7 +9,7 @@ import { HeldPlace } from './HeldPlace'
 import { SmoothScroll } from './SmoothScroll'
 
 /** So much is there beyond both edges of the view whatever it costs … */
-const LEAST_BEYOND = 400
+const LEAST_BEYOND = 600
 /** … and so much as soon as the page has time. */
 const DRAWN_BEYOND = 1500
 /** Rows go when they are that far away. */
