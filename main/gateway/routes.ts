@@ -3,12 +3,14 @@ import { z } from 'zod'
 
 import { stripGeminiGatewayModelSuffix } from '@shared/ai/gatewayModelId'
 
+import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { anthropic } from './dialects/anthropic'
 import type { Dialect } from './dialects/dialect'
 import { gemini } from './dialects/gemini'
 import { openaiChat } from './dialects/openaiChat'
 import { openaiResponses } from './dialects/openaiResponses'
 import { malformed, RequestError } from './errors'
+import { KnowledgeSearchSchema, searchKnowledgeBases } from './knowledgeSearch'
 import { getModels } from './models'
 import { type AgentTurn, processMessage } from './processMessage'
 import { estimateGeminiTokens, estimateTokenCount, hasMediaParts } from './tokenCount'
@@ -125,6 +127,32 @@ export const guardedRoutes: readonly GatewayRoute[] = [
     example: { contents: [{ role: 'user', parts: [{ text: 'Hello' }] }] },
     answer: answerGemini,
   },
+  {
+    method: 'get',
+    path: '/v1/knowledge-bases',
+    tag: 'zentri',
+    slot: 'list_knowledge_bases',
+    summary: 'List knowledge bases',
+    answer: (c) => c.json(knowledgeBaseService.list({ page: 1, limit: 1000 })),
+  },
+  {
+    method: 'get',
+    path: '/v1/knowledge-bases/{id}',
+    tag: 'zentri',
+    slot: 'get_knowledge_base',
+    summary: 'Get a knowledge base',
+    answer: (c) => c.json(knowledgeBaseService.getById(c.req.param('id')!)),
+  },
+  {
+    method: 'post',
+    path: '/v1/knowledge-bases/search',
+    tag: 'zentri',
+    slot: 'search_knowledge_bases',
+    summary: 'Search knowledge bases',
+    body: KnowledgeSearchSchema,
+    example: { query: 'How long is the notice period?', document_count: 5 },
+    answer: async (c) => c.json(await searchKnowledgeBases(await readBody(c, KnowledgeSearchSchema, 422))),
+  },
 ]
 
 function modelRoute<Body extends { model: string; stream?: boolean }>(
@@ -177,7 +205,7 @@ async function answerGemini(c: GatewayContext): Promise<Response> {
 }
 
 /** Whatever type it claims to have: programs that send JSON by hand often name none. */
-async function readBody<Body>(c: GatewayContext, schema: z.ZodType<Body>): Promise<Body> {
+async function readBody<Body>(c: GatewayContext, schema: z.ZodType<Body>, refusal?: number): Promise<Body> {
   let body: unknown
   try {
     body = await c.req.json()
@@ -185,13 +213,13 @@ async function readBody<Body>(c: GatewayContext, schema: z.ZodType<Body>): Promi
     if (error instanceof SyntaxError) throw malformed()
     throw error
   }
-  return check(schema, body)
+  return check(schema, body, refusal)
 }
 
-function check<Value>(schema: z.ZodType<Value>, value: unknown): Value {
+function check<Value>(schema: z.ZodType<Value>, value: unknown, status?: number): Value {
   const result = schema.safeParse(value)
   if (result.success) return result.data
-  throw new RequestError('VALIDATION', explain(result.error.issues[0]!).join(': '))
+  throw new RequestError('VALIDATION', explain(result.error.issues[0]!).join(': '), status)
 }
 
 /** Where the mistake is, and what it is. Of several forms that a value may have, the one that was nearly met counts. */

@@ -30,6 +30,7 @@ import { createPrepareRootJobHandler } from './jobs/prepareRoot'
 import { createReindexSubtreeJobHandler, deleteSubtreeJobHandler } from './jobs/subtreeJobs'
 import { KnowledgeIngestionService } from './KnowledgeIngestionService'
 import { searchKnowledgeBase } from './search'
+import { createKnowledgeServerTools, registerKnowledgeTools } from './tools/knowledgeTools'
 
 const PAGE_CHARS = 20_000
 const DEFAULT_MAX_MATCHES = 20
@@ -64,6 +65,7 @@ export class KnowledgeService extends BaseService {
     )
     manager.registerHandler('knowledge.delete-subtree', deleteSubtreeJobHandler)
     manager.registerHandler('knowledge.reindex-subtree', createReindexSubtreeJobHandler(this.ingestion))
+    this.registerDisposable(registerKnowledgeTools())
     this.ingestion.recoverInterruptedItems()
     this.ingestion.recoverDeletingItems()
   }
@@ -125,6 +127,9 @@ export class KnowledgeService extends BaseService {
     })
     return { items, total }
   }
+
+  /** For agents: see there. */
+  createServerTools = createKnowledgeServerTools
 
   // ---- documents --------------------------------------------------------------------------------------
 

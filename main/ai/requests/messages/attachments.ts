@@ -76,7 +76,11 @@ async function prepareFile(part: FilePart, options: PrepareOptions): Promise<Mes
   const name = part.filename ?? 'file'
   signal?.throwIfAborted()
   const kind = kindOf(part)
-  // A model without eyes gets a note in place of the picture when its prompt is built.
+  if (kind === 'image' && !nativeSupport.image) {
+    const text = await ocrNonVisionImage(mayReadLocalFiles && readZentriMeta(part)?.fileEntryId, signal)
+    if (text) return note(`<text-of-picture name="${escapeAttribute(name)}">\n${text}\n</text-of-picture>`)
+  }
+  // A model without eyes gets a note in place of a picture without words when its prompt is built.
   const isNative = kind === 'image' || (kind !== 'text' && kind !== 'other' && nativeSupport[kind])
   if (isNative) {
     const file = await materialize(part, mayReadLocalFiles)
@@ -88,6 +92,22 @@ async function prepareFile(part: FilePart, options: PrepareOptions): Promise<Mes
     return note(`This model can't process the attached ${kind} file "${name}".`)
   }
   return describeAsText(part, name, options)
+}
+
+/** The words in a picture, for a model that can't see it. */
+async function ocrNonVisionImage(
+  entryId: string | false | undefined,
+  signal?: AbortSignal,
+): Promise<string | null> {
+  if (!entryId) return null
+  try {
+    const text = await application.get('FileProcessingService').ocrImage({ kind: 'entry', entryId }, signal)
+    return text.trim() || null
+  } catch (error) {
+    signal?.throwIfAborted()
+    logger.warn('OCR unavailable or failed; forwarding the native image instead', { entryId }, error)
+    return null
+  }
 }
 
 async function describeAsText(part: FilePart, name: string, options: PrepareOptions): Promise<MessagePart> {

@@ -66,7 +66,14 @@ async function readText(
     return { note: `Cannot read ${type} file "${handle}" as text.` }
   }
   const mayBeText = type === FILE_TYPE.TEXT || isDocument(ext) || ext === ''
-  const text = mayBeText ? await extractDocumentText(fileEntryId, { signal }) : null
+  const text =
+    type === FILE_TYPE.IMAGE
+      ? await application
+          .get('FileProcessingService')
+          .ocrImage({ kind: 'entry', entryId: fileEntryId }, signal)
+      : mayBeText
+        ? await extractDocumentText(fileEntryId, { signal })
+        : null
   if (text === null) {
     return { note: `Cannot read the attached file "${handle}" as text (unsupported file type).` }
   }
