@@ -57,11 +57,17 @@ export function TopicBranchPanel(props: TopicBranchPanelProps) {
   const graph = useMemo(() => tree && buildFlowGraph(tree, live), [tree, live])
   if (error && !graph) return <ReadFailure error={error} onRetry={refetch} />
   if (!graph) return null
+  if (!graph.nodes.length) return <NoBranches />
   return (
     <ReactFlowProvider>
       <BranchMap {...props} graph={graph} />
     </ReactFlowProvider>
   )
+}
+
+function NoBranches() {
+  const { t } = useTranslation()
+  return <p className="px-4 py-2 text-sm text-muted-foreground">{t('chat.message.flow.empty')}</p>
 }
 
 type FlowCard = Node<{ message: FlowNode }, 'message'>
@@ -149,13 +155,19 @@ function BranchMap({
           minZoom={0.1}
           maxZoom={1.5}
           attributionPosition="bottom-left"
-          className="[&_.react-flow\_\_attribution]:px-2 [&_.react-flow\_\_attribution]:text-[10px] [&_.react-flow\_\_attribution]:text-muted-foreground"
+          className={mapLook}
         />
       </CardActionsContext>
       {isMaximized && <Legend />}
     </div>
   )
 }
+
+/** The library brings colours of its own. */
+const mapLook = cn(
+  '[--xy-attribution-background-color:transparent] [--xy-background-color:transparent]',
+  '[&_.react-flow\\_\\_attribution]:px-2 [&_.react-flow\\_\\_attribution_a]:text-muted-foreground',
+)
 
 const toCard = (message: FlowNode): FlowCard => ({
   id: message.id,

@@ -1,5 +1,5 @@
 import { clamp } from '@shared/utils/clamp'
-import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { Activity, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -80,7 +80,10 @@ export function RightPanelViewport({ children = <RightPanel /> }: { children?: R
           data-ui="chat.right-pane-contents"
           className={cn('size-full overflow-hidden', isResizing && 'pointer-events-none')}
         >
-          <ErrorBoundaryCustomized>{children}</ErrorBoundaryCustomized>
+          {/* Closed, a panel keeps what it holds, but follows nothing. */}
+          <Activity mode={phase === 'closed' ? 'hidden' : 'visible'}>
+            <ErrorBoundaryCustomized>{children}</ErrorBoundaryCustomized>
+          </Activity>
         </div>
         {mode === 'docked' && (
           <div
