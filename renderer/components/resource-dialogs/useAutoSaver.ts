@@ -8,9 +8,9 @@ export function useAutoSaver<Values extends object, Patch>(
 ): AutoSavedState<Values> {
   useEffect(() => {
     const { flush } = saver
-    window.addEventListener('pagehide', flush)
+    window.addEventListener('beforeunload', flush)
     return () => {
-      window.removeEventListener('pagehide', flush)
+      window.removeEventListener('beforeunload', flush)
       void flush()
     }
   }, [saver])
