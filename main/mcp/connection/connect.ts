@@ -1,3 +1,5 @@
+import os from 'node:os'
+
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
@@ -6,7 +8,6 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 
 import type { McpServerRecord } from '@shared/data/mcp'
 
-import { application } from '../../core/application'
 import { t } from '../../core/i18n'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '../../core/raceWithAbort'
@@ -54,7 +55,7 @@ async function connectProgram(server: McpServerRecord, options: ConnectOptions):
   const transport = new StdioTransport({
     ...(await findProgram(launch, server.registryUrl)),
     args: launch.args ?? [],
-    cwd: server.dxtPath ?? application.getPath('sys.home'),
+    cwd: server.dxtPath ?? os.homedir(),
     onOutput: (stream, text) => {
       lastWords = (lastWords + text).slice(-MAX_LAST_WORDS)
       options.onOutput(stream, text)
