@@ -2,6 +2,7 @@ import type { IpcRoutes } from '@shared/ipc'
 import type { HandlersOf } from '@shared/ipc/define'
 
 import { agentSessionHandlers } from './agents/agentSessionHandlers'
+import { skillHandlers } from './agents/skills/SkillService'
 import { aiHandlers } from './ai/aiHandlers'
 import { aiImageHandlers } from './ai/images/imageHandlers'
 import { aiTraceHandlers } from './ai/observability/traceHandlers'
@@ -56,6 +57,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...oauthHandlers,
   ...profileHandlers,
   ...providerImportHandlers,
+  ...skillHandlers,
   ...systemHandlers,
   ...tabHandlers,
   ...translateHandlers,

@@ -1,5 +1,6 @@
 import { AgentSessionRuntimeService } from './agents/AgentSessionRuntimeService'
 import { ClaudeCodeProcessManager } from './agents/claudeCode/ClaudeCodeProcessManager'
+import { SkillService } from './agents/skills/SkillService'
 import { AiService } from './ai/AiService'
 import { ImageGenerationService } from './ai/images/ImageGenerationService'
 import { TraceStorageService } from './ai/observability/TraceStorageService'
@@ -71,6 +72,7 @@ export const serviceList = {
   KnowledgeService,
   ApiGatewayService,
   ClaudeCodeProcessManager,
+  SkillService,
   AgentSessionRuntimeService,
   WindowManager,
   MainWindowService,

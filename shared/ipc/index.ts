@@ -25,6 +25,7 @@ import { oauthRoutes, type OAuthEvents } from './oauth'
 import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
 import { providerImportRoutes } from './providerImport'
+import { skillRoutes } from './skills'
 import { systemRoutes, type SystemEvents } from './system'
 import { translateRoutes } from './translate'
 import { userDataRoutes } from './userData'
@@ -60,6 +61,7 @@ export const ipcRequestSchemas = {
   ...oauthRoutes,
   ...profileRoutes,
   ...providerImportRoutes,
+  ...skillRoutes,
   ...systemRoutes,
   ...tabRoutes,
   ...translateRoutes,

@@ -13,6 +13,7 @@ import {
   resolveClaudeCodeThinkingOptions,
 } from '../claudeCode/modelRoute'
 import type { TurnOptions } from '../session/Turn'
+import { buildSessionSkills } from '../skills/sessionSkills'
 import { resolveClaudeExecutablePath } from './executable'
 import { buildSystemPrompt } from './systemPrompt'
 import { buildToolPermissions } from './toolPermissions'
@@ -60,6 +61,7 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
         mcpServers: await buildMcpServers(context),
         ...(await buildToolPermissions(context)),
         ...resolveClaudeCodeThinkingOptions(turn.modelId, turn.reasoningEffort),
+        ...(await buildSessionSkills(agent, session.workspace.path)),
         ...(agent.configuration?.max_turns && { maxTurns: agent.configuration.max_turns }),
         includePartialMessages: true,
         forwardSubagentText: true,
@@ -73,6 +75,8 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
           skipWebFetchPreflight: true,
           useAutoModeDuringPlan: false,
           disableAutoMode: 'disable',
+          // A skill is read, and runs nothing by being read.
+          disableSkillShellExecution: true,
         },
       },
       connectionConfig,

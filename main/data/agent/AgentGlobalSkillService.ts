@@ -15,7 +15,7 @@ type NewSkillRow = typeof agentGlobalSkillTable.$inferInsert
 
 export type NewSkill = Omit<NewSkillRow, 'id' | 'sourceTags' | 'createdAt' | 'updatedAt'> & { tags: string[] }
 export type SkillChanges = Partial<
-  Pick<NewSkill, 'name' | 'description' | 'author' | 'version' | 'tags' | 'contentHash'>
+  Pick<NewSkill, 'name' | 'description' | 'sourceUrl' | 'author' | 'version' | 'tags' | 'contentHash'>
 >
 
 /** The skills in the library, and which agent has which of them switched on. Their folders are not its matter. */
