@@ -17,6 +17,7 @@ import { providerService } from '../../data/provider/ProviderService'
 import { getShellEnv } from '../../services/environment/shellEnvironment'
 import { getProxyEnvironment } from '../../services/network/proxy/environment'
 import type { TurnOptions } from '../session/Turn'
+import { listSessionSkills } from '../skills/sessionSkills'
 import { deriveRouteFacts } from './modelRoute'
 
 /** Everything that the settings of a program were made from: whether it still fits is seen by comparing two of these. */
@@ -74,6 +75,7 @@ async function collectFacts(session: AgentSession, agent: Agent, options: TurnOp
     proxyEnvironment: getProxyEnvironment(await getShellEnv()),
     knowledgeBaseIds: resolveKnowledgeBaseScope(agent.knowledgeBaseIds, knowledgeBaseIds),
     mcp: deriveMcpDefinitionFacts(agent.mcps),
+    skills: await listSessionSkills(agent, session.workspace.path),
     linkedChannelId: agentChannelService.findBySessionId(session.id)?.id,
   }
 }

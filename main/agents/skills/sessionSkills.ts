@@ -12,17 +12,23 @@ import { getPluginFolder, LIBRARY_PLUGIN, linkFolder, writePluginManifest } from
 
 const WORKSPACE_PLUGIN = 'workspace'
 
-/** What a session is offered: the skills that its agent has switched on, and those that its folder carries. */
-export async function buildSessionSkills(
-  agent: Agent,
-  workdir: string,
-): Promise<Required<Pick<Options, 'plugins' | 'skills'>>> {
+/** The skills that an agent has switched on, and those that its folder carries, by the names of their folders. */
+export async function listSessionSkills(agent: Agent, workdir: string) {
   const own = agentGlobalSkillService
     .list({ agentId: agent.id })
     .flatMap(({ isEnabled, folderName }) => (isEnabled ? folderName : []))
   const local = (await listLocalSkills(workdir, application.getPath('feature.agents.skills')))
     .map(({ filename }) => filename)
     .filter((filename) => !own.includes(filename))
+  return { own: own.toSorted(), local: local.toSorted() }
+}
+
+/** What the agent's program must be told to offer them, and no others. */
+export async function buildSessionSkills(
+  agent: Agent,
+  workdir: string,
+): Promise<Required<Pick<Options, 'plugins' | 'skills'>>> {
+  const { own, local } = await listSessionSkills(agent, workdir)
   const plugins = [
     ...(own.length > 0 ? [getPluginFolder()] : []),
     ...(local.length > 0 ? [await linkWorkspaceSkills(workdir, local)] : []),
