@@ -20,7 +20,7 @@ export async function listSessionSkills(agent: Agent, workdir: string) {
   const local = (await listLocalSkills(workdir, application.getPath('feature.agents.skills')))
     .map(({ filename }) => filename)
     .filter((filename) => !own.includes(filename))
-  return { own: own.toSorted(), local: local.toSorted() }
+  return { own, local }
 }
 
 /** What the agent's program must be told to offer them, and no others. */
