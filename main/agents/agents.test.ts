@@ -1,8 +1,13 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 
+import { isProcessRunning } from '@main/core/isProcessRunning'
+import { agentService } from '@main/data/agent/AgentService'
+import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { testAgents } from '@tests/support/testAgents'
+
+import { createAgentDataDirectory } from './dataDirectory'
 
 const textOf = ({ data }: { data: { parts: object[] } }) =>
   data.parts.flatMap((part) => ('text' in part ? part.text : [])).join('')
@@ -25,17 +30,15 @@ it('answers, and goes on with the conversation after a restart', async () => {
 })
 
 it('asks before it changes a file, and does what it may', async () => {
-  const { app, server, workspace, openSession } = await testAgents()
+  const { server, workspace, openSession } = await testAgents()
   const session = openSession()
   const file = path.join(workspace, 'notes.txt')
   const write = { name: 'Write', input: { file_path: file, content: 'The sun rose at six.' } }
   server.next({ toolCalls: [write] }, 'Done')
   await session.say('Say when the sun rose')
-  const { approvalId } = await session.untilAsked()
+  await session.untilAsked()
   expect(existsSync(file)).toBe(false)
-  await app
-    .get('AiService')
-    .respondToolApproval({ approvalId, approved: true, topicId: session.topicId }, null)
+  await session.approve()
   expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('Done')
   expect(readFileSync(file, 'utf8')).toBe('The sun rose at six.')
 })
@@ -57,4 +60,103 @@ it('hears what is said while it works, and answers it in a message of its own', 
   expect(messages.map(textOf)).toEqual(['Bake a cake', 'First I look.', 'No, bread', 'Bread it is.'])
   expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('No, bread')
   expect(server.requests.filter(({ call }) => call)).toHaveLength(2)
+})
+
+it('leaves nothing running when the person stops it, and goes on when they ask again', async () => {
+  const { server, workspace, openSession } = await testAgents()
+  const session = openSession()
+  const file = path.join(workspace, 'pid')
+  const command = `echo $$ > ${file}; sleep 1000 & sleep 1000`
+  server.next({ text: 'One moment.', toolCalls: [{ name: 'Bash', input: { command } }] })
+  await session.say('Wait for me')
+  await session.approve()
+  const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8').trim() || expect.fail()))
+  session.stop()
+  const answer = (await session.untilQuiet())[1]
+  expect(answer).toMatchObject({ status: 'paused', data: { parts: [{ text: 'One moment.' }, {}] } })
+  await vi.waitFor(() => expect(isProcessRunning(pid)).toBe(false))
+
+  server.next('I am here')
+  await session.say('And now?')
+  expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('I am here')
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('Wait for me')
+})
+
+it('says by itself what has become of those whom it has sent', async () => {
+  const { server, openSession } = await testAgents()
+  const session = openSession()
+  const release = Promise.withResolvers<void>()
+  server.reply = async ({ call }) => {
+    const { prompt, isToolAnswer } = call!
+    if (isToolAnswer) return 'Somebody counts them.'
+    if (prompt.includes('Ask somebody')) return { toolCalls: [{ name: 'Agent', input }] }
+    if (prompt.includes('task-notification')) return 'There are nine.'
+    await release.promise
+    return 'Nine'
+  }
+  const input = { description: 'Count', prompt: 'Count the planets', subagent_type: 'general-purpose' }
+  await session.say('Ask somebody')
+  expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('Somebody counts them.')
+  release.resolve()
+  await vi.waitFor(() => expect(session.read().map(textOf).at(-1)).toBe('There are nine.'))
+  const [question, answer, report] = await session.untilQuiet()
+  expect([question, answer, report].map((message) => message?.role)).toEqual([
+    'user',
+    'assistant',
+    'assistant',
+  ])
+  // What they have said stands with their call, also when the answer was complete before.
+  const nine = { text: 'Nine', providerMetadata: { 'claude-code': { parentToolCallId: expect.any(String) } } }
+  expect(answer?.data.parts).toContainEqual(expect.objectContaining(nine))
+})
+
+it('asks a service that speaks its language without a detour, and books what it takes', async () => {
+  const { server, openSession, addModel, change } = await testAgents()
+  change({ model: addModel('anthropic-messages', 'claude-sonnet-4-5') })
+  const session = openSession()
+  server.next({ text: 'Good morning', usage: { inputTokens: 100, outputTokens: 10 } })
+  await session.say('Hello')
+  const [, answer] = await session.untilQuiet()
+  expect(server.requests.find(({ call }) => call)).toMatchObject({
+    path: '/v1/messages',
+    body: { model: 'claude-sonnet-4-5' },
+  })
+  expect(session.read()[1]).toMatchObject({
+    data: { parts: [{ text: 'Good morning' }] },
+    stats: { inputTokens: 100, outputTokens: 10, contextTokens: 110 },
+  })
+  expect(answer!.id).toBe(session.read()[1]!.id)
+})
+
+it('begins anew when the program has lost the conversation, and shows it', async () => {
+  const { app, server, openSession } = await testAgents()
+  const session = openSession()
+  server.next('Good morning', 'Who are you?')
+  await session.say('Hello')
+  await session.untilQuiet()
+  await app.get('AgentSessionRuntimeService').closeSession(session.id)
+  rmSync(path.join(app.folder, 'userData/Data/Claude'), { recursive: true })
+  await session.say('Do you know me?')
+  const messages = await session.untilQuiet()
+  expect(messages.at(-1)).toMatchObject({
+    status: 'success',
+    data: { parts: [{ type: 'data-conversation-reset' }, { text: 'Who are you?' }] },
+  })
+})
+
+it('ends the work of sessions and agents that are deleted', async () => {
+  const { app, server, agentId, openSession } = await testAgents()
+  const data = path.join(app.folder, 'userData/Data/Agents')
+  await createAgentDataDirectory(data, agentId)
+  const [first, second] = [openSession(), openSession()]
+  server.reply = { silent: true }
+  await first.say('Tell me a story')
+  await second.say('Me too')
+  const programs = app.get('ClaudeCodeProcessManager')
+  await vi.waitFor(() => expect(programs.count).toBe(2))
+  agentSessionService.delete(first.id)
+  await vi.waitFor(() => expect(programs.count).toBe(1))
+  agentService.deleteAgent(agentId)
+  await vi.waitFor(() => expect(programs.count).toBe(0))
+  await vi.waitFor(() => expect(readdirSync(data)).toEqual([]))
 })

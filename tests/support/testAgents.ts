@@ -6,6 +6,7 @@ import type { ChatChunk } from '@shared/ai/chat'
 import type { UpdateAgent } from '@shared/data/agent'
 import { buildAgentSessionTopicId } from '@shared/data/agent'
 import type { MessagePart } from '@shared/data/message'
+import type { EndpointType } from '@shared/data/model'
 
 import { AgentSessionRuntimeService } from '@main/agents/AgentSessionRuntimeService'
 import { ClaudeCodeProcessManager } from '@main/agents/claudeCode/ClaudeCodeProcessManager'
@@ -48,23 +49,28 @@ export async function testAgents(options?: ModelServerOptions) {
   // Titles would ask the model server, too.
   await app.get('PreferenceService').set('topic.naming.enabled', false)
 
-  const providerId = 'mine'
-  providerService.create({
-    providerId,
-    name: 'Mine',
-    defaultChatEndpoint: 'openai-chat-completions',
-    endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
-    apiKeys: [{ id: 'key-id', key: 'key-of-the-test', isEnabled: true }],
-  })
-  providerService.update(providerId, { isEnabled: true })
-  modelService.create(modelService.enrichCreateItems([{ providerId, modelId: 'gpt-4o' }]))
+  /** A service that speaks one language, with one model. */
+  const addModel = (endpoint: EndpointType, modelId: string): string => {
+    const providerId = `my-${endpoint}`
+    const adapterFamily = endpoint === 'anthropic-messages' ? 'anthropic' : undefined
+    providerService.create({
+      providerId,
+      name: 'Mine',
+      defaultChatEndpoint: endpoint,
+      endpointConfigs: { [endpoint]: { baseUrl: server.url, adapterFamily } },
+      apiKeys: [{ id: 'key-id', key: 'key-of-the-test', isEnabled: true }],
+    })
+    providerService.update(providerId, { isEnabled: true })
+    modelService.create(modelService.enrichCreateItems([{ providerId, modelId }]))
+    return `${providerId}::${modelId}`
+  }
 
   const workspace = path.join(app.folder, 'workspace')
   mkdirSync(workspace)
   const { id: agentId } = agentService.createAgentWithId(crypto.randomUUID(), {
     type: 'claude-code',
     name: 'Ada',
-    model: `${providerId}::gpt-4o`,
+    model: addModel('openai-chat-completions', 'gpt-4o'),
   })
 
   return {
@@ -72,6 +78,7 @@ export async function testAgents(options?: ModelServerOptions) {
     server,
     agentId,
     workspace,
+    addModel,
     change: (patch: UpdateAgent) => agentService.updateAgent(agentId, patch),
     openSession: () => new TestSession(app, agentId, workspace),
   }
@@ -110,6 +117,12 @@ class TestSession {
       if (!request) throw new Error('Nobody has asked yet')
       return request
     })
+
+  /** Allows the last one. */
+  async approve(): Promise<void> {
+    const { approvalId } = await this.untilAsked()
+    await this.app.get('AiService').respondToolApproval({ approvalId, approved: true }, null)
+  }
 
   stop = (): void => this.app.get('AiStreamManager').abort(this.topicId, 'user-requested')
 

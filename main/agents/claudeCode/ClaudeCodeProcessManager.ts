@@ -14,6 +14,10 @@ const logger = loggerService.withContext('ClaudeCodeProcessManager')
 export class ClaudeCodeProcessManager extends BaseService {
   private readonly processes = new Set<ChildProcess>()
 
+  get count(): number {
+    return this.processes.size
+  }
+
   protected override onStop(): void {
     this.killAll('SIGTERM')
   }

@@ -1,7 +1,7 @@
 import type { Query, SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { ChildProcess } from 'node:child_process'
 
-import { type SerializedError, serializeError } from '@shared/ai/serializedError'
+import { serializeError } from '@shared/ai/serializedError'
 import { endsWithin } from '@shared/utils/endsWithin'
 
 import { application } from '../../core/application'
@@ -42,6 +42,8 @@ export class ClaudeCodeRuntimeConnection {
   private lastContent: Content | undefined
   /** The last words of the program about itself. */
   private complaints = ''
+  /** Why nothing more is expected of the program. */
+  private despair: Error | undefined
   private isClosed = false
 
   constructor(private readonly options: ConnectionOptions) {
@@ -121,7 +123,7 @@ export class ClaudeCodeRuntimeConnection {
 
   getSupportedCommands = async () => this.query?.supportedCommands()
 
-  getContextUsage = async () => this.query?.getContextUsage()
+  getContextUsage = async () => this.query?.getContextUsage({ detail: 'summary' })
 
   stopTask = async (taskId: string): Promise<void> => this.query?.stopTask(taskId)
 
@@ -145,7 +147,21 @@ export class ClaudeCodeRuntimeConnection {
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.complaints = (this.complaints + text).slice(-MOST_COMPLAINTS)
     })
+    // Some other program may have taken its place, or a script that says something first.
+    const timer = setTimeout(() => this.giveUp('The program of the agent does not answer'), MOST_START_MS)
+    child.once('exit', () => clearTimeout(timer))
+    child.stdout?.once('data', (bytes: Buffer) => {
+      clearTimeout(timer)
+      const words = bytes.toString('utf8', 0, MOST_COMPLAINTS)
+      if (!words.startsWith('{'))
+        this.giveUp(`The program of the agent says something that it should not: ${words}`)
+    })
     return child as never
+  }
+
+  private giveUp(reason: string): void {
+    this.despair ??= new Error(reason)
+    this.query?.close()
   }
 
   // ---- what it says -------------------------------------------------------------------------------------
@@ -166,8 +182,14 @@ export class ClaudeCodeRuntimeConnection {
     if (isClaudeCodeTruncationError(failure) && this.adapter.breakOff()) failure = undefined
     this.query = undefined
     this.options.request.close()
-    const error = this.isClosed ? undefined : this.explain(failure)
-    if (error) logger.error('Claude Code query loop failed', { sessionId: this.options.sessionId }, error)
+    const error = this.isClosed ? undefined : this.explain(this.despair ?? failure)
+    if (error) {
+      logger.error(
+        'Claude Code query loop failed',
+        { sessionId: this.options.sessionId },
+        serializeError(error),
+      )
+    }
     this.options.onEvent({ type: 'end', ...(error && { error }) })
   }
 
@@ -209,11 +231,11 @@ export class ClaudeCodeRuntimeConnection {
     this.tell({ type: 'resume-token', resumeToken })
   }
 
-  private explain(failure: unknown): SerializedError | undefined {
+  private explain(failure: unknown): Error | undefined {
     if (failure === undefined) return undefined
+    const error = failure instanceof Error ? failure : new Error('The program has failed', { cause: failure })
     const complaints = this.complaints.trim()
-    if (!complaints || !(failure instanceof Error)) return serializeError(failure)
-    return serializeError(new Error(`${failure.message}\n\n${complaints}`, { cause: failure }))
+    return complaints ? new Error(`${error.message}\n\n${complaints}`, { cause: error }) : error
   }
 
   private tell(event: ConnectionEvent): void {
@@ -222,6 +244,8 @@ export class ClaudeCodeRuntimeConnection {
 }
 
 const MOST_COMPLAINTS = 2_000
+/** A busy computer may need some seconds. */
+const MOST_START_MS = 30_000
 const MOST_PATIENCE_MS = 2_000
 
 const isLostConversation = (message: SDKMessage): boolean =>

@@ -8,7 +8,13 @@ import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import { loggerService } from '../../core/logger'
 import { AnswerWriter, type ToolDescription } from './AnswerWriter'
 import type { ConnectionEvent } from './ConnectionEvent'
-import { findFailure, mapClaudeCodeFinishReason, summarizeSdkMessage, toStats } from './sdkMessages'
+import {
+  type ClaudeUsage,
+  findFailure,
+  mapClaudeCodeFinishReason,
+  summarizeSdkMessage,
+  toStats,
+} from './sdkMessages'
 import { toTaskEventPartData } from './taskEvents'
 
 const logger = loggerService.withContext('ClaudeCodeStreamAdapter')
@@ -31,6 +37,7 @@ export class ClaudeCodeStreamAdapter {
   /** The voices of subagents, by the calls that started them. */
   private readonly flows = new Map<string, AnswerWriter>()
   private stats: MessageStats = {}
+  private usage: ClaudeUsage = {}
   private isWorkEnding = false
 
   constructor(
@@ -86,13 +93,16 @@ export class ClaudeCodeStreamAdapter {
       this.beginTurn()
     }
     speak(this.voice!, message)
-    if (message.type === 'stream_event' && message.event.type === 'message_delta') {
-      this.stats = { ...this.stats, ...toStats(message.event.usage) }
-      this.tell({
-        type: 'chunk',
-        chunk: { type: 'message-metadata', messageMetadata: { stats: this.stats } },
-      })
-    }
+    if (message.type === 'stream_event') this.countTokens(message.event)
+  }
+
+  /** The beginning tells what went in, the end what came out; some services tell both at the end. */
+  private countTokens(event: Extract<Content, { type: 'stream_event' }>['event']): void {
+    if (event.type === 'message_start') this.usage = event.message.usage
+    if (event.type !== 'message_delta') return
+    const told = Object.entries(event.usage).filter(([, count]) => count !== null && count !== undefined)
+    this.stats = { ...this.stats, ...toStats({ ...this.usage, ...Object.fromEntries(told) }) }
+    this.tell({ type: 'chunk', chunk: { type: 'message-metadata', messageMetadata: { stats: this.stats } } })
   }
 
   /** A subagent of a subagent speaks in the conversation of the first. */

@@ -1,5 +1,4 @@
 import type { ChatChunk } from '@shared/ai/chat'
-import type { SerializedError } from '@shared/ai/serializedError'
 import type { SharedCacheSchema } from '@shared/data/cache'
 import type { DataParts } from '@shared/data/message'
 
@@ -20,7 +19,7 @@ export type ConnectionEvent =
   /** It speaks although nobody has asked: something in the background has come to an end. */
   | { type: 'autonomous-turn' }
   /** The turn is over; with an error, it failed, and the program lives on. */
-  | { type: 'turn-complete'; error?: SerializedError }
+  | { type: 'turn-complete'; error?: Error }
   | { type: 'usage'; invocation: CommittedInvocation }
   // ---- work that outlives the turn that began it
   | { type: 'background-work'; isActive: boolean }
@@ -36,4 +35,4 @@ export type ConnectionEvent =
   /** The program goes on by this from now on, also after a restart. */
   | { type: 'resume-token'; resumeToken: string }
   /** The program is gone; with an error, unasked. Nothing comes after it. */
-  | { type: 'end'; error?: SerializedError }
+  | { type: 'end'; error?: Error }

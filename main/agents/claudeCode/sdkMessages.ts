@@ -1,6 +1,5 @@
 import type { SDKMessage, SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 
-import type { SerializedError } from '@shared/ai/serializedError'
 import type { MessageStats } from '@shared/data/message'
 import { isRecord } from '@shared/utils/isRecord'
 
@@ -92,15 +91,23 @@ export const mapClaudeCodeFinishReason = (subtype: string, stopReason: string | 
  * What went wrong. A failed request of the model ends as a "success" that is marked as an error. At its limit of steps,
  * or when it was interrupted, the agent has only stopped early.
  */
-export function findFailure(result: SDKResultMessage): SerializedError | undefined {
+export function findFailure(result: SDKResultMessage): Error | undefined {
   const { subtype, is_error: isError, terminal_reason: reason = '' } = result
   if (!isError || subtype === 'error_max_turns' || reason.startsWith('aborted_')) return undefined
-  const message = subtype === 'success' ? result.result : result.errors.join('; ')
-  return {
-    name: 'ClaudeCodeResultError',
-    message: message || `Claude Code error: ${subtype}`,
-    stack: null,
-    ...(subtype === 'success' && result.api_error_status && { statusCode: result.api_error_status }),
+  if (subtype !== 'success') return new ClaudeCodeResultError(result.errors.join('; '), subtype)
+  return new ClaudeCodeResultError(result.result, subtype, result.api_error_status ?? undefined)
+}
+
+class ClaudeCodeResultError extends Error {
+  override readonly name = 'ClaudeCodeResultError'
+
+  constructor(
+    message: string,
+    subtype: string,
+    /** With which the model's service has answered. */
+    readonly statusCode?: number,
+  ) {
+    super(message || `Claude Code error: ${subtype}`)
   }
 }
 
@@ -113,7 +120,7 @@ export const isClaudeCodeTruncationError = (error: unknown): boolean =>
 
 // ---- tokens -------------------------------------------------------------------------------------------------
 
-interface ClaudeUsage {
+export interface ClaudeUsage {
   input_tokens?: number | null
   output_tokens?: number | null
   cache_creation_input_tokens?: number | null
