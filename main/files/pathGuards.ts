@@ -48,6 +48,9 @@ export async function nearestExistingRealPath(target: string): Promise<string> {
     const folder = path.dirname(absolute)
     if (!isMissing(error)) throw error
     if (folder === absolute) return absolute
+    // A link to nothing: whoever writes through it makes what it points to.
+    const destination = await fs.readlink(absolute).catch(() => undefined)
+    if (destination !== undefined) return nearestExistingRealPath(path.resolve(folder, destination))
     return path.join(await nearestExistingRealPath(folder), path.basename(absolute))
   }
 }

@@ -17,12 +17,16 @@ import { agentService } from '@main/data/agent/AgentService'
 import { agentSessionMessageService } from '@main/data/agent/AgentSessionMessageService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentWorkspaceService } from '@main/data/agent/AgentWorkspaceService'
+import { IpcApiService } from '@main/core/ipc/IpcApiService'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { modelService } from '@main/data/model/ModelService'
 import { PreferenceService } from '@main/data/PreferenceService'
 import { providerService } from '@main/data/provider/ProviderService'
 import { ApiGatewayService } from '@main/gateway/ApiGatewayService'
+import { McpCatalogService } from '@main/mcp/McpCatalogService'
+import { McpRuntimeService } from '@main/mcp/McpRuntimeService'
+import { WindowManager } from '@main/services/windows/WindowManager'
 
 import { type ModelServerOptions, startModelServer } from '../modelServer'
 import { testApp } from './testApp'
@@ -34,6 +38,10 @@ const SERVICES = {
   AiService,
   AiStreamManager,
   ApiGatewayService,
+  IpcApiService,
+  WindowManager,
+  McpRuntimeService,
+  McpCatalogService,
   ClaudeCodeProcessManager,
   AgentSessionRuntimeService,
 }
@@ -103,9 +111,10 @@ class TestSession {
     this.topicId = buildAgentSessionTopicId(this.id)
   }
 
-  say(text: string) {
+  /** `headless`: as a channel or a task would. */
+  say(text: string, { headless = false } = {}) {
     const userMessageParts: MessagePart[] = [{ type: 'text', text }]
-    const request = { topicId: this.topicId, trigger: 'submit-message' as const, userMessageParts }
+    const request = { topicId: this.topicId, trigger: 'submit-message' as const, userMessageParts, headless }
     const listener = { ...nullStreamListener, onChunk: (chunk: ChatChunk) => void this.chunks.push(chunk) }
     return this.app.get('AiStreamManager').dispatch(listener, request)
   }

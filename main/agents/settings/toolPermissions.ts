@@ -1,35 +1,103 @@
-import type { CanUseTool, Options } from '@anthropic-ai/claude-agent-sdk'
+import type { CanUseTool, HookCallback, Options, PermissionResult } from '@anthropic-ai/claude-agent-sdk'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+
+import { AGENT_TOOLS, resolveDisallowedTools } from '@shared/ai/agentTools'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
+import { agentService } from '../../data/agent/AgentService'
 import { steerHooks } from '../session/steerHooks'
 import type { SessionContext } from './SessionContext'
+import { APPROVAL_REQUIRED, decideToolAccess, INTERACTIVE, NOBODY_ANSWERS } from './toolAccess'
 import { toolApprovalRegistry } from './toolApprovals'
+
+const logger = loggerService.withContext('ClaudeCodeSettingsBuilder')
 
 export type ToolPermissions = Pick<
   Options,
   | 'permissionMode'
   | 'allowDangerouslySkipPermissions'
+  | 'additionalDirectories'
   | 'canUseTool'
   | 'hooks'
-  | 'allowedTools'
+  | 'tools'
   | 'disallowedTools'
 >
 
-/** Who decides about the calls of tools, and how. */
-export async function buildToolPermissions({ agent, session }: SessionContext): Promise<ToolPermissions> {
+/**
+ * Who decides about the calls of tools. Every call passes the hook, which reads the table of `toolAccess.ts`. What it
+ * asks, and what the program lets nobody do unasked, comes to the person.
+ */
+export async function buildToolPermissions(context: SessionContext): Promise<ToolPermissions> {
+  const { agent, session, dataPath } = context
+  const { permission_mode: mode = 'default' } = agent.configuration ?? {}
+  /** The calls about which the table wants a person asked. */
+  const asked = new Set<string>()
+  const { PreToolUse, ...others } = steerHooks(session.id)
+  const decide = { hooks: [readTable(context, asked)], onFailure: 'block' as const }
+  const isRepository = existsSync(path.join(session.workspace.path, '.git'))
+  const isOffered = (name: string) => name !== 'EnterWorktree' || isRepository
+  const disallowedTools = resolveDisallowedTools(agent.disabledTools, isOffered)
   return {
-    permissionMode: (agent.configuration?.permission_mode ?? 'default') as ToolPermissions['permissionMode'],
-    canUseTool: askThePerson(session.id),
-    hooks: steerHooks(session.id),
+    permissionMode: mode as ToolPermissions['permissionMode'],
+    ...(mode === 'bypassPermissions' && { allowDangerouslySkipPermissions: true }),
+    additionalDirectories: [dataPath],
+    canUseTool: askThePerson(session.id, asked),
+    hooks: { ...others, PreToolUse: [decide, ...PreToolUse] },
+    // What isn't named is not offered, whatever else a new version brings.
+    tools: AGENT_TOOLS.flatMap(({ name }) => (disallowedTools.includes(name) ? [] : name)),
+    disallowedTools,
   }
 }
 
+const readTable =
+  ({ agent: { id }, session, dataPath }: SessionContext, asked: Set<string>): HookCallback =>
+  async (event) => {
+    if (event.hook_event_name !== 'PreToolUse') return {}
+    const { tool_name: tool, tool_input: input, tool_use_id: toolCallId, permission_mode, agent_id } = event
+    const agent = agentService.getAgent(id)
+    const verdict = agent
+      ? await decideToolAccess({
+          tool,
+          input: isRecord(input) ? input : {},
+          mode: permission_mode ?? 'default',
+          interaction: getInteraction(session.id, agent_id),
+          agent,
+          workspace: session.workspace.path,
+          dataPath,
+        })
+      : { access: 'deny' as const, reason: 'The agent was deleted.' }
+    if (!verdict) return {}
+    const { access, reason } = verdict
+    if (access === 'ask') asked.add(toolCallId)
+    if (access === 'deny') logger.info('Refused a tool call', { sessionId: session.id, tool, reason })
+    return {
+      hookSpecificOutput: {
+        hookEventName: 'PreToolUse',
+        permissionDecision: access,
+        permissionDecisionReason: reason,
+      },
+    }
+  }
+
 const askThePerson =
-  (sessionId: string): CanUseTool =>
-  (toolName, input, { signal, toolUseID: toolCallId }) =>
-    new Promise((resolve) => {
+  (sessionId: string, asked: Set<string>): CanUseTool =>
+  async (toolName, input, { signal, toolUseID: toolCallId, agentID, matchedAskRule }) => {
+    if (signal.aborted) return deny('Tool request was cancelled')
+    const { currentTurn, userResponse } = getInteraction(sessionId, agentID)
+    const isSubagent = Boolean(agentID)
+    const needsPerson = asked.delete(toolCallId) || INTERACTIVE.includes(toolName) || Boolean(matchedAskRule)
+    const isLate = currentTurn === 'none' && !isSubagent && !needsPerson
+    if (userResponse === 'unavailable' || isLate) {
+      logger.warn('Approval requested outside a live interactive turn — denying', { toolName, isSubagent })
+      const isKnown = [...INTERACTIVE, ...APPROVAL_REQUIRED].includes(toolName)
+      return deny(isKnown ? NOBODY_ANSWERS : TOO_LATE)
+    }
+    const presentation = userResponse === 'stream' && !isSubagent ? 'stream' : 'message'
+    return new Promise((resolve) => {
       const approvalId = crypto.randomUUID()
-      const presentation = 'stream'
       toolApprovalRegistry.register({
         approvalId,
         sessionId,
@@ -44,3 +112,14 @@ const askThePerson =
         .get('AgentSessionRuntimeService')
         .presentToolApproval(sessionId, { approvalId, toolCallId, toolName, input, presentation })
     })
+  }
+
+const getInteraction = (sessionId: string, subagentId: string | undefined) =>
+  application
+    .get('AgentSessionRuntimeService')
+    .getInteractionState(sessionId, { isSubagent: Boolean(subagentId) })
+
+const TOO_LATE =
+  'This tool call arrived after its turn had already ended, so no one can approve it. Request it again in your next turn if you still need it.'
+
+const deny = (message: string): PermissionResult => ({ behavior: 'deny', message })

@@ -1,0 +1,148 @@
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, it, vi } from 'vitest'
+
+import { application } from '@main/core/application'
+import { agentService } from '@main/data/agent/AgentService'
+import { mcpServerService } from '@main/data/mcp/McpServerService'
+import { testAgents } from '@tests/support/testAgents'
+
+import { decideToolAccess } from './toolAccess'
+import { toolApprovalRegistry } from './toolApprovals'
+
+type Row = [
+  mode: string,
+  turn: 'interactive' | 'headless',
+  caller: 'agent' | 'subagent',
+  tool: string,
+  input: object,
+  outcome: 'runs' | 'asks' | 'refused',
+]
+
+/** $W is the workspace, $D the agent's own folder, $O a folder beside them, $M the person's MCP server. */
+const TABLE: Row[] = [
+  ['default', 'interactive', 'agent', 'Read', { file_path: '$W/notes.txt' }, 'runs'],
+  ['default', 'interactive', 'agent', 'Read', { file_path: '$D/SOUL.md' }, 'runs'],
+  ['default', 'interactive', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'asks'],
+  ['default', 'interactive', 'agent', 'Read', { file_path: '$W/way-out/secret.txt' }, 'asks'],
+  ['default', 'headless', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'refused'],
+  ['default', 'interactive', 'agent', 'Grep', { pattern: 'secret', path: '$O' }, 'asks'],
+  ['default', 'interactive', 'agent', 'Glob', { pattern: '*.txt' }, 'runs'],
+  ['default', 'interactive', 'agent', 'Glob', { pattern: '$O/*' }, 'asks'],
+  ['default', 'interactive', 'agent', 'Glob', { pattern: '../outside/*' }, 'refused'],
+  ['default', 'interactive', 'agent', 'Glob', { pattern: '{a,../outside}/*' }, 'asks'],
+  ['default', 'interactive', 'agent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'asks'],
+  ['default', 'interactive', 'subagent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'asks'],
+  ['default', 'headless', 'agent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'refused'],
+  ['default', 'headless', 'subagent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'refused'],
+  ['default', 'headless', 'agent', 'Write', { file_path: '$D/USER.md', content: 'a' }, 'runs'],
+  ['default', 'headless', 'agent', 'Write', { file_path: '$D/memory/FACT.md', content: 'a' }, 'refused'],
+  ['default', 'interactive', 'agent', 'Bash', { command: 'ls' }, 'runs'],
+  ['default', 'interactive', 'agent', 'Bash', { command: 'touch a' }, 'asks'],
+  ['default', 'interactive', 'subagent', 'Bash', { command: 'touch a' }, 'asks'],
+  ['default', 'headless', 'agent', 'Bash', { command: 'cat $O/secret.txt' }, 'refused'],
+  ['default', 'headless', 'subagent', 'Bash', { command: 'touch a' }, 'refused'],
+  ['default', 'interactive', 'agent', 'mcp__$M__echo', { text: 'a' }, 'runs'],
+  ['default', 'interactive', 'agent', 'mcp__$M__sleep', { ms: 1 }, 'asks'],
+  ['default', 'interactive', 'agent', 'mcp__$M__environment', {}, 'refused'],
+  ['acceptEdits', 'interactive', 'agent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'runs'],
+  ['acceptEdits', 'interactive', 'agent', 'Write', { file_path: '$O/new.txt', content: 'a' }, 'asks'],
+  ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'touch a' }, 'runs'],
+  ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'node -e 1' }, 'asks'],
+  ['plan', 'interactive', 'agent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'asks'],
+  ['bypassPermissions', 'interactive', 'agent', 'Bash', { command: 'node -v' }, 'runs'],
+  ['bypassPermissions', 'interactive', 'agent', 'Bash', { command: 'npm i -g a' }, 'refused'],
+  ['bypassPermissions', 'interactive', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'asks'],
+  ['bypassPermissions', 'headless', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'refused'],
+  ['bypassPermissions', 'interactive', 'subagent', 'mcp__$M__sleep', { ms: 1 }, 'asks'],
+]
+
+it('allows, asks and refuses as the table says', { timeout: 120_000 }, async () => {
+  const { app, server, agentId, workspace, openSession, change } = await testAgents()
+  const outside = path.join(app.folder, 'outside')
+  const dataPath = path.join(application.getPath('feature.agents.data'), agentId)
+  for (const folder of [outside, dataPath]) mkdirSync(folder, { recursive: true })
+  writeFileSync(path.join(outside, 'secret.txt'), 'secret')
+  writeFileSync(path.join(workspace, 'notes.txt'), 'notes')
+  writeFileSync(path.join(dataPath, 'SOUL.md'), 'Ada')
+  symlinkSync(outside, path.join(workspace, 'way-out'))
+  const { id: serverId } = mcpServerService.create({
+    name: 'test server',
+    type: 'stdio',
+    command: process.execPath,
+    args: [path.join(import.meta.dirname, '../../mcp/testing/stdioServer.ts')],
+    isActive: true,
+    disabledAutoApproveTools: ['sleep'],
+  })
+  await app.get('McpCatalogService').warmToolsCache(serverId)
+  // The name by which the settings know the tool, not the one that the program uses.
+  change({ mcps: [serverId], disabledTools: ['mcp__testServer__environment'] })
+
+  const places = { $W: workspace, $D: dataPath, $O: outside, $M: serverId }
+  const fill = (text: string) => text.replace(/\$[WDOM]/g, (place) => places[place as '$W'])
+  const session = openSession()
+  const outcomes: Row[] = []
+  for (const [mode, turn, caller, tool, input] of TABLE) {
+    // As root the program wants to know that it may do everything.
+    change({ configuration: { permission_mode: mode, env_vars: { IS_SANDBOX: '1' } } })
+    const name = fill(tool)
+    const call = { toolCalls: [{ name, input: JSON.parse(fill(JSON.stringify(input))) }] }
+    const task = { description: 'Help', prompt: 'Do it', run_in_background: false }
+    if (caller === 'agent') server.next(call, 'Done')
+    else server.next({ toolCalls: [{ name: 'Agent', input: task }] }, call, 'Done', 'Done')
+    session.chunks.length = 0
+    await session.say('Do it', { headless: turn === 'headless' })
+    const find = (test: (chunk: (typeof session.chunks)[number]) => boolean) => session.chunks.find(test)
+    const isAsked = await vi.waitFor(
+      () => {
+        if (toolApprovalRegistry.abort(session.id) > 0) return true
+        if (!find(({ type }) => type === 'finish')) throw new Error(`Nothing came of ${name}`)
+        return false
+      },
+      { timeout: 10_000 },
+    )
+    await vi.waitFor(() => expect(find(({ type }) => type === 'finish')).toBeDefined(), { timeout: 10_000 })
+    await session.untilQuiet()
+    const begun = find((chunk) => chunk.type === 'tool-input-available' && chunk.toolName === name)
+    const id = begun && 'toolCallId' in begun && begun.toolCallId
+    const ended = find((chunk) => chunk.type === 'tool-output-available' && chunk.toolCallId === id)
+    outcomes.push([mode, turn, caller, tool, input, isAsked ? 'asks' : ended ? 'runs' : 'refused'])
+  }
+  expect(outcomes).toEqual(TABLE)
+})
+
+it.each([
+  ['interactive', 'asks'],
+  ['headless', 'refused'],
+])('a subagent that outlives its %s turn: %s', { timeout: 30_000 }, async (turn, outcome) => {
+  const { server, workspace, openSession } = await testAgents()
+  const session = openSession()
+  const file = path.join(workspace, 'new.txt')
+  const isOver = () => session.chunks.some(({ type }) => type === 'finish')
+  const answer = async ({ body }: { body: unknown }) => {
+    if (JSON.stringify(body).includes('Do it yourself')) return 'It is at work'
+    await vi.waitUntil(isOver, { timeout: 10_000 })
+    return { toolCalls: [{ name: 'Write', input: { file_path: file, content: 'a' } }] }
+  }
+  const task = { description: 'Help', prompt: 'Write it', run_in_background: true }
+  server.next({ toolCalls: [{ name: 'Agent', input: task }] }, answer, answer)
+  await session.say('Do it yourself', { headless: turn === 'headless' })
+  const told = () =>
+    server.requests.some(({ body }) => JSON.stringify(body).includes('no one can approve it'))
+  await vi.waitUntil(() => toolApprovalRegistry.size > 0 || told(), { timeout: 10_000 })
+  expect([told() ? 'refused' : 'asks', existsSync(file)]).toEqual([outcome, false])
+})
+
+it('lets nobody change the agent after a turn that nobody watched', async () => {
+  const { agentId, workspace } = await testAgents()
+  const call = {
+    tool: 'mcp__zentri-tools__config',
+    mode: 'bypassPermissions',
+    interaction: { currentTurn: 'none', userResponse: 'unavailable' } as const,
+    agent: agentService.getAgent(agentId)!,
+    workspace,
+    dataPath: workspace,
+  }
+  expect(await decideToolAccess({ ...call, input: { action: 'rename' } })).toMatchObject({ access: 'deny' })
+  expect(await decideToolAccess({ ...call, input: { action: 'status' } })).toMatchObject({ access: 'allow' })
+})

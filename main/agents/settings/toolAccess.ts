@@ -1,0 +1,246 @@
+import path from 'node:path'
+
+import { resolveDisallowedTools } from '@shared/ai/agentTools'
+import type { Agent } from '@shared/data/agent'
+import { isMcpToolForcePromptBySource, isToolDisabled } from '@shared/data/mcp'
+
+import { isPathInside } from '../../core/fs'
+import { nearestExistingRealPath } from '../../files/pathGuards'
+import { AGENT_DATA_FILES } from '../dataDirectory'
+import {
+  detectDestructiveAssistantCommand,
+  detectGlobalInstall,
+  isLarkFormSubmissionCommand,
+  isPermanentDeletionToolName,
+} from './commandTables'
+import { findServerTool } from './serverTools'
+import type { InteractionState } from './SessionContext'
+
+/** A call of a tool, with everything on which the decision can depend. */
+export interface ToolCall {
+  tool: string
+  input: Readonly<Record<string, unknown>>
+  /** The program's permission mode at this moment. */
+  mode: string
+  interaction: InteractionState
+  /** As it is now: the person may have changed it since the program was started. */
+  agent: Agent
+  workspace: string
+  dataPath: string
+}
+
+export interface Verdict {
+  access: 'allow' | 'ask' | 'deny'
+  /** The model reads it. */
+  reason: string
+}
+
+// ---- the tools ------------------------------------------------------------------------------------------
+
+const own = (server: string, ...tools: string[]) => tools.map((tool) => `mcp__${server}__${tool}`)
+
+/** Without a person they make no sense. */
+export const INTERACTIVE = ['AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode', 'EnterWorktree']
+
+/** Each call asks, in every permission mode. */
+export const APPROVAL_REQUIRED = [
+  ...own('zentri-tools', 'kb_manage', 'generate_image'),
+  ...own('assistant', 'diagnose', 'apply_setting', 'create_agent'),
+  ...own('assistant-files', 'move_to_trash', 'save_attachment'),
+]
+
+const AUTO_APPROVED = [
+  ...own('zentri-tools', 'web_search', 'web_fetch', 'kb_search', 'kb_read', 'kb_list'),
+  ...own('zentri-tools', 'report_artifacts', 'to_markdown', 'cron', 'config'),
+  ...own('agent-memory', 'memory'),
+  ...own('skills', 'search_skills'),
+  ...own('assistant', 'navigate', 'product_info'),
+  ...own('assistant-files', 'read_file'),
+]
+
+const CONFIG = own('zentri-tools', 'config')
+const INSTALL_SKILL = own('skills', 'install_skill')
+const SHELLS = ['Bash', 'PowerShell']
+
+/** In which field a tool names the file or folder. */
+const PATH_FIELDS: Readonly<Record<string, string>> = {
+  Read: 'file_path',
+  Edit: 'file_path',
+  Write: 'file_path',
+  NotebookEdit: 'notebook_path',
+  Glob: 'path',
+  Grep: 'path',
+}
+
+// ---- the table ------------------------------------------------------------------------------------------
+
+type Reason = string | false | undefined
+type Row = readonly [
+  access: Verdict['access'],
+  tools: readonly string[] | 'every tool',
+  appliesBecause: (call: ToolCall) => Reason | Promise<Reason>,
+]
+
+/**
+ * What is allowed, asked or refused: the first row that gives a reason decides. Where none does, the program lets pass
+ * what is harmless in its permission mode, such as reading in the workspace, and the person is asked about the rest.
+ */
+const TABLE: readonly Row[] = [
+  ['deny', 'every tool', (call) => isDisabled(call) && `The ${call.tool} tool is disabled for this agent.`],
+  ['deny', [...INTERACTIVE, ...APPROVAL_REQUIRED], (call) => isNobodyThere(call) && NOBODY_ANSWERS],
+  ['deny', CONFIG, (call) => isUnattended(call) && changesAgent(call) && NO_CONFIG_CHANGE],
+  ['deny', INSTALL_SKILL, (call) => isUnattended(call) && !isBypassing(call) && NO_SKILL_INSTALL],
+  ['deny', 'every tool', (call) => isAssistant(call) && explainSafeguard(call)],
+  ['deny', SHELLS, (call) => sendsFeedback(call) && isUnattended(call) && NO_FEEDBACK],
+  ['deny', SHELLS, explainIsolation],
+
+  ['ask', ['AskUserQuestion'], () => 'AskUserQuestion requires a live user response.'],
+  ['ask', APPROVAL_REQUIRED, requireApproval],
+  ['ask', INSTALL_SKILL, (call) => !isBypassing(call) && requireApproval(call)],
+  ['ask', SHELLS, (call) => sendsFeedback(call) && ASK_FOR_FEEDBACK],
+  ['ask', Object.keys(PATH_FIELDS), explainOutside],
+  ['ask', 'every tool', (call) => asksByServer(call) === true && requireApproval(call)],
+
+  ['allow', ['Read', 'Edit', 'Write'], async (call) => (await isPersonaFile(call)) && 'The file is its own.'],
+  ['allow', [...AUTO_APPROVED, ...INSTALL_SKILL], () => 'The tool asks nobody.'],
+  ['allow', 'every tool', (call) => asksByServer(call) === false && 'The person trusts its server.'],
+]
+
+/** Nothing when the program is to decide. */
+export async function decideToolAccess(call: ToolCall): Promise<Verdict | undefined> {
+  for (const [access, tools, appliesBecause] of TABLE) {
+    const reason = (tools === 'every tool' || tools.includes(call.tool)) && (await appliesBecause(call))
+    if (reason) return { access, reason }
+  }
+  return undefined
+}
+
+export const NOBODY_ANSWERS =
+  'This channel or scheduled turn has no interactive responder, so proceed without asking the user and state your assumptions instead.'
+const NO_CONFIG_CHANGE =
+  'Headless channel or scheduled turns cannot mutate agent configuration. Ask the user to make this change in Vorelith.'
+const NO_SKILL_INSTALL =
+  'This channel or scheduled turn cannot approve a skill installation. Use bypassPermissions for unattended installation, or install it from an interactive turn.'
+const NO_FEEDBACK =
+  'Headless channel or scheduled turns cannot submit Vorelith feedback. Keep the local feedback draft for an interactive user to review and submit.'
+const ASK_FOR_FEEDBACK = 'Submitting Vorelith feedback to Feishu requires live per-call user approval.'
+
+// ---- who and when ---------------------------------------------------------------------------------------
+
+const isNobodyThere = ({ interaction }: ToolCall): boolean => interaction.userResponse === 'unavailable'
+
+/** Also what outlives a turn of a channel or a task. */
+const isUnattended = (call: ToolCall): boolean =>
+  call.interaction.currentTurn === 'headless' || isNobodyThere(call)
+
+const isBypassing = ({ mode }: ToolCall): boolean => mode === 'bypassPermissions'
+
+const isAssistant = ({ agent }: ToolCall): boolean => agent.configuration?.builtin_role === 'assistant'
+
+function requireApproval({ tool }: ToolCall): string {
+  return `The ${tool} tool requires per-call user approval.`
+}
+
+// ---- tools of servers -----------------------------------------------------------------------------------
+
+/** Whatever name the settings know it by. */
+function isDisabled({ tool, agent }: ToolCall): boolean {
+  const disallowed = resolveDisallowedTools(agent.disabledTools)
+  const found = findServerTool(agent, tool)
+  if (found && isToolDisabled(found.server, found)) return true
+  return [tool, ...(found?.aliases ?? [])].some((name) => disallowed.includes(name))
+}
+
+/** What the person has set for the tool of one of their MCP servers; nothing for any other tool. */
+function asksByServer({ tool, agent }: ToolCall): boolean | undefined {
+  const found = findServerTool(agent, tool)
+  return found && isMcpToolForcePromptBySource(found.server, found)
+}
+
+const CONFIG_CHANGES = [
+  'rename',
+  'complete_bootstrap',
+  'reset_bootstrap',
+  'add_channel',
+  'update_channel',
+  'remove_channel',
+  'reconnect_channel',
+]
+
+const changesAgent = ({ input }: ToolCall): boolean => CONFIG_CHANGES.includes(String(input['action']))
+
+// ---- commands -------------------------------------------------------------------------------------------
+
+const commandOf = ({ tool, input }: ToolCall): string => {
+  const { command } = input
+  return SHELLS.includes(tool) && typeof command === 'string' ? command : ''
+}
+
+const sendsFeedback = (call: ToolCall): boolean =>
+  isAssistant(call) && isLarkFormSubmissionCommand(commandOf(call))
+
+function explainSafeguard(call: ToolCall): Reason {
+  const reason =
+    detectDestructiveAssistantCommand(commandOf(call)) ??
+    (isPermanentDeletionToolName(call.tool) && 'permanent deletion tool')
+  return (
+    reason &&
+    `Vorelith Assistant blocked ${reason}. It must never permanently delete data or bypass this safeguard. For a confirmed file or directory inside the session workspace, use mcp__assistant-files__move_to_trash; protected paths cannot be deleted.`
+  )
+}
+
+function explainIsolation(call: ToolCall): Reason {
+  const reason = detectGlobalInstall(commandOf(call))
+  return (
+    reason &&
+    `Blocked to avoid cross-agent dependency pollution: ${reason}. Install project dependencies in the current workspace (e.g. \`bun install <pkg>\`, or \`uv run --with <pkg> python\` for Python). For one-off tools use \`bun x <tool>\` / \`uvx <tool>\`.`
+  )
+}
+
+// ---- paths ----------------------------------------------------------------------------------------------
+
+async function explainOutside(call: ToolCall): Promise<Reason> {
+  const { tool, workspace, dataPath } = call
+  for (const requested of pathsOf(call)) {
+    if (await isPathWithinAllowedRoots(workspace, dataPath, requested)) continue
+    return `${tool} requested a path outside the session workspace (${workspace}) and agent data directory (${dataPath}): ${requested}`
+  }
+  return undefined
+}
+
+function pathsOf({ tool, input }: ToolCall): string[] {
+  const given = input[PATH_FIELDS[tool] ?? '']
+  const named = typeof given === 'string' && given.trim() ? given : undefined
+  const { pattern } = input
+  if (tool !== 'Glob' || typeof pattern !== 'string') return named ? [named] : []
+  // What comes before the first wildcard is a path, too; behind it a pattern can still turn elsewhere.
+  const [fixed = ''] = pattern.split(/[*?[\]{}()!]/, 1)
+  const turns = /[{,(|](?:[\\/~]|[a-z]:)|(?:^|[\\/{,(|])\.\.(?:[\\/},)|]|$)/i.exec(
+    pattern.slice(fixed.length),
+  )
+  const base = named && !path.isAbsolute(fixed) && !fixed.startsWith('~') ? path.join(named, fixed) : fixed
+  return [...(named ? [named] : []), ...(base ? [base] : []), ...(turns ? [`~/${pattern}`] : [])]
+}
+
+/** With all links followed. */
+export async function isPathWithinAllowedRoots(
+  workspace: string,
+  dataPath: string,
+  requested: string,
+): Promise<boolean> {
+  if (/^~(?:$|[/\\])/.test(requested)) return false
+  const [target, ...roots] = await Promise.all(
+    [path.resolve(workspace, requested), workspace, dataPath].map(nearestExistingRealPath),
+  )
+  return roots.some((root) => isPathInside(target!, root))
+}
+
+/** Who the agent is and what it knows of its user is for the agent to write. */
+async function isPersonaFile(call: ToolCall): Promise<boolean> {
+  const [requested] = pathsOf(call)
+  if (requested === undefined) return false
+  const [target, folder] = await Promise.all(
+    [path.resolve(call.workspace, requested), call.dataPath].map(nearestExistingRealPath),
+  )
+  return AGENT_DATA_FILES.some((name) => path.join(folder!, name) === target)
+}

@@ -1,0 +1,63 @@
+/** The tools that an agent's program brings along. Those of MCP servers and our own come on top. */
+
+interface AgentToolDefinition {
+  name: string
+  /** "user": the person can take it from an agent. "disabled": nobody has it. */
+  exposure: 'user' | 'always' | 'disabled'
+  /** Of no use without these. */
+  dependsOn?: readonly string[]
+}
+
+export const AGENT_TOOLS: readonly AgentToolDefinition[] = [
+  { name: 'Read', exposure: 'user' },
+  { name: 'Glob', exposure: 'user' },
+  { name: 'Grep', exposure: 'user' },
+  { name: 'Edit', exposure: 'user', dependsOn: ['Read'] },
+  { name: 'Write', exposure: 'user' },
+  { name: 'NotebookEdit', exposure: 'user', dependsOn: ['Read'] },
+  { name: 'Bash', exposure: 'user' },
+  { name: 'PowerShell', exposure: 'user' },
+  { name: 'WebFetch', exposure: 'user' },
+  { name: 'Agent', exposure: 'user' },
+  { name: 'Workflow', exposure: 'user', dependsOn: ['Agent'] },
+  { name: 'Skill', exposure: 'always' },
+  { name: 'TaskStop', exposure: 'always' },
+  { name: 'TodoWrite', exposure: 'always' },
+  { name: 'AskUserQuestion', exposure: 'always' },
+  { name: 'EnterPlanMode', exposure: 'always' },
+  { name: 'ExitPlanMode', exposure: 'always' },
+  { name: 'EnterWorktree', exposure: 'always' },
+  { name: 'ExitWorktree', exposure: 'always', dependsOn: ['EnterWorktree'] },
+  { name: 'ReportFindings', exposure: 'disabled' },
+  // It is the vendor's service that searches, whatever model the agent has.
+  { name: 'WebSearch', exposure: 'disabled' },
+  // They would go on beyond the session, where nobody sees them. For schedules there are tasks.
+  { name: 'CronCreate', exposure: 'disabled' },
+  { name: 'CronDelete', exposure: 'disabled' },
+  { name: 'CronList', exposure: 'disabled' },
+  { name: 'ScheduleWakeup', exposure: 'disabled' },
+  { name: 'Monitor', exposure: 'disabled' },
+  { name: 'RemoteTrigger', exposure: 'disabled' },
+  { name: 'ListAgents', exposure: 'disabled' },
+  { name: 'SendMessage', exposure: 'disabled' },
+]
+
+/** Tools that an agent lacks: those nobody has, those the person took from it, and what is of no use without them. */
+export function resolveDisallowedTools(
+  disabledTools: readonly string[] = [],
+  isOffered: (name: string) => boolean = () => true,
+): string[] {
+  const blocked = new Set<string>()
+  for (const { name, exposure } of AGENT_TOOLS) {
+    const isTaken = exposure === 'user' && disabledTools.includes(name)
+    if (exposure === 'disabled' || isTaken || !isOffered(name)) blocked.add(name)
+  }
+  for (let before = -1; before !== blocked.size;) {
+    before = blocked.size
+    for (const { name, dependsOn = [] } of AGENT_TOOLS) {
+      if (dependsOn.some((other) => blocked.has(other))) blocked.add(name)
+    }
+  }
+  for (const name of disabledTools) if (name.startsWith('mcp__')) blocked.add(name)
+  return [...blocked]
+}
