@@ -114,10 +114,6 @@ const NO_META: MessageListMeta = { selectionLayer: false }
 
 const DEFAULT_STATE = {
   messageNavigation: 'none',
-  estimateSize: 200,
-  overscan: 4,
-  loadOlderDelayMs: 0,
-  loadingResetDelayMs: 0,
   renderConfig: defaultMessageRenderConfig,
   selection: { enabled: false, isMultiSelectMode: false, selectedMessageIds: [] },
   messageUiStateCache: {

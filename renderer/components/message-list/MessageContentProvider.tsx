@@ -40,10 +40,6 @@ export function MessageContentProvider({
       partsByMessageId,
       hasOlder: false,
       messageNavigation: 'none',
-      estimateSize: 0,
-      overscan: 0,
-      loadOlderDelayMs: 0,
-      loadingResetDelayMs: 0,
       renderConfig: { ...defaultMessageRenderConfig, ...renderConfig },
       selection: { enabled: false, isMultiSelectMode: false, selectedMessageIds: [] },
       getMessageActivityState({ status }) {

@@ -29,10 +29,6 @@ export interface MessageListState {
   partsByMessageId: PartsByMessageId
   hasOlder: boolean
   messageNavigation: Preferences['chat.message.navigation_mode']
-  estimateSize: number
-  overscan: number
-  loadOlderDelayMs: number
-  loadingResetDelayMs: number
   renderConfig: MessageRenderConfig
   selection: { enabled: boolean; isMultiSelectMode: boolean; selectedMessageIds: readonly string[] }
   getMessageActivityState: (message: Pick<MessageListItem, 'id' | 'status'>) => MessageActivityState
