@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useAssistantApiById } from '@renderer/hooks/assistants'
 import { loggerService } from '@renderer/services/LoggerService'
+import { OPEN_MAIN_ROUTE_EVENT } from '@renderer/services/openRoute'
 
 import { DIALOG_CLOSE_DURATION_MS, toast } from '../kit'
 import { AssistantEditDialog } from './assistant/AssistantEditDialog'
@@ -26,6 +27,12 @@ export function ResourceEditDialogHost({ target, onClosed }: ResourceEditDialogH
     const timer = setTimeout(onClosed, DIALOG_CLOSE_DURATION_MS)
     return () => clearTimeout(timer)
   }, [open, onClosed])
+  useEffect(() => {
+    // It lies over the whole window, and would hide the place to which one of its links leads.
+    const close = () => setClosedTarget(target)
+    window.addEventListener(OPEN_MAIN_ROUTE_EVENT, close)
+    return () => window.removeEventListener(OPEN_MAIN_ROUTE_EVENT, close)
+  }, [target])
   const dialog = {
     target,
     open,

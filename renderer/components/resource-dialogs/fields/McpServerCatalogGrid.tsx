@@ -1,8 +1,11 @@
+import { SettingsIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { useMcpServers } from '@renderer/hooks/mcpServers'
 import { useSharedCacheSelector } from '@renderer/hooks/useCache'
+import { openRoute } from '@renderer/services/openRoute'
 
+import { Button } from '../../kit'
 import { type CatalogItem, CatalogToggleList } from './CatalogToggleList'
 
 interface McpServerCatalogGridProps {
@@ -41,6 +44,12 @@ export function McpServerCatalogGrid({ enabledIds, onChange }: McpServerCatalogG
         onChange={onChange}
         emptyLabel={t('library.config.tools.empty_title')}
       />
+      <div className="border-t px-2 py-1.5">
+        <Button variant="ghost" size="sm" onClick={() => openRoute('/settings/mcp/servers')}>
+          <SettingsIcon aria-hidden />
+          {t('common.go_to_settings')}
+        </Button>
+      </div>
     </div>
   )
 }
