@@ -2,6 +2,7 @@ import type { IpcRoutes } from '@shared/ipc'
 import type { HandlersOf } from '@shared/ipc/define'
 
 import { agentSessionHandlers } from './agents/agentSessionHandlers'
+import { agentTaskHandlers } from './agents/tasks/agentTaskHandlers'
 import { skillHandlers } from './agents/skills/SkillService'
 import { aiHandlers } from './ai/aiHandlers'
 import { aiImageHandlers } from './ai/images/imageHandlers'
@@ -34,6 +35,7 @@ import { webSearchHandlers } from './web/search/webSearchHandlers'
 /** Every route of the pages with its handler; a route without one doesn't compile. */
 export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...agentSessionHandlers,
+  ...agentTaskHandlers,
   ...aiHandlers,
   ...aiImageHandlers,
   ...aiStreamHandlers,

@@ -1,4 +1,5 @@
 import { AgentSessionRuntimeService } from './agents/AgentSessionRuntimeService'
+import { AgentJobsService } from './agents/tasks/AgentJobsService'
 import { ClaudeCodeProcessManager } from './agents/claudeCode/ClaudeCodeProcessManager'
 import { SkillService } from './agents/skills/SkillService'
 import { AiService } from './ai/AiService'
@@ -74,6 +75,7 @@ export const serviceList = {
   ClaudeCodeProcessManager,
   SkillService,
   AgentSessionRuntimeService,
+  AgentJobsService,
   WindowManager,
   MainWindowService,
   CommandService,

@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 
 import { agentSessionRoutes } from './agentSession'
+import { agentTaskRoutes } from './agentTask'
 import { aiRoutes } from './ai'
 import { aiImageRoutes } from './aiImage'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
@@ -38,6 +39,7 @@ import { tabRoutes, windowRoutes, type WindowEvents } from './window'
  */
 export const ipcRequestSchemas = {
   ...agentSessionRoutes,
+  ...agentTaskRoutes,
   ...aiRoutes,
   ...aiImageRoutes,
   ...aiStreamRoutes,

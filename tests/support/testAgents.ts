@@ -9,6 +9,7 @@ import type { MessagePart } from '@shared/data/message'
 import type { EndpointType } from '@shared/data/model'
 
 import { AgentSessionRuntimeService } from '@main/agents/AgentSessionRuntimeService'
+import { AgentJobsService } from '@main/agents/tasks/AgentJobsService'
 import { ClaudeCodeProcessManager } from '@main/agents/claudeCode/ClaudeCodeProcessManager'
 import { AiService } from '@main/ai/AiService'
 import { nullStreamListener } from '@main/ai/stream/StreamListener'
@@ -26,6 +27,8 @@ import { providerService } from '@main/data/provider/ProviderService'
 import { ApiGatewayService } from '@main/gateway/ApiGatewayService'
 import { McpCatalogService } from '@main/mcp/McpCatalogService'
 import { McpRuntimeService } from '@main/mcp/McpRuntimeService'
+import { JobManager } from '@main/services/jobs/JobManager'
+import { SchedulerService } from '@main/services/scheduler/SchedulerService'
 import { WindowManager } from '@main/services/windows/WindowManager'
 
 import { type ModelServerOptions, startModelServer } from '../modelServer'
@@ -44,6 +47,9 @@ const SERVICES = {
   McpCatalogService,
   ClaudeCodeProcessManager,
   AgentSessionRuntimeService,
+  SchedulerService,
+  JobManager,
+  AgentJobsService,
 }
 
 /** Agents on a fresh profile, run by the real program, with a model server that answers. */

@@ -1,0 +1,82 @@
+import { AgentSessionWorkspaceSourceSchema } from '@shared/data/agent'
+import { normalizeTaskSessionReuseRevision } from '@shared/data/agentTask'
+import { z } from 'zod'
+
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
+import { agentTaskService } from '../../data/agent/AgentTaskService'
+import { jobScheduleService } from '../../data/job/JobScheduleService'
+import { jobService } from '../../data/job/JobService'
+import type { JobHandler, JobSettledEvent } from '../../services/jobs/jobHandler'
+import { runInSession } from './runInSession'
+import { resolveTaskSession } from './taskSession'
+
+const logger = loggerService.withContext('AgentJobsService')
+
+/** After so many failed runs in a row a task pauses itself. */
+export const RECENT_TERMINAL_WINDOW = 3
+/** Of all agents. */
+const MOST_RUNS_AT_ONCE = 4
+
+const AgentTaskJobInputSchema = z.object({
+  agentId: z.string(),
+  prompt: z.string().catch(''),
+  /** Of one run; 0: as long as it takes. */
+  timeoutMinutes: z.number().catch(2),
+  workspace: AgentSessionWorkspaceSourceSchema,
+  reuseRevision: z.unknown().transform(normalizeTaskSessionReuseRevision),
+})
+export type AgentTaskJobInput = z.infer<typeof AgentTaskJobInputSchema>
+
+export const readAgentTaskJobInputTemplate = (template: unknown): AgentTaskJobInput | undefined =>
+  AgentTaskJobInputSchema.safeParse(template).data
+
+export const agentTaskJobHandler: JobHandler = {
+  defaultConcurrency: MOST_RUNS_AT_ONCE,
+  // The next run comes by itself, and each costs money.
+  defaultRetryPolicy: { maxAttempts: 1 },
+  async execute({ jobId, input, signal }) {
+    const task = readAgentTaskJobInputTemplate(input)
+    if (!task) throw new Error('The task can not be read')
+    const scheduleId = jobService.getById(jobId)?.scheduleId ?? undefined
+    const run = makeRunSignal(signal, task.timeoutMinutes)
+    try {
+      const session = resolveTaskSession(task, scheduleId)
+      return await runInSession(session, task.prompt, run.signal, jobId)
+    } finally {
+      run.dispose()
+    }
+  },
+  onSettled: pauseAfterFailures,
+}
+
+/** Aborted by the job, or when the time is over. */
+export function makeRunSignal(
+  signal: AbortSignal,
+  timeoutMinutes: number,
+): { signal: AbortSignal; dispose(): void } {
+  if (!(timeoutMinutes > 0)) return { signal, dispose: () => {} }
+  const limit = new AbortController()
+  const reason = new Error(`Task timed out after ${timeoutMinutes} minute(s)`)
+  const timer = setTimeout(() => limit.abort(reason), timeoutMinutes * 60_000)
+  return { signal: AbortSignal.any([signal, limit.signal]), dispose: () => clearTimeout(timer) }
+}
+
+async function pauseAfterFailures({ scheduleId, status }: JobSettledEvent): Promise<void> {
+  if (!scheduleId) return
+  agentTaskService.notifyReadModelChange([scheduleId])
+  if (status !== 'failed') return
+  const recent = jobService.listRecentTerminalByScheduleId(scheduleId, RECENT_TERMINAL_WINDOW)
+  if (recent.length < RECENT_TERMINAL_WINDOW || recent.some((run) => run.status !== 'failed')) return
+  if (!jobScheduleService.getById(scheduleId)?.enabled) return
+  logger.warn('Agent task schedule failed in last N terminal runs — pausing', {
+    scheduleId,
+    window: RECENT_TERMINAL_WINDOW,
+  })
+  try {
+    await application.get('JobManager').pauseJobScheduleById(scheduleId)
+    agentTaskService.notifyReadModelChange([scheduleId])
+  } catch (error) {
+    logger.error('Failed to pause schedule after consecutive failures', error)
+  }
+}

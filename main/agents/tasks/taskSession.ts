@@ -1,0 +1,35 @@
+import type { AgentSession } from '@shared/data/agent'
+import { readTaskSessionReuse } from '@shared/data/agentTask'
+
+import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
+import { agentSessionService } from '../../data/agent/AgentSessionService'
+import { jobScheduleService } from '../../data/job/JobScheduleService'
+import type { AgentTaskJobInput } from './agentTaskJob'
+
+const logger = loggerService.withContext('AgentJobsService')
+
+/** The session in which a task goes on, or a new one. */
+export function resolveTaskSession(
+  { agentId, workspace, reuseRevision }: AgentTaskJobInput,
+  scheduleId: string | undefined,
+): AgentSession {
+  const schedule = scheduleId === undefined ? null : jobScheduleService.getById(scheduleId)
+  const isReused = schedule !== null && readTaskSessionReuse(schedule.metadata).enabled
+  const known = isReused ? loadReusableSession(schedule.id, agentId) : null
+  if (known) return known
+  const session = agentSessionService.create({ agentId, name: schedule?.name ?? '', workspace })
+  if (isReused) {
+    logger.info('Reuse session unavailable — creating a new one', { scheduleId })
+    const binding = { scheduleId: schedule.id, reuseRevision, sessionId: session.id, agentId, workspace }
+    application.get('AgentJobsService').bindTaskSessionReuse(binding)
+  }
+  return session
+}
+
+function loadReusableSession(scheduleId: string, agentId: string): AgentSession | null {
+  const session = agentSessionService.getByTaskScheduleId(scheduleId)
+  if (!session || session.agentId === agentId) return session
+  logger.warn('Reuse session belongs to another agent — rebinding', { scheduleId, sessionId: session.id })
+  return null
+}

@@ -1,0 +1,83 @@
+import { expect, it, vi } from 'vitest'
+
+import { nullStreamListener } from '@main/ai/stream/StreamListener'
+import { agentSessionService } from '@main/data/agent/AgentSessionService'
+import { agentTaskService } from '@main/data/agent/AgentTaskService'
+import { testAgents } from '@tests/support/testAgents'
+import { buildAgentSessionTopicId } from '@shared/data/agent'
+import type { AgentTaskForm } from '@shared/ipc/agentTask'
+
+const EVERY_SECOND: AgentTaskForm = {
+  name: 'News',
+  prompt: 'What is new?',
+  trigger: { kind: 'interval', ms: 1000 },
+  workspace: { type: 'system' },
+}
+
+/** The first program takes a while, and the next run does not wait for it. */
+const SKIPPED = 'Skipped: the session was at work.'
+
+async function testTasks() {
+  const agents = await testAgents()
+  const { app, agentId } = agents
+  const logs = (taskId: string) => agentTaskService.listLogs(agentId, taskId, { limit: 50 }).items
+  return {
+    ...agents,
+    logs,
+    tasks: app.get('AgentJobsService'),
+    sessions: () => agentSessionService.listByCursor({ agentId }).items,
+    untilEnded: (taskId: string, count: number) =>
+      vi.waitFor(
+        () => {
+          const ended = logs(taskId).filter(({ finishedAt, result }) => finishedAt && result !== SKIPPED)
+          expect(ended.length).toBeGreaterThanOrEqual(count)
+          return ended
+        },
+        { timeout: 15_000 },
+      ),
+  }
+}
+
+it('runs again and again in one session', { timeout: 30_000 }, async () => {
+  const { agentId, tasks, sessions, server, untilEnded } = await testTasks()
+  server.next('Nothing', 'Nothing yet')
+  const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, reuseSession: true })
+  const runs = await untilEnded(id, 2)
+  await tasks.pauseTask(agentId, id)
+  expect(runs.slice(-2).map(({ result }) => result)).toEqual(['Nothing yet', 'Nothing'])
+  expect(sessions()).toHaveLength(1)
+  // Another place asks for another session.
+  tasks.updateTask(agentId, id, { name: 'Old news' })
+  expect(agentSessionService.getByTaskScheduleId(id)).not.toBeNull()
+  tasks.updateTask(agentId, id, { reuseSession: false })
+  expect(agentSessionService.getByTaskScheduleId(id)).toBeNull()
+})
+
+it('stops at its limit, and pauses itself when it fails each time', { timeout: 30_000 }, async () => {
+  const { agentId, tasks, server, untilEnded } = await testTasks()
+  server.next({ silent: true }, { silent: true }, { silent: true })
+  const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, timeoutMinutes: 0.02 })
+  const runs = await untilEnded(id, 3)
+  expect(runs.map(({ error }) => error)).toEqual(runs.map(() => 'Task timed out after 0.02 minute(s)'))
+  await vi.waitFor(() => expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false))
+})
+
+it('leaves a session alone that is at work', { timeout: 30_000 }, async () => {
+  const { agentId, tasks, server, untilEnded, app, logs } = await testTasks()
+  const { id } = tasks.createTask(agentId, {
+    ...EVERY_SECOND,
+    trigger: { kind: 'once', at: Date.now() + 3_600_000 },
+    reuseSession: true,
+  })
+  server.next('First', { silent: true })
+  await tasks.runTask(agentId, id)
+  await untilEnded(id, 1)
+  const session = agentSessionService.getByTaskScheduleId(id)!
+  await app.get('AiStreamManager').dispatch(nullStreamListener, {
+    topicId: buildAgentSessionTopicId(session.id),
+    trigger: 'submit-message',
+    userMessageParts: [{ type: 'text', text: 'A person asks' }],
+  })
+  await tasks.runTask(agentId, id)
+  await vi.waitFor(() => expect(logs(id)[0]).toMatchObject({ status: 'completed', result: SKIPPED }))
+})
