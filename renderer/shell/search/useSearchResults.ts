@@ -17,11 +17,12 @@ const MESSAGE_DELAY_MS = 120
 /** What can be opened in this version. */
 export function listSearchableEntities(): SearchedEntity[] {
   const hasEditDialog = EventEmitter.listenerCount(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG) > 0
+  const hasAgents = findPage('/app/agents') !== undefined
   const isOffered: Record<SearchedEntity, boolean> = {
     topic: true,
-    session: findPage('/app/agents') !== undefined,
+    session: hasAgents,
     assistant: hasEditDialog,
-    agent: hasEditDialog,
+    agent: hasEditDialog && hasAgents,
     'knowledge-base': findPage('/app/knowledge') !== undefined,
   }
   return (Object.keys(isOffered) as SearchedEntity[]).filter((type) => isOffered[type])
