@@ -4,9 +4,11 @@ import { resolveDisallowedTools } from '@shared/ai/agentTools'
 import type { Agent } from '@shared/data/agent'
 import { isMcpToolForcePromptBySource, isToolDisabled } from '@shared/data/mcp'
 
+import { application } from '../../core/application'
 import { isPathInside } from '../../core/fs'
 import { nearestExistingRealPath } from '../../files/pathGuards'
 import { AGENT_DATA_FILES } from '../dataDirectory'
+import { getPluginFolder } from '../skills/skillMirror'
 import {
   detectDestructiveAssistantCommand,
   detectGlobalInstall,
@@ -98,6 +100,7 @@ const TABLE: readonly Row[] = [
   ['ask', APPROVAL_REQUIRED, requireApproval],
   ['ask', INSTALL_SKILL, (call) => !isBypassing(call) && requireApproval(call)],
   ['ask', SHELLS, (call) => sendsFeedback(call) && ASK_FOR_FEEDBACK],
+  ['allow', ['Read', 'Glob', 'Grep'], async (call) => (await readsSkill(call)) && 'It belongs to a skill.'],
   ['ask', Object.keys(PATH_FIELDS), explainOutside],
   ['ask', 'every tool', (call) => asksByServer(call) === true && requireApproval(call)],
 
@@ -233,6 +236,19 @@ export async function isPathWithinAllowedRoots(
     [path.resolve(workspace, requested), workspace, dataPath].map(nearestExistingRealPath),
   )
   return roots.some((root) => isPathInside(target!, root))
+}
+
+/** A skill sends its reader to the files beside it. Those of the workspace's own skills are reached through links. */
+async function readsSkill(call: ToolCall): Promise<boolean> {
+  const { workspace, dataPath } = call
+  const library = application.getPath('feature.agents.skills')
+  const plugins = getPluginFolder('')
+  const isSkillFile = async (requested: string) =>
+    path.isAbsolute(requested) &&
+    ((await isPathWithinAllowedRoots(library, plugins, requested)) ||
+      (isPathInside(requested, plugins) && isPathWithinAllowedRoots(workspace, dataPath, requested)))
+  const paths = pathsOf(call)
+  return paths.length > 0 && (await Promise.all(paths.map(isSkillFile))).every(Boolean)
 }
 
 /** Who the agent is and what it knows of its user is for the agent to write. */

@@ -1,9 +1,14 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 
+import { application } from '@main/core/application'
+import { agentService } from '@main/data/agent/AgentService'
 import { testAgents } from '@tests/support/testAgents'
 
+import { decideToolAccess } from '../settings/toolAccess'
+import { buildSessionSkills } from './sessionSkills'
+import { getPluginFolder } from './skillMirror'
 import { SkillService } from './SkillService'
 
 function putSkill(folder: string, name: string): string {
@@ -13,7 +18,7 @@ function putSkill(folder: string, name: string): string {
 }
 
 it('offers an agent the skills that are switched on, and those of its folder', async () => {
-  const { app, server, workspace, change, openSession } = await testAgents()
+  const { app, agentId, server, workspace, change, openSession } = await testAgents()
   const skills = new SkillService()
   await skills.reconcileSkills()
   const install = (name: string) =>
@@ -23,11 +28,34 @@ it('offers an agent the skills that are switched on, and those of its folder', a
   putSkill(path.join(workspace, '.claude/skills/moths'), 'moths')
   change({ skillUpdates: [{ skillId: tides.id, isEnabled: true }] })
 
-  server.next('Hello')
   const session = openSession()
-  await session.say('Hello')
-  await session.untilQuiet()
+  writeFileSync(
+    path.join(application.getPath('feature.agents.skills'), 'Tide_tables/more.md'),
+    'High at noon',
+  )
+  symlinkSync(app.folder, path.join(workspace, '.claude/skills/moths/out'))
+  const file = (...names: string[]) => path.join(getPluginFolder(), 'skills', ...names)
+  server.next(
+    { toolCalls: [{ name: 'Skill', input: { skill: 'library:Tide_tables' } }] },
+    { toolCalls: [{ name: 'Read', input: { file_path: file('Tide_tables/more.md') } }] },
+    'At noon',
+  )
+  await session.say('When is high tide?')
+  const messages = await session.untilQuiet()
   const request = JSON.stringify(server.requests[0]!.body)
   const offered = ['Tide tables', 'stars', 'moths'].filter((name) => request.includes(`Knows ${name}`))
   expect(offered).toEqual(['Tide tables', 'moths'])
+  // Nobody was asked.
+  expect(JSON.stringify(messages.at(-1))).toContain('At noon')
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('High at noon')
+
+  const agent = agentService.getAgent(agentId)!
+  const { plugins } = await buildSessionSkills(agent, workspace)
+  const moths = path.join(plugins[1]!.path, 'skills/moths')
+  const read = async (file: string) => {
+    const call = { tool: 'Read', input: { file_path: path.join(moths, file) }, agent, workspace }
+    return (await decideToolAccess({ ...call, dataPath: workspace, interaction: {} } as never))?.access
+  }
+  // A skill may lead its reader to its own files, and nowhere else.
+  expect([await read('SKILL.md'), await read('out/home/secret')]).toEqual(['allow', 'ask'])
 })
