@@ -1,4 +1,5 @@
-import { KNOWLEDGE_SCOPE_PART_TYPE, type MessagePart } from './parts'
+import { readZentriMeta } from './meta'
+import { KNOWLEDGE_SCOPE_PART_TYPE, type MessagePart, type TextPart } from './parts'
 import {
   type ContentMessageRole,
   KnowledgeScopePartDataSchema,
@@ -30,7 +31,7 @@ export function truncatePreview(text: string): string {
 function previewTextOf(part: MessagePart): unknown {
   switch (part.type) {
     case 'text':
-      return part.text
+      return getShownText(part)
     case 'data-code':
     case 'data-translation':
       return part.data?.content
@@ -41,6 +42,21 @@ function previewTextOf(part: MessagePart): unknown {
     default:
       return undefined
   }
+}
+
+/** The text with the names of its tokens, where the model reads what they stand for: a whole conversation, perhaps. */
+export function getShownText(part: TextPart): string {
+  const tokens = readZentriMeta(part)?.composer?.tokens ?? []
+  let text = ''
+  let end = 0
+  for (const { textOffset, promptText = '', label } of tokens.toSorted(
+    (a, b) => a.textOffset - b.textOffset,
+  )) {
+    if (textOffset < end || !part.text.startsWith(promptText, textOffset)) continue
+    text += part.text.slice(end, textOffset) + label
+    end = textOffset + promptText.length
+  }
+  return text + part.text.slice(end)
 }
 
 /** What a person reads of a message. The search of topics finds more: code, translations, summaries (fullText.ts). */

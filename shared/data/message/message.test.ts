@@ -9,6 +9,7 @@ import {
   type MessagePart,
   type PersistedToolOutputRef,
   extractPreview,
+  getShownText,
   projectMessagePartsForRenderer,
   projectStreamChunkForRenderer,
   readZentriMeta,
@@ -227,4 +228,21 @@ it('shows a step of a subagent as its own conversation has it', () => {
   expect(stripPartParentToolMetadata(step)).toEqual({ ...text('Found'), ...marks({}) })
   const own = { ...text('Mine'), ...marks({}) }
   expect(stripPartParentToolMetadata(own)).toBe(own)
+})
+
+it('names the tokens of a text in place of what they stand for', () => {
+  const token = (label: string, textOffset: number, promptText?: string) => ({
+    id: label,
+    kind: 'reference' as const,
+    label,
+    index: textOffset,
+    textOffset,
+    ...(promptText && { promptText }),
+  })
+  const tokens = [token('B', 6, '<all of b>'), token('A', 3), token('gone', 1, 'x')]
+  const part = withZentriMeta(
+    { type: 'text', text: 'Ask   <all of b>!' },
+    { composer: { version: 1, tokens } },
+  )
+  expect(getShownText(part)).toBe('AskA   B!')
 })

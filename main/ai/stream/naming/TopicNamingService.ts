@@ -6,7 +6,7 @@ import {
   TITLE_PROMPT,
 } from '@shared/ai/conversationTitle'
 import { serializeError } from '@shared/ai/serializedError'
-import type { MessageData, MessagePart } from '@shared/data/message'
+import { getShownText, type MessageData, type MessagePart } from '@shared/data/message'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import { isExternalCliProvider } from '@shared/data/provider'
 
@@ -142,7 +142,7 @@ async function generateSummaryTitle(request: {
 }
 
 const readText = (parts: readonly MessagePart[]): string =>
-  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
+  parts.flatMap((part) => (part.type === 'text' ? getShownText(part) : [])).join('\n')
 
 const quote = (text: string): string => cleanMarkdownImages(text).slice(0, MAX_QUOTE)
 

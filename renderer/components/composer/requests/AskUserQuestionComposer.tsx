@@ -1,8 +1,8 @@
-import { ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
+import { CheckIcon, ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Checkbox } from '@renderer/components/kit'
+import { Button, cn } from '@renderer/components/kit'
 import type { ToolApprovalAnswer } from '@renderer/components/message-list'
 import type { AskUserQuestionItem } from '@renderer/components/message/tools/askUserQuestion'
 
@@ -66,13 +66,15 @@ export function AskUserQuestionComposer({ request, onRespond }: AskUserQuestionC
               disabled={isSubmitting}
               mark={
                 question.multiSelect && (
-                  <Checkbox
-                    size="sm"
-                    checked={isSelected}
-                    tabIndex={-1}
+                  <span
                     aria-hidden
-                    className="pointer-events-none"
-                  />
+                    className={cn(
+                      'flex size-4 shrink-0 items-center justify-center rounded-sm border',
+                      isSelected && 'border-primary bg-primary text-primary-foreground',
+                    )}
+                  >
+                    {isSelected && <CheckIcon size={12} />}
+                  </span>
                 )
               }
               onSelect={() => choose(label)}

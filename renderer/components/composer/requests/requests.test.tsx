@@ -1,6 +1,7 @@
 import { mainProcess } from '@renderer/services/testing'
 
 import type { MessagePart } from '@shared/data/message'
+import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -14,7 +15,9 @@ import {
 import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
 
 import { ComposerCore } from '../ComposerCore'
+import { ComposerEditor } from '../editor/ComposerEditor'
 import { ComposerOverridesProvider } from '../overrides'
+import { ComposerSurface } from '../surface/ComposerSurface'
 import { ToolRequests } from './ToolRequests'
 
 const asking = (approvalId: string, toolName: string, input: unknown) =>
@@ -47,10 +50,15 @@ const conversation = ({ live = [], history = [], respond }: Scene) => {
         <MessageListProvider value={value}>
           <ToolRequests />
         </MessageListProvider>
-        <ComposerCore fallback={<textarea aria-label="Composer" />} />
+        <ComposerCore fallback={<Writing />} />
       </ComposerOverridesProvider>
     </CodeStyleProvider>
   )
+}
+
+function Writing() {
+  const [editor] = useState(() => new ComposerEditor())
+  return <ComposerSurface editor={editor} placeholder="Composer" supportedExts={[]} onSendDraft={() => {}} />
 }
 
 const composer = page.getByRole('textbox', { name: 'Composer' })
@@ -102,7 +110,8 @@ it('hands over the answers to several questions, and the caret back to who was w
     ],
   }
   const screen = await render(conversation({ respond }))
-  await composer.fill('A draft')
+  await composer.click()
+  await userEvent.keyboard('A draft{ArrowLeft}')
   await screen.rerender(conversation({ respond, live: [asking('q1', 'AskUserQuestion', input)] }))
   await page.getByRole('button', { name: 'A5' }).click()
   await page.getByRole('button', { name: 'Mon' }).click()
@@ -117,7 +126,7 @@ it('hands over the answers to several questions, and the caret back to who was w
   await screen.rerender(conversation({ respond }))
   await expect.element(composer).toHaveFocus()
   await userEvent.keyboard('!')
-  await expect.element(composer).toHaveValue('A draft!')
+  await expect.element(composer).toHaveTextContent('A draf!t')
 })
 
 it('no longer asks for a tool of a server when the user says so', async () => {
