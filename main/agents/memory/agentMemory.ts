@@ -21,12 +21,6 @@ type JournalEntry = z.infer<typeof EntrySchema>
 
 const folderOf = (dataPath: string) => path.join(dataPath, 'memory')
 
-/** For the agent's prompt; empty while it knows nothing. */
-export async function readFacts(dataPath: string): Promise<string> {
-  const file = await resolveFileCI(folderOf(dataPath), FACTS)
-  return (await readWithoutLinks(file)) ?? ''
-}
-
 export async function replaceFacts(dataPath: string, content: string): Promise<void> {
   await atomicWriteFile(await resolveFileCI(folderOf(dataPath), FACTS), content, { mode: 0o600 })
 }

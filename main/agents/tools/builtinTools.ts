@@ -16,6 +16,7 @@ import { agentService } from '../../data/agent/AgentService'
 import { fetchWeb, searchWeb } from '../../web/search/lookups'
 import type { SessionContext } from '../settings/SessionContext'
 import { createConfigTool } from './configTool'
+import { createCronTool } from './cronTool'
 import { createDocumentTools } from './documentTools'
 
 const logger = loggerService.withContext('BuiltinTools')
@@ -27,6 +28,7 @@ export const createBuiltinToolServer = (context: SessionContext) =>
     reportArtifacts,
     createGenerateImageTool(),
     ...createKnowledgeTools(context),
+    createCronTool(context),
     createConfigTool(context.agent.id),
     ...createDocumentTools(context),
   ])

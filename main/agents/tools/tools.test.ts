@@ -17,23 +17,28 @@ import { application } from '@main/core/application'
 import { agentService } from '@main/data/agent/AgentService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
+import { JobManager } from '@main/services/jobs/JobManager'
+import { SchedulerService } from '@main/services/scheduler/SchedulerService'
 import { askToolServer } from '@tests/support/askToolServer'
 import { type TestApp, testApp } from '@tests/support/testApp'
 
 import { createAgent } from '../createAgent'
 import type { SessionContext } from '../settings/SessionContext'
+import { AgentJobsService } from '../tasks/AgentJobsService'
 import { createAssistantServer } from './assistant/assistantServer'
 import { isBlockedSourceFile, redactUrlToOrigin } from './assistant/diagnose'
 import { createAssistantFileServer } from './assistant/fileServer'
 import { isAllowedNavigationPath } from './assistant/productManifest'
 import { createBuiltinToolServer } from './builtinTools'
+import { parseDurationToMinutes } from './cronTool'
 
-let app: TestApp<{ DbService: typeof DbService; PreferenceService: typeof PreferenceService }>
+const services = { DbService, PreferenceService, SchedulerService, JobManager, AgentJobsService }
+let app: TestApp<typeof services>
 let agent: Agent
 let context: SessionContext
 let workspace: string
 beforeEach(async () => {
-  app = await testApp({ services: { DbService, PreferenceService } })
+  app = await testApp({ services })
   agent = await createAgent({ type: 'claude-code', name: 'Ada' })
   workspace = path.join(app.folder, 'workspace')
   mkdirSync(workspace)
@@ -41,7 +46,7 @@ beforeEach(async () => {
   context = {
     agent,
     dataPath,
-    session: { id: 's', workspace: { path: workspace } },
+    session: { id: 's', workspace: { type: 'system', path: workspace } },
     knowledgeBaseIds: [],
   } as never
 })
@@ -78,6 +83,26 @@ it('lets an agent change what is its own matter', async () => {
   })
   expect(await ask('config', { action: 'add_channel' })).toContain('Invalid arguments')
   expect(await ask('report_artifacts', { artifacts: [{ path: 'a.txt' }] })).toBe('Recorded 1 artifact(s).')
+})
+
+it('plans the work of an agent, and never more of it than was said', async () => {
+  const ask = await askToolServer(createBuiltinToolServer(context))
+  const add = (times: object) =>
+    ask('cron', { action: 'add', name: 'Look', message: 'Look outside', ...times })
+  expect(await add({ every: '1h30m' })).toContain('"ms": 5400000')
+  const { id, prompt } = (
+    JSON.parse(await ask('cron', { action: 'list' })) as { id: string; prompt: string }[]
+  )[0]!
+  expect(prompt).toBe('Look outside')
+  expect(await ask('cron', { action: 'remove', id })).toBe(`Job "${id}" removed.`)
+  expect(await ask('cron', { action: 'list' })).toBe('No scheduled jobs.')
+
+  expect(await add({})).toContain('is required')
+  expect(await add({ every: '1h', cron: '* * * * *' })).toContain('Use only one')
+  expect(['90', '2 h', '1H 5M'].map(parseDurationToMinutes)).toEqual([90, 120, 65])
+  for (const text of ['1.5h', '30s', '2d', '1 month', '0h', 'h']) {
+    expect(() => parseDurationToMinutes(text), text).toThrow('Invalid duration')
+  }
 })
 
 it('links only to pages of the application', async () => {
