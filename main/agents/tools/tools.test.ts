@@ -12,12 +12,18 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import type { Agent } from '@shared/data/agent'
+import type { MessagePart } from '@shared/data/message'
 
 import { application } from '@main/core/application'
 import { agentService } from '@main/data/agent/AgentService'
+import { agentSessionMessageService } from '@main/data/agent/AgentSessionMessageService'
+import { agentSessionService } from '@main/data/agent/AgentSessionService'
+import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
+import { FileManager } from '@main/files/FileManager'
 import { JobManager } from '@main/services/jobs/JobManager'
+import { PowerService } from '@main/services/power/PowerService'
 import { SchedulerService } from '@main/services/scheduler/SchedulerService'
 import { askToolServer } from '@tests/support/askToolServer'
 import { type TestApp, testApp } from '@tests/support/testApp'
@@ -32,7 +38,16 @@ import { isAllowedNavigationPath } from './assistant/productManifest'
 import { createBuiltinToolServer } from './builtinTools'
 import { parseDurationToMinutes } from './cronTool'
 
-const services = { DbService, PreferenceService, SchedulerService, JobManager, AgentJobsService }
+const services = {
+  DbService,
+  CacheService,
+  PreferenceService,
+  SchedulerService,
+  PowerService,
+  JobManager,
+  FileManager,
+  AgentJobsService,
+}
 let app: TestApp<typeof services>
 let agent: Agent
 let context: SessionContext
@@ -141,6 +156,37 @@ it('changes the settings that it may, and shows no secrets', async () => {
   expect(
     ['https://me:secret@host:8443/v1?key=x', 'me:secret@host/v1', '//host:80', ''].map(redactUrlToOrigin),
   ).toEqual(['https://host:8443', 'host', 'host', 'configured'])
+})
+
+it('saves what the person attached, but never over a file', async () => {
+  const { id: fileEntryId } = await app
+    .get('FileManager')
+    .createInternalEntry({
+      source: 'bytes',
+      data: Buffer.from('Tides'),
+      name: 'a',
+      ext: 'txt',
+      cleanupPolicy: 'manual',
+    })
+  const { id: sessionId } = agentSessionService.create({
+    agentId: agent.id,
+    name: '',
+    workspace: { type: 'system' },
+  })
+  const file = { type: 'file', url: 'file:///a', filename: 'a.txt', mediaType: 'text/plain' }
+  const part = { ...file, providerMetadata: { zentri: { fileEntryId } } } as MessagePart
+  agentSessionMessageService.saveMessage({ sessionId, message: { role: 'user', data: { parts: [part] } } })
+  const session = { id: sessionId, workspace: { path: workspace } }
+  const ask = await askToolServer(createAssistantFileServer({ ...context, session } as never))
+
+  const filename = `file-${fileEntryId.slice(-12)}`
+  const save = (output_path: string) => ask('save_attachment', { filename, output_path })
+  expect(await ask('read_file', { filename, offset: 0, limit: 0 })).toBe('Tides')
+  expect(await save('a.txt')).toBe('{"path":"a.txt"}')
+  writeFileSync(path.join(workspace, 'a.txt'), 'Mine')
+  expect(await save('a.txt')).toContain('Failed')
+  expect(readdirSync(workspace)).toEqual(['a.txt'])
+  expect(readFileSync(path.join(workspace, 'a.txt'), 'utf8')).toBe('Mine')
 })
 
 it('throws away nothing but what lies in the workspace', async () => {
