@@ -159,15 +159,13 @@ it('changes the settings that it may, and shows no secrets', async () => {
 })
 
 it('saves what the person attached, but never over a file', async () => {
-  const { id: fileEntryId } = await app
-    .get('FileManager')
-    .createInternalEntry({
-      source: 'bytes',
-      data: Buffer.from('Tides'),
-      name: 'a',
-      ext: 'txt',
-      cleanupPolicy: 'manual',
-    })
+  const { id: fileEntryId } = await app.get('FileManager').createInternalEntry({
+    source: 'bytes',
+    data: Buffer.from('Tides'),
+    name: 'a',
+    ext: 'txt',
+    cleanupPolicy: 'manual',
+  })
   const { id: sessionId } = agentSessionService.create({
     agentId: agent.id,
     name: '',
