@@ -61,7 +61,8 @@ export class ClaudeCodeStreamAdapter {
   }
 
   handleMessage(message: SDKMessage): void {
-    logger.silly('SDK message', summarizeSdkMessage(message))
+    // The pieces are many, and all that they bring comes again as a whole.
+    if (message.type !== 'stream_event') logger.silly('SDK message', summarizeSdkMessage(message))
     switch (message.type) {
       case 'stream_event':
       case 'assistant':

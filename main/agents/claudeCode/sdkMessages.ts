@@ -31,19 +31,6 @@ export function summarizeSdkMessage(message: SDKMessage): Record<string, unknown
     sdkSessionId: fields.session_id,
     ...pickTexts(fields, TOLD),
   }
-  if (message.type === 'stream_event') {
-    const event = message.event as unknown as Record<string, unknown>
-    const { type, index, content_block: block, delta } = event
-    return {
-      ...summary,
-      streamEvent: {
-        type,
-        index,
-        ...(block !== undefined && { contentBlock: summarizeSdkContentBlock(block) }),
-        ...(isRecord(delta) && { deltaType: delta.type }),
-      },
-    }
-  }
   if (message.type === 'assistant' || message.type === 'user') {
     const { content } = message.message
     return { ...summary, contentBlocks: Array.isArray(content) ? content.map(summarizeSdkContentBlock) : [] }
