@@ -66,7 +66,8 @@ it('leaves nothing running when the person stops it, and goes on when they ask a
   const { server, workspace, openSession } = await testAgents()
   const session = openSession()
   const file = path.join(workspace, 'pid')
-  const command = `echo $$ > ${file}; sleep 1000 & sleep 1000`
+  // One that leaves its parents, as servers do.
+  const command = `$(command -v setsid) sh -c 'echo $$ > ${file}; exec sleep 1000' & sleep 1000`
   server.next({ text: 'One moment.', toolCalls: [{ name: 'Bash', input: { command } }] })
   await session.say('Wait for me')
   await session.approve()

@@ -68,7 +68,7 @@ export class ClaudeCodeRuntimeConnection {
           ...this.options.request.options,
           abortController: this.abortController,
           spawnClaudeCodeProcess: (options) =>
-            this.listen(application.get('ClaudeCodeProcessManager').spawn(options)),
+            this.listen(application.get('ClaudeCodeProcessManager').spawn(options, this.options.sessionId)),
           ...(this.resumeToken && { resume: this.resumeToken }),
         },
       })

@@ -163,6 +163,7 @@ export class LiveSession {
     this.current?.end()
     this.speaker = undefined
     await this.program.close()
+    await application.get('ClaudeCodeProcessManager').endLeftovers(this.id)
   }
 
   /** Ends what is to follow by itself, while it has no stream yet. */
