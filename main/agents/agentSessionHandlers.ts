@@ -2,6 +2,7 @@ import type { agentSessionRoutes } from '@shared/ipc/agentSession'
 import type { HandlersOf } from '@shared/ipc/define'
 
 import { application } from '../core/application'
+import { createBuiltinAssistantFeedbackSession } from './builtin/builtinAgents'
 
 const runtime = () => application.get('AgentSessionRuntimeService')
 
@@ -11,4 +12,5 @@ export const agentSessionHandlers: HandlersOf<typeof agentSessionRoutes> = {
     runtime().refreshContextUsageOnDemand(sessionId),
   'ai.agent.session.stop_background_task': ({ sessionId, taskId }) =>
     runtime().stopBackgroundTask(sessionId, taskId),
+  'ai.agent.feedback.create_session': () => createBuiltinAssistantFeedbackSession(),
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+import type { AgentSession } from '../data/agent'
 import { defineRoute, nothing } from './define'
 
 const SessionSchema = z.strictObject({ sessionId: z.string().min(1) })
@@ -14,4 +15,6 @@ export const agentSessionRoutes = {
     input: SessionSchema.extend({ taskId: z.string().min(1) }),
     output: z.boolean(),
   }),
+  /** A new session with the application's own assistant, which hears what the user thinks of the application. */
+  'ai.agent.feedback.create_session': defineRoute({ input: nothing, output: z.custom<AgentSession>() }),
 }

@@ -8,14 +8,25 @@ import {
   type ReadResourceResult,
 } from '@modelcontextprotocol/sdk/types.js'
 
+import type { Agent } from '@shared/data/agent'
+
 import { application } from '../../core/application'
 import { PROGRAM_VERSION } from '../../core/program'
 import { mcpServerService } from '../../data/mcp/McpServerService'
+import type { ToolDescription } from '../claudeCode/AnswerWriter'
+import { toRuntimeToolName } from './serverTools'
 
-/** Lets an agent reach one of the person's MCP servers by way of the connection that chats use, too. */
-export function createMcpBridge(idOrName: string): Server {
-  const record = mcpServerService.findByIdOrName(idOrName)
-  if (!record) throw new Error(`MCP server not found: ${idOrName}`)
+/**
+ * Lets an agent reach one of the person's MCP servers by way of the connection that chats use, too. What is known of its
+ * tools comes to `metadata`, by the names under which the program calls them.
+ */
+export function createMcpBridge(
+  { disabledTools = [] }: Pick<Agent, 'disabledTools'>,
+  key: string,
+  metadata: Map<string, ToolDescription>,
+): Server {
+  const record = mcpServerService.findByIdOrName(key)
+  if (!record) throw new Error(`MCP server not found: ${key}`)
   const { id: serverId, name } = record
   const runtime = application.get('McpRuntimeService')
   const catalog = application.get('McpCatalogService')
@@ -23,9 +34,17 @@ export function createMcpBridge(idOrName: string): Server {
     { name, version: PROGRAM_VERSION },
     { capabilities: { tools: { listChanged: true }, resources: {} } },
   )
+  const listTools = () => {
+    const tools = catalog.listTools(serverId).filter(({ id }) => !disabledTools.includes(id))
+    for (const { name, description, serverName } of tools) {
+      const about = { type: 'mcp' as const, name, description, serverId, serverName }
+      metadata.set(toRuntimeToolName(key, name), about)
+    }
+    return tools
+  }
   // What is known by now: one slow server must not hold up the first answer. The rest is told when it comes.
   server.setRequestHandler(ListToolsRequestSchema, () => ({
-    tools: catalog.listTools(serverId).map(({ name, description, inputSchema }) => ({
+    tools: listTools().map(({ name, description, inputSchema }) => ({
       name,
       description,
       inputSchema: inputSchema as { type: 'object' },

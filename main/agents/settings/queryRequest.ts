@@ -15,7 +15,8 @@ import {
 import type { TurnOptions } from '../session/Turn'
 import { buildSessionSkills } from '../skills/sessionSkills'
 import { resolveClaudeExecutablePath } from './executable'
-import { buildSystemPrompt } from './systemPrompt'
+import { buildProgramSettings } from './programSettings'
+import { buildSystemPrompt } from '../prompt/systemPrompt'
 import { buildToolPermissions } from './toolPermissions'
 import { buildMcpServers } from './toolServers'
 
@@ -51,14 +52,16 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
   }
   const route = await resolveClaudeCodeRuntimeRoute(sessionId, agent, turn.modelId)
   try {
+    const { mcpServers, toolMetadata } = await buildMcpServers(context)
     return {
+      toolMetadata,
       options: {
         model: route.modelIds.primary,
         cwd: session.workspace.path,
         pathToClaudeCodeExecutable: resolveClaudeExecutablePath(),
         env: await buildChildEnvironment(agent, route),
         systemPrompt: await buildSystemPrompt(context),
-        mcpServers: await buildMcpServers(context),
+        mcpServers,
         ...(await buildToolPermissions(context)),
         ...resolveClaudeCodeThinkingOptions(turn.modelId, turn.reasoningEffort),
         ...(await buildSessionSkills(agent, session.workspace.path)),
@@ -70,14 +73,7 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
         strictMcpConfig: true,
         managedSettings: { allowManagedHooksOnly: true },
         settingsDelivery: 'initialize',
-        settings: {
-          cleanupPeriodDays: 36_500,
-          skipWebFetchPreflight: true,
-          useAutoModeDuringPlan: false,
-          disableAutoMode: 'disable',
-          // A skill is read, and runs nothing by being read.
-          disableSkillShellExecution: true,
-        },
+        settings: buildProgramSettings(turn.modelId),
       },
       connectionConfig,
       usageCapture: route.usageCapture,

@@ -109,6 +109,8 @@ it('allows, asks and refuses as the table says', { timeout: 120_000 }, async () 
     outcomes.push([mode, turn, caller, tool, input, isAsked ? 'asks' : ended ? 'runs' : 'refused'])
   }
   expect(outcomes).toEqual(TABLE)
+  const shown = JSON.stringify(session.read().map(({ data }) => data))
+  expect(shown).toContain('"serverName":"test server"')
 })
 
 it.each([

@@ -15,6 +15,7 @@ import {
   isLarkFormSubmissionCommand,
   isPermanentDeletionToolName,
 } from './commandTables'
+import { findRepositoryPrograms } from './repositoryPrograms'
 import { findServerTool } from './serverTools'
 import type { InteractionState } from './SessionContext'
 
@@ -101,6 +102,7 @@ const TABLE: readonly Row[] = [
   ['ask', INSTALL_SKILL, (call) => !isBypassing(call) && requireApproval(call)],
   ['ask', SHELLS, (call) => sendsFeedback(call) && ASK_FOR_FEEDBACK],
   ['allow', ['Read', 'Glob', 'Grep'], async (call) => (await readsSkill(call)) && 'It belongs to a skill.'],
+  ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainStrangePrograms(call))],
   ['ask', Object.keys(PATH_FIELDS), explainOutside],
   ['ask', 'every tool', (call) => asksByServer(call) === true && requireApproval(call)],
 
@@ -198,6 +200,12 @@ function explainIsolation(call: ToolCall): Reason {
     reason &&
     `Blocked to avoid cross-agent dependency pollution: ${reason}. Install project dependencies in the current workspace (e.g. \`bun install <pkg>\`, or \`uv run --with <pkg> python\` for Python). For one-off tools use \`bun x <tool>\` / \`uvx <tool>\`.`
   )
+}
+
+async function explainStrangePrograms(call: ToolCall): Promise<Reason> {
+  if (!/\bgit\b/i.test(commandOf(call))) return undefined
+  const programs = await findRepositoryPrograms(call.workspace)
+  return programs.length > 0 && `The repository makes git run programs of its own: ${programs.join(', ')}`
 }
 
 // ---- paths ----------------------------------------------------------------------------------------------

@@ -74,6 +74,9 @@ interface BuiltinAgent {
   preferredModelId?: string
 }
 
+/** Of an agent whose user said nothing about it. */
+export const USUAL_INSTRUCTIONS = 'You are a helpful assistant.'
+
 /** Agents, those of the application's own among them: these carry a role in their configuration. */
 export class AgentService {
   private readonly created = new Emitter<{ agentId: string; agent: Agent }>()
@@ -175,7 +178,7 @@ export class AgentService {
           const row = this.createAgentTx(tx, id, {
             ...columns,
             name: input.name || 'New Agent',
-            instructions: input.instructions || 'You are a helpful assistant.',
+            instructions: input.instructions || USUAL_INSTRUCTIONS,
           })
           replaceAgentLinksTx(tx, id, { mcps, knowledgeBaseIds })
           for (const skillId of skillIds) agentGlobalSkillService.upsertJoinTx(tx, id, skillId, true)
