@@ -1,5 +1,5 @@
 import { composeMessage } from '@renderer/components/composer/composeMessage'
-import type { ComposerDraft } from '@renderer/components/composer/document/draft'
+import type { SendFollowup } from '@renderer/components/composer/followups/FollowupQueue'
 import { toast } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -7,9 +7,14 @@ import { getBlockedTurnMessage } from '../stream/blockedTurn'
 import { streamDispatchService } from '../stream/StreamDispatchService'
 
 /** Sends a message that has waited; whoever shows the conversation sees it come. True when it is on its way. */
-export async function sendFollowup(topicId: string, draft: ComposerDraft): Promise<boolean> {
+export const sendFollowup: SendFollowup = async (topicId, { draft, modelIds }) => {
   const { userMessageParts } = await composeMessage(draft)
-  const ack = await ipcApi.request('ai.stream.open', { topicId, trigger: 'submit-message', userMessageParts })
+  const ack = await ipcApi.request('ai.stream.open', {
+    topicId,
+    trigger: 'submit-message',
+    userMessageParts,
+    ...(modelIds && { mentionedModelIds: modelIds }),
+  })
   if (ack.mode === 'blocked') {
     void toast.error(getBlockedTurnMessage(ack))
     return false

@@ -1,3 +1,4 @@
+import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
 
 import { toast, uuid } from '@renderer/components/kit'
@@ -14,6 +15,8 @@ const logger = loggerService.withContext('FollowupQueue')
 export interface Followup {
   id: string
   draft: ComposerDraft
+  /** Who answers; absent: whoever answers in the conversation. */
+  modelIds?: UniqueModelId[]
 }
 
 interface State {
@@ -24,7 +27,7 @@ interface State {
 }
 
 /** True when the message is on its way. */
-export type SendFollowup = (topicId: string, draft: ComposerDraft) => Promise<boolean>
+export type SendFollowup = (topicId: string, followup: Omit<Followup, 'id'>) => Promise<boolean>
 
 const EMPTY: State = { items: [], isPaused: false }
 
@@ -66,8 +69,8 @@ export class FollowupQueue {
   }
 
   /** Throws when there is no room for it. */
-  enqueue = (draft: ComposerDraft): void =>
-    this.#change({ items: [...this.getState().items, { id: uuid(), draft }] })
+  enqueue = (followup: Omit<Followup, 'id'>): void =>
+    this.#change({ items: [...this.getState().items, { id: uuid(), ...followup }] })
 
   reorder = (items: readonly Followup[]): void => {
     const present = new Set(this.getState().items.map(({ id }) => id))
@@ -116,9 +119,9 @@ export class FollowupQueue {
     return [servedAt, this.#servedAt].includes(record.lastCompletedAt) ? undefined : record.lastCompletedAt
   }
 
-  async #sendItem({ id, draft }: Followup): Promise<void> {
+  async #sendItem({ id, ...followup }: Followup): Promise<void> {
     this.serve()
-    const isSent = await this.send(this.topicId, draft).catch((error: unknown) => {
+    const isSent = await this.send(this.topicId, followup).catch((error: unknown) => {
       logger.error('A queued message could not be sent', error as Error)
       return false
     })

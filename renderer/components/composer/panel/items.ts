@@ -40,24 +40,22 @@ export const opensList = ({ items, search }: ComposerTool): boolean =>
 const textOf = ({ label, description, searchAliases = [] }: ComposerTool): string =>
   [label, typeof description === 'string' ? description : '', ...searchAliases].join(' ').toLowerCase()
 
-/** The rows for a search, and those within lists that it finds. Everything keeps its order, better matches first. */
+/** The rows for a search, and those within lists that it finds. Better matches come first, then the given order. */
 export function searchTools(tools: readonly ComposerTool[], search: string): ComposerTool[] {
   const query = search.trim().toLowerCase()
   if (!query) return [...tools]
-  const commands = (tool: ComposerTool): ComposerTool[] => [
-    tool,
-    ...(tool.items ?? []).filter((item) => !opensList(item) && item.run && !item.isDisabled),
-  ]
-  return tools
-    .flatMap(commands)
+  const isCommand = (tool: ComposerTool) => !opensList(tool) && !tool.isDisabled && !tool.isFixedToBottom
+  const found = tools
+    .flatMap((tool) => [tool, ...(tool.items ?? []).filter(isCommand)])
     .map((tool) => ({ tool, score: scoreOf(tool, query) }))
     .filter(({ score }) => score > 0)
     .toSorted((a, b) => b.score - a.score)
     .map(({ tool }) => tool)
+  const others = tools.filter((tool) => tool.isFixedToBottom && !found.includes(tool))
+  return found.length > 0 ? [...found, ...others] : []
 }
 
 function scoreOf(tool: ComposerTool, query: string): number {
-  if (tool.isFixedToBottom) return 0.5
   const label = tool.label.toLowerCase()
   if (label === query) return 4
   if (label.startsWith(query)) return 3

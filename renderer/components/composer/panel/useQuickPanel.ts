@@ -38,10 +38,10 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   const { items: given = NOTHING, search } = lists.at(-1) ?? {}
   const found = useSearch(search, query)
   const rows = [...searchTools(given, query), ...found]
-  const items = [
-    ...rows.filter(({ isFixedToBottom }) => !isFixedToBottom),
-    ...rows.filter(({ isFixedToBottom }) => isFixedToBottom),
-  ]
+  // What was found stands where it was found; without a search some rows stand below all others.
+  const items = query
+    ? rows
+    : rows.toSorted((a, b) => Number(a.isFixedToBottom ?? 0) - Number(b.isFixedToBottom ?? 0))
   const selectable = items.filter(({ isDisabled }) => !isDisabled)
   const active = selectable.find((item) => item.id === activeId) ?? selectable[0]
   const isVisible = menu !== undefined && items.length > 0

@@ -1,7 +1,8 @@
+import { Maximize2Icon, Minimize2Icon } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useId, useLayoutEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, toast } from '@renderer/components/kit'
+import { Button, cn, toast } from '@renderer/components/kit'
 
 import { copyFromComposer, pasteIntoComposer, type PasteOptions } from '../clipboard/paste'
 import { isBlankDraft } from '../composeMessage'
@@ -50,6 +51,9 @@ export interface ComposerSurfaceProps extends PasteOptions {
 }
 
 const TOOLS = '/'
+/** From here on somebody may want to see more of the text at once. */
+const LONG_LINES = 6
+const LONG_TEXT = 600
 const NONE: readonly never[] = []
 
 /** A place to write a message in, for every page that has one. What is written, sent and offered is the page's matter. */
@@ -71,6 +75,11 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   const isSendKey = useSendKey()
   const isEmpty = useComposer(editor, (field) => field.isEmpty)
   const isBlank = useComposer(editor, (field) => isBlankDraft(field.draft))
+  const isLong = useComposer(
+    editor,
+    (field) => field.tiptap.state.doc.childCount > LONG_LINES || field.draft.text.length > LONG_TEXT,
+  )
+  const [isExpanded, setIsExpanded] = useState(false)
   /** The message is sent as soon as these tokens are ready. */
   const [awaitedIds, setAwaitedIds] = useState<readonly string[]>()
   const anchorName = `--composer${useId().replaceAll(/\W/g, '')}`
@@ -127,6 +136,10 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       setAwaitedIds(undefined)
       return true
     }
+    if (event.key === 'Escape' && isExpanded && isLong) {
+      setIsExpanded(false)
+      return true
+    }
     return props.onKeyDown?.(event) ?? false
   })
   const onPaste = useEffectEvent((event: ClipboardEvent): boolean => {
@@ -175,6 +188,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           {panel.isVisible && <QuickPanel panel={panel} anchorName={anchorName} />}
           {props.header}
           <div className="relative">
+            {isLong && <ExpandButton isExpanded={isExpanded} onToggle={() => setIsExpanded(!isExpanded)} />}
             {isEmpty && (
               <span
                 aria-hidden
@@ -185,7 +199,11 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             )}
             <ComposerField
               editor={editor}
-              className="max-h-[40vh] min-h-11 overflow-y-auto px-4 pt-3 pb-1 text-base"
+              className={cn(
+                'min-h-11 overflow-y-auto px-4 pt-3 pb-1 text-base',
+                isExpanded && isLong ? 'h-[70vh]' : 'max-h-[min(14rem,40vh)]',
+                isLong && 'pr-12',
+              )}
               renderChip={(chip) => <EditableChip editor={editor} chip={chip} />}
             />
           </div>
@@ -217,5 +235,23 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
         </div>
       </div>
     </div>
+  )
+}
+
+function ExpandButton({ isExpanded, onToggle }: { isExpanded: boolean; onToggle: () => void }) {
+  const { t } = useTranslation()
+  const Icon = isExpanded ? Minimize2Icon : Maximize2Icon
+  return (
+    <Button
+      variant="ghost"
+      size="icon"
+      className="absolute top-2 right-3 z-1 size-7 text-icon"
+      aria-label={isExpanded ? t('common.collapse') : t('common.expand')}
+      aria-expanded={isExpanded}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onToggle}
+    >
+      <Icon aria-hidden className="size-3.5" />
+    </Button>
   )
 }

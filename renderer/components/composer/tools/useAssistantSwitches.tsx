@@ -1,8 +1,8 @@
 import type { Assistant, AssistantSettings } from '@shared/data/assistant'
-import type { Model } from '@shared/data/model'
+import { deriveThinkingOptions, type Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { reconcileWebSearchForModel } from '@shared/data/provider/reconcileForModel'
-import { GlobeIcon, ImageIcon } from 'lucide-react'
+import { GlobeIcon, ImageIcon, LightbulbIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -33,7 +33,24 @@ export function useAssistantSwitches({
       void onChange(settings).catch((error: unknown) => toast.error(formatErrorMessage(error)))
     const { enableWebSearch = false, enableGenerateImage = false } = assistant?.settings ?? {}
     const canSearch = model && !reconcileWebSearchForModel(model, { enableWebSearch: true }, provider)
+    const effort = assistant?.settings.reasoning_effort ?? 'default'
+    const efforts = model && deriveThinkingOptions(model)
+    const thinking: ComposerTool = {
+      id: 'reasoning-effort',
+      label: t('chat.input.reasoning_effort'),
+      description: efforts && t(`chat.input.reasoning_efforts.${effort}`),
+      searchAliases: ['reasoning', 'effort'],
+      icon: <LightbulbIcon aria-hidden />,
+      isActive: effort !== 'default',
+      items: (efforts ?? []).map((option) => ({
+        id: `reasoning-effort:${option}`,
+        label: t(`chat.input.reasoning_efforts.${option}`),
+        isActive: option === effort,
+        run: change({ reasoning_effort: option }),
+      })),
+    }
     return [
+      ...(efforts && assistant ? [thinking] : []),
       {
         id: 'web-search',
         label: t('chat.input.web_search'),

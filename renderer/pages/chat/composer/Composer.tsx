@@ -1,4 +1,5 @@
 import type { MessagePart } from '@shared/data/message'
+import type { Model } from '@shared/data/model'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -24,6 +25,7 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import { ContextControls } from '../ContextControls'
+import { SelectedModels } from './SelectedModels'
 import { useChatTools } from './useChatTools'
 import type { EditedMessage, useMessageEditing } from './useMessageEditing'
 
@@ -48,6 +50,8 @@ export function Composer(props: ComposerProps) {
   const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId)
   const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
   const menus = useReferenceMenu(editor, 'topic', topic.id)
+  const [models, setModels] = useState<readonly Model[]>([])
+  const modelIds = models.length > 0 ? models.map(({ id }) => id) : undefined
   const [isSending, setIsSending] = useState(false)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
@@ -63,10 +67,10 @@ export function Composer(props: ComposerProps) {
   const { queue, items, isPaused } = useFollowupQueue(topic.id, sendFollowup)
 
   const send = async (draft: ComposerDraft) => {
-    if (isModelMissing) return commands.execute('chat.model.select')
+    if (isModelMissing && !modelIds) return commands.execute('chat.model.select')
     if (edited) return resend(edited, draft)
     if (isTurnActive || isSending) {
-      queue.enqueue(draft)
+      queue.enqueue({ draft, modelIds })
       return editor.clear()
     }
     editor.clear()
@@ -74,7 +78,8 @@ export function Composer(props: ComposerProps) {
     setIsSending(true)
     try {
       const { text, userMessageParts } = await composeMessage(draft)
-      if (!(await onSend({ text, options: { userMessageParts } }))) giveBack(editor, draft)
+      if (!(await onSend({ text, options: { userMessageParts, mentionedModels: modelIds } })))
+        giveBack(editor, draft)
     } catch (error) {
       giveBack(editor, draft)
       void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
@@ -136,7 +141,12 @@ export function Composer(props: ComposerProps) {
       {...paste}
       {...tools}
       onSendDraft={(draft) => void send(draft)}
-      controls={<ContextControls topic={topic} onClose={editor.focus} />}
+      controls={
+        <>
+          <SelectedModels models={models} onChange={setModels} onClose={editor.focus} />
+          <ContextControls topic={topic} onClose={editor.focus} />
+        </>
+      }
     />
   )
 }
