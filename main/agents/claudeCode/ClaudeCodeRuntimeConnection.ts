@@ -23,6 +23,8 @@ interface ConnectionOptions {
   request: QueryRequest
   /** The conversation to go on with. */
   resumeToken?: string
+  /** By these the program tells what it does, for developers. */
+  traceEnv?: Record<string, string>
   onEvent(event: ConnectionEvent): void
 }
 
@@ -61,14 +63,17 @@ export class ClaudeCodeRuntimeConnection {
   async start(): Promise<this> {
     // It is large, and most people's day begins without an agent.
     const { query } = await import('@anthropic-ai/claude-agent-sdk')
+    const { request, traceEnv } = this.options
+    const { options } = request
     const run = () =>
       query({
         prompt: this.input,
         options: {
-          ...this.options.request.options,
+          ...options,
+          env: { ...options.env, ...traceEnv },
           abortController: this.abortController,
-          spawnClaudeCodeProcess: (options) =>
-            this.listen(application.get('ClaudeCodeProcessManager').spawn(options, this.options.sessionId)),
+          spawnClaudeCodeProcess: (program) =>
+            this.listen(application.get('ClaudeCodeProcessManager').spawn(program, this.options.sessionId)),
           ...(this.resumeToken && { resume: this.resumeToken }),
         },
       })
@@ -102,7 +107,7 @@ export class ClaudeCodeRuntimeConnection {
 
   /** Whether the program can go on under these settings; a running turn keeps its permission mode. */
   async reconcile(fresh: ConnectionConfig): Promise<ReconcileVerdict> {
-    const { sessionId, request } = this.options
+    const { sessionId } = this.options
     if (!this.query) return 'rebuild'
     const { isTurnActive } = this.adapter
     const { permissionMode } = this.config.live
@@ -112,7 +117,6 @@ export class ClaudeCodeRuntimeConnection {
     if (isPatched) {
       if (live.permissionMode !== permissionMode)
         await this.query.setPermissionMode(live.permissionMode as never)
-      request.updateToolPolicy?.(live.permissionMode)
       this.config = wanted
     }
     const changed = getChangedRebuildFacts(this.config, fresh)

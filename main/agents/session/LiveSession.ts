@@ -4,6 +4,7 @@ import type { ChatChunk } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
 import { type Agent, buildAgentSessionTopicId } from '@shared/data/agent'
 
+import { prepareTraceEnv } from '../../ai/observability/OtlpReceiver'
 import type { StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
@@ -15,7 +16,7 @@ import type { InteractionState, ToolApprovalRequest } from '../settings/SessionC
 import { openApprovalCard } from './approvalCards'
 import { BackgroundFlows } from './BackgroundFlows'
 import { describeAgent, sourceOf } from './describeAgent'
-import { followEnd, prepareModel, reservedAnswer, storeAnswer } from './prepareModel'
+import { followEnd, prepareModel, reservedAnswer, storeAnswer, traceContextOf } from './prepareModel'
 import { recordInvocation } from './recordInvocation'
 import { SessionProgram } from './SessionProgram'
 import { isSameTurnOptions, Turn, type TurnContent, type TurnOptions } from './Turn'
@@ -105,7 +106,8 @@ export class LiveSession {
   private async ask(turn: Turn): Promise<void> {
     const { options, userMessage, isSteer } = turn.content
     const content = await toSdkContent(userMessage!, { modelId: options.modelId, isSteer })
-    const { connection } = await this.program.connect(options)
+    const traceEnv = await prepareTraceEnv(traceContextOf(this, turn))
+    const { connection } = await this.program.connect(options, traceEnv)
     if (turn.isOver) {
       // The person has stopped it meanwhile.
       if (!this.speaker) await this.program.close()

@@ -55,13 +55,16 @@ export class SessionProgram {
   // ---- from its start to its end ------------------------------------------------------------------------
 
   /** One after the other: two programs in one conversation would spoil it. */
-  connect(options: TurnOptions): Promise<RunningProgram> {
-    const connected = this.connecting.then(() => this.ensureConnection(options))
+  connect(options: TurnOptions, traceEnv?: Record<string, string>): Promise<RunningProgram> {
+    const connected = this.connecting.then(() => this.ensureConnection(options, traceEnv))
     this.connecting = connected.catch(() => {}) // Whoever asked for it hears of it.
     return connected
   }
 
-  private async ensureConnection(options: TurnOptions): Promise<RunningProgram> {
+  private async ensureConnection(
+    options: TurnOptions,
+    traceEnv?: Record<string, string>,
+  ): Promise<RunningProgram> {
     clearTimeout(this.idleTimer)
     if (this.running && !(await this.fits(options))) {
       await this.background?.ended.promise
@@ -75,6 +78,7 @@ export class SessionProgram {
       sessionId,
       request,
       resumeToken: this.resumeToken,
+      traceEnv,
       onEvent: (event) => {
         if (this.running?.connection !== connection) return
         this.follow(event)

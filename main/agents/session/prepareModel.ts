@@ -1,7 +1,11 @@
 import type { CreateAgentSessionMessage } from '@shared/data/agent'
 
 import { topicNamingService } from '../../ai/stream/naming/TopicNamingService'
-import { startAiChildTurnSpan } from '../../ai/observability/turnSpans'
+import {
+  type AgentRuntimeTraceContext,
+  deriveRootSpanId,
+  startAiChildTurnSpan,
+} from '../../ai/observability/turnSpans'
 import { PersistenceListener } from '../../ai/stream/PersistenceListener'
 import type { PreparedModel } from '../../ai/stream/StreamExecution'
 import { nullStreamListener, type StreamListener } from '../../ai/stream/StreamListener'
@@ -49,6 +53,16 @@ export function prepareModel(
       runtime: { kind: 'agent-session', sessionId, turnId },
     },
   }
+}
+
+/** Where the program's own account of a turn belongs: its trace is that of the whole session. */
+export function traceContextOf(
+  { id: sessionId, topicId }: Session,
+  { id: turnId, content }: Turn,
+): AgentRuntimeTraceContext {
+  const traceId = agentSessionService.ensureTraceId(sessionId)
+  const modelName = content.messageSnapshot.model?.name
+  return { topicId, modelName, traceId, rootSpanId: deriveRootSpanId(traceId), sessionId, turnId }
 }
 
 /** The message that waits for the answer. */

@@ -29,8 +29,6 @@ export interface QueryRequest {
   usageCapture: ModelRoute['usageCapture']
   /** How the tools of MCP servers are shown, by the names under which the program calls them. */
   toolMetadata?: ToolMetadata
-  /** The agent's tools or its permissions were changed while the program runs. */
-  updateToolPolicy?(permissionMode: string): void
   /** The program is gone: its key and its tool servers go, too. */
   close(): void
 }
