@@ -1,3 +1,4 @@
+export { useEmbeddingDimensions } from './useEmbeddingDimensions'
 export {
   useCreateKnowledgeBase,
   useDeleteKnowledgeBase,
@@ -5,3 +6,9 @@ export {
   useRestoreKnowledgeBase,
   useUpdateKnowledgeBase,
 } from './useKnowledgeBaseActions'
+export {
+  useAddKnowledgeItems,
+  useDeleteKnowledgeItem,
+  useReindexKnowledgeItem,
+} from './useKnowledgeItemActions'
+export { useKnowledgeItems } from './useKnowledgeItems'

@@ -1,9 +1,6 @@
 import type { KnowledgeBase, UpdateKnowledgeBase } from '@shared/data/knowledge'
-import type { IpcRoute } from '@shared/ipc'
-import type { knowledgeRoutes } from '@shared/ipc/knowledge'
 import { toError } from '@shared/utils/errorMessage'
 import { useCallback } from 'react'
-import type { z } from 'zod'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -13,11 +10,6 @@ import { logFailure } from '../logFailure'
 import { useBusyAction } from './useBusyAction'
 
 const logger = loggerService.withContext('useKnowledgeBases')
-
-type Routes = typeof knowledgeRoutes
-/** As `ipcApi.request`, for routes that stand in their own table until their service answers them. */
-const ask = <Route extends keyof Routes>(route: Route, input: z.input<Routes[Route]['input']>) =>
-  ipcApi.request(route as unknown as IpcRoute, input as never) as Promise<z.output<Routes[Route]['output']>>
 
 const trimmed = (text: string | null | undefined): string => text?.trim() ?? ''
 const isPositiveInteger = (value: number): boolean => Number.isInteger(value) && value > 0
@@ -53,7 +45,7 @@ export function useCreateKnowledgeBase() {
   const refresh = useRefresh()
   const { run, isBusy, error } = useBusyAction(async (base: CreateInput): Promise<KnowledgeBase> => {
     const { name, groupId } = base
-    const creating = ask('knowledge.create_base', { base })
+    const creating = ipcApi.request('knowledge.create_base', { base })
     const created = await logFailure(logger, 'Failed to create knowledge base', { name, groupId }, creating)
     const { id: baseId } = created
     await refresh(['/knowledge-bases'], 'Failed to refresh knowledge base list after create', { baseId })
@@ -89,7 +81,7 @@ export function useRestoreKnowledgeBase() {
     async (input: RestoreInput & { embeddingModelId: string | null }) => {
       const { sourceBaseId, name, embeddingModelId } = input
       const details = { sourceBaseId, name, embeddingModelId }
-      const restoring = ask('knowledge.restore_base', input)
+      const restoring = ipcApi.request('knowledge.restore_base', input)
       const restored = await logFailure(logger, 'Failed to restore knowledge base', details, restoring)
       await refresh(['/knowledge-bases'], 'Failed to refresh knowledge base list after restore', {
         sourceBaseId,
@@ -122,7 +114,7 @@ export function useEnableKnowledgeBaseEmbedding() {
   const refresh = useRefresh()
   const { run, isBusy, error } = useBusyAction(async (baseId: string, patch: EmbeddingPatch) => {
     const { embeddingModelId } = patch
-    const enabling = ask('knowledge.enable_embedding_model', { baseId, patch })
+    const enabling = ipcApi.request('knowledge.enable_embedding_model', { baseId, patch })
     const details = { baseId, embeddingModelId }
     const updated = await logFailure(logger, 'Failed to enable knowledge base embedding', details, enabling)
     await refresh(
@@ -167,7 +159,7 @@ const DEPENDENTS = ['/knowledge-bases', '/agents', '/agents/*', '/assistants', '
 export function useDeleteKnowledgeBase() {
   const refresh = useRefresh()
   const { run, isBusy, error } = useBusyAction(async (baseId: string): Promise<void> => {
-    const deleting = ask('knowledge.delete_base', { baseId })
+    const deleting = ipcApi.request('knowledge.delete_base', { baseId })
     try {
       await logFailure(logger, 'Failed to delete knowledge base', { baseId }, deleting)
     } finally {

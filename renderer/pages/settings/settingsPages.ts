@@ -9,6 +9,7 @@ import {
   MessageSquareTextIcon,
   PaletteIcon,
   PlugIcon,
+  ScanTextIcon,
   Settings2Icon,
   WaypointsIcon,
 } from 'lucide-react'
@@ -50,6 +51,16 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: GlobeIcon,
     group: 'models',
     page: lazyRouteComponent(() => import('./websearch/WebSearchSettings'), 'WebSearchSettings'),
+  },
+  {
+    path: '/settings/file-processing',
+    titleKey: 'settings.menu.file_processing',
+    icon: ScanTextIcon,
+    group: 'models',
+    page: lazyRouteComponent(
+      () => import('./file-processing/DocumentProcessingSettings'),
+      'DocumentProcessingSettings',
+    ),
   },
   {
     path: '/settings/chat',

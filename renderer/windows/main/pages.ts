@@ -1,5 +1,12 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
-import { FileIcon, FolderIcon, LayoutGridIcon, MessageSquareIcon, SettingsIcon } from 'lucide-react'
+import {
+  BookOpenIcon,
+  FileIcon,
+  FolderIcon,
+  LayoutGridIcon,
+  MessageSquareIcon,
+  SettingsIcon,
+} from 'lucide-react'
 
 import { settingsPages } from '@renderer/pages/settings/settingsPages'
 import { definePages } from '@renderer/shell/tabs/pages'
@@ -19,6 +26,12 @@ export const pages = definePages([
     titleKey: 'title.launchpad',
     icon: LayoutGridIcon,
     page: lazyRouteComponent(() => import('@renderer/shell/launchpad/LaunchpadPage'), 'LaunchpadPage'),
+  },
+  {
+    path: '/app/knowledge',
+    titleKey: 'title.knowledge',
+    icon: BookOpenIcon,
+    page: lazyRouteComponent(() => import('@renderer/pages/knowledge/KnowledgePage'), 'KnowledgePage'),
   },
   {
     path: '/app/files',

@@ -1,0 +1,31 @@
+import { UniqueModelIdSchema } from '@shared/data/model'
+import { useCallback } from 'react'
+
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { logFailure } from '../logFailure'
+import { useBusyAction } from './useBusyAction'
+
+const logger = loggerService.withContext('useEmbeddingDimensions')
+
+const EMBEDDING_DIMENSION_PROBE_TEXT = 'test'
+
+/** How wide the vectors of a model are: only the model itself knows, so it is given a word. */
+async function fetchEmbeddingDimensions(modelId: string): Promise<number> {
+  const probe = async () => {
+    const uniqueModelId = UniqueModelIdSchema.parse(modelId)
+    const values = [EMBEDDING_DIMENSION_PROBE_TEXT]
+    const { embeddings } = await ipcApi.request('ai.embedding.embed_many', { uniqueModelId, values })
+    const width = embeddings[0]?.length
+    if (!width) throw new Error('The model answered without a vector')
+    return width
+  }
+  return logFailure(logger, 'Failed to get embedding dimensions', { modelId }, probe())
+}
+
+export function useEmbeddingDimensions() {
+  const { run, isBusy } = useBusyAction(fetchEmbeddingDimensions)
+  const fetchDimensions = useCallback((modelId: string) => run(modelId), [run])
+  return { fetchDimensions, isFetchingDimensions: isBusy }
+}

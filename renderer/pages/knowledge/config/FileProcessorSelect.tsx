@@ -1,0 +1,70 @@
+import { mergeFileProcessor } from '@shared/data/fileProcessing'
+import { FILE_PROCESSOR_IDS } from '@shared/data/preference'
+import { useTranslation } from 'react-i18next'
+
+import { FileProcessorLabel } from '@renderer/components/file-processor'
+import {
+  Button,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '@renderer/components/kit'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+
+interface FileProcessorSelectProps {
+  field: { id: string }
+  value: string | null
+  onChange: (processorId: string | null) => void
+}
+
+const NONE = 'none'
+
+/** The services that read whole documents; those without a key have to be set up first. */
+export function FileProcessorSelect({ field, value, onChange }: FileProcessorSelectProps) {
+  const { t } = useTranslation()
+  const [overrides] = usePreference('feature.file_processing.overrides')
+  const processors = FILE_PROCESSOR_IDS.map((id) => mergeFileProcessor(id, overrides)).filter(
+    ({ capabilities }) => capabilities.some(({ feature }) => feature === 'document_to_markdown'),
+  )
+  // A server of one's own may do without.
+  const isReady = ({ id, apiKeys = [] }: (typeof processors)[number]) =>
+    id === 'open-mineru' || apiKeys.length > 0
+  return (
+    <span className="flex flex-col items-end gap-1">
+      <Select value={value ?? NONE} onValueChange={(id) => onChange(id === NONE ? null : id)}>
+        <SelectTrigger {...field} size="sm" className="w-64 max-w-full">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent align="end">
+          <SelectItem value={NONE}>{t('knowledge.not_set')}</SelectItem>
+          {processors.map((processor) => (
+            <SelectItem key={processor.id} value={processor.id} disabled={!isReady(processor)}>
+              <span className="flex items-center gap-2">
+                <FileProcessorLabel id={processor.id} />
+                {!isReady(processor) && (
+                  <span className="text-xs text-muted-foreground">
+                    {t('knowledge.rag.processor_not_configured')}
+                  </span>
+                )}
+              </span>
+            </SelectItem>
+          ))}
+        </SelectContent>
+      </Select>
+      {!processors.every(isReady) && (
+        <Button
+          type="button"
+          variant="link"
+          size="sm"
+          className="h-auto p-0 text-xs"
+          onClick={() => openSettingsTab('/settings/file-processing')}
+        >
+          {t('common.go_to_settings')}
+        </Button>
+      )}
+    </span>
+  )
+}

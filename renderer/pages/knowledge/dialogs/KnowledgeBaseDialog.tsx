@@ -1,0 +1,162 @@
+import { type FormEvent, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Field,
+  FieldDescription,
+  FieldError,
+  FieldLabel,
+  Input,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '@renderer/components/kit'
+import { useEmbeddingDimensions } from '@renderer/hooks/knowledge'
+import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
+
+import { canEmbedKnowledge, KnowledgeModelSelect } from '../KnowledgeModelSelect'
+import { useKnowledgePage } from '../useKnowledgePage'
+
+interface Values {
+  name: string
+  groupId: string | null
+  embeddingModelId: string | null
+}
+
+interface KnowledgeBaseDialogProps {
+  title: string
+  description?: string
+  submitLabel: string
+  initial: Values
+  /** The person may choose the group, too. */
+  hasGroup?: boolean
+  /** `dimensions` belong to the model. */
+  onSubmit: (values: Values & { dimensions: number | null }) => Promise<void>
+  onClose: () => void
+}
+
+const NO_GROUP = 'none'
+
+/** A new base: from nothing, or from another one. */
+export function KnowledgeBaseDialog({
+  title,
+  description,
+  submitLabel,
+  initial,
+  hasGroup = false,
+  onSubmit,
+  onClose,
+}: KnowledgeBaseDialogProps) {
+  const { t } = useTranslation()
+  const { groups } = useKnowledgePage()
+  const { fetchDimensions } = useEmbeddingDimensions()
+  const id = useId()
+  const [values, setValues] = useState(initial)
+  const [hasTried, setHasTried] = useState(false)
+  const [isSaving, setIsSaving] = useState(false)
+  const [failure, setFailure] = useState<string>()
+  const change = (patch: Partial<Values>) => {
+    setValues((now) => ({ ...now, ...patch }))
+    setFailure(undefined)
+  }
+  const { name, groupId, embeddingModelId } = values
+  const isNameMissing = hasTried && !name.trim()
+
+  const readDimensions = async (modelId: string) => {
+    try {
+      return await fetchDimensions(modelId)
+    } catch (error) {
+      throw new Error(formatErrorMessageWithPrefix(error, t('message.error.get_embedding_dimensions')), {
+        cause: error,
+      })
+    }
+  }
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    setHasTried(true)
+    if (!name.trim() || isSaving) return
+    setFailure(undefined)
+    setIsSaving(true)
+    try {
+      const dimensions = embeddingModelId && (await readDimensions(embeddingModelId))
+      await onSubmit({ ...values, name: name.trim(), dimensions: dimensions || null })
+      onClose()
+    } catch (error) {
+      setFailure(formatErrorMessage(error))
+      setIsSaving(false)
+    }
+  }
+  return (
+    <Dialog open onOpenChange={(open) => open || isSaving || onClose()}>
+      <DialogContent size="sm" {...(!description && { 'aria-describedby': undefined })}>
+        <DialogHeader>
+          <DialogTitle>{title}</DialogTitle>
+          {description && <DialogDescription>{description}</DialogDescription>}
+        </DialogHeader>
+        <form className="grid gap-4" onSubmit={submit}>
+          <Field data-invalid={isNameMissing || undefined}>
+            <FieldLabel htmlFor={`${id}-name`}>{t('common.name')}</FieldLabel>
+            <Input
+              id={`${id}-name`}
+              autoFocus
+              value={name}
+              aria-invalid={isNameMissing}
+              onChange={({ target }) => change({ name: target.value })}
+            />
+            {isNameMissing && <FieldError>{t('knowledge.name_required')}</FieldError>}
+          </Field>
+          {hasGroup && groups.length > 0 && (
+            <Field>
+              <FieldLabel htmlFor={`${id}-group`}>{t('knowledge.groups.label')}</FieldLabel>
+              <Select
+                value={groupId ?? NO_GROUP}
+                onValueChange={(chosen) => change({ groupId: chosen === NO_GROUP ? null : chosen })}
+              >
+                <SelectTrigger id={`${id}-group`} className="w-full">
+                  <SelectValue />
+                </SelectTrigger>
+                <SelectContent>
+                  <SelectItem value={NO_GROUP}>{t('knowledge.groups.ungrouped')}</SelectItem>
+                  {groups.map((group) => (
+                    <SelectItem key={group.id} value={group.id}>
+                      {group.name}
+                    </SelectItem>
+                  ))}
+                </SelectContent>
+              </Select>
+            </Field>
+          )}
+          <Field>
+            <FieldLabel htmlFor={`${id}-model`}>{t('knowledge.rag.embedding_model')}</FieldLabel>
+            <KnowledgeModelSelect
+              id={`${id}-model`}
+              className="w-full"
+              filter={canEmbedKnowledge}
+              value={embeddingModelId}
+              onChange={(modelId) => change({ embeddingModelId: modelId })}
+            />
+            <FieldDescription>{t('knowledge.rag.hints.embedding_model')}</FieldDescription>
+          </Field>
+          {failure && <FieldError>{failure}</FieldError>}
+          <DialogFooter>
+            <Button type="button" variant="outline" disabled={isSaving} onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" loading={isSaving}>
+              {submitLabel}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}

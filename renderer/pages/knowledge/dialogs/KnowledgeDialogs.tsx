@@ -1,0 +1,109 @@
+import { useTranslation } from 'react-i18next'
+
+import { CreateGroupDialog, toast } from '@renderer/components/kit'
+import {
+  useCreateKnowledgeBase,
+  useRestoreKnowledgeBase,
+  useUpdateKnowledgeBase,
+} from '@renderer/hooks/knowledge'
+
+import { useKnowledgePage } from '../useKnowledgePage'
+import { KnowledgeBaseDialog } from './KnowledgeBaseDialog'
+import { KnowledgeEntityNameDialog } from './KnowledgeEntityNameDialog'
+import { nextFreeName } from './nextFreeName'
+
+/** The open dialog of the page, if any; each opening starts afresh. */
+export function KnowledgeDialogs() {
+  const { t } = useTranslation()
+  const { bases, dialog, closeDialog, groupMutations, moveBase, selectBase } = useKnowledgePage()
+  const { updateBase } = useUpdateKnowledgeBase()
+  const { createBase } = useCreateKnowledgeBase()
+  const { restoreBase } = useRestoreKnowledgeBase()
+
+  switch (dialog?.kind) {
+    case 'createBase':
+      return (
+        <KnowledgeBaseDialog
+          title={t('knowledge.add.title')}
+          submitLabel={t('common.add')}
+          initial={{ name: '', groupId: dialog.groupId ?? null, embeddingModelId: null }}
+          hasGroup
+          onSubmit={async ({ name, groupId, embeddingModelId, dimensions }) => {
+            const created = await createBase({
+              name,
+              groupId: groupId ?? undefined,
+              embeddingModelId: embeddingModelId ?? undefined,
+              dimensions: dimensions ?? undefined,
+            })
+            selectBase(created.id)
+          }}
+          onClose={closeDialog}
+        />
+      )
+    case 'restoreBase': {
+      const { base, embeddingModelId = base.embeddingModelId } = dialog
+      const names = bases.map(({ name }) => name)
+      return (
+        <KnowledgeBaseDialog
+          title={t('knowledge.restore.title')}
+          description={t('knowledge.restore.description')}
+          submitLabel={t('knowledge.restore.action')}
+          initial={{ name: nextFreeName(base.name, names), groupId: base.groupId, embeddingModelId }}
+          onSubmit={async ({ name, embeddingModelId: modelId, dimensions }) => {
+            const request = { sourceBaseId: base.id, name, embeddingModelId: modelId, dimensions }
+            const restored = await restoreBase(request)
+            selectBase(restored.base.id)
+            const count = restored.skippedMissingSourceCount
+            if (count > 0) toast.warning(t('knowledge.restore.skipped', { count }))
+          }}
+          onClose={closeDialog}
+        />
+      )
+    }
+    case 'renameBase':
+      return (
+        <KnowledgeEntityNameDialog
+          title={t('knowledge.rename_title')}
+          submitLabel={t('knowledge.context.rename')}
+          initialName={dialog.base.name}
+          submitErrorMessage={t('knowledge.error.failed_to_edit')}
+          namePlaceholder={t('common.name')}
+          nameRequiredMessage={t('knowledge.name_required')}
+          onSubmit={(name) => updateBase(dialog.base.id, { name })}
+          onClose={closeDialog}
+        />
+      )
+    case 'renameGroup':
+      return (
+        <KnowledgeEntityNameDialog
+          title={t('knowledge.groups.rename_title')}
+          submitLabel={t('knowledge.groups.rename')}
+          initialName={dialog.group.name}
+          submitErrorMessage={t('knowledge.groups.error.failed_to_update')}
+          namePlaceholder={t('knowledge.groups.name_placeholder')}
+          nameRequiredMessage={t('knowledge.groups.name_required')}
+          onSubmit={(name) => groupMutations.updateGroup(dialog.group.id, { name })}
+          onClose={closeDialog}
+        />
+      )
+    case 'createGroup':
+      return (
+        <CreateGroupDialog
+          open
+          title={t('knowledge.groups.add')}
+          submitLabel={t('common.add')}
+          errorMessage={t('knowledge.groups.error.failed_to_create')}
+          namePlaceholder={t('knowledge.groups.name_placeholder')}
+          nameRequiredMessage={t('knowledge.groups.name_required')}
+          onOpenChange={closeDialog}
+          onCreate={async (name) => {
+            const group = await groupMutations.createGroup(name)
+            closeDialog()
+            if (dialog.base) await moveBase(dialog.base, group.id)
+          }}
+        />
+      )
+    default:
+      return null
+  }
+}

@@ -1,0 +1,49 @@
+import type { KnowledgeItem, KnowledgeItemStatus, KnowledgeItemType } from '@shared/data/knowledge'
+
+/** What can be put into a base, in the order in which it is offered. */
+export const SOURCE_TYPES: readonly { value: KnowledgeItemType; labelKey: string }[] = [
+  { value: 'file', labelKey: 'knowledge.data_source.types.file' },
+  { value: 'directory', labelKey: 'knowledge.data_source.types.directory' },
+  { value: 'url', labelKey: 'knowledge.data_source.types.url' },
+  { value: 'note', labelKey: 'knowledge.data_source.types.note' },
+]
+
+export interface DataSourceStatus {
+  kind: 'completed' | 'failed' | 'processing'
+  labelKey: string
+  textClassName: string
+}
+
+const working = (labelKey: string): DataSourceStatus => ({
+  kind: 'processing',
+  labelKey,
+  textClassName: 'text-muted-foreground',
+})
+const WAITING = working('knowledge.data_source.status.pending')
+
+const STATUSES: Partial<Record<KnowledgeItemStatus | 'idle', DataSourceStatus>> = {
+  completed: {
+    kind: 'completed',
+    labelKey: 'knowledge.data_source.status.ready',
+    textClassName: 'text-success',
+  },
+  failed: {
+    kind: 'failed',
+    labelKey: 'knowledge.data_source.status.error',
+    textClassName: 'text-destructive',
+  },
+  embedding: working('knowledge.data_source.status.embedding'),
+  reading: working('knowledge.data_source.status.reading'),
+  processing: working('knowledge.status.processing'),
+  idle: WAITING,
+  preparing: WAITING,
+}
+
+export const resolveDataSourceStatus = (status: KnowledgeItemStatus): DataSourceStatus =>
+  STATUSES[status] ?? working('knowledge.data_source.status.chunking')
+
+/** Where an item comes from, as far as its title doesn't say it. */
+export function getItemOrigin({ type, data, groupId }: KnowledgeItem): string | undefined {
+  if (type === 'url') return data.url
+  return groupId === null ? data.source : undefined
+}

@@ -1,0 +1,87 @@
+import { getKnowledgeItemDisplayTitle, type KnowledgeItem } from '@shared/data/knowledge'
+import { EyeIcon, RotateCwIcon, ScissorsLineDashedIcon, Trash2Icon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import type { CommandMenuExtraItem } from '@renderer/command'
+import { popup, toast } from '@renderer/components/kit'
+import { useDeleteKnowledgeItem, useReindexKnowledgeItem } from '@renderer/hooks/knowledge'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { useKnowledgePage } from '../useKnowledgePage'
+import { usePreviewKnowledgeSource } from './usePreviewKnowledgeSource'
+
+/** What the detail can show of one item. */
+export type ItemViewKind = 'chunks' | 'note'
+
+interface ItemMenuOptions {
+  /** False: the base takes nothing in. */
+  canAdd: boolean
+  onOpenView: (kind: ItemViewKind, item: KnowledgeItem) => void
+}
+
+export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOptions) {
+  const { t } = useTranslation()
+  const { setFilePreview } = useKnowledgePage()
+  const { deleteItem } = useDeleteKnowledgeItem(baseId)
+  const { reindexItem } = useReindexKnowledgeItem(baseId)
+  const { previewSource } = usePreviewKnowledgeSource({
+    onPreviewFile: setFilePreview,
+    navigationKey: baseId,
+  })
+
+  const tell = async (work: Promise<unknown>) => {
+    try {
+      await work
+    } catch (error) {
+      toast.error(formatErrorMessage(error))
+    }
+  }
+  const remove = async (item: KnowledgeItem) => {
+    const isSure = await popup.confirm({
+      title: `${t('common.delete')}: ${getKnowledgeItemDisplayTitle(item)}`,
+      content: t('knowledge.data_source.delete_content'),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (isSure) await tell(deleteItem(item))
+  }
+  const getMenu = (item: KnowledgeItem): CommandMenuExtraItem[] => [
+    {
+      type: 'item',
+      id: 'knowledge.item.preview',
+      label: t('knowledge.data_source.actions.preview_source'),
+      icon: <EyeIcon aria-hidden />,
+      onSelect: () => void previewSource(item),
+    },
+    ...(item.type === 'directory'
+      ? []
+      : [
+          {
+            type: 'item' as const,
+            id: 'knowledge.item.chunks',
+            label: t('knowledge.data_source.actions.view_chunks'),
+            icon: <ScissorsLineDashedIcon aria-hidden />,
+            enabled: item.status === 'completed',
+            onSelect: () => onOpenView('chunks', item),
+          },
+        ]),
+    {
+      type: 'item',
+      id: 'knowledge.item.reindex',
+      label: t('knowledge.data_source.actions.reindex'),
+      icon: <RotateCwIcon aria-hidden />,
+      enabled: canAdd,
+      onSelect: () => void tell(reindexItem(item)),
+    },
+    { type: 'separator' },
+    {
+      type: 'item',
+      id: 'knowledge.item.delete',
+      label: t('common.delete'),
+      icon: <Trash2Icon aria-hidden />,
+      destructive: true,
+      onSelect: () => void remove(item),
+    },
+  ]
+  return { getMenu, preview: previewSource, tell }
+}

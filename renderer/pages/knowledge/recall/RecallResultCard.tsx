@@ -1,0 +1,70 @@
+import type { KnowledgeSearchResult } from '@shared/data/knowledge'
+import { toError } from '@shared/utils/errorMessage'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn, HighlightText, toast } from '@renderer/components/kit'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import { ItemIcon } from '../items/ItemIcon'
+import { useKnowledgePage } from '../useKnowledgePage'
+import { formatRecallPercent } from './scores'
+
+interface RecallResultCardProps {
+  result: KnowledgeSearchResult
+  /** From 0. */
+  index: number
+  query: string
+}
+
+/** A passage with its document; a press shows all of it, its title the document. */
+export function RecallResultCard({ result, index, query }: RecallResultCardProps) {
+  const { t } = useTranslation()
+  const { setFilePreview } = useKnowledgePage()
+  const [isOpen, setIsOpen] = useState(false)
+  const { title, pageContent, score, scoreKind, metadata } = result
+  const showDocument = async () => {
+    try {
+      const filePath = await ipcApi.request('knowledge.get_file_path', { itemId: metadata.itemId })
+      setFilePreview({ fileName: title, filePath })
+    } catch (error) {
+      toast.error(formatErrorMessageWithPrefix(toError(error), t('knowledge.data_source.preview.failed')))
+    }
+  }
+  // Single letters would be marked everywhere.
+  const words = query.split(/\s+/).filter((word) => word.length > 1)
+  return (
+    <article className="flex flex-col gap-1.5 border-t px-4 py-3 text-sm">
+      <div className="flex items-center gap-2 text-xs text-muted-foreground">
+        <span className="w-4 shrink-0 tabular-nums">{index + 1}</span>
+        <ItemIcon type={metadata.itemType} title={title} />
+        <button
+          type="button"
+          dir="auto"
+          title={t('knowledge.data_source.actions.preview_source')}
+          className="min-w-0 truncate text-left font-medium text-foreground hover:underline"
+          onClick={() => void showDocument()}
+        >
+          {title}
+        </button>
+        {scoreKind === 'relevance' && (
+          <span className="ml-auto shrink-0 tabular-nums">{formatRecallPercent(score)}</span>
+        )}
+      </div>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        className="pl-6 text-left select-text"
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <HighlightText
+          dir="auto"
+          text={pageContent}
+          keyword={words}
+          className={cn('wrap-anywhere whitespace-pre-wrap', !isOpen && 'line-clamp-4')}
+        />
+      </button>
+    </article>
+  )
+}

@@ -1,0 +1,148 @@
+import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Input,
+  toast,
+} from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { SOURCE_TYPES } from '../items/itemViews'
+import { KnowledgeAddConflictDialog } from './KnowledgeAddConflictDialog'
+import { type NoteFile, NoteSourceContent } from './NoteSourceContent'
+import { toUrlInputs } from './sourceInputs'
+import { type Addition, hasPanel, type SourceAdder } from './useAddSources'
+
+/** What the person is asked while sources go into a base: which, whether to replace, whether to try again. */
+export function AddSourceDialogs({ adder }: { adder: SourceAdder }) {
+  const { addition, resolution } = adder
+  if (!addition) return null
+  return (
+    <>
+      {(hasPanel(addition.type) || addition.error) && (
+        <AddKnowledgeItemDialog adder={adder} addition={addition} />
+      )}
+      {addition.conflicts && (
+        <KnowledgeAddConflictDialog
+          conflicts={addition.conflicts}
+          pendingResolution={resolution}
+          onResolve={(strategy) => void adder.resolve(strategy)}
+          onCancel={adder.dismissConflicts}
+        />
+      )}
+    </>
+  )
+}
+
+interface AddKnowledgeItemDialogProps {
+  adder: SourceAdder
+  addition: Addition
+}
+
+function AddKnowledgeItemDialog({ adder, addition: { type, inputs, error } }: AddKnowledgeItemDialogProps) {
+  const { t } = useTranslation()
+  const [url, setUrl] = useState('')
+  const [notes, setNotes] = useState<readonly NoteFile[]>([])
+  const [isReading, setIsReading] = useState(false)
+  const urlInputs = toUrlInputs(url)
+  const isBusy = adder.isSubmitting || isReading
+  const canSubmit = type === 'url' ? urlInputs !== undefined : type === 'note' ? notes.length > 0 : true
+
+  const submit = async () => {
+    if (!canSubmit || isBusy) return
+    if (type === 'url') return adder.submit(type, urlInputs!)
+    if (type !== 'note') return adder.submit(type, inputs)
+    setIsReading(true)
+    try {
+      await adder.submit(type, await Promise.all(notes.map(readNote)))
+    } catch (failure) {
+      toast.error(formatErrorMessage(failure))
+    } finally {
+      setIsReading(false)
+    }
+  }
+  const { labelKey } = SOURCE_TYPES.find(({ value }) => value === type)!
+  return (
+    <Dialog open onOpenChange={(open) => open || isBusy || adder.close()}>
+      <DialogContent data-ui="knowledge.add-knowledge-item-dialog" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>{`${t('common.add')}: ${t(labelKey)}`}</DialogTitle>
+        </DialogHeader>
+        <form
+          className="flex min-h-0 flex-col gap-4"
+          onSubmit={(event) => {
+            event.preventDefault()
+            void submit()
+          }}
+        >
+          {type === 'url' && <UrlSourceContent value={url} onValueChange={setUrl} />}
+          {type === 'note' && <NoteSourceContent selected={notes} onSelectionChange={setNotes} />}
+          {error && (
+            <p
+              role="alert"
+              title={error}
+              className="max-h-16 shrink-0 overflow-y-auto text-sm wrap-anywhere whitespace-pre-wrap text-destructive"
+            >
+              {error}
+            </p>
+          )}
+          <DialogFooter className="items-center">
+            {type === 'note' && notes.length > 0 && (
+              <span className="mr-auto text-sm text-muted-foreground">
+                {t('knowledge.data_source.add_dialog.footer.selected_notes', { count: notes.length })}
+              </span>
+            )}
+            <Button type="button" variant="outline" onClick={adder.close}>
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" disabled={!canSubmit} loading={isBusy}>
+              {error && !hasPanel(type) ? t('common.retry') : t('common.add')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+async function readNote({ path, name }: NoteFile): Promise<KnowledgeAddItemInput> {
+  const content = await window.api.fs.readText(path)
+  // The first line is what a note is called.
+  const isNamed = content
+    .trimStart()
+    .replace(/^#+\s*/, '')
+    .startsWith(name)
+  return { type: 'note', data: { source: path, content: isNamed ? content : `${name}\n\n${content}` } }
+}
+
+interface UrlSourceContentProps {
+  value: string
+  onValueChange: (value: string) => void
+}
+
+function UrlSourceContent({ value, onValueChange }: UrlSourceContentProps) {
+  const { t } = useTranslation()
+  return (
+    <div data-ui="knowledge.url-source-content" className="flex flex-col gap-2 text-sm">
+      <label htmlFor="knowledge-source-url-input">
+        {t('knowledge.data_source.add_dialog.url.description')}
+      </label>
+      <Input
+        id="knowledge-source-url-input"
+        autoFocus
+        spellCheck={false}
+        value={value}
+        placeholder={t('knowledge.data_source.add_dialog.url.placeholder')}
+        onChange={({ target }) => onValueChange(target.value)}
+      />
+      <p className="text-xs text-muted-foreground">{t('knowledge.data_source.add_dialog.url.help')}</p>
+    </div>
+  )
+}

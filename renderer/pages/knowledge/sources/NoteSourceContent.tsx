@@ -1,0 +1,89 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Checkbox, EmptyState, SearchInput } from '@renderer/components/kit'
+import { useDirectoryTree } from '@renderer/hooks/directoryTree'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('NoteSourceContent')
+
+export interface NoteFile {
+  path: string
+  /** Without ".md". */
+  name: string
+}
+
+interface NoteSourceContentProps {
+  selected: readonly NoteFile[]
+  onSelectionChange: (notes: NoteFile[]) => void
+}
+
+/** The notes of the notes folder, to choose some. */
+export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceContentProps) {
+  const { t } = useTranslation()
+  const { notes, isLoading } = useNoteFiles()
+  const [search, setSearch] = useState('')
+  const shown = notes.filter(({ name }) => name.toLowerCase().includes(search.trim().toLowerCase()))
+  const isSelected = (note: NoteFile) => selected.some(({ path }) => path === note.path)
+  const toggle = (note: NoteFile) =>
+    onSelectionChange(
+      isSelected(note) ? selected.filter(({ path }) => path !== note.path) : [...selected, note],
+    )
+  if (!isLoading && notes.length === 0) {
+    return <EmptyState compact title={t('knowledge.data_source.add_dialog.note.empty')} />
+  }
+  return (
+    <div className="flex min-h-0 flex-col gap-2">
+      <SearchInput
+        autoFocus
+        value={search}
+        placeholder={t('common.search')}
+        onChange={({ target }) => setSearch(target.value)}
+        onClear={() => setSearch('')}
+      />
+      <ul className="h-64 overflow-y-auto text-sm">
+        {shown.map((note) => (
+          <li key={note.path}>
+            <label className="flex h-8 items-center gap-2 rounded-md px-2 hover:bg-accent">
+              <Checkbox checked={isSelected(note)} onCheckedChange={() => toggle(note)} />
+              <span dir="auto" title={note.path} className="truncate">
+                {note.name}
+              </span>
+            </label>
+          </li>
+        ))}
+      </ul>
+    </div>
+  )
+}
+
+function useNoteFiles() {
+  const [chosenFolder] = usePreference('feature.notes.path')
+  const [defaultFolder, setDefaultFolder] = useState<string>()
+  useEffect(() => {
+    let isShown = true
+    ipcApi.request('app.get_info').then(
+      ({ notesPath }) => isShown && setDefaultFolder(notesPath),
+      (error: unknown) => logger.warn('The notes folder is not known', error),
+    )
+    return () => {
+      isShown = false
+    }
+  }, [])
+  const folder = chosenFolder || defaultFolder
+  const { root, version, isLoading } = useDirectoryTree(folder, {
+    extensions: ['.md'],
+    watchMissingRoot: true,
+  })
+  const notes = useMemo(() => {
+    const found: NoteFile[] = []
+    root?.walk((node) => {
+      if (!node.isTreeDir()) found.push({ path: node.path, name: node.basename.replace(/\.md$/i, '') })
+    })
+    return found
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- The tree changes in place; `version` tells when.
+  }, [root, version])
+  return { notes, isLoading: isLoading || !folder }
+}

@@ -1,0 +1,94 @@
+import type { FileProcessorId } from '@shared/data/preference'
+import { useTranslation } from 'react-i18next'
+
+import { Badge, Combobox, isWin } from '@renderer/components/kit'
+import { SettingRow } from '@renderer/components/settings'
+
+/** By the names that Tesseract has for them. */
+const TESSERACT_LANGUAGES = {
+  ara: 'ar',
+  ces: 'cs',
+  chi_sim: 'zh-Hans',
+  chi_tra: 'zh-Hant',
+  dan: 'da',
+  deu: 'de',
+  ell: 'el',
+  eng: 'en',
+  fin: 'fi',
+  fra: 'fr',
+  heb: 'he',
+  hin: 'hi',
+  hun: 'hu',
+  ind: 'id',
+  ita: 'it',
+  jpn: 'ja',
+  kor: 'ko',
+  nld: 'nl',
+  nor: 'no',
+  pol: 'pl',
+  por: 'pt',
+  ron: 'ro',
+  rus: 'ru',
+  spa: 'es',
+  swe: 'sv',
+  tha: 'th',
+  tur: 'tr',
+  ukr: 'uk',
+  vie: 'vi',
+}
+/** Windows names them as the web does. */
+const SYSTEM_LANGUAGES = Object.fromEntries(Object.values(TESSERACT_LANGUAGES).map((tag) => [tag, tag]))
+
+interface OcrLanguagesProps {
+  processorId: FileProcessorId
+  value: readonly string[]
+  onChange: (languages: string[]) => void
+}
+
+/** The languages in which pictures are read, where the processor wants to know them. */
+export function OcrLanguages({ processorId, value, onChange }: OcrLanguagesProps) {
+  const { t, i18n } = useTranslation()
+  const languages =
+    processorId === 'tesseract'
+      ? TESSERACT_LANGUAGES
+      : processorId === 'system' && isWin
+        ? SYSTEM_LANGUAGES
+        : undefined
+  if (!languages) return null
+  const names = new Intl.DisplayNames(i18n.language, { type: 'language' })
+  const options = Object.entries(languages)
+    .map(([code, tag]) => ({ value: code, label: names.of(tag) ?? code }))
+    .sort((one, other) => one.label.localeCompare(other.label, i18n.language))
+  return (
+    <SettingRow
+      data-ui="settings.tesseract-language-packs"
+      label={t('settings.tool.file_processing.fields.languages')}
+      help={processorId === 'tesseract' && t('settings.tool.file_processing.languages_help')}
+    >
+      {(field) => (
+        <Combobox
+          {...field}
+          multiple
+          size="sm"
+          width={220}
+          searchable={false}
+          options={options}
+          value={value}
+          placeholder={t('common.select')}
+          emptyText={t('common.no_results')}
+          onChange={onChange}
+          renderValue={([first, ...others]) =>
+            first === undefined ? (
+              t('common.select')
+            ) : (
+              <span className="flex items-center gap-1.5">
+                {options.find((option) => option.value === first)?.label ?? first}
+                {others.length > 0 && <Badge>+{others.length}</Badge>}
+              </span>
+            )
+          }
+        />
+      )}
+    </SettingRow>
+  )
+}

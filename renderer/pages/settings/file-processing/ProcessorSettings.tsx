@@ -1,0 +1,192 @@
+import { mergeFileProcessor, PADDLE_OCR_MODELS } from '@shared/data/fileProcessing'
+import {
+  FILE_PROCESSOR_IDS,
+  type FileProcessorFeature,
+  type FileProcessorId,
+  type FileProcessorOverride,
+} from '@shared/data/preference'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { FileProcessorLabel, getFileProcessorKey } from '@renderer/components/file-processor'
+import {
+  Badge,
+  Button,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '@renderer/components/kit'
+import {
+  SettingGroup,
+  SettingHelpLink,
+  SettingInput,
+  SettingRow,
+  useSetting,
+} from '@renderer/components/settings'
+
+import { WebSearchApiKeys } from '../websearch/WebSearchApiKeys'
+import { OcrLanguages } from './OcrLanguages'
+
+const DEFAULT_PROCESSOR_KEYS = {
+  document_to_markdown: 'feature.file_processing.default_document_to_markdown_processor',
+  image_to_text: 'feature.file_processing.default_image_to_text_processor',
+} as const
+
+/** Where the maker of a service hands out keys, or says how to run it. */
+const PAGES: Partial<Record<FileProcessorId, string>> = {
+  paddleocr: 'https://aistudio.baidu.com/paddleocr/task',
+  mineru: 'https://mineru.net/apiManage',
+  doc2x: 'https://open.noedgeai.com/apiKeys',
+  mistral: 'https://console.mistral.ai/api-keys',
+  'open-mineru': 'https://github.com/opendatalab/MinerU',
+}
+const PADDLE_DEPLOYMENT = 'https://www.paddleocr.ai/latest/version3.x/deployment/serving.html'
+
+interface ProcessorSettingsProps {
+  feature: FileProcessorFeature
+  availableIds: readonly FileProcessorId[]
+}
+
+/** The processors of one kind: which is used when none is named, and what each of them needs. */
+export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsProps) {
+  const { t } = useTranslation()
+  const [defaultId, storeDefault] = useSetting(DEFAULT_PROCESSOR_KEYS[feature])
+  const [overrides, store] = useSetting('feature.file_processing.overrides')
+  const [chosenId, setChosenId] = useState<FileProcessorId>()
+  const processors = FILE_PROCESSOR_IDS.filter((id) => availableIds.includes(id))
+    .map((id) => mergeFileProcessor(id, overrides))
+    .filter(({ capabilities }) => capabilities.some((capability) => capability.feature === feature))
+  const shown = processors.find(({ id }) => id === (chosenId ?? defaultId)) ?? processors[0]
+  if (!shown) return null
+
+  const { id, type, apiKeys = [] } = shown
+  const { apiHost, modelId } = shown.capabilities.find((capability) => capability.feature === feature)!
+  const update = (patch: FileProcessorOverride) =>
+    store({ ...overrides, [id]: { ...overrides[id], ...patch } })
+  const updateCapability = (patch: { apiHost?: string; modelId?: string }) => {
+    const capabilities = overrides[id]?.capabilities
+    return update({ capabilities: { ...capabilities, [feature]: { ...capabilities?.[feature], ...patch } } })
+  }
+  const checkHost = (text: string) =>
+    /^https?:$/.test(URL.parse(text)?.protocol ?? '') ? undefined : t('settings.provider.api_host_no_valid')
+  return (
+    <SettingGroup title={t(`settings.tool.file_processing.features.${feature}`)}>
+      <SettingRow
+        label={t('settings.tool.file_processing.fields.processor')}
+        help={t(getFileProcessorKey(id, 'description'))}
+      >
+        {(field) => (
+          <span className="flex flex-wrap items-center justify-end gap-2">
+            {id === defaultId ? (
+              <Badge variant="outline">{t('settings.tool.file_processing.is_default')}</Badge>
+            ) : (
+              <Button size="sm" variant="ghost" onClick={() => void storeDefault(id)}>
+                {t('settings.tool.file_processing.set_default')}
+              </Button>
+            )}
+            <Select value={id} onValueChange={(next) => setChosenId(next as FileProcessorId)}>
+              <SelectTrigger {...field} size="sm" className="w-52 max-w-full">
+                <SelectValue />
+              </SelectTrigger>
+              <SelectContent align="end">
+                {processors.map((processor) => (
+                  <SelectItem key={processor.id} value={processor.id}>
+                    <FileProcessorLabel id={processor.id} />
+                  </SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
+          </span>
+        )}
+      </SettingRow>
+      {type === 'api' && (
+        <WebSearchApiKeys
+          key={`${id}-keys`}
+          keys={apiKeys}
+          isRequired={id !== 'open-mineru'}
+          onStore={(keys) => update({ apiKeys: keys })}
+        />
+      )}
+      {apiHost !== undefined && (
+        <SettingInput
+          key={`${id}-host`}
+          label={t('settings.tool.file_processing.fields.api_host')}
+          value={apiHost}
+          check={checkHost}
+          input={{ spellCheck: false, placeholder: 'https://' }}
+          onStore={(host) => updateCapability({ apiHost: host })}
+        />
+      )}
+      {id === 'paddleocr' ? (
+        <PaddleOcrModel
+          feature={feature}
+          value={modelId}
+          onChange={(model) => void updateCapability({ modelId: model })}
+        />
+      ) : (
+        modelId !== undefined && (
+          <SettingInput
+            key={`${id}-model`}
+            label={t('settings.tool.file_processing.fields.model')}
+            value={modelId}
+            input={{ spellCheck: false }}
+            onStore={(model) => updateCapability({ modelId: model })}
+          />
+        )
+      )}
+      <OcrLanguages
+        processorId={id}
+        value={overrides[id]?.options?.langs ?? []}
+        onChange={(langs) => void update({ options: { ...overrides[id]?.options, langs } })}
+      />
+      {PAGES[id] && (
+        <p className="flex flex-wrap gap-x-4 px-4 py-3 text-xs text-muted-foreground">
+          <SettingHelpLink href={PAGES[id]}>
+            {id === 'open-mineru'
+              ? t('settings.tool.file_processing.processors.paddleocr.deployment.docs')
+              : t('settings.provider.api_key.get')}
+          </SettingHelpLink>
+          {id === 'paddleocr' && (
+            <span data-ui="settings.paddle-ocr-deployment-info">
+              {t('settings.tool.file_processing.processors.paddleocr.deployment.description')}{' '}
+              <SettingHelpLink href={PADDLE_DEPLOYMENT}>
+                {t('settings.tool.file_processing.processors.paddleocr.deployment.docs')}
+              </SettingHelpLink>
+            </span>
+          )}
+        </p>
+      )}
+    </SettingGroup>
+  )
+}
+
+interface PaddleOcrModelProps {
+  feature: FileProcessorFeature
+  value: string | undefined
+  onChange: (model: string) => void
+}
+
+function PaddleOcrModel({ feature, value, onChange }: PaddleOcrModelProps) {
+  const { t } = useTranslation()
+  const models = PADDLE_OCR_MODELS[feature]
+  return (
+    <SettingRow label={t('settings.tool.file_processing.processors.paddleocr.fields.parse_model')}>
+      {(field) => (
+        <Select value={value?.trim() || models[0]} onValueChange={onChange}>
+          <SelectTrigger {...field} size="sm" className="w-52 max-w-full">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent align="end">
+            {models.map((model) => (
+              <SelectItem key={model} value={model}>
+                {model}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      )}
+    </SettingRow>
+  )
+}
