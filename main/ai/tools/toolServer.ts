@@ -35,9 +35,35 @@ export type ServerTool = Omit<ToolDefinition<z.ZodObject>, 'call'> & {
 /** Lets the compiler know the input of `call` from its schema. */
 export const defineTool = <Input extends z.ZodObject>(tool: ToolDefinition<Input>): ServerTool => tool
 
+export interface ToolServerOptions {
+  version?: string
+  /** What a failed call answers; what it throws fails the request itself. By default the model reads the message. */
+  fail?(error: unknown, tool: string): CallToolResult
+}
+
+/** The model has named a tool that isn't there. */
+export class UnknownToolError extends McpError {
+  constructor(tool: string) {
+    super(ErrorCode.MethodNotFound, `Unknown tool: ${tool}`)
+  }
+}
+
+export class InvalidArgumentsError extends Error {
+  constructor(
+    tool: string,
+    override readonly cause: z.ZodError,
+  ) {
+    super(`Invalid arguments for ${tool}: ${z.prettifyError(cause)}`)
+  }
+}
+
 /** An MCP server that offers tools and nothing else, as most of ours do. */
-export function createToolServer(name: string, tools: readonly ServerTool[]): Server {
-  const server = new Server({ name, version: PROGRAM_VERSION }, { capabilities: { tools: {} } })
+export function createToolServer(
+  name: string,
+  tools: readonly ServerTool[],
+  { version = PROGRAM_VERSION, fail = tellModel }: ToolServerOptions = {},
+): Server {
+  const server = new Server({ name, version }, { capabilities: { tools: {} } })
   server.setRequestHandler(ListToolsRequestSchema, () => ({
     tools: tools.map(({ name, description, input }) => ({
       name,
@@ -46,18 +72,26 @@ export function createToolServer(name: string, tools: readonly ServerTool[]): Se
     })),
   }))
   server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
-    const tool = tools.find(({ name }) => name === params.name)
-    if (!tool) throw new McpError(ErrorCode.MethodNotFound, `Unknown tool: ${params.name}`)
-    const input = tool.input.safeParse(params.arguments ?? {})
-    if (!input.success) return failure(`Invalid arguments for ${tool.name}: ${z.prettifyError(input.error)}`)
     try {
+      const tool = tools.find((other) => other.name === params.name)
+      if (!tool) throw new UnknownToolError(params.name)
+      const input = tool.input.safeParse(params.arguments ?? {})
+      if (!input.success) throw new InvalidArgumentsError(tool.name, input.error)
       const result = await tool.call(input.data as never, { signal })
-      return typeof result === 'string' ? { content: [{ type: 'text', text: result }] } : result
+      return typeof result === 'string' ? textResult(result) : result
     } catch (error) {
-      return failure(getErrorMessage(error))
+      return fail(error, params.name)
     }
   })
   return server
 }
 
-const failure = (text: string): CallToolResult => ({ content: [{ type: 'text', text }], isError: true })
+export const textResult = (text: string, isError = false): CallToolResult => ({
+  content: [{ type: 'text', text }],
+  ...(isError && { isError }),
+})
+
+function tellModel(error: unknown): CallToolResult {
+  if (error instanceof UnknownToolError) throw error
+  return textResult(getErrorMessage(error), true)
+}

@@ -16,16 +16,38 @@ type BuildServer = (options: BuiltinServerOptions) => Server | Promise<Server>
 
 /**
  * The servers that run in this process, by the names that their records bear. Each is loaded when somebody first
- * connects it, and every connection gets a server of its own:
- *
- *     '@zentri/memory': async ({ env }) => (await import('./memory')).createMemoryServer(env['MEMORY_FILE_PATH']),
+ * connects it, and every connection gets a server of its own. An address in the environment leads to a service in
+ * another place than usual.
  */
 const BUILDERS: Readonly<Partial<Record<BuiltinMcpServerName, BuildServer>>> = {
+  '@zentri/memory': async ({ env }) => {
+    const { MemoryServer } = await import('./memory/MemoryServer')
+    return new MemoryServer(env['MEMORY_FILE_PATH']).server
+  },
+  '@zentri/sequential-thinking': async () => {
+    const { ThinkingServer } = await import('./SequentialThinkingServer')
+    return new ThinkingServer().server
+  },
+  '@zentri/brave-search': async ({ env }) => {
+    const { BraveSearchServer } = await import('./BraveSearchServer')
+    return new BraveSearchServer(env['BRAVE_API_KEY'], env['BRAVE_API_HOST']).server
+  },
+  '@zentri/fetch': async () => (await import('./FetchServer')).createFetchServer(),
   /** The first argument is the folder. */
   '@zentri/filesystem': async ({ args, env }) => {
     const { FileSystemServer } = await import('../../ai/tools/filesystem/FileSystemServer')
     return new FileSystemServer(args[0] || env['WORKSPACE_ROOT']).server
   },
+  '@zentri/dify-knowledge': async ({ args, env }) => {
+    const { DifyKnowledgeServer } = await import('./DifyKnowledgeServer')
+    return new DifyKnowledgeServer(env['DIFY_KEY'], args).server
+  },
+  '@zentri/python': async () => new (await import('./PythonServer')).PythonServer().server,
+  '@zentri/didi-mcp': async ({ env }) => {
+    const { DiDiMcpServer } = await import('./DiDiMcpServer')
+    return new DiDiMcpServer(env['DIDI_API_KEY'], env['DIDI_API_URL']).server
+  },
+  '@zentri/browser': async () => new (await import('./browser/BrowserServer')).BrowserServer().server,
 }
 
 export async function createInMemoryMcpServer(

@@ -15,6 +15,14 @@ export function readPage(html: string, url?: string): ReadablePage {
   return { title: article?.title?.trim() || title, content }
 }
 
+/** Everything that it says, menus included. */
+export function convertPage(html: string, form: 'markdown' | 'text'): ReadablePage {
+  const { title, body } = parsePage(html)
+  if (form === 'markdown') return { title, content: markdown.turndown(body) }
+  for (const element of body.querySelectorAll('script, style')) element.remove()
+  return { title, content: (body.textContent ?? '').replace(/\s+/g, ' ').trim() }
+}
+
 function parsePage(html: string, url?: string): Document {
   const isWhole = /<(html|body)[\s>]/i.test(html)
   const { document } = parseHTML(isWhole ? html : `<html><head></head><body>${html}</body></html>`)

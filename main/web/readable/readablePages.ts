@@ -3,7 +3,7 @@ import { Worker } from 'node:worker_threads'
 
 import { PROGRAM_ROOT } from '../../core/program'
 import { raceWithAbort } from '../../core/raceWithAbort'
-import type { ReadablePage, ReadingOrder, ReadingReply } from './readableWorker'
+import type { PageForm, ReadablePage, ReadingOrder, ReadingReply } from './readableWorker'
 import { stripMarkdownImagesAndLinks } from './stripMarkdown'
 
 /**
@@ -17,10 +17,10 @@ const IDLE_MS = 60_000
 
 export async function extractReadableMarkdown(
   html: string,
-  { signal, url }: { signal?: AbortSignal; url?: string } = {},
+  { signal, ...order }: { signal?: AbortSignal; url?: string; form?: PageForm } = {},
 ): Promise<ReadablePage> {
   const limit = AbortSignal.any(signal ? [signal] : [])
-  const reading = lastReading.then(() => read({ html, url }, limit))
+  const reading = lastReading.then(() => read({ html, ...order }, limit))
   lastReading = reading.catch(() => {})
   return raceWithAbort(reading, limit)
 }

@@ -1,10 +1,13 @@
 import { parentPort } from 'node:worker_threads'
 
-import { readPage } from './readPage.ts'
+import { convertPage, readPage } from './readPage.ts'
 
+/** All of a page, or the article in it. */
+export type PageForm = 'article' | 'markdown' | 'text'
 export interface ReadingOrder {
   html: string
   url?: string
+  form?: PageForm
 }
 export type ReadingReply = { page: ReadablePage } | { failure: string }
 export interface ReadablePage {
@@ -12,10 +15,10 @@ export interface ReadablePage {
   content: string
 }
 
-parentPort!.on('message', ({ html, url }: ReadingOrder) => {
+parentPort!.on('message', ({ html, url, form = 'article' }: ReadingOrder) => {
   let reply: ReadingReply
   try {
-    reply = { page: readPage(html, url) }
+    reply = { page: form === 'article' ? readPage(html, url) : convertPage(html, form) }
   } catch (error) {
     reply = { failure: String(error) }
   }
