@@ -4,7 +4,6 @@ import {
   type CallToolResult,
   ErrorCode,
   ListToolsRequestSchema,
-  McpError,
 } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 
@@ -41,8 +40,18 @@ export interface ToolServerOptions {
   fail?(error: unknown, tool: string): CallToolResult
 }
 
+/** Fails the request itself. The client names the code; an `McpError` from here would name it once more. */
+export class RequestError extends Error {
+  constructor(
+    readonly code: ErrorCode,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
 /** The model has named a tool that isn't there. */
-export class UnknownToolError extends McpError {
+export class UnknownToolError extends RequestError {
   constructor(tool: string) {
     super(ErrorCode.MethodNotFound, `Unknown tool: ${tool}`)
   }

@@ -1,11 +1,11 @@
 import type { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { ErrorCode } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 
 import { clamp } from '@shared/utils/clamp'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { createToolServer, defineTool, UnknownToolError } from '../../ai/tools/toolServer'
+import { createToolServer, defineTool, RequestError, UnknownToolError } from '../../ai/tools/toolServer'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 
@@ -49,9 +49,9 @@ export class PythonServer {
 
 function fail(error: unknown, tool: string): never {
   if (error instanceof UnknownToolError) {
-    throw new McpError(ErrorCode.MethodNotFound, `Tool ${tool} not found`)
+    throw new RequestError(ErrorCode.MethodNotFound, `Tool ${tool} not found`)
   }
   const message = getErrorMessage(error)
   logger.error(`Python execution error: ${message}`)
-  throw new McpError(ErrorCode.InternalError, `Python execution failed: ${message}`)
+  throw new RequestError(ErrorCode.InternalError, `Python execution failed: ${message}`)
 }

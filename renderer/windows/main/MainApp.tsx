@@ -8,6 +8,7 @@ import { useStorageMonitorNotification } from '@renderer/shell/notices/useStorag
 import { useTopicNamingErrorNotification } from '@renderer/shell/notices/useTopicNamingErrorNotification'
 
 import { Onboarding } from './Onboarding'
+import { usePythonRuntime } from './python/usePythonRuntime'
 
 const logger = loggerService.withContext('MainApp')
 
@@ -29,6 +30,7 @@ function MainWindowRuntime() {
   useMainWindowNavigation()
   useStorageMonitorNotification()
   useTopicNamingErrorNotification()
+  usePythonRuntime()
   useEffect(() => {
     // oxlint-disable-next-line no-console -- begun by the page itself, before any script had loaded.
     console.timeEnd('init')

@@ -1,5 +1,5 @@
 import type { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import { type CallToolResult, ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { type CallToolResult, ErrorCode } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
@@ -8,6 +8,7 @@ import {
   createToolServer,
   defineTool,
   InvalidArgumentsError,
+  RequestError,
   type ServerTool,
   textResult,
   UnknownToolError,
@@ -174,7 +175,7 @@ const FAULTS: Readonly<Record<string, string>> = {
 }
 
 function fail(error: unknown, tool: string): CallToolResult {
-  if (error instanceof UnknownToolError) throw new McpError(ErrorCode.MethodNotFound, 'Tool not found')
+  if (error instanceof UnknownToolError) throw new RequestError(ErrorCode.MethodNotFound, 'Tool not found')
   if (error instanceof InvalidArgumentsError && tool === 'execute') throw error
   logger.error(FAULTS[tool]!, error)
   return textResult(getErrorMessage(error), true)

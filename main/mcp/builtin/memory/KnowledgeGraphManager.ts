@@ -1,11 +1,12 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { ErrorCode } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
+import { RequestError } from '../../../ai/tools/toolServer'
 import { atomicWriteFile } from '../../../core/atomicFiles/atomicWrite'
 import { loggerService } from '../../../core/logger'
 
@@ -106,7 +107,7 @@ export class KnowledgeGraphManager {
     const results = given.map(({ entityName, contents }) => {
       const entity = this.entities.get(entityName)
       if (!entity) {
-        throw new McpError(ErrorCode.InvalidParams, `Entity with name ${entityName} not found`)
+        throw new RequestError(ErrorCode.InvalidParams, `Entity with name ${entityName} not found`)
       }
       const known = new Set(entity.observations)
       const addedObservations = contents.filter((text) => !known.has(text))
@@ -213,4 +214,4 @@ export class KnowledgeGraphManager {
 }
 
 const keyOf = ({ from, to, relationType }: Relation): string => JSON.stringify([from, to, relationType])
-const internal = (message: string) => new McpError(ErrorCode.InternalError, message)
+const internal = (message: string) => new RequestError(ErrorCode.InternalError, message)

@@ -1,10 +1,16 @@
 import type { Server } from '@modelcontextprotocol/sdk/server/index.js'
-import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
+import { ErrorCode } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { createToolServer, defineTool, type ServerTool, textResult } from '../../../ai/tools/toolServer'
+import {
+  createToolServer,
+  defineTool,
+  RequestError,
+  type ServerTool,
+  textResult,
+} from '../../../ai/tools/toolServer'
 import { loggerService } from '../../../core/logger'
 import { EntitySchema, type KnowledgeGraphManager, RelationSchema } from './KnowledgeGraphManager'
 import { borrowManager, getMemoryPath } from './sharedManagers'
@@ -40,13 +46,13 @@ export class MemoryServer {
     const manager = await this.manager
     if (manager) return manager
     const message = 'Memory server failed to initialize. Cannot process requests.'
-    throw new McpError(ErrorCode.InternalError, message)
+    throw new RequestError(ErrorCode.InternalError, message)
   }
 
   private setupRequestHandlers(): Server {
     const tools = describeTools(() => this._getManager())
     const fail = (error: unknown) => {
-      if (error instanceof McpError) throw error
+      if (error instanceof RequestError) throw error
       return textResult(getErrorMessage(error), true)
     }
     return createToolServer('memory-server', tools, { version: '1.1.0', fail })
