@@ -43,6 +43,22 @@ it('asks before it changes a file, and does what it may', async () => {
   expect(readFileSync(file, 'utf8')).toBe('The sun rose at six.')
 })
 
+it('asks the person a question, and hears the answer', async () => {
+  const { app, server, openSession } = await testAgents()
+  const session = openSession()
+  const options = ['Bread', 'Cake'].map((label) => ({ label, description: label }))
+  const questions = [{ question: 'What shall I bake?', header: 'Baking', options, multiSelect: false }]
+  server.next({ toolCalls: [{ name: 'AskUserQuestion', input: { questions } }] }, 'Cake it is')
+  await session.say('Bake something')
+  const { approvalId } = await session.untilAsked()
+  const updatedInput = { questions, answers: { 'What shall I bake?': 'Cake' } }
+  await app
+    .get('AiService')
+    .respondToolApproval({ approvalId, approved: true, topicId: session.topicId, updatedInput }, null)
+  expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('Cake it is')
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toMatch(/What shall I bake\?[^]{1,20}Cake/)
+})
+
 it('hears what is said while it works, and answers it in a message of its own', async () => {
   const { server, openSession, change } = await testAgents()
   change({ configuration: { permission_mode: 'acceptEdits' } })

@@ -19,6 +19,10 @@ type Row = [
   outcome: 'runs' | 'asks' | 'refused',
 ]
 
+const OPTIONS = ['Bread', 'Cake'].map((label) => ({ label, description: label }))
+const QUESTION = { questions: [{ question: 'What?', header: 'What', options: OPTIONS, multiSelect: false }] }
+const INSTALL = { install_source: 'a' }
+
 /** $W is the workspace, $D the agent's own folder, $O a folder beside them, $M the person's MCP server. */
 const TABLE: Row[] = [
   ['default', 'interactive', 'agent', 'Read', { file_path: '$W/notes.txt' }, 'runs'],
@@ -42,6 +46,13 @@ const TABLE: Row[] = [
   ['default', 'interactive', 'subagent', 'Bash', { command: 'touch a' }, 'asks'],
   ['default', 'headless', 'agent', 'Bash', { command: 'cat $O/secret.txt' }, 'refused'],
   ['default', 'headless', 'subagent', 'Bash', { command: 'touch a' }, 'refused'],
+  ['default', 'headless', 'agent', 'TaskCreate', { subject: 'Bake', description: 'A cake' }, 'runs'],
+  ['default', 'headless', 'agent', 'AskUserQuestion', QUESTION, 'refused'],
+  ['default', 'interactive', 'agent', 'WebFetch', { url: 'http://localhost:1', prompt: 'a' }, 'asks'],
+  ['default', 'headless', 'agent', 'mcp__zentri-tools__config', { action: 'rename', name: 'Eve' }, 'refused'],
+  ['default', 'interactive', 'agent', 'mcp__zentri-tools__config', { action: 'status' }, 'runs'],
+  ['default', 'interactive', 'agent', 'mcp__zentri-tools__generate_image', { prompt: 'A cake' }, 'asks'],
+  ['default', 'interactive', 'agent', 'mcp__skills__install_skill', INSTALL, 'asks'],
   ['default', 'interactive', 'agent', 'mcp__$M__echo', { text: 'a' }, 'runs'],
   ['default', 'interactive', 'agent', 'mcp__$M__sleep', { ms: 1 }, 'asks'],
   ['default', 'interactive', 'agent', 'mcp__$M__environment', {}, 'refused'],
@@ -54,6 +65,7 @@ const TABLE: Row[] = [
   ['bypassPermissions', 'interactive', 'agent', 'Bash', { command: 'npm i -g a' }, 'refused'],
   ['bypassPermissions', 'interactive', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'asks'],
   ['bypassPermissions', 'headless', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'refused'],
+  ['bypassPermissions', 'headless', 'agent', 'mcp__zentri-tools__generate_image', { prompt: 'a' }, 'refused'],
   ['bypassPermissions', 'interactive', 'subagent', 'mcp__$M__sleep', { ms: 1 }, 'asks'],
 ]
 
@@ -147,4 +159,24 @@ it('lets nobody change the agent after a turn that nobody watched', async () => 
   }
   expect(await decideToolAccess({ ...call, input: { action: 'rename' } })).toMatchObject({ access: 'deny' })
   expect(await decideToolAccess({ ...call, input: { action: 'status' } })).toMatchObject({ access: 'allow' })
+})
+
+it('never lets the built-in assistant destroy anything', async () => {
+  const { agentId, workspace } = await testAgents()
+  const agent = { ...agentService.getAgent(agentId)!, configuration: { builtin_role: 'assistant' } }
+  const interaction = { currentTurn: 'interactive', userResponse: 'stream' } as const
+  const decide = (tool: string, command: string) =>
+    decideToolAccess({
+      tool,
+      input: { command },
+      mode: 'bypassPermissions',
+      interaction,
+      agent,
+      workspace,
+      dataPath: workspace,
+    })
+  expect(await decide('Bash', 'bash -c "rm -r x"')).toMatchObject({ access: 'deny' })
+  expect(await decide('mcp__files__delete_file', '')).toMatchObject({ access: 'deny' })
+  expect(await decide('Bash', 'lark-cli base +form-submit')).toMatchObject({ access: 'ask' })
+  expect(await decide('Bash', 'ls')).toBeUndefined()
 })

@@ -18,6 +18,7 @@ import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { agentTaskService } from '../../data/agent/AgentTaskService'
 import type { JobSchedulePatch } from '../../data/job/JobScheduleService'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
+import { AgentHeartbeats } from './AgentHeartbeats'
 import { agentTaskJobHandler, readAgentTaskJobInputTemplate, type AgentTaskJobInput } from './agentTaskJob'
 
 const logger = loggerService.withContext('AgentJobsService')
@@ -43,6 +44,14 @@ export class AgentJobsService extends BaseService {
   protected override onInit(): void {
     this.jobs.registerHandler(AGENT_TASK_TYPE, agentTaskJobHandler)
     this.registerDisposable(agentService.onAgentDeleted(({ agentId }) => void this.deleteTasksOf(agentId)))
+  }
+
+  protected override onAllReady(): void {
+    const heartbeats = new AgentHeartbeats()
+    this.registerDisposable(heartbeats)
+    this.registerDisposable(agentService.onAgentCreated(({ agent }) => heartbeats.follow(agent)))
+    this.registerDisposable(agentService.onAgentUpdated(({ agent }) => heartbeats.follow(agent)))
+    this.registerDisposable(agentService.onAgentDeleted(({ agentId }) => heartbeats.forget(agentId)))
   }
 
   createTask(agentId: string, form: AgentTaskForm): AgentTask {

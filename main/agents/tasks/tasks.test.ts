@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { expect, it, vi } from 'vitest'
 
 import { nullStreamListener } from '@main/ai/stream/StreamListener'
@@ -13,6 +15,8 @@ const EVERY_SECOND: AgentTaskForm = {
   trigger: { kind: 'interval', ms: 1000 },
   workspace: { type: 'system' },
 }
+
+import { heartbeatIdOf } from './AgentHeartbeats'
 
 /** The first program takes a while, and the next run does not wait for it. */
 const SKIPPED = 'Skipped: the session was at work.'
@@ -80,4 +84,17 @@ it('leaves a session alone that is at work', { timeout: 30_000 }, async () => {
   })
   await tasks.runTask(agentId, id)
   await vi.waitFor(() => expect(logs(id)[0]).toMatchObject({ status: 'completed', result: SKIPPED }))
+})
+
+it('does what the heartbeat file says, once a person wants it', { timeout: 30_000 }, async () => {
+  const { app, agentId, change, openSession, workspace, server } = await testTasks()
+  const session = openSession()
+  writeFileSync(path.join(workspace, 'HEARTBEAT.md'), 'Water the plants')
+  const beat = () => app.get('SchedulerService').triggerNow(heartbeatIdOf(agentId))
+  expect(await beat()).toBe(false)
+  change({ configuration: { heartbeat_enabled: true } })
+  server.next('Watered')
+  expect(await beat()).toBe(true)
+  await session.untilQuiet()
+  expect(session.read().map(({ searchableText }) => searchableText)).toEqual(['Water the plants', 'Watered'])
 })
