@@ -28,6 +28,7 @@ const NAVIGABLE_ROUTES = [
   '/settings/mcp/:page',
   '/settings/mcp/settings/:serverId',
   '/settings/notifications',
+  '/settings/prompts',
   '/settings/provider',
   '/settings/quick-assistant',
   '/settings/scheduled-tasks',
