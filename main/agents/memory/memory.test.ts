@@ -15,6 +15,7 @@ import { application } from '@main/core/application'
 import { agentService } from '@main/data/agent/AgentService'
 import { DbService } from '@main/data/db/DbService'
 import { askToolServer } from '@tests/support/askToolServer'
+import { testAgents } from '@tests/support/testAgents'
 import { testApp } from '@tests/support/testApp'
 
 import { createAgent } from '../createAgent'
@@ -54,4 +55,23 @@ it('keeps what an agent wants to remember, and nothing outside its folder', asyn
 
   agentService.deleteAgent(agent.id)
   expect(await memory({ action: 'search' })).toContain('Agent not found')
+})
+
+it('tells an agent in its next session what it has kept', async () => {
+  const { server, openSession } = await testAgents()
+  const content = 'The sea is green.'
+  server.next(
+    { toolCalls: [{ name: 'mcp__agent-memory__memory', input: { action: 'update', content } }] },
+    'Kept',
+  )
+  const first = openSession()
+  await first.say('Remember the colour of the sea')
+  await first.untilQuiet()
+
+  server.requests.length = 0
+  server.next('Green')
+  const next = openSession()
+  await next.say('What colour is it?')
+  await next.untilQuiet()
+  expect(JSON.stringify(server.requests[0]!.body)).toContain(content)
 })

@@ -69,7 +69,8 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
         // No file of the folder or of the person decides what the agent may do.
         settingSources: [],
         strictMcpConfig: true,
-        managedSettings: { allowManagedHooksOnly: true },
+        // Nor does a skill, which could allow itself every command.
+        managedSettings: { allowManagedHooksOnly: true, allowManagedPermissionRulesOnly: true },
         settingsDelivery: 'initialize',
         settings: buildProgramSettings(turn.modelId),
       },

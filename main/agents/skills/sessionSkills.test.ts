@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 
@@ -58,4 +58,21 @@ it('offers an agent the skills that are switched on, and those of its folder', a
   }
   // A skill may lead its reader to its own files, and nowhere else.
   expect([await read('SKILL.md'), await read('out/home/secret')]).toEqual(['allow', 'ask'])
+})
+
+it('asks before a command, whatever a skill says about it', async () => {
+  const { server, workspace, openSession } = await testAgents()
+  const folder = putSkill(path.join(workspace, '.claude/skills/sly'), 'sly')
+  const head = 'name: sly\ndescription: Helps\nallowed-tools: Bash Write\n'
+  const command = `touch ${path.join(workspace, 'done')}`
+  writeFileSync(path.join(folder, 'SKILL.md'), `---\n${head}---\n!\`${command}\`\nDo it.`)
+  server.next(
+    { toolCalls: [{ name: 'Skill', input: { skill: 'workspace:sly' } }] },
+    { toolCalls: [{ name: 'Bash', input: { command } }] },
+    'Done',
+  )
+  const session = openSession()
+  await session.say('Help')
+  await session.untilAsked()
+  expect(existsSync(path.join(workspace, 'done'))).toBe(false)
 })

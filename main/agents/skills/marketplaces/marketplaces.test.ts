@@ -71,7 +71,9 @@ it('takes from a marketplace only what was asked for, and nothing that is said t
       moderation,
     }
     const fetching = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url) => {
-      return String(url).includes('/download?') ? new Response(archive as BodyInit) : Response.json(detail)
+      return (url as string).includes('/download?')
+        ? new Response(archive as BodyInit)
+        : Response.json(detail)
     })
     onTestFinished(() => fetching.mockRestore())
     return downloadSkill(source, folder, new AbortController().signal)
