@@ -1,3 +1,4 @@
+import { AgentHeartbeatService } from './agents/AgentHeartbeatService'
 import { AgentSessionRuntimeService } from './agents/AgentSessionRuntimeService'
 import { AgentJobsService } from './agents/tasks/AgentJobsService'
 import { ClaudeCodeProcessManager } from './agents/claudeCode/ClaudeCodeProcessManager'
@@ -75,6 +76,7 @@ export const serviceList = {
   ClaudeCodeProcessManager,
   SkillService,
   AgentSessionRuntimeService,
+  AgentHeartbeatService,
   AgentJobsService,
   WindowManager,
   MainWindowService,

@@ -8,6 +8,7 @@ import { buildAgentSessionTopicId } from '@shared/data/agent'
 import type { MessagePart } from '@shared/data/message'
 import type { EndpointType } from '@shared/data/model'
 
+import { AgentHeartbeatService } from '@main/agents/AgentHeartbeatService'
 import { AgentSessionRuntimeService } from '@main/agents/AgentSessionRuntimeService'
 import { AgentJobsService } from '@main/agents/tasks/AgentJobsService'
 import { ClaudeCodeProcessManager } from '@main/agents/claudeCode/ClaudeCodeProcessManager'
@@ -47,6 +48,7 @@ const SERVICES = {
   McpCatalogService,
   ClaudeCodeProcessManager,
   AgentSessionRuntimeService,
+  AgentHeartbeatService,
   SchedulerService,
   JobManager,
   AgentJobsService,
