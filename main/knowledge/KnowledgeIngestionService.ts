@@ -180,7 +180,8 @@ export class KnowledgeIngestionService {
         context: { dataId: item.id },
         processorId: fileProcessorId,
       },
-      { parentId: parentJobId },
+      // One that goes on after a restart is waited for, and not paid twice.
+      { parentId: parentJobId, idempotencyKey: `knowledge-conversion:${item.id}:${fileProcessorId}` },
     )
     try {
       this.scheduleFileProcessingCheck(base.id, item.id, jobId, {

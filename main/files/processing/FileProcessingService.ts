@@ -7,6 +7,7 @@ import { delay } from '@shared/utils/delay'
 import { application } from '../../core/application'
 import { BaseService, DependsOn, Injectable } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
+import type { EnqueueOptions } from '../../services/jobs/jobHandler'
 import { assertFileTypeSupported, resolveFileProcessingFileInfo } from './fileInfo'
 import { backgroundJobHandler, remotePollJobHandler } from './processingJobs'
 import { processorRegistry, resolveUsableProcessor } from './processors'
@@ -28,7 +29,7 @@ export class FileProcessingService extends BaseService {
   /** What can't work fails here, before there is a job. */
   async startJob(
     { feature, file, output, context, processorId }: StartRequest,
-    { parentId }: { parentId?: string } = {},
+    options: Pick<EnqueueOptions, 'parentId' | 'idempotencyKey'> = {},
   ) {
     if (feature === 'document_to_markdown' && output?.kind !== 'path') {
       throw new Error("File processing feature 'document_to_markdown' requires a path output target")
@@ -43,7 +44,7 @@ export class FileProcessingService extends BaseService {
       ...(output && { output }),
       ...(context && { context }),
     }
-    const { id, snapshot } = application.get('JobManager').enqueue(type, input, { parentId })
+    const { id, snapshot } = application.get('JobManager').enqueue(type, input, options)
     logger.debug('Enqueued file processing job', {
       jobId: id,
       type,

@@ -17,7 +17,8 @@ import type {
 
 const logger = loggerService.withContext('FileProcessingJobs')
 
-const POLL_INTERVAL_MS = 3000
+/** The first looks come sooner: many documents are short. */
+const POLL_INTERVALS_MS = [300, 700, 1500, 3000]
 
 type Job = JobContext<FileProcessingJobInput>
 
@@ -49,7 +50,7 @@ export const remotePollJobHandler: JobHandler<FileProcessingJobInput> = {
     const { jobId, signal, input, reportProgress } = job
     const prepared = await prepare(job, 'remote-poll')
     const task = await startOrResume(job, prepared)
-    for (;;) {
+    for (let round = 0; ; round += 1) {
       signal.throwIfAborted()
       const result = await prepared.pollRemote(task, signal)
       if (result.status === 'completed') {
@@ -64,7 +65,7 @@ export const remotePollJobHandler: JobHandler<FileProcessingJobInput> = {
         task.remoteContext = result.remoteContext
         await job.patchMetadata({ remoteState: toPersistable(task) })
       }
-      await delay(POLL_INTERVAL_MS, signal)
+      await delay(POLL_INTERVALS_MS[round] ?? POLL_INTERVALS_MS.at(-1)!, signal)
     }
   },
 }

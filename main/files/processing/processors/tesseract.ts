@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 
 import { FILE_TYPE } from '@shared/data/file'
-import type { Lang, Worker } from 'tesseract.js'
+import type { Worker } from 'tesseract.js'
 import { z } from 'zod'
 
 import { application } from '../../../core/application'
@@ -50,6 +50,10 @@ export const tesseractImage: CapabilityHandler = {
 /** It takes a second to start and 100 MB to keep, so one serves all pictures that come soon after each other. */
 const IDLE_MS = 60_000
 
+/** The engine puts them there; nobody writes so, and no search would find the words. */
+const BLANK_BETWEEN_SIGNS =
+  /(?<=[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}，。；：！？]) (?=[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}，。；：！？])/gu
+
 let engine: { langs: string; worker: Promise<Worker> } | undefined
 let idle: NodeJS.Timeout | undefined
 let lastPicture: Promise<unknown> = Promise.resolve()
@@ -61,7 +65,7 @@ async function recognize(image: Buffer, langs: readonly string[], signal: AbortS
     try {
       const worker = await getEngine(langs)
       const { data } = await raceWithAbort(worker.recognize(image), signal)
-      return data.text.trim()
+      return data.text.replace(BLANK_BETWEEN_SIGNS, '').trim()
     } catch (error) {
       // One that is still at work, or has broken down, is of no use to the next picture.
       await stopEngine()
@@ -86,20 +90,25 @@ async function startEngine(langs: readonly string[]): Promise<Worker> {
   const { createWorker, OEM } = await import('tesseract.js')
   const cachePath = path.join(application.getPath('feature.file_processing.temp'), 'languages')
   await fs.mkdir(cachePath, { recursive: true })
-  const data = await Promise.all(langs.map(readLanguage))
-  return createWorker(data as Lang[], OEM.LSTM_ONLY, {
+  await Promise.all(
+    langs.filter((lang) => BUNDLED_LANGS.includes(lang)).map((lang) => provideLanguage(lang, cachePath)),
+  )
+  const options = {
     cachePath,
+    // Without one it throws where nobody can catch it.
     errorHandler: (error: unknown) => logger.warn('The engine reports an error', error),
-  })
+  }
+  // Some languages name others that aren't here, and the engine complains about each.
+  return createWorker([...langs], OEM.LSTM_ONLY, options, 'tessedit_load_sublangs \n')
 }
 
-/** By its name alone the engine looks for it in its cache, and then on the web. */
-async function readLanguage(code: string): Promise<Lang | string> {
-  if (!BUNDLED_LANGS.includes(code)) return code
+/** Where the engine looks first; only what isn't there comes from the web. */
+async function provideLanguage(lang: string, cachePath: string): Promise<void> {
   const folder = path.dirname(
-    createRequire(import.meta.url).resolve(`@tesseract.js-data/${code}/package.json`),
+    createRequire(import.meta.url).resolve(`@tesseract.js-data/${lang}/package.json`),
   )
-  return { code, data: await fs.readFile(path.join(folder, '4.0.0_best_int', `${code}.traineddata.gz`)) }
+  const source = path.join(folder, '4.0.0_best_int', `${lang}.traineddata.gz`)
+  await fs.copyFile(source, path.join(cachePath, `${lang}.traineddata`))
 }
 
 async function stopEngine(): Promise<void> {

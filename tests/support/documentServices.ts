@@ -1,0 +1,111 @@
+import { createServer, type IncomingMessage } from 'node:http'
+import { deflateRawSync, crc32 } from 'node:zlib'
+
+/**
+ * A server that stands in for the services that read documents, each under its own addresses: Doc2x, MinerU (hosted
+ * and one's own), Mistral and PaddleOCR. All of them find `text` in whatever they get.
+ */
+export async function startDocumentServices(text: string) {
+  /** "PUT /upload", with the key that came along. */
+  const requests: { line: string; key: string | undefined; body: Buffer }[] = []
+  /** While it is set, nobody has come to an end. */
+  const state = { isBusy: false }
+
+  const server = createServer(async (incoming, response) => {
+    const body = await readBody(incoming)
+    const { pathname, search } = new URL(incoming.url!, url)
+    requests.push({ line: `${incoming.method} ${pathname}`, key: incoming.headers.authorization, body })
+    const json = (value: object) =>
+      response.setHeader('content-type', 'application/json').end(JSON.stringify(value))
+    const done = <Value>(value: Value, busy: Value) => (state.isBusy ? busy : value)
+    switch (`${incoming.method} ${pathname}`) {
+      case 'PUT /upload':
+      case 'DELETE /v1/files/f1':
+        return json({})
+      case 'GET /result.zip':
+      case 'POST /file_parse':
+        return response.setHeader('content-type', 'application/zip').end(zip('./full.md', text))
+      // Doc2x
+      case 'POST /api/v2/parse/preupload':
+        return json({ code: 'success', data: { uid: 'd1', url: `${url}/upload` } })
+      case 'GET /api/v2/parse/status':
+        return json({
+          code: 'success',
+          data: done({ status: 'success' }, { status: 'processing', progress: 100 } as never),
+        })
+      case 'POST /api/v2/convert/parse':
+        return json({ code: 'success', data: { status: 'processing' } })
+      case 'GET /api/v2/convert/parse/result':
+        return json({ code: 'success', data: { status: 'success', url: `${url}/result.zip${search}` } })
+      // MinerU
+      case 'POST /api/v4/file-urls/batch':
+        return json({ code: 0, data: { batch_id: 'm1', file_urls: [`${url}/upload`] } })
+      case 'GET /api/v4/extract-results/batch/m1': {
+        const extraction = done({ state: 'done', full_zip_url: `${url}/result.zip` }, {
+          state: 'running',
+        } as never)
+        return json({ code: 0, data: { extract_result: [extraction] } })
+      }
+      // Mistral
+      case 'POST /v1/files':
+        return json({ id: 'f1' })
+      case 'GET /v1/files/f1/url':
+        return json({ url: `${url}/signed` })
+      case 'POST /v1/ocr':
+        return json({ pages: [{ markdown: text }, { markdown: ' ' }] })
+      // PaddleOCR
+      case 'POST /api/v2/ocr/jobs':
+        return json({ data: { jobId: 'p1' } })
+      case 'GET /api/v2/ocr/jobs/p1':
+        return json({
+          data: done({ state: 'done', resultUrl: { jsonUrl: `${url}/result.jsonl` } }, {
+            state: 'running',
+          } as never),
+        })
+      case 'GET /result.jsonl': {
+        const result = {
+          layoutParsingResults: [{ markdown: { text } }],
+          ocrResults: [{ prunedResult: { rec_texts: [text, 5] } }],
+        }
+        return response.end(`${JSON.stringify({ result })}\n`)
+      }
+      default:
+        return response.writeHead(404).end('Nothing here')
+    }
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const url = `http://127.0.0.1:${(server.address() as { port: number }).port}`
+  const stop = async () => {
+    server.closeAllConnections()
+    await new Promise((resolve) => server.close(resolve))
+  }
+  return { url, requests, state, stop, [Symbol.asyncDispose]: stop }
+}
+
+async function readBody(incoming: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  for await (const chunk of incoming) chunks.push(chunk as Buffer)
+  return Buffer.concat(chunks)
+}
+
+/** An archive of one file. */
+export function zip(name: string, text: string): Buffer {
+  const [content, path] = [Buffer.from(text), Buffer.from(name)]
+  const packed = deflateRawSync(content)
+  const common = Buffer.alloc(26)
+  common.writeUInt16LE(20, 0)
+  common.writeUInt16LE(8, 4)
+  common.writeUInt32LE(crc32(content), 10)
+  common.writeUInt32LE(packed.length, 14)
+  common.writeUInt32LE(content.length, 18)
+  common.writeUInt16LE(path.length, 22)
+  const file = Buffer.concat([Buffer.from('PK\x03\x04'), common, path, packed])
+  const directory = Buffer.concat([Buffer.from('PK\x01\x02\x14\0'), common, Buffer.alloc(14), path])
+  const end = Buffer.alloc(22)
+  end.write('PK\x05\x06', 'latin1')
+  end.writeUInt16LE(1, 8)
+  end.writeUInt16LE(1, 10)
+  end.writeUInt32LE(directory.length, 12)
+  end.writeUInt32LE(file.length, 16)
+  return Buffer.concat([file, directory, end])
+}
