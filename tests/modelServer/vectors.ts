@@ -18,7 +18,14 @@ export function rank(query: string, documents: string[]): { index: number; relev
     .sort((a, b) => b.relevance_score - a.relevance_score)
 }
 
-const words = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
+/** Chinese and Japanese have no blanks between words, so pairs of signs stand for them. */
+const words = (text: string): string[] =>
+  (text.toLowerCase().match(/[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]+|[\p{L}\p{N}]+/gu) ?? []).flatMap((word) =>
+    UNSEGMENTED.test(word) && word.length > 1
+      ? Array.from({ length: word.length - 1 }, (_, at) => word.slice(at, at + 2))
+      : word,
+  )
+const UNSEGMENTED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]/u
 
 const hash = (word: string) => {
   let value = 7
