@@ -1,4 +1,4 @@
-import { parentPort, workerData } from 'node:worker_threads'
+import { parentPort } from 'node:worker_threads'
 
 import { unpacksSafely } from './zipGuard.ts'
 
@@ -71,5 +71,6 @@ async function readText(ext: string, content: string): Promise<string> {
 const readOffice = async (...args: Parameters<typeof import('./readers/office.ts').readOffice>) =>
   (await import('./readers/office.ts')).readOffice(...args)
 
-// Reads one document and ends.
-parentPort!.postMessage(await answer(workerData as DocumentQuestion))
+parentPort!.on('message', async (question: DocumentQuestion) =>
+  parentPort!.postMessage(await answer(question)),
+)

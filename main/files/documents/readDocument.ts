@@ -75,35 +75,87 @@ const oneAtATime = new KeyedMutex()
 const TIME_LIMIT_MS = 60_000
 const MEMORY_LIMIT = 700 * 1024 * 1024
 const LOOK_MS = 100
+/** Starting a reader takes longer than most documents do, so that it stays for a while. */
+const IDLE_MS = 30_000
+/** What the libraries never give back goes with the thread. */
+const DOCUMENTS_A_READER = 100
+
+interface Reader {
+  worker: Worker
+  documents: number
+}
+
+let reader: Reader | undefined
+let idle: NodeJS.Timeout | undefined
+
+async function askWorker(question: DocumentQuestion, signal?: AbortSignal): Promise<DocumentReply> {
+  const wasFresh = !reader
+  const { reply, isFull } = await askReader(question, signal)
+  // Earlier documents may have left it too little room.
+  return isFull && !wasFresh ? (await askReader(question, signal)).reply : reply
+}
+
+interface Reading {
+  reply: DocumentReply
+  /** The thread can't be used any more. */
+  isBroken?: boolean
+  isFull?: boolean
+}
 
 /** Ends the thread when it takes too much: buffers don't count in the limits that a thread can be given. */
-async function askWorker(question: DocumentQuestion, signal?: AbortSignal): Promise<DocumentReply> {
+async function askReader(question: DocumentQuestion, signal?: AbortSignal): Promise<Reading> {
+  clearTimeout(idle)
   const before = process.memoryUsage.rss()
-  const worker = new Worker(WORKER, {
-    workerData: question,
-    resourceLimits: { maxOldGenerationSizeMb: 1024 },
-  })
-  const { promise, resolve, reject } = Promise.withResolvers<DocumentReply>()
-  const giveUp = (message: string) => resolve({ fault: 'too-large', message })
-  worker.once('message', resolve)
-  worker.once('error', (error) => {
-    if ((error as NodeJS.ErrnoException).code === 'ERR_WORKER_OUT_OF_MEMORY') giveUp(error.message)
-    else resolve({ fault: 'damaged', message: error.message })
-  })
+  const { worker, documents } = (reader ??= startReader())
+  const { promise, resolve, reject } = Promise.withResolvers<Reading>()
+  const onMessage = (reply: DocumentReply) => resolve({ reply })
+  const giveUp = (message: string, isFull = false) =>
+    resolve({ reply: { fault: 'too-large', message }, isBroken: true, isFull })
+  const onError = ({ code, message }: NodeJS.ErrnoException) => {
+    if (code === 'ERR_WORKER_OUT_OF_MEMORY') giveUp(message, true)
+    else resolve({ reply: { fault: 'damaged', message }, isBroken: true })
+  }
   // Too late to matter unless nothing was said before.
-  worker.once('exit', (code) => giveUp(`The reader ended with code ${code}`))
+  const onExit = (code: number) => giveUp(`The reader ended with code ${code}`)
+  worker.on('message', onMessage).on('error', onError).on('exit', onExit)
   const onAbort = () => reject(signal!.reason)
   signal?.addEventListener('abort', onAbort)
   const clock = setTimeout(() => giveUp('The reader took too long'), TIME_LIMIT_MS)
   const look = setInterval(() => {
     if (process.memoryUsage.rss() - before > MEMORY_LIMIT) giveUp('The reader took too much memory')
   }, LOOK_MS)
+  let isFit = false
   try {
-    return await promise
+    worker.postMessage(question)
+    const answer = await promise
+    isFit = !answer.isBroken && documents + 1 < DOCUMENTS_A_READER
+    return answer
   } finally {
     clearTimeout(clock)
     clearInterval(look)
     signal?.removeEventListener('abort', onAbort)
-    await worker.terminate()
+    worker.off('message', onMessage).off('error', onError).off('exit', onExit)
+    if (isFit) {
+      reader = { worker, documents: documents + 1 }
+      idle = setTimeout(() => void stopReader(), IDLE_MS).unref()
+    } else await stopReader()
   }
+}
+
+function startReader(): Reader {
+  const worker = new Worker(WORKER, { resourceLimits: { maxOldGenerationSizeMb: 1024 } })
+  worker.unref()
+  // An error also ends it, and whoever waits hears of it.
+  worker
+    .on('error', () => {})
+    .once('exit', () => {
+      if (reader?.worker === worker) reader = undefined
+    })
+  return { worker, documents: 0 }
+}
+
+async function stopReader(): Promise<void> {
+  const stopped = reader
+  reader = undefined
+  await stopped?.worker.terminate()
 }

@@ -12,7 +12,9 @@ const CMAPS = path.join(
 /** Page after page. Empty where the pages are pictures. */
 export async function readPdf(bytes: Uint8Array): Promise<string> {
   const pdf = await getDocumentProxy(bytes, { cMapUrl: CMAPS, cMapPacked: true, verbosity: 0 })
-  const { text: pages } = await extractText(pdf, { mergePages: false })
+  const { text: pages } = await extractText(pdf, { mergePages: false }).finally(() =>
+    pdf.loadingTask.destroy(),
+  )
   const text = pages.map(mendArabic).join('\n\n').trim()
   const letters = text.replace(/\s/g, '').length
   // A scan may still have its page numbers as text.
