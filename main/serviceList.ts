@@ -1,4 +1,3 @@
-import { AgentHeartbeatService } from './agents/AgentHeartbeatService'
 import { AgentSessionRuntimeService } from './agents/AgentSessionRuntimeService'
 import { AgentJobsService } from './agents/tasks/AgentJobsService'
 import { ClaudeCodeProcessManager } from './agents/claudeCode/ClaudeCodeProcessManager'
@@ -76,7 +75,6 @@ export const serviceList = {
   ClaudeCodeProcessManager,
   SkillService,
   AgentSessionRuntimeService,
-  AgentHeartbeatService,
   AgentJobsService,
   WindowManager,
   MainWindowService,

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it, vi } from 'vitest'
 
@@ -176,18 +176,4 @@ it('ends the work of sessions and agents that are deleted', async () => {
   agentService.deleteAgent(agentId)
   await vi.waitFor(() => expect(programs.count).toBe(0))
   await vi.waitFor(() => expect(readdirSync(data)).toEqual([]))
-})
-
-it('looks now and again what there is to do, once it is told to', async () => {
-  const { app, server, agentId, workspace, openSession, change } = await testAgents()
-  const session = openSession()
-  const beat = () => app.get('SchedulerService').triggerNow(`agent.heartbeat:${agentId}`)
-  expect(await beat()).toBe(false)
-  change({ configuration: { heartbeat_enabled: true } })
-  await beat()
-  expect(session.read()).toEqual([])
-  writeFileSync(path.join(workspace, 'HEARTBEAT.md'), 'Water the plants')
-  server.next('They are wet')
-  await beat()
-  expect((await session.untilQuiet()).map(textOf)).toEqual(['Water the plants', 'They are wet'])
 })

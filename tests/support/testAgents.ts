@@ -8,7 +8,6 @@ import { buildAgentSessionTopicId } from '@shared/data/agent'
 import type { MessagePart } from '@shared/data/message'
 import type { EndpointType } from '@shared/data/model'
 
-import { AgentHeartbeatService } from '@main/agents/AgentHeartbeatService'
 import { AgentSessionRuntimeService } from '@main/agents/AgentSessionRuntimeService'
 import { AgentJobsService } from '@main/agents/tasks/AgentJobsService'
 import { ClaudeCodeProcessManager } from '@main/agents/claudeCode/ClaudeCodeProcessManager'
@@ -48,7 +47,6 @@ const SERVICES = {
   McpCatalogService,
   ClaudeCodeProcessManager,
   AgentSessionRuntimeService,
-  AgentHeartbeatService,
   SchedulerService,
   JobManager,
   AgentJobsService,
