@@ -10,6 +10,7 @@ import { aiTraceHandlers } from './ai/observability/traceHandlers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
 import { providerImportHandlers } from './ai/providers/providerImport'
+import { backupHandlers } from './backup/backupHandlers'
 import { codeCliHandlers } from './coding-tools/claudeLogin'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
@@ -41,6 +42,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiStreamHandlers,
   ...aiTraceHandlers,
   ...appHandlers,
+  ...backupHandlers,
   ...citationHandlers,
   ...codeCliHandlers,
   ...diagramHandlers,

@@ -19,6 +19,7 @@ import { PathService } from './files/PathService'
 import { FileProcessingService } from './files/processing/FileProcessingService'
 import { ApiGatewayService } from './gateway/ApiGatewayService'
 import { KnowledgeService } from './knowledge/KnowledgeService'
+import { AutoBackupService } from './backup/AutoBackupService'
 import { KnowledgeVectorStoreService } from './knowledge/KnowledgeVectorStoreService'
 import { McpCatalogService } from './mcp/McpCatalogService'
 import { McpRuntimeService } from './mcp/McpRuntimeService'
@@ -76,6 +77,7 @@ export const serviceList = {
   SkillService,
   AgentSessionRuntimeService,
   AgentJobsService,
+  AutoBackupService,
   WindowManager,
   MainWindowService,
   CommandService,

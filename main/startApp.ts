@@ -1,3 +1,4 @@
+import { runBackupRestoreGate } from './backup/restore/promotion'
 import { application } from './core/application'
 import { answerRoutes } from './core/ipc/IpcApiService'
 import { ipcHandlers } from './ipcHandlers'
@@ -11,6 +12,12 @@ import { runUserDataRelocation } from './services/userData/relocation/runUserDat
 export async function startApp(runtime: Promise<void>): Promise<void> {
   // Gates stand here, before any service: each may take over this start.
   if ((await runUserDataRelocation()) === 'handled') return
+  try {
+    await runBackupRestoreGate()
+  } catch (error) {
+    await runtime // Else nobody could be told.
+    throw error
+  }
   application.registerAll(serviceList)
   answerRoutes(ipcHandlers)
   actOnLinks(linkActions)

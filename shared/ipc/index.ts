@@ -7,6 +7,7 @@ import { aiImageRoutes } from './aiImage'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { aiTraceRoutes } from './aiTrace'
 import { appRoutes } from './app'
+import { backupRoutes, type BackupEvents } from './backup'
 import { citationRoutes } from './citation'
 import { codeCliRoutes } from './codeCli'
 import { diagramRoutes } from './diagram'
@@ -45,6 +46,7 @@ export const ipcRequestSchemas = {
   ...aiStreamRoutes,
   ...aiTraceRoutes,
   ...appRoutes,
+  ...backupRoutes,
   ...citationRoutes,
   ...codeCliRoutes,
   ...diagramRoutes,
@@ -81,6 +83,7 @@ export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['outpu
 export interface IpcEvents
   extends
     AiStreamEvents,
+    BackupEvents,
     FileEvents,
     McpEvents,
     NavigationEvents,

@@ -26,8 +26,11 @@ export interface TestApp<Classes extends ServiceClasses> {
   get<Name extends keyof Classes & string>(name: Name): InstanceType<Classes[Name]>
   /** Stops the services, as a quit does, and removes the profile. */
   stop(): Promise<void>
-  /** Stops and starts again on the same profile, as a person does who quits and comes back. */
-  restart(): Promise<void>
+  /**
+   * Stops and starts again on the same profile, as a person does who quits and comes back. `gate` is what comes before
+   * the services.
+   */
+  restart(gate?: () => Promise<void>): Promise<void>
   [Symbol.asyncDispose](): Promise<void>
 }
 
@@ -91,8 +94,9 @@ export async function testApp<Classes extends ServiceClasses>({
     folder,
     get: (name) => ServiceContainer.getInstance().get(name) as never,
     stop,
-    restart: async () => {
+    restart: async (gate) => {
       await end()
+      await gate?.()
       await start()
     },
     [Symbol.asyncDispose]: stop,

@@ -1,5 +1,5 @@
 import { application } from '../../core/application'
-import { BaseService, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
+import { BaseService, type Disposable, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { openDatabase, type Db, type Tx } from './connection'
 import { applyMigrations } from './migrations'
 import { appStateTable } from './schema'
@@ -46,7 +46,31 @@ export class DbService extends BaseService {
     }
     this.db = db
     this.upkeep = new Upkeep(db)
-    this.registerInterval(this.upkeep.run, UPKEEP_INTERVAL_MS)
+    this.registerInterval(() => this.upkeep?.run(), UPKEEP_INTERVAL_MS)
+  }
+
+  /** A copy of this moment, complete in one file, made between the writes. */
+  async backUp(target: string): Promise<void> {
+    await this.getDb().$client.backup(target)
+  }
+
+  /**
+   * Until it is disposed, every write fails. The file then holds all that was ever written, and its bytes stay as they
+   * are.
+   */
+  async stopWrites(): Promise<Disposable> {
+    const db = this.getDb()
+    const resume = (): void => {
+      db.$client.pragma('query_only = OFF')
+      this.upkeep = new Upkeep(db)
+    }
+    await this.upkeep?.end()
+    // Writes that come along meanwhile are folded in too.
+    const [{ busy }] = db.$client.pragma('wal_checkpoint(TRUNCATE)') as [{ busy: number }]
+    db.$client.pragma('query_only = ON')
+    if (!busy) return { dispose: resume }
+    resume()
+    throw new Error('The log of the database could not be folded in, since somebody reads it')
   }
 
   /** Not on stop: services that depend on this one may still write while they stop. */

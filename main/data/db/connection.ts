@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 
 import { DIAGNOSTICS_ENABLED } from '../../core/diagnostics'
 import * as schema from './schema'
-import { loadSecretKeys, receiveSecretKeys } from './secretKeys'
+import { loadSecretKeys } from './secretKeys'
 import { reportSlowQueries } from './slowQueries'
 
 export type Db = BetterSQLite3Database<typeof schema> & { $client: Database.Database }
@@ -24,7 +24,6 @@ export function openDatabase(file: string): Db {
   client.pragma('foreign_keys = ON')
   // Only as a last resort: upkeep.ts folds the log in earlier, and without holding up a write.
   client.pragma('wal_autocheckpoint = 16384')
-  receiveSecretKeys(client)
   return drizzle(client, { schema, casing: 'snake_case' })
 }
 

@@ -1,4 +1,3 @@
-import Database from 'better-sqlite3'
 import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 
@@ -84,6 +83,8 @@ class KeyFile {
     known.set(key.id, key)
     void this.moveToStore(key)
   }
+
+  keeps = (id: string): boolean => Boolean(this.bytesOf(this.keys.find((key) => key.id === id)))
 
   bytesOf(key: Key | undefined): Buffer | undefined {
     if (!key || key.bytes || key.note === undefined) return key?.bytes
@@ -175,35 +176,18 @@ function toBytes(base64: string | undefined): Buffer {
 
 // ---- backups ------------------------------------------------------------------------------------------
 
-const CARRIED_KEYS = 'carried_secret_keys'
-
-/**
- * Puts the keys into a copy of the database, so that its secrets open wherever the copy is restored. Whoever
- * has the copy can read them from then on: keep it readable by its owner alone.
- */
-export function carrySecretKeys(databaseCopy: string): void {
-  const carried = [...known.values()].flatMap((key) => {
+/** Every key that can be had now. */
+export const readableKeys = (): { id: string; bytes: Buffer }[] =>
+  [...known.values()].flatMap((key) => {
     const bytes = opened?.bytesOf(key)
-    return bytes ? { id: key.id, key: bytes.toString('base64') } : []
+    return bytes ? { id: key.id, bytes } : []
   })
-  if (!carried.length) return
-  const database = new Database(databaseCopy, { fileMustExist: true })
-  database
-    .prepare('INSERT OR REPLACE INTO app_state (key, value, created_at, updated_at) VALUES (?, ?, ?, ?)')
-    .run(CARRIED_KEYS, JSON.stringify(carried), Date.now(), Date.now())
-  database.close()
-}
 
-/** Takes the keys out of a restored database and keeps them where they belong. */
-export function receiveSecretKeys(database: Database.Database): void {
-  const hasState = database.prepare("SELECT 1 FROM sqlite_master WHERE name = 'app_state'").get()
-  if (!hasState) return
-  const carried = database.prepare('SELECT value FROM app_state WHERE key = ?').pluck().get(CARRIED_KEYS)
-  if (typeof carried !== 'string') return
-  for (const { id, key } of JSON.parse(carried) as { id: string; key: string }[]) {
-    if (!findKey(id)) opened?.add({ id, bytes: toBytes(key) })
-  }
-  database.pragma('secure_delete = ON')
-  database.prepare('DELETE FROM app_state WHERE key = ?').run(CARRIED_KEYS)
-  database.pragma('secure_delete = OFF')
+/** Whether this profile has the key, wherever else the process may have seen it. */
+export const keepsKey = (id: string): boolean => opened?.keeps(id) ?? false
+
+/** Takes a key from elsewhere beside those that are here; new secrets go on using these. */
+export function addKey(id: string, bytes: Buffer): void {
+  if (!opened) throw new Error('Open a database before adding keys')
+  if (!opened.keeps(id)) opened.add({ id, bytes })
 }

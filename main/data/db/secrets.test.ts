@@ -36,8 +36,9 @@ async function start(folder: string) {
   const schema = await import('./schema')
   const keys = await import('./secretKeys')
   const db: Db = testDatabase(join(folder, 'data.sqlite'))
+  const carried = await import('./carriedKeys')
   const preferences = await import('./preferences')
-  return { db, schema, ...keys, preferences, read: () => readSecrets(db, schema) }
+  return { db, schema, ...keys, carried, preferences, read: () => readSecrets(db, schema) }
 }
 
 type Schema = typeof import('./schema')
@@ -182,21 +183,24 @@ it('does not start without the keys when their file is there and can not be read
   expect((await start(folder)).read()).toEqual(SECRETS)
 })
 
-it('carries the keys in a backup, and no further', async () => {
-  const { db, schema, carrySecretKeys } = await start(folder)
+it('carries the keys in a backup, sealed with the passphrase', async () => {
+  const { db, schema, carried } = await start(folder)
   writeSecrets(db, schema)
   db.$client.pragma('wal_checkpoint(TRUNCATE)')
   const [backup, elsewhere] = [join(folder, 'backup.sqlite'), testFolder()]
   copyFileSync(join(folder, 'data.sqlite'), backup)
-  carrySecretKeys(backup)
+  await carried.carrySecretKeys(backup, 'open sesame')
   const [{ key }] = JSON.parse(readFileSync(join(folder, 'secret-keys.json'), 'utf8'))
-  expect(bytesIn(folder, /^backup/)).toContain(key)
+  expect(bytesIn(folder, /^backup/)).not.toContain(key)
+  expect(carried.needsPassphrase(backup)).toBe(false)
 
   copyFileSync(backup, join(elsewhere, 'data.sqlite'))
   const restored = await start(elsewhere)
+  expect(restored.carried.needsPassphrase(backup)).toBe(true)
+  expect(await restored.carried.receiveSecretKeys(backup, 'open barley')).toBe(false)
+  expect(await restored.carried.receiveSecretKeys(backup, 'open sesame')).toBe(true)
   expect(restored.read()).toEqual(SECRETS)
   restored.db.$client.close()
-  expect(bytesIn(elsewhere, /^data/)).not.toContain(key)
   expect((await start(elsewhere)).read()).toEqual(SECRETS)
 })
 

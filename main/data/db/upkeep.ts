@@ -43,12 +43,12 @@ export class Upkeep {
   run = async (): Promise<void> => {
     this.noteWrite()
     // After a large deletion this takes longer than the time to the next call, and two at once are no small steps.
-    if (this.isTidying) return
+    if (this.isTidying || this.hasEnded) return
     this.isTidying = true
     try {
       for (const { bringInStep, merge } of this.indexes) {
-        while (this.db.$client.open && bringInStep()) await setImmediate()
-        while (this.db.$client.open && this.changesAnything(merge)) await setImmediate()
+        while (this.mayWrite && bringInStep()) await setImmediate()
+        while (this.mayWrite && this.changesAnything(merge)) await setImmediate()
       }
     } finally {
       this.isTidying = false
@@ -79,6 +79,10 @@ export class Upkeep {
       // What was written is safe in the log; the next write brings the next look.
       logger.warn('The log of the database could not be looked at', error)
     }
+  }
+
+  private get mayWrite(): boolean {
+    return this.db.$client.open && !this.hasEnded
   }
 
   /** The order itself counts as one change. */

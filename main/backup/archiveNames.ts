@@ -1,0 +1,36 @@
+import { getDeviceType, getHostname } from '../services/app/deviceInfo'
+
+const PREFIX = 'zentri-studio.'
+export const ARCHIVE_ENDING = '.zip'
+/** While an archive is being written or sent; no list shows it. */
+export const UNFINISHED_ENDING = '.part'
+
+const suffix = (): string => `.${getHostname() || 'unknown'}.${getDeviceType() || 'unknown'}${ARCHIVE_ENDING}`
+
+/** In local time, as people name the moment. */
+export function createBackupFileName(now = new Date()): string {
+  const digits = [
+    now.getFullYear(),
+    ...[now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes(), now.getSeconds()].map((part) =>
+      String(part).padStart(2, '0'),
+    ),
+  ]
+  return `${PREFIX}${digits.join('')}${suffix()}`
+}
+
+/**
+ * Made by this computer under a name that nobody has edited: only such archives are ever removed by themselves.
+ * The host "home" must not take those of "office.home" for its own.
+ */
+export function isOwnArchive(fileName: string): boolean {
+  const [start, end] = [fileName.startsWith(PREFIX), fileName.endsWith(suffix())]
+  return start && end && /^\d+$/.test(fileName.slice(PREFIX.length, -suffix().length))
+}
+
+/** Names come from pages and from servers. */
+export function assertPlainName(fileName: string): string {
+  if (/[/\\\0]/.test(fileName) || fileName === '.' || fileName === '..' || fileName === '') {
+    throw new Error('Invalid file path: path traversal detected')
+  }
+  return fileName
+}

@@ -1,0 +1,37 @@
+import path from 'node:path'
+import { Worker } from 'node:worker_threads'
+
+import { PROGRAM_ROOT } from '../core/program'
+import type { ArchiveOrder, ArchiveProgress } from './archiveWorker'
+
+const WORKER = path.join(PROGRAM_ROOT, 'main/backup/archiveWorker.ts')
+
+export interface ThreadOptions {
+  signal?: AbortSignal
+  onBytes?(count: ArchiveProgress): void
+}
+
+/** Resolves when the work is done. When it is cancelled or fails, nobody is still writing. */
+export async function runInThread(
+  order: ArchiveOrder,
+  { signal, onBytes }: ThreadOptions = {},
+): Promise<void> {
+  signal?.throwIfAborted()
+  const worker = new Worker(WORKER, { workerData: order })
+  const cancel = () => void worker.terminate()
+  signal?.addEventListener('abort', cancel)
+  try {
+    await new Promise<void>((resolve, reject) => {
+      let failure: unknown
+      worker.on('message', (count: ArchiveProgress) => onBytes?.(count))
+      worker.on('error', (error) => (failure = error))
+      worker.on('exit', (code) => {
+        if (signal?.aborted) reject(signal.reason)
+        else if (failure || code !== 0) reject(failure ?? new Error('The work on the archive was broken off'))
+        else resolve()
+      })
+    })
+  } finally {
+    signal?.removeEventListener('abort', cancel)
+  }
+}

@@ -1,0 +1,217 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
+
+import { ZipArchive } from 'archiver'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+
+import { application } from '@main/core/application'
+import { CacheService } from '@main/data/CacheService'
+import { writeBackupPassphrase } from '@main/data/db/carriedKeys'
+import { DbService } from '@main/data/db/DbService'
+import { PreferenceService } from '@main/data/PreferenceService'
+import { readProfile } from '@tests/support/readProfile'
+import { type TestApp, testApp } from '@tests/support/testApp'
+
+import { backUpIntoFolder, backupManager } from './BackupManager'
+import { createDirectBackupMetadata } from './metadata'
+import { readRestoreOutcome } from './restore/outcome'
+import { runBackupRestoreGate } from './restore/promotion'
+
+const services = { DbService, CacheService, PreferenceService }
+let app: TestApp<typeof services>
+/** Where the backups are; no part of any profile. */
+let disk: string
+
+const dataPlace = (name: string) => path.join(application.getPath('app.userdata.data'), name)
+function writeData(name: string, text: string): void {
+  mkdirSync(path.dirname(dataPlace(name)), { recursive: true })
+  writeFileSync(dataPlace(name), text)
+}
+const readData = (name: string) => readFileSync(dataPlace(name), 'utf8')
+
+const preferences = () => app.get('PreferenceService')
+const useKey = (key: string) => preferences().set('data.backup.webdav.pass', key)
+const useName = (name: string) => preferences().set('app.user.name', name)
+
+beforeEach(async () => {
+  disk = mkdtempSync(path.join(os.tmpdir(), 'vorelith-backups-'))
+  app = await testApp({ services })
+})
+afterEach(async () => {
+  await app.stop()
+  rmSync(disk, { recursive: true, force: true })
+})
+
+async function moveToNewComputer(): Promise<void> {
+  await app.stop()
+  app = await testApp({ services })
+}
+
+describe('a backup', () => {
+  it('brings everything to another computer, and the keys with their passphrase', async () => {
+    await useName('Ada')
+    await useKey('a key of a service')
+    writeData('Notes/idea.md', 'an idea')
+    writeData('KnowledgeBase/empty/.keep', '')
+    const outside = path.join(disk, 'linked')
+    mkdirSync(outside)
+    writeFileSync(path.join(outside, 'far.md'), 'behind a link')
+    symlinkSync(outside, dataPlace('Notes/link'))
+    symlinkSync(dataPlace('Notes'), dataPlace('Notes/circle'))
+    writeBackupPassphrase(app.get('DbService').getDb(), 'open sesame')
+    const { path: archive } = { path: (await backUpIntoFolder(disk, 'all', false)).result }
+    expect(readdirSync(disk).toSorted()).toEqual(['all.zip', 'linked'])
+    expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])
+
+    await moveToNewComputer()
+    await useName('Nobody')
+    writeData('Notes/other.md', 'not in the backup')
+    writeData('stranger/letter.txt', 'not ours')
+    writeData('Files/letter.txt', 'of the user, in a folder of ours')
+    expect(await backupManager.restore({ path: archive })).toEqual({ needs: 'passphrase', wasWrong: false })
+    expect(await backupManager.continueRestore('open barley')).toEqual({
+      needs: 'passphrase',
+      wasWrong: true,
+    })
+    expect(await backupManager.continueRestore('open sesame')).toEqual({ needs: 'restart' })
+    await expect(useName('Too late')).rejects.toThrow('readonly')
+    expect(readData('Notes/other.md')).toBe('not in the backup')
+
+    await app.restart(runBackupRestoreGate)
+    expect(await readRestoreOutcome()).toMatchObject({ state: 'completed' })
+    expect(preferences().get('app.user.name')).toBe('Ada')
+    expect(preferences().get('data.backup.webdav.pass')).toBe('a key of a service')
+    expect(readdirSync(dataPlace('Notes')).toSorted()).toEqual(['idea.md', 'link'])
+    expect(readData('Notes/link/far.md')).toBe('behind a link')
+    expect(readData('stranger/letter.txt')).toBe('not ours')
+    expect(readData('Files/letter.txt')).toBe('of the user, in a folder of ours')
+    expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])
+    await useName('Works again')
+  })
+
+  it('has no key that opens without the passphrase, and none at all when there is no passphrase', async () => {
+    await useKey('a key of a service')
+    const { result } = await backUpIntoFolder(disk, 'keyless', false)
+    const [{ key }] = JSON.parse(readData('secret-keys.json')) as [{ key: string }]
+    writeBackupPassphrase(app.get('DbService').getDb(), 'open sesame')
+    const sealed = (await backUpIntoFolder(disk, 'sealed', false)).result
+    await moveToNewComputer()
+    expect(await backupManager.restore({ path: sealed })).toMatchObject({ needs: 'passphrase' })
+    expect(readProfile(application.getPath('feature.backup.restore.staging'))).not.toContain(key)
+    expect(await backupManager.continueRestore()).toEqual({ needs: 'restart' })
+    await app.restart(runBackupRestoreGate)
+    expect(readProfile(app.folder)).not.toContain(key)
+    expect(await backupManager.restore({ path: result })).toEqual({ needs: 'restart' })
+    await app.restart(runBackupRestoreGate)
+    expect(readProfile(app.folder)).not.toContain(key)
+    await useKey('entered again')
+    expect(preferences().get('data.backup.webdav.pass')).toBe('entered again')
+  })
+
+  it('of the database alone leaves files as they are when it is restored', async () => {
+    await useName('Ada')
+    const { result } = await backUpIntoFolder(disk, 'slim', true)
+    await useName('Nobody')
+    writeData('Notes/new.md', 'newer than the backup')
+    expect(await backupManager.restore({ path: result })).toEqual({ needs: 'restart' })
+    await app.restart(runBackupRestoreGate)
+    expect(preferences().get('app.user.name')).toBe('Ada')
+    expect(readData('Notes/new.md')).toBe('newer than the backup')
+  })
+})
+
+describe('a restore', () => {
+  it('is refused when somebody wrote after it was staged, and says so', async () => {
+    const { result } = await backUpIntoFolder(disk, 'old', false)
+    await backupManager.restore({ path: result })
+    await app.restart(async () => {
+      writeFileSync(`${application.getPath('app.database.file')}-wal`, 'written by somebody')
+      await runBackupRestoreGate()
+      rmSync(`${application.getPath('app.database.file')}-wal`)
+    })
+    expect(await readRestoreOutcome()).toMatchObject({
+      state: 'expired',
+      reason: expect.stringContaining('fingerprint'),
+    })
+  })
+
+  const metadata = { name: 'metadata.json', text: JSON.stringify(createDirectBackupMetadata(false)) }
+  async function writeArchive(
+    entries: { name: string; text: string }[],
+    more?: (archive: ZipArchive) => void,
+  ): Promise<string> {
+    const archive = new ZipArchive()
+    for (const { text, ...entry } of entries) archive.append(text, entry)
+    more?.(archive)
+    void archive.finalize()
+    const bytes = await buffer(archive)
+    const file = path.join(disk, 'hostile.zip')
+    writeFileSync(file, bytes)
+    return file
+  }
+  const patch = (file: string, change: (bytes: Buffer) => Buffer) =>
+    writeFileSync(file, change(readFileSync(file)))
+
+  it.each([
+    {
+      name: 'a way out',
+      reason: /invalid relative path/,
+      async make() {
+        const file = await writeArchive([metadata, { name: 'AA/BB/evil.txt', text: 'evil' }])
+        patch(file, (bytes) => Buffer.from(bytes.toString('latin1').replaceAll('AA/BB/', '../../'), 'latin1'))
+        return file
+      },
+    },
+    {
+      name: 'a link',
+      reason: /link or a special file/,
+      make: () => writeArchive([metadata], (archive) => archive.symlink('Data/link', '/etc/passwd')),
+    },
+    {
+      name: 'a cut end',
+      reason: /end of central directory/i,
+      async make() {
+        const { result } = await backUpIntoFolder(disk, 'whole', false)
+        patch(result, (bytes) => bytes.subarray(0, bytes.length / 2))
+        return result
+      },
+    },
+    {
+      name: 'other bytes than it says',
+      reason: /damaged|invalid|incorrect|too many bytes/,
+      async make() {
+        const { result } = await backUpIntoFolder(disk, 'whole', false)
+        patch(result, (bytes) => bytes.fill(0x55, 5000, 5050))
+        return result
+      },
+    },
+    {
+      name: 'nothing that says what it is',
+      reason: /Unsupported v1 backup/,
+      make: () => writeArchive([{ name: 'a', text: 'a' }]),
+    },
+    {
+      name: 'no database',
+      reason: /./,
+      make: () => writeArchive([metadata, { name: 'Data/zentri-studio.sqlite', text: 'no database' }]),
+    },
+  ])('refuses an archive with $name and leaves nothing', async ({ make, reason }) => {
+    const archive = await make()
+    await expect(backupManager.restore({ path: archive })).rejects.toThrow(reason)
+    expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])
+    expect(existsSync(path.join(app.folder, 'evil.txt'))).toBe(false)
+    expect(existsSync(application.getPath('feature.backup.restore.file'))).toBe(false)
+    await useName('Still works')
+  })
+})

@@ -1,0 +1,194 @@
+import { copyFile, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+
+import { application } from '../core/application'
+import { fsyncDirectoryOf } from '../core/atomicFiles/atomicWrite'
+import { isNodeError } from '../core/fs'
+import { loggerService } from '../core/logger'
+import { carrySecretKeys, readBackupPassphrase } from '../data/db/carriedKeys'
+import { runInThread } from './archiveThread'
+import type { PackedEntry } from './archiveWorker'
+import { type DataFile, listDataFiles } from './dataFiles'
+import { createDirectBackupMetadata } from './metadata'
+import { createWorkFolder } from './workFolders'
+import { DATABASE_OWNERS, findServices } from './writers'
+
+const logger = loggerService.withContext('BackupManager')
+
+export interface ArchiveOptions {
+  /** The database alone. */
+  isSlim: boolean
+  signal?: AbortSignal
+  /** From 0 to 1. */
+  onProgress(stage: string, share: number): void
+}
+
+/**
+ * Writes an archive while everything works on. It has the name only when it is complete and was read again. The
+ * database comes first: a file too many does no harm, a row without its file does.
+ */
+export async function makeArchive(file: string, options: ArchiveOptions): Promise<void> {
+  const { isSlim, signal, onProgress } = options
+  await using work = await createWorkFolder()
+  onProgress('preparing', 0)
+  const metadata = path.join(work.folder, 'metadata.json')
+  await writeFile(metadata, JSON.stringify(createDirectBackupMetadata(isSlim), null, 2))
+  const entries: PackedEntry[] = [{ name: 'metadata.json', place: metadata }, { name: 'Data/' }]
+  // An answer goes from its own file into the database, so the files are taken before and after that.
+  if (!isSlim) await copyAnswers(work.folder)
+  const databaseName = path.basename(application.getPath('app.database.file'))
+  const database = await copyOwnDatabase(work.folder)
+  signal?.throwIfAborted()
+  if (!isSlim) await copyAnswers(work.folder)
+  entries.push({ name: `Data/${databaseName}`, place: database })
+
+  let total = 1
+  if (!isSlim) {
+    const listed = await listEntries(work.folder, signal)
+    entries.push(...listed.entries)
+    total += listed.bytes
+  }
+  const counter = (stage: string, from: number, to: number) => {
+    let done = 0
+    return (bytes: number) => onProgress(stage, from + (to - from) * Math.min(1, (done += bytes) / total))
+  }
+  const output = `${file}.new`
+  try {
+    await rm(output, { force: true })
+    const onBytes = counter('copying_files', 0.05, 0.7)
+    await runInThread({ task: 'pack', input: { output, entries } }, { signal, onBytes })
+    await checkArchive(output, databaseName, { signal, onBytes: counter('checking', 0.7, 1) })
+    await rename(output, file)
+    await fsyncDirectoryOf(file)
+  } finally {
+    await rm(output, { force: true })
+  }
+}
+
+/** What can't be read here will not be there when it is needed. */
+async function checkArchive(
+  file: string,
+  databaseName: string,
+  options: { signal?: AbortSignal; onBytes(count: number): void },
+): Promise<void> {
+  await using work = await createWorkFolder()
+  const database = `Data/${databaseName}`
+  const input = { file, folder: work.folder, wanted: [database] }
+  await runInThread({ task: 'unpack', input }, options)
+  await runInThread({ task: 'checkDatabase', input: { file: path.join(work.folder, database) } }, options)
+}
+
+async function copyOwnDatabase(folder: string): Promise<string> {
+  const copy = path.join(folder, 'database.sqlite')
+  const service = application.get('DbService')
+  application.getReady('CacheService')?.flushPersistForBackup()
+  await service.backUp(copy)
+  const passphrase = readBackupPassphrase(service.getDb())
+  if (passphrase) await carrySecretKeys(copy, passphrase)
+  return copy
+}
+
+const answersCopy = (work: string): string => path.join(work, 'answers')
+
+async function copyAnswers(work: string): Promise<void> {
+  const source = application.getPath('app.database.answers')
+  await mkdir(answersCopy(work), { recursive: true })
+  for (const name of await readdir(source)) {
+    try {
+      await copyFile(path.join(source, name), path.join(answersCopy(work), name))
+    } catch (error) {
+      if (!isNodeError(error, 'ENOENT')) throw error // The answer is in the database now.
+    }
+  }
+}
+
+// ---- files ----------------------------------------------------------------------------------------------------
+
+async function listEntries(
+  work: string,
+  signal: AbortSignal | undefined,
+): Promise<{ entries: PackedEntry[]; bytes: number }> {
+  const root = application.getPath('app.userdata.data')
+  const files: DataFile[] = []
+  let bytes = 0
+  for await (const file of listDataFiles(root, createExclusion(root), signal)) {
+    files.push(file)
+    bytes += file.size ?? 0
+  }
+  const copies = await copyDatabases(root, files, work, signal)
+  const entries = files.flatMap<PackedEntry>(({ name, size }) => {
+    if (size === undefined) return { name: `Data/${name}` }
+    const [, database] = SIDECAR.exec(name) ?? []
+    if (database !== undefined && copies.has(database)) return []
+    return { name: `Data/${name}`, place: copies.get(name) ?? path.join(root, name) }
+  })
+  const answers = path.basename(application.getPath('app.database.answers'))
+  entries.push({ name: `Data/${answers}/` })
+  for (const name of await readdir(answersCopy(work))) {
+    entries.push({ name: `Data/${answers}/${name}`, place: path.join(answersCopy(work), name) })
+  }
+  return { entries, bytes }
+}
+
+/** Names with slashes, relative to the data folder. */
+export function createExclusion(root: string): (name: string) => boolean {
+  const nameOf = (key: Parameters<typeof application.getPath>[0]) =>
+    path.relative(root, application.getPath(key)).split(path.sep).join('/')
+  const database = nameOf('app.database.file')
+  const journal = nameOf('feature.backup.restore.file')
+  const excluded = new Set([
+    ...['', '-wal', '-shm', '-journal'].map((ending) => database + ending),
+    nameOf('app.database.answers'),
+    journal,
+    `${journal}.tmp`,
+  ])
+  // Half-written files, and the keys: those travel sealed in the database, or not at all.
+  return (name) =>
+    excluded.has(name) || name.startsWith('secret-keys.json') || /(^|\/)\.zs-[^/]*\.tmp$/.test(name)
+}
+
+const SIDECAR = /^(.*)-(?:wal|shm|journal)$/
+const DATABASE = /\.(sqlite3?|db)$/
+
+/** A database that is being written can't be copied like a file. Answers the places of the copies by name. */
+async function copyDatabases(
+  root: string,
+  files: DataFile[],
+  work: string,
+  signal: AbortSignal | undefined,
+): Promise<Map<string, string>> {
+  const copies = new Map<string, string>()
+  // These never change once they are there, and keep their very bytes.
+  const kept = `${path.relative(root, application.getPath('feature.files.data')).split(path.sep).join('/')}/`
+  const owners = findServices(DATABASE_OWNERS)
+  for (const { name } of files) {
+    const place = path.join(root, name)
+    if (!DATABASE.test(name) || name.startsWith(kept) || !(await isDatabase(place))) continue
+    signal?.throwIfAborted()
+    const copy = path.join(work, `${copies.size}.sqlite`)
+    try {
+      let isCopied = false
+      for (const owner of owners) isCopied ||= await owner.copyDatabase(place, copy)
+      if (!isCopied) {
+        await runInThread({ task: 'copyDatabase', input: { file: place, target: copy } }, { signal })
+      }
+      copies.set(name, copy)
+    } catch (error) {
+      signal?.throwIfAborted()
+      // Damaged, or locked by another program: then its files are taken as they are.
+      logger.warn('A database could not be copied through SQLite', { path: place }, error)
+    }
+  }
+  return copies
+}
+
+async function isDatabase(file: string): Promise<boolean> {
+  try {
+    await using handle = await open(file, 'r')
+    const { buffer } = await handle.read({ buffer: Buffer.alloc(16) })
+    return buffer.toString('latin1') === 'SQLite format 3\0'
+  } catch (error) {
+    if (isNodeError(error, 'ENOENT')) return false
+    throw error
+  }
+}

@@ -1,0 +1,255 @@
+import Database from 'better-sqlite3'
+import { randomUUID } from 'node:crypto'
+import { existsSync, lstatSync } from 'node:fs'
+import { cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+
+import { application } from '../../core/application'
+import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
+import { isNodeError } from '../../core/fs'
+import { loggerService } from '../../core/logger'
+import { isOwnEntry, isRealFolder, readEarlierFiles } from '../../services/userData/ownEntries'
+import { runInThread, type ThreadOptions } from '../archiveThread'
+import { type BackupMetadata, isLegacyLayout, isSlim, readDirectBackupMetadata } from '../metadata'
+import { findServices, WRITERS } from '../writers'
+import {
+  type FileResource,
+  type MigrationChain,
+  readAppliedChain,
+  type RestoreJournal,
+  writeRestoreJournal,
+} from './journal'
+import { chainIsBundledPrefix, fingerprintOf } from './liveDatabase'
+
+const logger = loggerService.withContext('BackupManager')
+
+/** Long enough for an answer that is almost there. */
+const DRAIN_TIMEOUT_MS = 15_000
+
+/** A backup beside the live data, checked and complete. Nothing is changed before `commitRestore`. */
+export interface StagedRestore {
+  restoreId: string
+  folder: string
+  /** The database that will take the place of the live one. */
+  workPath: string
+  chain: MigrationChain
+  fileResources: FileResource[]
+}
+
+export async function stageRestore(archive: string, options: ThreadOptions): Promise<StagedRestore> {
+  const restoreId = randomUUID()
+  const folder = path.join(application.getPath('feature.backup.restore.staging'), restoreId)
+  await mkdir(folder, { mode: 0o700 })
+  try {
+    const content = path.join(folder, 'content')
+    await mkdir(content)
+    await runInThread({ task: 'unpack', input: { file: archive, folder: content } }, options)
+    const metadata = await readDirectBackupMetadata(content)
+    const workPath = path.join(folder, 'work.sqlite')
+    const data = path.join(content, 'Data')
+    await mkdir(data, { recursive: true })
+    const databaseName = toDataRelative(application.getPath('app.database.file'))!
+    const database = path.join(isLegacyLayout(metadata) ? content : data, databaseName)
+    if (!existsSync(database)) throw new Error('The backup holds no database')
+    await rename(database, workPath)
+    const chain = await validateStagedDatabase(workPath, options)
+    const fileResources = [
+      ...(isLegacyLayout(metadata) ? [await stageClaudeState(folder, content)] : []),
+      ...(bringsFiles(metadata) ? await createDataJournalResources(folder, data) : []),
+    ]
+    await syncFolders(folder)
+    return { restoreId, folder, workPath, chain, fileResources }
+  } catch (error) {
+    await discardRestore({ folder })
+    throw error
+  }
+}
+
+export const discardRestore = ({ folder }: Pick<StagedRestore, 'folder'>): Promise<void> =>
+  rm(folder, { recursive: true, force: true, maxRetries: 5 })
+
+/**
+ * Orders the next start to take the staged data. Nobody writes from now on, since whatever came now would be lost; so
+ * the program must start anew at once. When this fails, all goes on as before.
+ */
+export async function commitRestore({
+  restoreId,
+  folder,
+  chain,
+  fileResources,
+}: StagedRestore): Promise<void> {
+  const writers = findServices(WRITERS)
+  const holds = writers.map((writer) => writer.pause('restore'))
+  try {
+    const drained = await Promise.all(
+      writers.map((writer) => writer.drainInFlight({ timeoutMs: DRAIN_TIMEOUT_MS })),
+    )
+    const busy = drained.flatMap(({ stragglerIds }) => stragglerIds)
+    if (busy.length > 0) {
+      throw new Error(`Work is still under way. End it and restore again: ${busy.join(', ')}`)
+    }
+    application.getReady('CacheService')?.flushPersistForBackup()
+    holds.push(await application.get('DbService').stopWrites())
+    const database = application.getPath('app.database.file')
+    writeRestoreJournal({
+      restoreId,
+      state: 'staged',
+      db: {
+        fingerprint: await fingerprintOf(database),
+        chain,
+        aside: asidePathOf(folder, toUserDataRelative(database)),
+      },
+      fileResources,
+    } satisfies RestoreJournal)
+  } catch (error) {
+    for (const hold of holds.toReversed()) hold.dispose()
+    throw error
+  }
+}
+
+// ---- the database ---------------------------------------------------------------------------------------------
+
+async function validateStagedDatabase(file: string, options: ThreadOptions): Promise<MigrationChain> {
+  await runInThread({ task: 'checkDatabase', input: { file } }, options)
+  const database = new Database(file, { fileMustExist: true })
+  let chain: MigrationChain
+  try {
+    chain = readAppliedChain(database)
+  } finally {
+    database.close()
+  }
+  if (chain.length === 0) throw new Error('Backup SQLite migration chain is empty')
+  // The next start would refuse it, and the user would wonder.
+  if (!chainIsBundledPrefix(chain))
+    throw new Error('The backup was made with a newer version of the application')
+  if (existsSync(`${file}-wal`) || existsSync(`${file}-shm`)) {
+    throw new Error('Backup SQLite database could not be sealed without WAL sidecars')
+  }
+  return chain
+}
+
+// ---- files ------------------------------------------------------------------------------------------------------
+
+/** An archive with the database alone says nothing of files, so they stay as they are. */
+const bringsFiles = (metadata: BackupMetadata): boolean => !isSlim(metadata) && metadata.resources.data
+
+/**
+ * Every entry of ours comes to hold what the archive has of it, also nothing. What somebody else keeps in the data
+ * folder stays as it is.
+ */
+export async function createDataJournalResources(folder: string, staged: string): Promise<FileResource[]> {
+  const live = application.getPath('app.userdata.data')
+  const earlier = readEarlierFiles(application.getPath('app.userdata'))
+  const isOurs = (name: string) => isOwnEntry('Data', name) && !earlier.has(`Data/${name}`)
+  const names = new Set(await readdir(staged))
+  for (const name of existsSync(live) ? await readdir(live) : []) {
+    if (names.has(name) || isReservedDataRelativePath(name) || !isOurs(name)) continue
+    if (!isRealFolder(path.join(live, name))) continue
+    await mkdir(path.join(staged, name), { mode: 0o700 })
+    names.add(name)
+  }
+  const resources: FileResource[] = []
+  for (const name of [...names].toSorted((a, b) => (a < b ? -1 : 1))) {
+    if (isReservedDataRelativePath(name)) continue
+    const livePath = path.join(live, name)
+    if (isThere(livePath) && !isOurs(name)) {
+      logger.warn('[restoreDirect] An entry that is not of the application keeps its content', { name })
+      continue
+    }
+    const stats = lstatSync(path.join(staged, name))
+    if (!stats.isDirectory() && !stats.isFile()) {
+      throw new Error(`Backup Data entry is not a regular file or directory: ${name}`)
+    }
+    resources.push(
+      createJournalResource({
+        restoreDir: folder,
+        stagingPath: path.join(staged, name),
+        livePath,
+        directory: stats.isDirectory(),
+        isOurs: isOurs(name),
+      }),
+    )
+  }
+  return resources
+}
+
+function createJournalResource({
+  restoreDir,
+  stagingPath,
+  livePath,
+  directory,
+  isOurs,
+}: {
+  restoreDir: string
+  stagingPath: string
+  livePath: string
+  directory: boolean
+  isOurs: boolean
+}): FileResource {
+  const paths = { stagingPath: toUserDataRelative(stagingPath), livePath: toUserDataRelative(livePath) }
+  // Services make their folders and files until the very end, and those must not be in the way.
+  if (!isOurs && !isThere(livePath)) return { kind: directory ? 'dir-add' : 'blob-add', ...paths }
+  return { kind: 'overwrite', ...paths, asidePath: asidePathOf(restoreDir, paths.livePath) }
+}
+
+/** Earlier archives had it beside the data. */
+async function stageClaudeState(folder: string, content: string): Promise<FileResource> {
+  const source = path.join(content, '.claude')
+  if (!isRealFolder(source)) throw new Error('Backup is missing its application .claude directory')
+  const staged = path.join(folder, 'claude')
+  // Skills come from their own library.
+  await cp(source, staged, { recursive: true, filter: (place) => place !== path.join(source, 'skills') })
+  return createJournalResource({
+    restoreDir: folder,
+    stagingPath: staged,
+    livePath: application.getPath('feature.agents.claude.root'),
+    directory: true,
+    isOurs: true,
+  })
+}
+
+/** Also a link that leads nowhere. */
+const isThere = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false }) !== undefined
+
+// ---- paths ------------------------------------------------------------------------------------------------------
+
+const asidePathOf = (folder: string, livePath: string): string =>
+  toUserDataRelative(path.join(folder, 'aside', livePath))
+
+function relativeWithin(root: string, place: string): string | undefined {
+  const relative = path.relative(root, place)
+  const leaves = relative === '' || relative === '..' || relative.startsWith(`..${path.sep}`)
+  return leaves || path.isAbsolute(relative) ? undefined : relative
+}
+
+function toUserDataRelative(place: string): string {
+  const relative = relativeWithin(application.getPath('app.userdata'), place)
+  if (relative === undefined) throw new Error(`Restore path is outside userData: ${place}`)
+  return relative
+}
+
+const toDataRelative = (place: string) => relativeWithin(application.getPath('app.userdata.data'), place)
+
+/** These have a way of their own, or belong to this computer. */
+export function isReservedDataRelativePath(name: string): boolean {
+  const database = toDataRelative(application.getPath('app.database.file'))
+  const journal = toDataRelative(application.getPath('feature.backup.restore.file'))!
+  const claude = toDataRelative(application.getPath('feature.agents.claude.root'))
+  return (
+    [database, `${database}-wal`, `${database}-shm`, journal, `${journal}.tmp`, claude].includes(name) ||
+    name.startsWith(`${journal}.corrupt-`) ||
+    name.startsWith('secret-keys.json')
+  )
+}
+
+/** The files are on the disk already; this is for their names. */
+async function syncFolders(folder: string): Promise<void> {
+  await fsyncDirectoryOf(path.join(folder, 'what it holds'))
+  try {
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      if (entry.isDirectory()) await syncFolders(path.join(folder, entry.name))
+    }
+  } catch (error) {
+    if (!isNodeError(error, 'ENOENT')) throw error
+  }
+}

@@ -1,0 +1,82 @@
+import path from 'node:path'
+
+import type { BackupTarget } from '@shared/ipc/backup'
+
+import { application } from '../../core/application'
+import { expandHome, isPathInside } from '../../core/fs'
+import type { BackupStore } from './BackupStore'
+import { folderStore } from './folderStore'
+import { s3Store } from './s3Store'
+import { NUTSTORE_HOST, webdavStore } from './webdavStore'
+
+export interface OpenedTarget {
+  store: BackupStore
+  /** The database alone. */
+  isSlim: boolean
+  maxBackups: number
+}
+
+/** As the settings describe it at this moment. */
+export function openTarget(target: BackupTarget): OpenedTarget {
+  const preferences = application.get('PreferenceService')
+  const common = preferences.getMultiple({
+    maxBackups: `data.backup.${target}.max_backups`,
+    isSlim: `data.backup.${target}.skip_backup_file`,
+  })
+  return { ...common, store: open[target](preferences) }
+}
+
+type Preferences = ReturnType<typeof application.get<'PreferenceService'>>
+
+const open: Record<BackupTarget, (preferences: Preferences) => BackupStore> = {
+  webdav: (preferences) =>
+    webdavStore(
+      preferences.getMultiple({
+        host: 'data.backup.webdav.host',
+        user: 'data.backup.webdav.user',
+        pass: 'data.backup.webdav.pass',
+        path: 'data.backup.webdav.path',
+      }),
+    ),
+  s3: (preferences) =>
+    s3Store(
+      preferences.getMultiple({
+        endpoint: 'data.backup.s3.endpoint',
+        region: 'data.backup.s3.region',
+        bucket: 'data.backup.s3.bucket',
+        accessKeyId: 'data.backup.s3.access_key_id',
+        secretAccessKey: 'data.backup.s3.secret_access_key',
+        root: 'data.backup.s3.root',
+      }),
+    ),
+  local: (preferences) => folderStore(localBackupFolder(preferences.get('data.backup.local.dir'))),
+  nutstore(preferences) {
+    const credentials = readNutstoreToken(preferences.get('data.backup.nutstore.token'))
+    if (!credentials) throw new Error('Nutstore credentials are unavailable')
+    return webdavStore({
+      host: NUTSTORE_HOST,
+      path: preferences.get('data.backup.nutstore.path'),
+      ...credentials,
+    })
+  },
+}
+
+/** A backup beside the data goes with them, and would be part of the next one. */
+function localBackupFolder(setting: string): string {
+  if (!setting) throw new Error('No folder for backups is chosen')
+  const folder = path.resolve(expandHome(setting))
+  const own = [application.getPath('app.userdata'), application.getPath('app.install')]
+  if (own.some((place) => isPathInside(folder, place))) {
+    throw new Error(
+      'Local automatic backup directory cannot be inside application data or installation directory.',
+    )
+  }
+  return folder
+}
+
+/** "user:password" in Base64, as it travels to the service. */
+export function readNutstoreToken(token: string): { user: string; pass: string } | undefined {
+  const text = Buffer.from(token, 'base64').toString()
+  const colon = text.indexOf(':')
+  return colon > 0 ? { user: text.slice(0, colon), pass: text.slice(colon + 1) } : undefined
+}

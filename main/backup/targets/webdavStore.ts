@@ -1,0 +1,154 @@
+import { stat } from 'node:fs/promises'
+
+import { loggerService } from '../../core/logger'
+import { ARCHIVE_ENDING, assertPlainName, UNFINISHED_ENDING } from '../archiveNames'
+import { type BackupStore, newestFirst } from './BackupStore'
+import { askRemote, readXml, refusal, type RemoteAnswer, type RemoteRequest } from './remoteRequest'
+
+const logger = loggerService.withContext('BackupManager')
+
+export const NUTSTORE_HOST = 'https://dav.jianguoyun.com/dav'
+
+export interface WebdavSettings {
+  /** The address of the server, with or without a path. */
+  host: string
+  user: string
+  pass: string
+  path: string
+  /** Tests are less patient. */
+  idleMs?: number
+}
+
+export interface WebdavEntry {
+  /** Without what the address of the server has before it. */
+  filename: string
+  basename: string
+  lastmod: string
+  size: number
+  type: 'directory' | 'file'
+}
+
+const LIST_PROPERTIES =
+  '<?xml version="1.0" encoding="utf-8"?><propfind xmlns="DAV:"><prop><displayname/><resourcetype/><getlastmodified/><getcontentlength/><getcontenttype/></prop></propfind>'
+
+export class WebdavClient {
+  private readonly base: URL
+
+  constructor(private readonly settings: WebdavSettings) {
+    this.base = new URL(settings.host)
+    if (!this.base.pathname.endsWith('/')) this.base.pathname += '/'
+  }
+
+  /** `place` is relative to the address of the server. */
+  urlOf(place: string): URL {
+    const segments = place.split('/').filter((segment) => segment !== '')
+    if (segments.some((segment) => segment === '..' || segment === '.')) {
+      throw new Error('Invalid file path: path traversal detected')
+    }
+    return new URL(segments.map(encodeURIComponent).join('/'), this.base)
+  }
+
+  ask(method: string, url: URL, options: Partial<RemoteRequest> = {}): Promise<RemoteAnswer> {
+    const { user, pass, idleMs } = this.settings
+    const authorization = `Basic ${Buffer.from(`${user}:${pass}`).toString('base64')}`
+    return askRemote({ method, url, idleMs, ...options, headers: { authorization, ...options.headers } })
+  }
+
+  /** What lies directly in a folder, page after page. */
+  async list(folder: string, signal?: AbortSignal): Promise<WebdavEntry[]> {
+    const entries: WebdavEntry[] = []
+    let next: URL | undefined = this.urlOf(folder)
+    const first = next.origin
+    if (!next.pathname.endsWith('/')) next.pathname += '/'
+    while (next) {
+      const answer: RemoteAnswer = await this.ask('PROPFIND', next, {
+        body: LIST_PROPERTIES,
+        headers: { depth: '1', 'content-type': 'application/xml' },
+        signal,
+      })
+      if (answer.status !== 207) throw refusal('The folder can not be listed', answer)
+      const responses = (await readXml(answer.text)).all('response')
+      // The first is the folder itself.
+      for (const response of responses.slice(1)) {
+        const place = decodeURIComponent(new URL(response.text('href') ?? '', this.base).pathname)
+        const filename = `/${place.slice(decodeURIComponent(this.base.pathname).length).replace(/\/$/, '')}`
+        entries.push({
+          filename,
+          basename: filename.split('/').at(-1)!,
+          lastmod: response.text('getlastmodified') ?? '',
+          size: Number.parseInt(response.text('getcontentlength') ?? '0', 10) || 0,
+          type: response.all('collection').length > 0 ? 'directory' : 'file',
+        })
+      }
+      const link = /<([^>]+)>\s*;\s*rel="?next"?/i.exec([answer.headers.link].flat().join(','))?.[1]
+      next = link ? new URL(link, next) : undefined
+      // It would get the password.
+      if (next && next.origin !== first)
+        throw new Error('The server names another one for the rest of the list')
+    }
+    return entries
+  }
+
+  async makeFolder(folder: string, signal?: AbortSignal): Promise<void> {
+    const segments = folder.split('/').filter((segment) => segment !== '')
+    for (let depth = 1; depth <= segments.length; depth += 1) {
+      const url = this.urlOf(segments.slice(0, depth).join('/'))
+      url.pathname += '/'
+      // 405: it is there. Others may be above the folder that the user may write to, and the upload tells.
+      await this.ask('MKCOL', url, { signal })
+    }
+  }
+}
+
+/** An archive has its name only when the server has all of it. */
+export function webdavStore(settings: WebdavSettings): BackupStore {
+  const client = new WebdavClient(settings)
+  const folder = settings.path
+  const urlOf = (fileName: string) => client.urlOf(`${folder}/${assertPlainName(fileName)}`)
+  const list = async (signal?: AbortSignal) => {
+    const entries = await client.list(folder, signal)
+    return entries.flatMap(({ type, basename, lastmod, size }) =>
+      type === 'file' ? { fileName: basename, modifiedTime: lastmod, size } : [],
+    )
+  }
+  const assertStored = async (fileName: string, size: number, signal?: AbortSignal) => {
+    const stored = (await list(signal)).find((file) => file.fileName === fileName)
+    if (stored?.size === size) return
+    const found = stored ? `${stored.size} bytes` : 'nothing'
+    throw new Error(`The server took the backup but has ${found} of its ${size} bytes`)
+  }
+
+  return {
+    async add(archive, fileName, signal) {
+      const { size } = await stat(archive)
+      const unfinished = fileName + UNFINISHED_ENDING
+      await client.makeFolder(folder, signal)
+      try {
+        const sent = await client.ask('PUT', urlOf(unfinished), { body: { file: archive }, signal })
+        if (sent.status >= 300) throw refusal('The backup was not taken', sent)
+        await assertStored(unfinished, size, signal)
+        const headers = { destination: urlOf(fileName).href, overwrite: 'T' }
+        const moved = await client.ask('MOVE', urlOf(unfinished), { headers, signal })
+        if (moved.status >= 300) throw refusal('The backup could not be given its name', moved)
+        await assertStored(fileName, size, signal)
+      } catch (error) {
+        // No list shows it, and the next try under another name would leave one more.
+        await client
+          .ask('DELETE', urlOf(unfinished), { signal: AbortSignal.timeout(10_000) })
+          .catch((failure) => logger.debug('The unfinished upload stays on the server', failure))
+        throw error
+      }
+      return fileName
+    },
+    list: async (signal) =>
+      newestFirst((await list(signal)).filter(({ fileName }) => fileName.endsWith(ARCHIVE_ENDING))),
+    async remove(fileName, signal) {
+      const answer = await client.ask('DELETE', urlOf(fileName), { signal })
+      if (answer.status >= 300) throw refusal('The backup was not deleted', answer)
+    },
+    async fetch(fileName, target, signal) {
+      const answer = await client.ask('GET', urlOf(fileName), { target, signal })
+      if (answer.status >= 300) throw refusal('The backup can not be read', answer)
+    },
+  }
+}

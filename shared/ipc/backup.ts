@@ -1,0 +1,116 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+/** Where backups go. What each needs to be reached stands in the settings "data.backup.<target>.…". */
+export const backupTargetSchema = z.enum(['webdav', 's3', 'local', 'nutstore'])
+export type BackupTarget = z.infer<typeof backupTargetSchema>
+
+export const backupFileSchema = z.object({
+  fileName: z.string(),
+  /** As the target tells it; `new Date` reads it. Empty when it doesn't say. */
+  modifiedTime: z.string(),
+  size: z.number(),
+})
+export type BackupFileRecord = z.infer<typeof backupFileSchema>
+
+export interface BackupProgressEvent {
+  stage: string
+  /** 0 to 100. */
+  progress: number
+  total: 100
+}
+
+/** How an automatic backup goes; the newest `id` of a target holds. */
+export const autoBackupEventSchema = z.object({
+  id: z.number(),
+  type: backupTargetSchema,
+  status: z.enum(['running', 'succeeded', 'warning', 'failed', 'stopped']),
+  timestamp: z.number().optional(),
+  /** Of a warning: the backup is stored, but older ones could not be removed. */
+  reason: z.literal('cleanup_failed').optional(),
+  errorMessage: z.string().optional(),
+})
+export type AutoBackupEvent = z.infer<typeof autoBackupEventSchema>
+
+const outcomeSchema = z.object({
+  /** The path of the archive in a folder, or its name on a server. */
+  result: z.string(),
+  /** The backup is stored, but older ones could not be removed. */
+  cleanupFailed: z.boolean(),
+})
+
+export const restoreOutcomeSchema = z.object({
+  /** Only "completed" means that the data are those of the backup; else they are what they were before. */
+  state: z.enum(['completed', 'failed', 'expired']),
+  reason: z.string().optional(),
+  time: z.number(),
+})
+export type RestoreOutcome = z.infer<typeof restoreOutcomeSchema>
+
+/** Comes only when the keys of the backup are sealed and can't be opened yet; else the program starts anew. */
+const waitingRestoreSchema = z.object({ needs: z.literal('passphrase'), wasWrong: z.boolean() })
+
+export const backupRoutes = {
+  /** With the settings of the target. Without a name it gets one by which old backups are found again. */
+  'backup.create': defineRoute({
+    input: z.object({ target: backupTargetSchema, fileName: z.string().min(1).optional() }),
+    output: outcomeSchema,
+  }),
+  /** Into a folder that the user has just chosen. */
+  'backup.create_in_folder': defineRoute({
+    input: z.object({ folder: z.string(), fileName: z.string().min(1), skipFiles: z.boolean() }),
+    output: z.object({ path: z.string() }),
+  }),
+  'backup.list': defineRoute({
+    input: z.object({ target: backupTargetSchema }),
+    output: z.array(backupFileSchema),
+  }),
+  'backup.delete': defineRoute({
+    input: z.object({ target: backupTargetSchema, fileName: z.string().min(1) }),
+    output: nothing,
+  }),
+  /** Changes nothing before the program starts anew, which it does by itself. Fails with what is wrong. */
+  'backup.restore': defineRoute({
+    input: z.union([
+      z.object({ path: z.string() }),
+      z.object({ target: backupTargetSchema, fileName: z.string().min(1) }),
+    ]),
+    output: waitingRestoreSchema,
+  }),
+  /** For a restore that waits. Without a passphrase all but the keys is restored. */
+  'backup.continue_restore': defineRoute({
+    input: z.object({ passphrase: z.string().optional() }),
+    output: waitingRestoreSchema,
+  }),
+  'backup.cancel_restore': defineRoute({ input: nothing, output: nothing }),
+  /** How the restore ended that this start has finished. It stays until it is acknowledged. */
+  'backup.get_restore_outcome': defineRoute({ input: nothing, output: restoreOutcomeSchema.nullable() }),
+  'backup.acknowledge_restore_outcome': defineRoute({ input: nothing, output: nothing }),
+
+  /** With a passphrase backups carry the keys of services, sealed with it; without one they leave them out. */
+  'backup.has_passphrase': defineRoute({ input: nothing, output: z.boolean() }),
+  'backup.set_passphrase': defineRoute({
+    input: z.object({ passphrase: z.string().min(1).nullable() }),
+    output: nothing,
+  }),
+
+  'backup.get_auto_sync_state': defineRoute({
+    input: nothing,
+    output: z.object({
+      events: z.array(autoBackupEventSchema),
+      /** Warnings and failures that no window has shown yet. */
+      pendingNotifications: z.array(autoBackupEventSchema),
+    }),
+  }),
+  'backup.acknowledge_auto_sync_notification': defineRoute({
+    input: z.object({ type: backupTargetSchema, id: z.number() }),
+    output: nothing,
+  }),
+}
+
+export interface BackupEvents {
+  'backup.auto_sync_state_changed': AutoBackupEvent
+  'backup.progress': BackupProgressEvent
+  'backup.restore_progress': BackupProgressEvent
+}
