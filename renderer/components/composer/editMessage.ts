@@ -1,6 +1,6 @@
 import { type FilePart, filePartToMetadata, type MessagePart, readZentriMeta } from '@shared/data/message'
 
-import { toFileToken } from './attachments/attachFiles'
+import { toFileToken } from './attachments/attachment'
 import type { ComposerDraft, ComposerDraftToken } from './document/draft'
 import { isComposerEditableMessagePart } from './messageParts'
 import {

@@ -1,7 +1,5 @@
 import { type ComposerMessageTokenKind, ComposerMessageTokenKindSchema } from '@shared/data/message'
 
-import type { ComposerToken } from './document/composerToken'
-
 /** Which kinds of tokens there are, what each may do, and how tokens are named. */
 
 export const MESSAGE_TOKEN_KINDS = ComposerMessageTokenKindSchema.options
@@ -81,8 +79,3 @@ export const agentComposerTokenId = {
   ...chatComposerTokenId,
   skill: ({ id, name }: { id?: string; name: string }) => `skill:${id ?? name}`,
 }
-
-export const getComposerTokenIds = (
-  tokens: readonly Pick<ComposerToken, 'id' | 'kind'>[],
-  kind?: ComposerTokenKind,
-): Set<string> => new Set(tokens.filter((token) => !kind || token.kind === kind).map(({ id }) => id))

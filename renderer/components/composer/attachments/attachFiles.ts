@@ -4,16 +4,18 @@ import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import type { ComposerToken } from '../document/composerToken'
 import { noteDraftFile } from '../drafts'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import { chatComposerTokenId, createComposerFileTokenSourceId } from '../tokenPolicy'
-import { type ComposerAttachment, toComposerAttachment } from './attachment'
+import {
+  type AttachmentPreview,
+  type ComposerAttachment,
+  toComposerAttachment,
+  toFileToken,
+} from './attachment'
 
 const logger = loggerService.withContext('ComposerAttachments')
 
-/** What a composer shows of a file before it is known where it lies. */
-type AttachmentPreview = Omit<ComposerAttachment, 'path'> & { path?: string }
 type Readying = Promise<ComposerAttachment | undefined>
 
 /**
@@ -63,13 +65,6 @@ function attach(editor: ComposerEditor, files: readonly (readonly [AttachmentPre
     editor.settleToken(chatComposerTokenId.file(preview), settled)
   }
 }
-
-export const toFileToken = (attachment: AttachmentPreview): ComposerToken => ({
-  id: chatComposerTokenId.file(attachment),
-  kind: 'file',
-  label: attachment.origin_name || attachment.name,
-  payload: attachment,
-})
 
 function previewOf(file: File): AttachmentPreview {
   const ext = extensionOf(file.name)

@@ -1,6 +1,7 @@
 import { type AbsoluteFilePath, AbsoluteFilePathSchema, type FileMetadata } from '@shared/data/file'
 
-import { withComposerFileTokenSourceId } from '../tokenPolicy'
+import type { ComposerToken } from '../document/composerToken'
+import { chatComposerTokenId, withComposerFileTokenSourceId } from '../tokenPolicy'
 
 /** A file beside the text that is being written. */
 export interface ComposerAttachment extends Pick<
@@ -13,6 +14,16 @@ export interface ComposerAttachment extends Pick<
   /** A long text that was pasted, and lies in a file now. */
   composerFileKind?: 'pasted-text'
 }
+
+/** What a composer shows of a file before it is known where it lies. */
+export type AttachmentPreview = Omit<ComposerAttachment, 'path'> & { path?: string }
+
+export const toFileToken = (attachment: AttachmentPreview): ComposerToken => ({
+  id: chatComposerTokenId.file(attachment),
+  kind: 'file',
+  label: attachment.origin_name || attachment.name,
+  payload: attachment,
+})
 
 type FileToAttach = Omit<ComposerAttachment, 'fileTokenSourceId' | 'path'> & {
   path: string

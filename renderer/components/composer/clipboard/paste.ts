@@ -1,7 +1,8 @@
 import { toast, uuid } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 
-import { attachFiles, attachText, toFileToken } from '../attachments/attachFiles'
+import { attachFiles, attachText } from '../attachments/attachFiles'
+import { toFileToken } from '../attachments/attachment'
 import { type ComposerNode, createComposerTokenNode, createTextContent } from '../document/composerDocument'
 import type { ComposerToken } from '../document/composerToken'
 import {

@@ -7,7 +7,6 @@ import {
   type ComposerDraft,
   createComposerMessageSnapshot,
   excludeComposerDraftTokens,
-  mergeLiveFileTokenPayload,
   trimComposerDraftBoundaryBlankLines,
 } from './draft'
 import {
@@ -99,13 +98,6 @@ describe('a draft', () => {
     expect(tokens).toEqual([
       { id: 'x', kind: 'file', label: 'x', index: 1, textOffset: 1, payload: { name: 'a', size: 1 } },
     ])
-    const [live] = draftOf(file('x')).tokens
-    const pasted: ComposerToken = { id: 'x', kind: 'file', label: 'x', payload: { name: 'mine' } }
-    expect(mergeLiveFileTokenPayload(pasted, new Map([['x', live!]])).payload).toEqual({
-      path: '/tmp/a',
-      name: 'mine',
-      size: 1,
-    })
   })
 })
 

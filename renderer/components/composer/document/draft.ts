@@ -153,15 +153,3 @@ export function createDisplayFileTokenPayload({
   }
   return Object.keys(shown).length > 0 ? shown : undefined
 }
-
-/** A file's chip that lost the way to its file, as a copied one has, gets it from the attachment that is still there. */
-export function mergeLiveFileTokenPayload<Token extends ComposerToken>(
-  token: Token,
-  liveTokenById: ReadonlyMap<string, ComposerToken>,
-): Token {
-  const live = liveTokenById.get(token.id)
-  const pathOf = ({ payload }: ComposerToken) => (isRecord(payload) ? payload['path'] : undefined)
-  if (token.kind !== 'file' || pathOf(token) || live?.kind !== 'file' || !pathOf(live)) return token
-  const own = isRecord(token.payload) ? token.payload : {}
-  return { ...token, payload: { ...(live.payload as object), ...own, path: pathOf(live) } }
-}

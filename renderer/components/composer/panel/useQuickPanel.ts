@@ -37,7 +37,12 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   }
   const { items: given = NOTHING, search } = lists.at(-1) ?? {}
   const found = useSearch(search, query)
-  const rows = [...searchTools(given, query), ...found]
+  const { t } = useTranslation()
+  const rows = [...searchTools(given, query), ...(found ?? NOTHING)]
+  // A list that was opened on purpose says that it is empty.
+  if (rows.length === 0 && opened?.path.length && !(search && !found)) {
+    rows.push({ id: 'empty', label: t('common.no_results'), isDisabled: true })
+  }
   // What was found stands where it was found; without a search some rows stand below all others.
   const items = query
     ? rows
@@ -172,7 +177,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
 export type QuickPanelState = ReturnType<typeof useQuickPanel>
 
 /** What somebody else finds for the query; late answers to earlier ones are dropped. */
-function useSearch(search: ComposerTool['search'], query: string): readonly ComposerTool[] {
+function useSearch(search: ComposerTool['search'], query: string): readonly ComposerTool[] | undefined {
   const { t } = useTranslation()
   const [found, setFound] = useState<{ search: unknown; items: readonly ComposerTool[] }>()
   const fail = useEffectEvent((error: unknown): readonly ComposerTool[] => {
@@ -189,5 +194,5 @@ function useSearch(search: ComposerTool['search'], query: string): readonly Comp
       .catch(() => {}) // Nothing here can fail.
     return () => void (isWanted = false)
   }, [search, query])
-  return useMemo(() => (found && found.search === search ? found.items : NOTHING), [found, search])
+  return useMemo(() => (found && found.search === search ? found.items : undefined), [found, search])
 }

@@ -7,6 +7,7 @@ import { useAssistantSwitches } from '@renderer/components/composer/tools/useAss
 import { useAttachmentTool } from '@renderer/components/composer/tools/useAttachmentTool'
 import { useKnowledgeTool } from '@renderer/components/composer/tools/useKnowledgeTool'
 import { useMcpTool } from '@renderer/components/composer/tools/useMcpTool'
+import { useNotesTool } from '@renderer/components/composer/tools/useNotesTool'
 import { usePromptsTool } from '@renderer/components/composer/tools/usePromptsTool'
 import { useAssistant } from '@renderer/hooks/assistants'
 import { useProviders } from '@renderer/hooks/providers'
@@ -27,6 +28,7 @@ export function useChatTools(editor: ComposerEditor, assistantId: string | null 
   })
   const attachment = useAttachmentTool(supportedExts)
   const prompts = usePromptsTool()
+  const notes = useNotesTool()
   const switches = useAssistantSwitches({ assistant, model, provider, onChange: updateAssistantSettings })
   const changeServers = useCallback(
     (mcpServerIds: string[]) => updateAssistant({ mcpServerIds }),
@@ -39,8 +41,8 @@ export function useChatTools(editor: ComposerEditor, assistantId: string | null 
     onChange: changeServers,
   })
   const tools = useMemo(
-    () => [attachment, knowledge, ...switches, prompts, mcp],
-    [attachment, knowledge, switches, prompts, mcp],
+    () => [attachment, knowledge, ...switches, prompts, notes, mcp],
+    [attachment, knowledge, switches, prompts, notes, mcp],
   )
   return { tools, supportedExts, resolveKnowledgeBase }
 }

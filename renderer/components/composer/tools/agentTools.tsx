@@ -1,0 +1,98 @@
+import {
+  ClipboardListIcon,
+  HandIcon,
+  type LucideIcon,
+  PencilIcon,
+  ShieldIcon,
+  ShieldOffIcon,
+  TerminalIcon,
+} from 'lucide-react'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn, toast } from '@renderer/components/kit'
+import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import type { ComposerTool } from '../panel/items'
+
+/** How much an agent may do without asking, from little to everything. */
+export const PERMISSION_MODES = [
+  { mode: 'default', icon: HandIcon },
+  { mode: 'plan', icon: ClipboardListIcon },
+  { mode: 'acceptEdits', icon: PencilIcon, hasWarning: true },
+  { mode: 'bypassPermissions', icon: ShieldOffIcon, hasWarning: true, isDangerous: true },
+] as const satisfies readonly {
+  mode: string
+  icon: LucideIcon
+  hasWarning?: boolean
+  isDangerous?: boolean
+}[]
+
+export type PermissionMode = (typeof PERMISSION_MODES)[number]['mode']
+
+/** What the agent of a session may do without asking. */
+export function usePermissionModeTool(
+  currentMode: string = 'default',
+  onChange: (mode: PermissionMode) => Promise<unknown>,
+): ComposerTool {
+  const { t } = useTranslation()
+  return useMemo(() => {
+    const current = PERMISSION_MODES.find(({ mode }) => mode === currentMode)
+    const CurrentIcon = current?.icon ?? ShieldIcon
+    return {
+      id: 'permission-mode',
+      label: t('agent.settings.permissionMode.title'),
+      description: current && t(`agent.settings.permissionMode.${current.mode}.title`),
+      searchAliases: ['permission mode'],
+      icon: <CurrentIcon aria-hidden />,
+      items: PERMISSION_MODES.map((card) => {
+        const { mode, icon: Icon } = card
+        const warning =
+          'hasWarning' in card ? t(`agent.settings.permissionMode.${card.mode}.warning`) : undefined
+        return {
+          id: `permission-mode-${mode}`,
+          label: t(`agent.settings.permissionMode.${mode}.title`),
+          description: (
+            <>
+              {t(`agent.settings.permissionMode.${mode}.description`)}
+              {warning && (
+                <span className={cn('isDangerous' in card ? 'text-destructive' : 'text-warning')}>
+                  {' · '}
+                  {warning}
+                </span>
+              )}
+            </>
+          ),
+          icon: <Icon aria-hidden />,
+          isActive: mode === currentMode,
+          run() {
+            if (mode === currentMode) return
+            onChange(mode).catch((error: unknown) => toast.error(formatErrorMessage(error)))
+          },
+        }
+      }),
+    }
+  }, [currentMode, onChange, t])
+}
+
+/** The commands that the program of a session understands. */
+export function useSlashCommandTools(sessionId: string): readonly ComposerTool[] {
+  const { t } = useTranslation()
+  const commands = useSharedCacheValue(`agent.session.slash_commands.${sessionId}`)
+  return useMemo(
+    () =>
+      (commands ?? []).map(({ name, description }) => {
+        const command = `/${name.replace(/^\//, '')}`
+        return {
+          id: `slash-command:${command}`,
+          label: command,
+          description,
+          searchAliases: [t('chat.input.slash_commands.title')],
+          icon: <TerminalIcon aria-hidden />,
+          run: ({ editor }) => editor.insertText(`${command} `),
+        }
+      }),
+    [commands, t],
+  )
+}
