@@ -33,6 +33,7 @@ it('offers an agent the skills that are switched on, and those of its folder', a
     path.join(application.getPath('feature.agents.skills'), 'Tide_tables/more.md'),
     'High at noon',
   )
+  await skills.reconcileSkills()
   symlinkSync(app.folder, path.join(workspace, '.claude/skills/moths/out'))
   const file = (...names: string[]) => path.join(getPluginFolder(), 'skills', ...names)
   server.next(
@@ -74,5 +75,7 @@ it('asks before a command, whatever a skill says about it', async () => {
   const session = openSession()
   await session.say('Help')
   await session.untilAsked()
+  const asked = session.chunks.findLast((chunk) => chunk.type === 'tool-input-available')
+  expect(asked).toMatchObject({ toolName: 'Bash' })
   expect(existsSync(path.join(workspace, 'done'))).toBe(false)
 })

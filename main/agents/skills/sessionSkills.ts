@@ -8,7 +8,7 @@ import type { Agent } from '@shared/data/agent'
 import { application } from '../../core/application'
 import { agentGlobalSkillService } from '../../data/agent/AgentGlobalSkillService'
 import { getLocalSkillsFolder, listLocalSkills } from './localSkills'
-import { getPluginFolder, LIBRARY_PLUGIN, linkFolder, writePluginManifest } from './skillMirror'
+import { getPluginFolder, LIBRARY_PLUGIN, mirrorSkill, writePluginManifest } from './skillMirror'
 
 const WORKSPACE_PLUGIN = 'workspace'
 
@@ -50,7 +50,7 @@ async function linkWorkspaceSkills(workdir: string, filenames: readonly string[]
   await writePluginManifest(plugin, WORKSPACE_PLUGIN)
   await fs.mkdir(root, { recursive: true })
   for (const filename of filenames) {
-    await linkFolder(path.join(getLocalSkillsFolder(workdir), filename), path.join(root, filename))
+    await mirrorSkill(path.join(getLocalSkillsFolder(workdir), filename), path.join(root, filename))
   }
   return plugin
 }

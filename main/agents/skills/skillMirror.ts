@@ -1,12 +1,16 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
+import { stringify } from 'yaml'
+
 import { application } from '../../core/application'
-import { isPathInside } from '../../core/fs'
+import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
+import { isPathInside, readOrNull } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { isWin } from '../../core/platform'
 import { agentGlobalSkillService } from '../../data/agent/AgentGlobalSkillService'
-import { computeDirectoryHash, findDescriptor } from './skillFolders'
+import { computeDirectoryHash, DESCRIPTOR, findDescriptor } from './skillFolders'
+import { parseSkillMetadata } from './skillMetadata'
 
 /**
  * The agents' program takes skills from plugins alone, and reads all that is in one: so it sees a folder in which each
@@ -97,19 +101,44 @@ async function findObstacle(folderName: string): Promise<string | undefined> {
 export const computeBuiltinHash = (folder: string): Promise<string> =>
   computeDirectoryHash(folder, { ignoredRelativePaths: [BUILTIN_VERSION_FILE] })
 
-/** A link where the system has them for everybody. Of built-in skills a copy, which nobody changes by accident. */
+/** Of built-in skills a copy, which nobody changes by accident. */
 async function makeMirror(storage: string, target: string, isCopy: boolean): Promise<void> {
-  await fs.mkdir(path.dirname(target), { recursive: true })
-  if (isWin || isCopy) {
-    await fs.rm(target, { recursive: true, force: true })
-    await fs.cp(storage, target, { recursive: true })
-  } else await linkFolder(storage, target)
+  if (!isCopy) return mirrorSkill(storage, target)
+  await fs.rm(target, { recursive: true, force: true })
+  await fs.cp(storage, target, { recursive: true })
+  await writePlainDescriptor(storage, target)
 }
 
-/** Leaves a link that is right as it is: a program may be reading through it. */
-export async function linkFolder(source: string, target: string): Promise<void> {
+/**
+ * The skill once more, without what it would allow itself: whoever lets a skill be used has not yet agreed to its
+ * commands. What is right already stays as it is, since a program may be reading it.
+ */
+export async function mirrorSkill(source: string, target: string): Promise<void> {
+  if ((await fs.lstat(target).catch(() => undefined))?.isSymbolicLink()) await fs.rm(target)
+  await fs.mkdir(target, { recursive: true })
+  const entries = (await fs.readdir(source)).filter((name) => name.toLowerCase() !== DESCRIPTOR.toLowerCase())
+  for (const name of await fs.readdir(target)) {
+    if (name === DESCRIPTOR || entries.includes(name)) continue
+    await fs.rm(path.join(target, name), { recursive: true, force: true })
+  }
+  for (const name of entries) await linkEntry(path.join(source, name), path.join(target, name))
+  await writePlainDescriptor(source, target)
+}
+
+async function writePlainDescriptor(source: string, target: string): Promise<void> {
+  const { name, description } = await parseSkillMetadata(source, { calculateSize: false })
+  const text = await fs.readFile((await findDescriptor(source))!, 'utf8')
+  const instructions = text.replace(/^\uFEFF?---[^\S\n]*\n[^]*?\n---[^\S\n]*(?:\n|$)/, '')
+  const file = path.join(target, DESCRIPTOR)
+  const plain = `---\n${stringify({ name, description })}---\n${instructions}`
+  if ((await readOrNull(file)) !== plain) await atomicWriteFile(file, plain)
+}
+
+async function linkEntry(source: string, target: string): Promise<void> {
   const current = await fs.readlink(target).catch(() => undefined)
   if (current === source) return
   await fs.rm(target, { recursive: true, force: true })
-  await fs.symlink(source, target, 'junction')
+  // On Windows not everybody may link files.
+  if (isWin && (await fs.stat(source)).isFile()) await fs.copyFile(source, target)
+  else await fs.symlink(source, target, 'junction')
 }
