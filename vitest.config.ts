@@ -18,6 +18,7 @@ const ownProcess = [
   '{runtime,bridge}/**/*.test.ts',
   'main/{core,services,files}/**/*.test.ts',
   'main/*.test.ts',
+  'main/mcp/builtin/web.test.ts',
 ]
 const nodeTests = '{main,renderer,shared,tools}/**/*.test.ts'
 const replaceModules = globSync(nodeTests)

@@ -91,6 +91,7 @@ it('remembers for all who share a file, and loses nothing of a damaged one', asy
   await memory.call('delete_observations', {
     deletions: [{ entityName: 'Ada', observations: ['likes tea'] }],
   })
+  expect(await other.call('delete_relations', { relations: [works] })).toContain('deleted')
   await other.call('delete_entities', { entityNames: ['Acme'] })
   const left = { entities: [{ ...ada, observations: ['plays chess'] }], relations: [] }
   expect(await memory.ask('read_graph')).toEqual(left)

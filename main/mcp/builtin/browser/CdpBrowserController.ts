@@ -124,8 +124,19 @@ export class CdpBrowserController {
   /** With its last tab a window closes, too. */
   async closeTab(privateMode: boolean, tabId: string): Promise<void> {
     const { window, tab } = await this.findTab(privateMode, tabId)
-    if (window.browser.tabs.length === 1) return this.closeWindow(privateMode)
-    await tab.close()
+    const { browser } = window
+    if (browser.tabs.length === 1) return this.closeWindow(privateMode)
+    const gone = Promise.withResolvers<void>()
+    const stops = [
+      browser.on('tabs-changed', () => !browser.tabs.includes(tab) && gone.resolve()),
+      browser.on('closed', gone.resolve),
+    ]
+    try {
+      await tab.close()
+      await gone.promise
+    } finally {
+      for (const stop of stops) stop()
+    }
   }
 
   /** Closes one tab, the window of a mode, or everything. */
@@ -197,13 +208,14 @@ export class CdpBrowserController {
     })
     const idle = setTimeout(() => void this.closeWindow(privateMode), IDLE_TIMEOUT_MS).unref()
     const window: BrowserWindow = { browser, activeTabId: first.id, isFresh: true, idle }
-    let known = new Set([first.id])
+    let known = [first.id]
     browser.on('tabs-changed', () => {
       idle.refresh()
-      // What a page opens comes to the front.
-      const opened = browser.tabs.find(({ id }) => !known.has(id))
-      if (opened) window.activeTabId = opened.id
-      known = new Set(browser.tabs.map(({ id }) => id))
+      const ids = browser.tabs.map(({ id }) => id)
+      // What a page opens comes to the front; when that closes, the oldest one does.
+      const opened = ids.find((id) => !known.includes(id))
+      if (opened || !ids.includes(window.activeTabId)) window.activeTabId = opened ?? ids[0] ?? ''
+      known = ids
     })
     browser.on('closed', () => {
       clearTimeout(idle)
