@@ -24,7 +24,7 @@ it('offers an agent the skills that are switched on, and those of its folder', a
   const install = (name: string) =>
     skills.installFromDirectory(putSkill(path.join(app.folder, 'from', name), name))
   const tides = await install('Tide tables')
-  await install('stars')
+  const stars = await install('stars')
   putSkill(path.join(workspace, '.claude/skills/moths'), 'moths')
   change({ skillUpdates: [{ skillId: tides.id, isEnabled: true }] })
 
@@ -49,6 +49,13 @@ it('offers an agent the skills that are switched on, and those of its folder', a
   // Nobody was asked.
   expect(JSON.stringify(messages.at(-1))).toContain('At noon')
   expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('High at noon')
+
+  // What is switched on meanwhile is there for the next message.
+  change({ skillUpdates: [{ skillId: stars.id, isEnabled: true }] })
+  server.next('Many')
+  await session.say('How many stars are there?')
+  await session.untilQuiet()
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('Knows stars')
 
   const agent = agentService.getAgent(agentId)!
   const { plugins } = await buildSessionSkills(agent, workspace)

@@ -7,6 +7,7 @@ import type { Agent } from '@shared/data/agent'
 
 import { application } from '../../core/application'
 import { agentGlobalSkillService } from '../../data/agent/AgentGlobalSkillService'
+import { loadBuiltinAgentDefinition } from '../builtin/builtinAgents'
 import { getLocalSkillsFolder, listLocalSkills } from './localSkills'
 import { getPluginFolder, LIBRARY_PLUGIN, mirrorSkill, writePluginManifest } from './skillMirror'
 
@@ -14,9 +15,11 @@ const WORKSPACE_PLUGIN = 'workspace'
 
 /** The skills that an agent has switched on, and those that its folder carries, by the names of their folders. */
 export async function listSessionSkills(agent: Agent, workdir: string) {
+  const role = agent.configuration?.builtin_role
+  const always = (role && (await loadBuiltinAgentDefinition(role))?.skills) || []
   const own = agentGlobalSkillService
     .list({ agentId: agent.id })
-    .flatMap(({ isEnabled, folderName }) => (isEnabled ? folderName : []))
+    .flatMap(({ isEnabled, folderName }) => (isEnabled || always.includes(folderName) ? folderName : []))
   const local = (await listLocalSkills(workdir, application.getPath('feature.agents.skills')))
     .map(({ filename }) => filename)
     .filter((filename) => !own.includes(filename))

@@ -23,12 +23,12 @@ export const createSkillServer = ({ agent: { id } }: SessionContext) =>
     defineTool({
       name: 'install_skill',
       description:
-        'Install a skill that search_skills has found, and switch it on for yourself. You can use it from the next session on.',
+        'Install a skill that search_skills has found, and switch it on for yourself. You can use it with the next message that you get.',
       input: z.object({ installSource: z.string().min(1).describe('As search_skills gives it') }),
       async call({ installSource }) {
         const skill = await application.get('SkillService').install(installSource)
         agentService.updateAgent(id, { skillUpdates: [{ skillId: skill.id, isEnabled: true }] })
-        return `Skill "${skill.name}" installed. It is available from the next session on.`
+        return `Skill "${skill.name}" installed. It is available with the next message that you get.`
       },
     }),
   ])
