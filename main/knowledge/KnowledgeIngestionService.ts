@@ -223,7 +223,7 @@ export class KnowledgeIngestionService {
     const rootItemIds = knowledgeItemService.getOutermostSelectedItemIds(baseId, itemIds)
     if (rootItemIds.length === 0) return
     await assertSubtreesCanReindex(baseId, rootItemIds)
-    enqueueKnowledgeJob('knowledge.reindex-subtree', { baseId, rootItemIds })
+    reindexLater(baseId, rootItemIds)
   }
 
   /** The texts stay as they are: only their vectors are missing, and no folder has to be read again for them. */
@@ -239,7 +239,7 @@ export class KnowledgeIngestionService {
     )
     for (let at = 0; at < leaves.length; at += ROOTS_PER_JOB) {
       const rootItemIds = leaves.slice(at, at + ROOTS_PER_JOB).map(({ id }) => id)
-      enqueueKnowledgeJob('knowledge.reindex-subtree', { baseId, rootItemIds })
+      reindexLater(baseId, rootItemIds)
     }
     return base
   }
@@ -304,6 +304,20 @@ async function createItems(
     })
     throw error
   }
+}
+
+/** From now on they are at work, also while the job still waits for its turn. */
+function reindexLater(baseId: string, rootItemIds: string[]): void {
+  enqueueKnowledgeJob('knowledge.reindex-subtree', { baseId, rootItemIds })
+  const roots = rootItemIds.map((id) => knowledgeItemService.getById(id))
+  for (const { id } of roots.filter(({ type }) => type === 'directory')) {
+    knowledgeItemService.updateStatus(id, 'preparing')
+  }
+  const leaves = roots.filter(({ type }) => type !== 'directory')
+  const leafIds = leaves.map(({ id }) => id)
+  if (leafIds.length > 0) knowledgeItemService.setSubtreeStatus(baseId, leafIds, 'processing')
+  const folders = leaves.flatMap(({ groupId }) => groupId ?? [])
+  knowledgeItemService.reconcileContainers(baseId, [...new Set(folders)])
 }
 
 type SourcePlan = 'prepare-root' | 'needsFileProcessing' | 'index-documents' | 'invalid'

@@ -181,7 +181,7 @@ export class KnowledgeBaseAdminService {
   }
 
   /** False when a base of that id has come to be meanwhile. */
-  removeOrphanBaseArtifacts(baseId: string): Promise<boolean> {
+  async removeOrphanBaseArtifacts(baseId: string): Promise<boolean> {
     KnowledgeBaseIdSchema.parse(baseId)
     return knowledgeLockManager.runExclusive(baseId, async () => {
       if (knowledgeBaseService.listAllIds().has(baseId)) return false

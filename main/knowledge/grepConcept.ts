@@ -23,11 +23,11 @@ export function compileGrepRegex(pattern: string, ignoreCase: boolean): RegExp {
 }
 
 /** In a thread that can be ended: models write patterns that never come to an end. */
-export async function grepText(order: GrepOrder): Promise<GrepResult> {
+export async function grepText(order: GrepOrder, timeLimitMs = TIME_LIMIT_MS): Promise<GrepResult> {
   const worker = new Worker(WORKER, { workerData: order, resourceLimits: { maxOldGenerationSizeMb: 512 } })
   const { promise, resolve, reject } = Promise.withResolvers<GrepResult>()
   worker.once('message', resolve).once('error', reject)
-  const clock = setTimeout(() => reject(refuse('it takes too long; write a simpler one')), TIME_LIMIT_MS)
+  const clock = setTimeout(() => reject(refuse('it takes too long; write a simpler one')), timeLimitMs)
   try {
     return await promise
   } finally {

@@ -1,28 +1,234 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 
-import { expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 
+import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
 import { testKnowledge } from '@tests/support/testKnowledge'
+
+import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
+import { getKnowledgeBaseDirectory, getKnowledgeRoot } from './files/layout'
+
+type Knowledge = Awaited<ReturnType<typeof testKnowledge>>
+
+const fileOf = (source: string): KnowledgeAddItemInput => ({
+  type: 'file',
+  data: { source, path: source as never },
+})
+const folderOf = (source: string): KnowledgeAddItemInput => ({
+  type: 'directory',
+  data: { source: source as never },
+})
+const noteOf = (content: string): KnowledgeAddItemInput => ({ type: 'note', data: { source: 'me', content } })
+
+const outcomes = async ({ settle }: Knowledge) => (await settle()).map(({ error, status }) => error ?? status)
 
 it('finds what was added, each kind by its words', async () => {
   await using knowledge = await testKnowledge()
-  const { service, base, folder, settle } = knowledge
-  const file = path.join(folder, 'home/notes.txt')
-  mkdirSync(path.join(folder, 'home/Docs/deep/.hidden'), { recursive: true })
-  writeFileSync(file, 'The boiler is behind the blue door.')
-  writeFileSync(path.join(folder, 'home/Docs/deep/水果.md'), '苹果是一种红色的水果，味道很甜。')
-  writeFileSync(path.join(folder, 'home/Docs/deep/picture.png'), 'no text')
+  const { service, base, write, find, settle } = knowledge
+  write('Docs/deep/水果.md', '苹果是一种红色的水果，味道很甜。')
+  write('Docs/deep/picture.png', 'not a word')
+  write('Docs/.hidden/secret.txt', 'The hidden boiler')
   await service.addItems(base.id, [
-    { type: 'file', data: { source: file, path: file as never } },
-    { type: 'note', data: { source: 'me', content: 'Remember the purple umbrella.' } },
-    { type: 'directory', data: { source: path.join(folder, 'home/Docs') as never } },
+    fileOf(write('notes.txt', 'The boiler is behind the blue door.')),
+    noteOf('Remember the purple umbrella.'),
+    folderOf(path.dirname(path.dirname(write('Docs/deep/plan.html', '<h1>Plan</h1><p>Paint the fence</p>')))),
   ])
-  const items = await settle()
-  expect(items.map(({ status, error }) => error ?? status)).toEqual(items.map(() => 'completed'))
-  const find = async (query: string) =>
-    (await service.search(base.id, query)).map(({ conceptId }) => conceptId)
+  expect(await outcomes(knowledge)).toEqual(Array(6).fill('completed'))
   expect(await find('where is the boiler?')).toEqual(['notes.txt'])
   expect(await find('umbrella')).toEqual(['Remember the purple umbrella.md'])
+  expect(await find('fences')).toEqual(['Docs/deep/plan.html'])
   expect(await find('水果')).toEqual(['Docs/deep/水果.md'])
+
+  const note = (await settle()).find(({ type }) => type === 'note')!
+  const {
+    items: [piece],
+    total,
+  } = await service.listItemChunks(note.id, { offset: 0, limit: 5 })
+  expect([piece?.content, total]).toEqual(['Remember the purple umbrella.', 1])
+  const read = await service.readConcept(base.id, 'notes.txt', { charStart: 4, charEnd: 10 })
+  expect(read).toMatchObject({ content: 'boiler', totalChars: 35, truncated: true })
+})
+
+describe('a file without text', () => {
+  it.each([
+    ['empty.txt', '', 'empty.txt: No text found.'],
+    ['scan.pdf', '%PDF-1.4 nothing', 'scan.pdf: The document is damaged'],
+    [
+      'slides.ppt',
+      Buffer.from('d0cf11e0a1b11ae1', 'hex'),
+      'slides.ppt: Documents of this kind cannot be read',
+    ],
+  ])('%s fails and says why, while others go on', async (name, content, reason) => {
+    await using knowledge = await testKnowledge()
+    const { service, base, write, find } = knowledge
+    await service.addItems(base.id, [fileOf(write(name, content)), noteOf('An umbrella')])
+    expect((await outcomes(knowledge)).sort()).toEqual(['completed', expect.stringContaining(reason)])
+    expect(await find('umbrella')).toHaveLength(1)
+  })
+})
+
+describe('a name that the base holds already', () => {
+  const kinds: [string, (knowledge: Knowledge, text: string) => KnowledgeAddItemInput][] = [
+    ['file', ({ write }, text) => fileOf(write(`${text}/report.txt`, `${text} words`))],
+    ['note', (_knowledge, text) => noteOf(`Report\n${text} words`)],
+    ['directory', ({ write }, text) => folderOf(path.dirname(write(`${text}/docs/a.txt`, `${text} words`)))],
+    [
+      'url',
+      ({ write }, text) => ({
+        type: 'url',
+        data: {
+          source: 'web',
+          url: 'https://example.org/',
+          snapshotPath: write(`${text}/page.md`, `${text} words`),
+        },
+      }),
+    ],
+  ]
+  it.each(kinds)('of a %s is one conflict; both are kept, or the old one makes room', async (_kind, make) => {
+    await using knowledge = await testKnowledge()
+    const { service, base, settle, find } = knowledge
+    await service.addItems(base.id, [make(knowledge, 'old')])
+    await settle()
+    const again = make(knowledge, 'new')
+    expect(await service.addItems(base.id, [again])).toMatchObject({ status: 'conflicts', conflicts: [{}] })
+    expect(await find('new')).toEqual([])
+    await service.addItems(base.id, [again], 'rename')
+    await settle()
+    expect([await find('old'), await find('new')]).toMatchObject([{ length: 1 }, { length: 1 }])
+    await service.addItems(base.id, [make(knowledge, 'newest')], 'replace')
+    await settle()
+    expect(await find('newest')).toHaveLength(1)
+    expect(await find('old')).toEqual([])
+  })
+
+  it('keeps the old one when the new one can not be read', async () => {
+    await using knowledge = await testKnowledge()
+    const { service, base, write, settle, find } = knowledge
+    const file = write('report.txt', 'old words')
+    await service.addItems(base.id, [fileOf(file)])
+    await settle()
+    rmSync(file)
+    await expect(service.addItems(base.id, [fileOf(file)], 'replace')).rejects.toThrow('ENOENT')
+    await expect(service.addItems(base.id, [fileOf(write('a.exe', 'x'))], 'replace')).rejects.toThrow('a.exe')
+    expect(await find('old')).toEqual(['report.txt'])
+  })
+})
+
+describe('a folder', () => {
+  it('that is deleted and added again at once stands there in the end', async () => {
+    await using knowledge = await testKnowledge()
+    const { service, base, write, settle } = knowledge
+    const folder = path.dirname(write('docs/a.txt', 'Some words'))
+    await service.addItems(base.id, [folderOf(folder)])
+    const [item] = (await settle()).filter(({ type }) => type === 'directory')
+    await service.deleteItems(base.id, [item!.id])
+    await service.addItems(base.id, [folderOf(folder)])
+    expect(await outcomes(knowledge)).toEqual(['completed', 'completed'])
+    await vi.waitFor(() => expect(knowledgeItemService.getDeletingRootGroups()).toEqual([]))
+    const [found] = await service.search(base.id, 'words')
+    expect(existsSync(await service.getFilePath(found!.metadata.itemId))).toBe(true)
+  })
+
+  it('keeps what is indexed while its drive is away, and pays for no text twice', async () => {
+    await using knowledge = await testKnowledge({ embeds: true })
+    const { service, base, write, settle, find, embedded } = knowledge
+    const folder = path.dirname(write('docs/a.txt', 'First words'))
+    await service.addItems(base.id, [folderOf(folder)])
+    const root = (await settle()).find(({ type }) => type === 'directory')!
+    const reindex = async () => {
+      await service.reindexItems(base.id, [root.id])
+      await vi.waitFor(() => expect(knowledgeItemService.getById(root.id).status).toMatch(/completed|failed/))
+      return knowledgeItemService.getById(root.id)
+    }
+
+    renameSync(folder, `${folder}-away`)
+    mkdirSync(folder)
+    expect(await reindex()).toMatchObject({
+      status: 'failed',
+      error: expect.stringContaining('No files found'),
+    })
+    expect(await find('first')).toEqual(['docs/a.txt'])
+
+    rmSync(folder, { recursive: true })
+    renameSync(`${folder}-away`, folder)
+    write('docs/b.txt', 'Second words')
+    expect(await reindex()).toMatchObject({ status: 'completed' })
+    expect(await find('second')).toContain('docs/b.txt')
+    expect(
+      embedded()
+        .filter((text) => text.endsWith('words'))
+        .sort(),
+    ).toEqual(['First words', 'Second words'])
+  })
+})
+
+describe('with an embedding model', () => {
+  it('says what was interrupted, and completes it without paying twice', async () => {
+    await using knowledge = await testKnowledge({ embeds: true, chunkSize: 20, chunkOverlap: 0 })
+    const { base, write, settle, server, embedded, restart, find } = knowledge
+    const lines = Array.from(
+      { length: 100 },
+      (_, at) => `Line number ${at} has some words of its own in it.\n\n`,
+    )
+    await knowledge.service.addItems(base.id, [fileOf(write('long.txt', lines.join('')))])
+    await vi.waitFor(() => expect(embedded().length).toBeGreaterThan(0))
+    await restart()
+    const [item] = await settle()
+    expect(item).toMatchObject({ status: 'failed', error: expect.stringContaining('interrupted') })
+    const paid = server.requests.length
+    await knowledge.service.reindexItems(base.id, [item!.id])
+    expect(await outcomes(knowledge)).toEqual(['completed'])
+    expect(server.requests.length).toBeGreaterThan(paid)
+    // The batch that was under way may have been lost with its answer.
+    expect(embedded().length - new Set(embedded()).size).toBeLessThanOrEqual(32)
+    expect(await find('number 77')).toEqual(expect.arrayContaining(['long.txt']))
+  })
+
+  it('goes on finding words while the model is away', async () => {
+    await using knowledge = await testKnowledge({ embeds: true })
+    const { service, base, settle, server, find } = knowledge
+    await service.addItems(base.id, [noteOf('The purple umbrella')])
+    await settle()
+    server.serve(server.requests.at(-1)!.path, { error: { message: 'Unknown key' } }, 401)
+    expect(await find('umbrella')).toHaveLength(1)
+  })
+
+  it('is given to a base that has none, or to a new base made of it', async () => {
+    await using knowledge = await testKnowledge()
+    const { service, base, embedding, write, settle, find, embedded } = knowledge
+    await service.addItems(
+      base.id,
+      [fileOf(write('a/x.txt', 'One fox')), fileOf(write('b/x.txt', 'Two foxes'))],
+      'rename',
+    )
+    await settle()
+    const restored = await service.restoreBase({ sourceBaseId: base.id, ...embedding })
+    expect(restored).toMatchObject({ base: { name: 'Mine' }, skippedMissingSourceCount: 0 })
+    await settle(restored.base.id)
+    expect((await find('fox', restored.base.id)).sort()).toEqual(['x.txt', 'x_1.txt'])
+    expect(embedded()).toHaveLength(3)
+
+    await service.enableEmbeddingModel(base.id, embedding)
+    expect(await outcomes(knowledge)).toEqual(['completed', 'completed'])
+    expect((await find('fox')).sort()).toEqual(['x.txt', 'x_1.txt'])
+  })
+})
+
+it('tells whose directories belong to nobody, and removes no others', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base } = knowledge
+  const orphan = crypto.randomUUID()
+  for (const name of [orphan, crypto.randomUUID(), 'old-base']) mkdirSync(path.join(getKnowledgeRoot(), name))
+  const long = new Date(Date.now() - 24 * 60 * 60_000)
+  utimesSync(getKnowledgeBaseDirectory(orphan), long, long)
+  const { artifacts, complete } = await service.inspectOrphanBaseArtifacts()
+  expect([artifacts.map(({ baseId }) => baseId), complete]).toEqual([[orphan], true])
+
+  await expect(service.removeOrphanBaseArtifacts('..')).rejects.toThrow('Not the id')
+  await expect(service.deleteBase('..')).rejects.toThrow('not found')
+  expect(await service.removeOrphanBaseArtifacts(base.id)).toBe(false)
+  expect(await service.removeOrphanBaseArtifacts(orphan)).toBe(true)
+  await service.deleteBase(base.id)
+  expect(readdirSync(getKnowledgeRoot())).toEqual(expect.not.arrayContaining([base.id, orphan]))
 })

@@ -44,11 +44,14 @@ export async function searchKnowledgeBase(baseId: string, query: string): Promis
 export const scoreKindOf = ([first]: readonly KnowledgeSearchResult[]): KnowledgeScoreKind =>
   first?.scoreKind ?? 'ranking'
 
+/** Whoever asks waits for the model no longer than this. */
+const EMBEDDING_PATIENCE_MS = 5000
+
 /** While the model can't be reached, words alone find a good deal. */
 async function embedQuery(base: KnowledgeBase, query: string): Promise<number[] | undefined> {
   if (!isCompletedVectorKnowledgeBase(base)) return undefined
   try {
-    return (await embedKnowledgeTexts(base, [query]))[0]
+    return (await embedKnowledgeTexts(base, [query], AbortSignal.timeout(EMBEDDING_PATIENCE_MS)))[0]
   } catch (error) {
     logger.warn('The question could not be embedded; searching by words alone', { baseId: base.id }, error)
     return undefined
