@@ -28,6 +28,9 @@ import { toolApprovalRegistry } from './settings/toolApprovals'
 
 const logger = loggerService.withContext('AgentSessionRuntimeService')
 
+/** Each takes more than 100 MB, and starts again in half a second. */
+const MOST_IDLE_PROGRAMS = 4
+
 /**
  * Runs the sessions of agents: `application.get('AgentSessionRuntimeService')`.
  *
@@ -87,7 +90,11 @@ export class AgentSessionRuntimeService extends BaseService {
     const session =
       this.sessions.get(id) ??
       new LiveSession(id, () => this.isWriteQuiesced || this.state === LifecycleState.Stopping)
+    // The one that was used last stands last.
+    this.sessions.delete(id)
     this.sessions.set(id, session)
+    const idle = [...this.sessions.values()].filter(({ program }) => program.isIdle)
+    for (const { program } of idle.slice(0, -MOST_IDLE_PROGRAMS)) void program.close()
     return session
   }
 

@@ -1,10 +1,11 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 
 import { isProcessRunning } from '@main/core/isProcessRunning'
 import { agentService } from '@main/data/agent/AgentService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
+import { refreshShellEnv } from '@main/services/environment/shellEnvironment'
 import { testAgents } from '@tests/support/testAgents'
 
 import { createAgentDataDirectory } from './dataDirectory'
@@ -176,4 +177,47 @@ it('ends the work of sessions and agents that are deleted', async () => {
   agentService.deleteAgent(agentId)
   await vi.waitFor(() => expect(programs.count).toBe(0))
   await vi.waitFor(() => expect(readdirSync(data)).toEqual([]))
+})
+
+it('keeps the keys of other programs from the agent and its commands', async () => {
+  vi.stubEnv('ANTHROPIC_API_KEY', 'key-of-somebody-else')
+  vi.stubEnv('MY_EDITOR', 'ed')
+  await refreshShellEnv()
+  onTestFinished(() => void refreshShellEnv())
+  const { server, workspace, openSession, addModel, change } = await testAgents()
+  change({ model: addModel('anthropic-messages', 'claude-sonnet-4-5') })
+  const session = openSession()
+  server.next({ toolCalls: [{ name: 'Bash', input: { command: 'env > variables' } }] }, 'Done')
+  await session.say('Write down your environment')
+  await session.approve()
+  await session.untilQuiet()
+  const variables = readFileSync(path.join(workspace, 'variables'), 'utf8')
+  expect(variables).toContain('MY_EDITOR=ed')
+  expect(variables).not.toContain('somebody-else')
+  expect(JSON.stringify(server.requests)).not.toContain('somebody-else')
+})
+
+it('ends nothing that works on in the background for the sake of another model', async () => {
+  const { app, server, openSession, addModel, change } = await testAgents()
+  const session = openSession()
+  const input = { command: 'sleep 1000', description: 'The web server', run_in_background: true }
+  server.next({ toolCalls: [{ name: 'Bash', input }] }, 'It runs')
+  await session.say('Start the web server')
+  expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('It runs')
+
+  change({ model: addModel('anthropic-messages', 'claude-sonnet-4-5') })
+  await session.say('How is it?')
+  const answer = (await session.untilQuiet()).at(-1)!
+  expect(answer).toMatchObject({ status: 'error' })
+  expect(JSON.stringify(answer.data.parts)).toContain('The web server')
+
+  const tasks = app.get('CacheService').getShared(`agent.session.background_tasks.${session.id}`)
+  const stopTask = app.get('AgentSessionRuntimeService').stopBackgroundTask
+  expect(await stopTask(session.id, tasks![0]!.id)).toBe(true)
+  await vi.waitFor(async () => expect(await stopTask(session.id, tasks![0]!.id)).toBe(false))
+  server.reply = 'I am new'
+  await vi.waitFor(async () => {
+    await session.say('And now?')
+    expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('I am new')
+  })
 })

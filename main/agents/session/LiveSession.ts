@@ -164,6 +164,7 @@ export class LiveSession {
     this.injected = []
     this.current?.end()
     this.speaker = undefined
+    this.flows.finish()
     await this.program.close()
     await application.get('ClaudeCodeProcessManager').endLeftovers(this.id)
   }
@@ -190,6 +191,7 @@ export class LiveSession {
       case 'turn-complete':
         return this.endTurn(event.error)
       case 'end':
+        this.flows.finish()
         return this.endTurn(event.error ?? new Error('The program of the agent has ended'))
       case 'compaction-end':
         if (event.anchor) {

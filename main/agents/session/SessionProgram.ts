@@ -67,7 +67,7 @@ export class SessionProgram {
   ): Promise<RunningProgram> {
     clearTimeout(this.idleTimer)
     if (this.running && !(await this.fits(options))) {
-      await this.background?.ended.promise
+      await this.untilWorkEnds()
       await this.close()
     }
     await this.closing
@@ -92,6 +92,17 @@ export class SessionProgram {
     return running
   }
 
+  /** Another program would end what works on in the background. Subagents come to their end; a server may not. */
+  private async untilWorkEnds(): Promise<void> {
+    const endless = this.state.get('background_tasks')?.find(({ type }) => !/agent|workflow/.test(type))
+    if (this.background && endless) {
+      throw new Error(
+        `The agent was set up anew, and "${endless.description}" still runs with its former settings. Stop that first, or take the settings back.`,
+      )
+    }
+    await this.background?.ended.promise
+  }
+
   /** Whether the running program can go on under these settings. What the agent may do is changed at once. */
   async fits(options: TurnOptions): Promise<boolean> {
     const { sessionId } = this.session
@@ -104,10 +115,15 @@ export class SessionProgram {
     }
   }
 
+  /** It runs, and has nothing to do. */
+  get isIdle(): boolean {
+    return this.running !== undefined && !this.session.isBusy() && !this.background
+  }
+
   /** It is ended if nobody asks for it again. */
   rest(): void {
     clearTimeout(this.idleTimer)
-    if (!this.running || this.session.isBusy() || this.background) return
+    if (!this.isIdle) return
     this.idleTimer = setTimeout(() => void this.close(), IDLE_TTL_MS).unref()
   }
 

@@ -46,6 +46,7 @@ export const createAgentChatContextProvider = (
       fastMode = false,
       headless = false,
     } = request
+    if (parts.length === 0) throw new Error('A new message needs a content')
     const data = { parts }
     // Made in this order: of messages of one moment the ids tell which comes first.
     const question = { id: v7(), role: 'user' as const, data }
