@@ -24,6 +24,8 @@ const BEHAVIOUR: Environment = {
   CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS: '1',
   // Tells when work in the background is over.
   CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
+  // Whoever only asks git for the state of a repository writes nothing into it, and so runs none of its hooks.
+  GIT_OPTIONAL_LOCKS: '0',
   // Our tools are offered at once, not after a search for them.
   ENABLE_TOOL_SEARCH: 'false',
 }

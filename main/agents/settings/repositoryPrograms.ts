@@ -1,7 +1,7 @@
 import { askProgram } from '@runtime/desktop/askProgram'
 
 /** Settings of git that name a program, which it runs although it is only to look. */
-const PROGRAMS = String.raw`^(core\.fsmonitor|diff\.(external|.*\.(command|textconv))|filter\..*\.(clean|process))$`
+const PROGRAMS = String.raw`^(core\.fsmonitor|diff\.(external|.*\.(command|textconv))|filter\..*\.(clean|process)|gpg\.(.*\.)?program)$`
 
 /**
  * Which of them a repository sets for itself. One that somebody has sent would run a stranger's program when an agent

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 
@@ -44,4 +44,15 @@ it('runs nothing that a repository brings along', { timeout: 30_000 }, async () 
   toolApprovalRegistry.dispatch(approvalId, { approved: true })
   await session.untilQuiet()
   expect(readdirSync(traces)).toContain('fsmonitor')
+
+  // Its hooks alone are no reason to ask: looking runs none of them.
+  for (const name of ['core.fsmonitor', 'filter.a.clean']) git('config', '--unset', name)
+  git('add', '.mcp.json')
+  utimesSync(path.join(workspace, '.mcp.json'), 0, 0)
+  rmSync(traces, { recursive: true })
+  mkdirSync(traces)
+  server.next({ toolCalls: [{ name: 'Bash', input: { command: 'git status' } }] }, 'Nothing new')
+  await session.say('Look again')
+  expect(JSON.stringify((await session.untilQuiet()).at(-1))).toContain('Nothing new')
+  expect(readdirSync(traces)).toEqual([])
 })

@@ -60,6 +60,7 @@ const TABLE: Row[] = [
   ['acceptEdits', 'interactive', 'agent', 'Write', { file_path: '$O/new.txt', content: 'a' }, 'asks'],
   ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'touch a' }, 'runs'],
   ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'node -e 1' }, 'asks'],
+  ['acceptEdits', 'interactive', 'agent', 'Write', { file_path: '$W/.git/config', content: 'a' }, 'asks'],
   ['plan', 'interactive', 'agent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'asks'],
   ['bypassPermissions', 'interactive', 'agent', 'Bash', { command: 'node -v' }, 'runs'],
   ['bypassPermissions', 'interactive', 'agent', 'Bash', { command: 'npm i -g a' }, 'refused'],
