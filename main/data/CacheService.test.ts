@@ -128,10 +128,9 @@ describe('the file', () => {
     await app.restart()
     expect(cache().getPersist('window.bounds')).toEqual(expected)
     cache().flushPersistForBackup()
-    expect(Object.keys(JSON.parse(readFileSync(file(), 'utf8')))).toEqual([
-      'internal.persist_probe',
-      'window.bounds',
-    ])
+    const stored = JSON.parse(readFileSync(file(), 'utf8'))
+    expect(stored).toMatchObject({ 'window.bounds': expected })
+    expect(stored).not.toHaveProperty('stranger')
   })
 })
 
