@@ -10,6 +10,7 @@ import { agentGlobalSkillService } from '../../data/agent/AgentGlobalSkillServic
 import { loadBuiltinAgentDefinition } from '../builtin/builtinAgents'
 import { getLocalSkillsFolder, listLocalSkills } from './localSkills'
 import { getPluginFolder, LIBRARY_PLUGIN, mirrorSkill, writePluginManifest } from './skillMirror'
+import { linkWorkspacePlugins } from './workspacePlugins'
 
 const WORKSPACE_PLUGIN = 'workspace'
 
@@ -32,15 +33,18 @@ export async function buildSessionSkills(
   workdir: string,
 ): Promise<Required<Pick<Options, 'plugins' | 'skills'>>> {
   const { own, local } = await listSessionSkills(agent, workdir)
+  const brought = await linkWorkspacePlugins(workdir)
   const plugins = [
     ...(own.length > 0 ? [getPluginFolder()] : []),
     ...(local.length > 0 ? [await linkWorkspaceSkills(workdir, local)] : []),
+    ...brought.map(({ folder }) => folder),
   ]
   return {
     plugins: plugins.map((folder) => ({ type: 'local', path: folder, skipMcpDiscovery: true })),
     skills: [
       ...own.map((folderName) => `${LIBRARY_PLUGIN}:${folderName}`),
       ...local.map((filename) => `${WORKSPACE_PLUGIN}:${filename}`),
+      ...brought.flatMap(({ skills }) => skills),
     ],
   }
 }

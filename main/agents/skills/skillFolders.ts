@@ -21,12 +21,12 @@ const DESCRIPTORS = [DESCRIPTOR, 'skill.md']
 export async function findDescriptor(folder: string): Promise<string | undefined> {
   for (const name of DESCRIPTORS) {
     const file = path.join(folder, name)
-    if (await isFile(file)) return file
+    if (await isRegularFile(file)) return file
   }
   return undefined
 }
 
-async function isFile(file: string): Promise<boolean> {
+export async function isRegularFile(file: string): Promise<boolean> {
   try {
     return (await fs.stat(file)).isFile()
   } catch (error) {
