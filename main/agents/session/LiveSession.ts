@@ -105,9 +105,10 @@ export class LiveSession {
 
   private async ask(turn: Turn): Promise<void> {
     const { options, userMessage, isSteer } = turn.content
-    const content = await toSdkContent(userMessage!, { modelId: options.modelId, isSteer })
     const traceEnv = await prepareTraceEnv(traceContextOf(this, turn))
-    const { connection } = await this.program.connect(options, traceEnv)
+    const { connection, canReadAttachments } = await this.program.connect(options, traceEnv)
+    const { modelId } = options
+    const content = await toSdkContent(userMessage!, { modelId, isSteer, canReadAttachments })
     if (turn.isOver) {
       // The person has stopped it meanwhile.
       if (!this.speaker) await this.program.close()

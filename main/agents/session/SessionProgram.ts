@@ -19,6 +19,8 @@ const CONTEXT_USAGE_EVERY_MS = 2_000
 export interface RunningProgram {
   connection: ClaudeCodeRuntimeConnection
   usageCapture: QueryRequest['usageCapture']
+  /** The agent has a tool that reads attached files by their handles. */
+  canReadAttachments: boolean
 }
 
 interface Surroundings {
@@ -85,7 +87,9 @@ export class SessionProgram {
         onEvent(event)
       },
     })
-    const running = { connection, usageCapture: request.usageCapture }
+    const { usageCapture, options: program } = request
+    const canReadAttachments = 'assistant-files' in (program.mcpServers ?? {})
+    const running = { connection, usageCapture, canReadAttachments }
     this.running = running
     await connection.start()
     void this.publishCommands(running)
