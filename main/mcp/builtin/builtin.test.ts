@@ -99,10 +99,8 @@ it('remembers for all who share a file, and loses nothing of a damaged one', asy
 
   await Promise.all(clients.splice(0).map((client) => client.close()))
   writeFileSync(file, '{"entities": [{"na')
-  // The last of those before gives the file up in its own time.
-  await expect
-    .poll(async () => (await connect('@zentri/memory', remembering)).ask('read_graph'))
-    .toEqual({ entities: [], relations: [] })
+  const next = await connect('@zentri/memory', remembering)
+  expect(await next.ask('read_graph')).toEqual({ entities: [], relations: [] })
   const kept = readdirSync(path.dirname(file)).find((name) => name.includes('damaged'))!
   expect(readFileSync(path.join(path.dirname(file), kept), 'utf8')).toBe('{"entities": [{"na')
 })
