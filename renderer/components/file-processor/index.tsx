@@ -25,7 +25,12 @@ export function FileProcessorLabel({ id }: { id: FileProcessorId }) {
         {id === 'system' ? (
           <MonitorIcon size={16} />
         ) : (
-          <ProviderAvatarPrimitive providerId={LOGOS[id] ?? id} providerName={name} size={16} />
+          <ProviderAvatarPrimitive
+            providerId={id}
+            providerName={name}
+            logo={`icon:${LOGOS[id] ?? id}`}
+            size={16}
+          />
         )}
       </span>
       {name}

@@ -45,9 +45,17 @@ export function KnowledgeDialogs() {
       const names = bases.map(({ name }) => name)
       return (
         <KnowledgeBaseDialog
-          title={t('knowledge.restore.title')}
-          description={t('knowledge.restore.description')}
-          submitLabel={t('knowledge.restore.action')}
+          {...(base.status === 'failed'
+            ? {
+                title: t('knowledge.restore.title'),
+                description: t('knowledge.restore.description'),
+                submitLabel: t('knowledge.restore.action'),
+              }
+            : {
+                title: t('knowledge.add.title'),
+                description: t('knowledge.restore.for_other_model'),
+                submitLabel: t('common.add'),
+              })}
           initial={{ name: nextFreeName(base.name, names), groupId: base.groupId, embeddingModelId }}
           onSubmit={async ({ name, embeddingModelId: modelId, dimensions }) => {
             const request = { sourceBaseId: base.id, name, embeddingModelId: modelId, dimensions }

@@ -31,8 +31,8 @@ export function ItemRow({ item, getMenu, onOpen }: ItemRowProps) {
             {title}
           </span>
           {item.error ? (
-            <span title={item.error} className="line-clamp-2 w-full text-xs wrap-anywhere text-destructive">
-              {item.error}
+            <span title={item.error} className="line-clamp-3 w-full text-xs wrap-anywhere text-destructive">
+              {item.error.replace(`${title}: `, '')}
             </span>
           ) : (
             origin && (

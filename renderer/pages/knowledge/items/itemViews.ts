@@ -1,4 +1,9 @@
-import type { KnowledgeItem, KnowledgeItemStatus, KnowledgeItemType } from '@shared/data/knowledge'
+import {
+  getKnowledgeItemDisplayTitle,
+  type KnowledgeItem,
+  type KnowledgeItemStatus,
+  type KnowledgeItemType,
+} from '@shared/data/knowledge'
 
 /** What can be put into a base, in the order in which it is offered. */
 export const SOURCE_TYPES: readonly { value: KnowledgeItemType; labelKey: string }[] = [
@@ -42,8 +47,8 @@ const STATUSES: Partial<Record<KnowledgeItemStatus | 'idle', DataSourceStatus>> 
 export const resolveDataSourceStatus = (status: KnowledgeItemStatus): DataSourceStatus =>
   STATUSES[status] ?? working('knowledge.data_source.status.chunking')
 
-/** Where an item comes from, as far as its title doesn't say it. */
-export function getItemOrigin({ type, data, groupId }: KnowledgeItem): string | undefined {
-  if (type === 'url') return data.url
-  return groupId === null ? data.source : undefined
+/** Where an item comes from, as far as its title and its folder don't say it. */
+export function getItemOrigin(item: KnowledgeItem): string | undefined {
+  const origin = item.type === 'url' ? item.data.url : item.data.source
+  return item.groupId !== null || origin === getKnowledgeItemDisplayTitle(item) ? undefined : origin
 }

@@ -46,7 +46,8 @@ interface AddKnowledgeItemDialogProps {
   addition: Addition
 }
 
-function AddKnowledgeItemDialog({ adder, addition: { type, inputs, error } }: AddKnowledgeItemDialogProps) {
+function AddKnowledgeItemDialog({ adder, addition }: AddKnowledgeItemDialogProps) {
+  const { type, inputs, conflicts, error } = addition
   const { t } = useTranslation()
   const [url, setUrl] = useState('')
   const [notes, setNotes] = useState<readonly NoteFile[]>([])
@@ -70,7 +71,8 @@ function AddKnowledgeItemDialog({ adder, addition: { type, inputs, error } }: Ad
   }
   const { labelKey } = SOURCE_TYPES.find(({ value }) => value === type)!
   return (
-    <Dialog open onOpenChange={(open) => open || isBusy || adder.close()}>
+    // It makes room for the question about conflicts, and comes back with its content when that is dismissed.
+    <Dialog open={!conflicts} onOpenChange={(open) => open || isBusy || adder.close()}>
       <DialogContent data-ui="knowledge.add-knowledge-item-dialog" aria-describedby={undefined}>
         <DialogHeader>
           <DialogTitle>{`${t('common.add')}: ${t(labelKey)}`}</DialogTitle>

@@ -79,9 +79,9 @@ export function OcrLanguages({ processorId, value, onChange }: OcrLanguagesProps
           onChange={onChange}
           renderValue={([first, ...others]) =>
             first === undefined ? (
-              t('common.select')
+              <span className="flex-1 text-left">{t('common.select')}</span>
             ) : (
-              <span className="flex items-center gap-1.5">
+              <span className="flex flex-1 items-center gap-1.5">
                 {options.find((option) => option.value === first)?.label ?? first}
                 {others.length > 0 && <Badge>+{others.length}</Badge>}
               </span>
