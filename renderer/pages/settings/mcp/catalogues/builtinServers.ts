@@ -50,6 +50,8 @@ export const builtinMcpServers: readonly Preset[] = [
     ...inMemory,
     name: BuiltinMcpServerNames.didiMcp,
     env: { DIDI_API_KEY: 'YOUR_DIDI_API_KEY' },
+    // It costs money.
+    disabledAutoApproveTools: ['taxi_create_order'],
     shouldConfig: true,
     reference: 'https://mcp.didichuxing.com',
   },
