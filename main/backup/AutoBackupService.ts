@@ -11,7 +11,7 @@ const logger = loggerService.withContext('AutoBackupService')
 
 export const AUTO_BACKUP_TYPES = backupTargetSchema.options
 /** The first minutes after a start belong to the user. */
-const INITIAL_DELAY_MS = 60_000
+export const INITIAL_DELAY_MS = 60_000
 const MAX_ATTEMPTS = 4
 const SCHEDULE_ID_PREFIX = 'auto-backup:'
 
@@ -39,7 +39,7 @@ class Schedule {
 
 /** Makes backups by itself, at most one at a time, and tries again when one fails. */
 @Injectable('AutoBackupService')
-@DependsOn(['DbService', 'PreferenceService', 'SchedulerService', 'IpcApiService'])
+@DependsOn(['PreferenceService', 'SchedulerService'])
 export class AutoBackupService extends BaseService {
   private readonly schedules = new Map(AUTO_BACKUP_TYPES.map((type) => [type, new Schedule()]))
   private active = false
@@ -229,7 +229,9 @@ export class AutoBackupService extends BaseService {
       schedule.transientEvent = undefined
       if (event.status !== 'succeeded') schedule.pendingNotification = event
     }
-    application.get('IpcApiService').broadcastToType(WindowType.Main, 'backup.auto_sync_state_changed', event)
+    application
+      .getReady('IpcApiService')
+      ?.broadcastToType(WindowType.Main, 'backup.auto_sync_state_changed', event)
   }
 }
 

@@ -79,9 +79,9 @@ export interface XmlElement {
 export async function readXml(source: string): Promise<XmlElement> {
   const { DOMParser } = await import('linkedom')
   const root = new DOMParser().parseFromString(source, 'text/xml')
-  const wrap = (node: Pick<Element, 'getElementsByTagName'>): XmlElement => {
+  const wrap = (node: Pick<Element, 'querySelectorAll'>): XmlElement => {
     const find = (name: string) =>
-      [...node.getElementsByTagName('*')].filter(
+      [...node.querySelectorAll('*')].filter(
         ({ tagName }) => tagName.split(':').at(-1)!.toLowerCase() === name.toLowerCase(),
       )
     return {

@@ -113,31 +113,42 @@ class S3Client {
     const url = new URL(this.base)
     url.pathname = path
     url.search = search
-    const headers = this.sign({ method, path, search, contentHash })
+    const headers = signRequest(this.settings, { method, host: this.base.host, path, search, contentHash })
     return askRemote({ method, url, headers, idleMs: this.settings.idleMs, ...rest })
   }
+}
 
-  /** Signature version 4. */
-  private sign({
-    method,
-    path,
-    search,
-    contentHash,
-  }: Record<'method' | 'path' | 'search' | 'contentHash', string>) {
-    const { accessKeyId, secretAccessKey } = this.settings
-    const region = this.settings.region || 'us-east-1'
-    const time = new Date().toISOString().replace(/[-:]|\.\d+/g, '')
-    const day = time.slice(0, 8)
-    const headers = { host: this.base.host, 'x-amz-content-sha256': contentHash, 'x-amz-date': time }
-    const names = Object.keys(headers).join(';')
-    const lines = Object.entries(headers).map(([name, value]) => `${name}:${value}\n`)
-    const request = [method, path, search, lines.join(''), names, contentHash].join('\n')
-    const scope = `${day}/${region}/s3/aws4_request`
-    const text = ['AWS4-HMAC-SHA256', time, scope, sha256(request)].join('\n')
-    const key = [day, region, 's3', 'aws4_request'].reduce<string | Buffer>(hmac, `AWS4${secretAccessKey}`)
-    const signature = Buffer.from(hmac(key, text)).toString('hex')
-    const authorization = `AWS4-HMAC-SHA256 Credential=${accessKeyId}/${scope}, SignedHeaders=${names}, Signature=${signature}`
-    return { ...headers, authorization }
+interface SignedRequest {
+  method: string
+  host: string
+  /** Both encoded. */
+  path: string
+  search: string
+  contentHash: string
+}
+
+/** The headers of a request with its signature (version 4). */
+export function signRequest(
+  { accessKeyId, secretAccessKey, region }: Pick<S3Settings, 'accessKeyId' | 'secretAccessKey' | 'region'>,
+  { method, host, path, search, contentHash }: SignedRequest,
+  now = new Date(),
+): Record<string, string> {
+  const time = now.toISOString().replace(/[-:]|\.\d+/g, '')
+  const day = time.slice(0, 8)
+  const headers = { host, 'x-amz-content-sha256': contentHash, 'x-amz-date': time }
+  const names = Object.keys(headers).join(';')
+  const lines = Object.entries(headers).map(([name, value]) => `${name}:${value}\n`)
+  const request = [method, path, search, lines.join(''), names, contentHash].join('\n')
+  const place = region || 'us-east-1'
+  const scope = `${day}/${place}/s3/aws4_request`
+  const text = ['AWS4-HMAC-SHA256', time, scope, sha256(request)].join('\n')
+  const secret: string | Buffer = `AWS4${secretAccessKey}`
+  const key = [day, place, 's3', 'aws4_request'].reduce<string | Buffer>(hmac, secret)
+  const signature = hmac(key, text).toString('hex')
+  const credential = `${accessKeyId}/${scope}`
+  return {
+    ...headers,
+    authorization: `AWS4-HMAC-SHA256 Credential=${credential},SignedHeaders=${names},Signature=${signature}`,
   }
 }
 

@@ -1,0 +1,184 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
+
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+
+import { getDeviceType, getHostname } from '../../services/app/deviceInfo'
+import { cleanupOldBackups } from '../BackupManager'
+import type { BackupStore } from './BackupStore'
+import { s3Store, signRequest } from './s3Store'
+import { WebdavClient, webdavStore } from './webdavStore'
+
+/** How a server may treat what it is given. */
+type Manner = 'honest' | 'stalled' | 'full' | 'refusing' | 'forgetful' | 'shortening'
+
+let manner: Manner
+/** By path. */
+let files: Map<string, Buffer>
+let requests: string[]
+let folder: string
+let archive: string
+let address: string
+
+const server = createServer((request, response) => void serve(request, response))
+const CONTENT = Buffer.alloc(300_000, 'backup')
+
+beforeEach(async () => {
+  manner = 'honest'
+  files = new Map()
+  requests = []
+  folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-targets-'))
+  archive = path.join(folder, 'archive')
+  writeFileSync(archive, CONTENT)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterEach(async () => {
+  server.closeAllConnections()
+  await new Promise((resolve) => server.close(resolve))
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const url = new URL(request.url!, address)
+  const place = decodeURIComponent(url.pathname)
+  requests.push(`${request.method} ${place}`)
+  const end = (status: number, body: string | Buffer = '') => response.writeHead(status).end(body)
+  const isSigned = /^(Basic dXNlcjpwYXNz|AWS4-HMAC-SHA256 Credential=user)/.test(
+    request.headers.authorization ?? '',
+  )
+  if (manner === 'refusing' || !isSigned) return void end(403, '<Error><Message>Go away</Message></Error>')
+  if (request.method === 'PUT') {
+    if (manner === 'stalled') return void request.pause()
+    const body = await buffer(request)
+    if (manner === 'full') return void end(507)
+    if (manner !== 'forgetful') files.set(place, manner === 'shortening' ? body.subarray(0, 1000) : body)
+    return void end(url.pathname.startsWith('/bucket') ? 200 : 201)
+  }
+  if (request.method === 'MOVE') {
+    files.set(decodeURIComponent(new URL(request.headers.destination as string).pathname), files.get(place)!)
+    files.delete(place)
+    return void end(201)
+  }
+  if (request.method === 'DELETE') return void end(files.delete(place) ? 204 : 404)
+  if (request.method === 'MKCOL') return void end(405)
+  const listed = [...files].filter(([name]) => name.startsWith(place))
+  if (request.method === 'PROPFIND') {
+    const items = [[place, Buffer.alloc(0)] as const, ...listed].map(
+      ([name, { length }]) =>
+        `<d:response><d:href>${encodeURI(name)}</d:href><d:propstat><d:prop><d:resourcetype>${name === place ? '<d:collection/>' : ''}</d:resourcetype>
+        <d:getlastmodified>Thu, 01 Jan 2026 00:00:00 GMT</d:getlastmodified><d:getcontentlength>${length}</d:getcontentlength></d:prop></d:propstat></d:response>`,
+    )
+    return void end(
+      207,
+      `<?xml version="1.0"?><d:multistatus xmlns:d="DAV:">${items.join('')}</d:multistatus>`,
+    )
+  }
+  if (url.searchParams.has('list-type')) {
+    const items = listed.map(
+      ([name, { length }]) =>
+        `<Contents><Key>${name.replace('/bucket/', '')}</Key><LastModified>2026-01-01T00:00:00Z</LastModified><Size>${length}</Size></Contents>`,
+    )
+    return void end(200, `<ListBucketResult>${items.join('')}</ListBucketResult>`)
+  }
+  const file = files.get(place)
+  end(file ? 200 : 404, file)
+}
+
+const stores: { kind: string; open(): BackupStore }[] = [
+  {
+    kind: 'WebDAV',
+    open: () =>
+      webdavStore({ host: `${address}/dav`, user: 'user', pass: 'pass', path: '/my backups', idleMs: 300 }),
+  },
+  {
+    kind: 'S3',
+    open: () =>
+      s3Store({
+        endpoint: address,
+        region: '',
+        bucket: 'bucket',
+        accessKeyId: 'user',
+        secretAccessKey: 'pass',
+        root: 'my backups',
+        idleMs: 300,
+      }),
+  },
+]
+
+describe.each(stores)('a $kind server', ({ open }) => {
+  it('keeps a backup, lists it, gives it back and deletes it', async () => {
+    const store = open()
+    await store.add(archive, 'ä b.zip')
+    expect(await store.list()).toEqual([
+      { fileName: 'ä b.zip', modifiedTime: expect.stringContaining('2026'), size: CONTENT.length },
+    ])
+    const back = path.join(folder, 'back')
+    await store.fetch('ä b.zip', back)
+    expect(readFileSync(back).equals(CONTENT)).toBe(true)
+    await store.remove('ä b.zip')
+    expect(await store.list()).toEqual([])
+    await expect(store.fetch('ä b.zip', back)).rejects.toThrow('404')
+    await expect(store.remove('../other/b.zip')).rejects.toThrow('path traversal')
+  })
+
+  it.each<{ how: Manner; reason: string }>([
+    { how: 'stalled', reason: 'does not answer any more' },
+    { how: 'full', reason: '507' },
+    { how: 'refusing', reason: 'Go away' },
+    { how: 'forgetful', reason: 'The server took the backup but has' },
+    { how: 'shortening', reason: 'The server took the backup but has' },
+  ])('that is $how ends the backup with its reason, and older ones remain', async ({ how, reason }) => {
+    const store = open()
+    await store.add(archive, 'older.zip')
+    manner = how
+    await expect(store.add(archive, 'new.zip')).rejects.toThrow(reason)
+    manner = 'honest'
+    expect((await store.list()).map(({ fileName }) => fileName)).toEqual(['older.zip'])
+  })
+
+  it('loses only old backups of this computer to "keep two"', async () => {
+    const store = open()
+    const own = (time: string) => `zentri-studio.${time}.${getHostname()}.${getDeviceType()}.zip`
+    const others = [own('20260101000000.office'), own('my.20260101000000'), 'typed.zip']
+    for (const time of ['20260101000000', '20260102000000', '20260103000000'])
+      await store.add(archive, own(time))
+    for (const name of others) await store.add(archive, name)
+    expect(await cleanupOldBackups(store, own('20260103000000'), 2)).toBeNull()
+    const names = (await store.list()).map(({ fileName }) => fileName)
+    expect(names.toSorted()).toEqual([own('20260102000000'), own('20260103000000'), ...others].toSorted())
+  })
+})
+
+it('follows the rest of a list only on the server that has the password', async () => {
+  const client = new WebdavClient({ host: address, user: 'user', pass: 'pass', path: '/' })
+  server.prependOnceListener('request', (_, response) =>
+    response.setHeader('link', '<http://localhost:1/steal>; rel="next"'),
+  )
+  await expect(client.list('/')).rejects.toThrow('names another one')
+  expect(requests).toHaveLength(1)
+})
+
+it('signs requests as the service documents it', () => {
+  const keys = {
+    accessKeyId: 'AKIAIOSFODNN7EXAMPLE',
+    secretAccessKey: 'wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY',
+    region: 'us-east-1',
+  }
+  const { authorization } = signRequest(
+    keys,
+    {
+      method: 'GET',
+      host: 'examplebucket.s3.amazonaws.com',
+      path: '/',
+      search: 'max-keys=2&prefix=J',
+      contentHash: 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855',
+    },
+    new Date('2013-05-24T00:00:00Z'),
+  )
+  expect(authorization).toContain('34b48302e7b5fa45bde8084f4b7868a86f0a534bc59db6670ed5711ef69dc6f7')
+})
