@@ -11,6 +11,7 @@ import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
 import { providerImportHandlers } from './ai/providers/providerImport'
 import { backupHandlers } from './backup/backupHandlers'
+import { cleanupHandlers } from './backup/cleanup/cleanup'
 import { codeCliHandlers } from './coding-tools/claudeLogin'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
@@ -44,6 +45,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...appHandlers,
   ...backupHandlers,
   ...citationHandlers,
+  ...cleanupHandlers,
   ...codeCliHandlers,
   ...diagramHandlers,
   ...fileHandlers,

@@ -120,6 +120,12 @@ class App implements RuntimeApp {
     this.desk.setZoomFactor(factor)
   }
 
+  async clearBrowserData(kind: 'cache' | 'cookies'): Promise<void> {
+    const page = this.desk?.findOwnPage()
+    if (!page) throw new Error('The browser can only be cleared while a window is open')
+    await page.command(kind === 'cache' ? 'Network.clearBrowserCache' : 'Network.clearBrowserCookies')
+  }
+
   openTabBrowser(options: TabBrowserOptions): Promise<TabBrowser> {
     if (!this.options) throw new Error('A browser needs the runtime: await app.whenReady() first')
     const { browserProfile, headless } = this.options

@@ -101,6 +101,8 @@ export interface RuntimeApp {
   setSpellCheck(on: boolean, languages?: readonly string[]): void
   /** Zooms all pages of the application; 1 is their own size. Counts for later starts too. */
   setZoomFactor(factor: number): void
+  /** Of the browser that shows the windows: what it has fetched and compiled, or the cookies of sites in pages. */
+  clearBrowserData(kind: 'cache' | 'cookies'): Promise<void>
   /** Starts another browser, with tabs and a storage of its own. */
   openTabBrowser(options: TabBrowserOptions): Promise<TabBrowser>
   /**

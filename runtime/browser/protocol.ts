@@ -57,6 +57,8 @@ export interface Commands {
   ]
   'Page.close': [undefined, object]
   'Page.enable': [undefined, object]
+  'Network.clearBrowserCache': [undefined, object]
+  'Network.clearBrowserCookies': [undefined, object]
   'Page.getLayoutMetrics': [undefined, { cssVisualViewport: { zoom: number } }]
   'Page.handleJavaScriptDialog': [{ accept: boolean }, object]
   'Page.navigate': [{ url: string }, { frameId: string; loaderId?: string; errorText?: string }]

@@ -9,6 +9,7 @@ import { aiTraceRoutes } from './aiTrace'
 import { appRoutes } from './app'
 import { backupRoutes, type BackupEvents } from './backup'
 import { citationRoutes } from './citation'
+import { cleanupRoutes } from './cleanup'
 import { codeCliRoutes } from './codeCli'
 import { diagramRoutes } from './diagram'
 import { exportRoutes } from './export'
@@ -48,6 +49,7 @@ export const ipcRequestSchemas = {
   ...appRoutes,
   ...backupRoutes,
   ...citationRoutes,
+  ...cleanupRoutes,
   ...codeCliRoutes,
   ...diagramRoutes,
   ...fileRequestSchemas,

@@ -150,7 +150,7 @@ describe.each(stores)('a $kind server', ({ open }) => {
     for (const name of others) await store.add(archive, name)
     expect(await cleanupOldBackups(store, own('20260103000000'), 2)).toBeNull()
     const names = (await store.list()).map(({ fileName }) => fileName)
-    expect(names.toSorted()).toEqual([own('20260102000000'), own('20260103000000'), ...others].toSorted())
+    expect(new Set(names)).toEqual(new Set([own('20260102000000'), own('20260103000000'), ...others]))
   })
 })
 
