@@ -12,6 +12,7 @@ import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
 import { providerImportHandlers } from './ai/providers/providerImport'
 import { backupHandlers } from './backup/backupHandlers'
 import { cleanupHandlers } from './backup/cleanup/cleanup'
+import { diagnosticsHandlers } from './backup/diagnostics/exportBundle'
 import { codeCliHandlers } from './coding-tools/claudeLogin'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
@@ -47,6 +48,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...citationHandlers,
   ...cleanupHandlers,
   ...codeCliHandlers,
+  ...diagnosticsHandlers,
   ...diagramHandlers,
   ...fileHandlers,
   ...fileProcessingHandlers,

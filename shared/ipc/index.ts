@@ -11,6 +11,7 @@ import { backupRoutes, type BackupEvents } from './backup'
 import { citationRoutes } from './citation'
 import { cleanupRoutes } from './cleanup'
 import { codeCliRoutes } from './codeCli'
+import { diagnosticsRoutes } from './diagnostics'
 import { diagramRoutes } from './diagram'
 import { exportRoutes } from './export'
 import { fileRequestSchemas, type FileEvents } from './file'
@@ -51,6 +52,7 @@ export const ipcRequestSchemas = {
   ...citationRoutes,
   ...cleanupRoutes,
   ...codeCliRoutes,
+  ...diagnosticsRoutes,
   ...diagramRoutes,
   ...fileRequestSchemas,
   ...fileProcessingRoutes,
