@@ -26,7 +26,7 @@ import { useMessageStreamingLayers } from './useMessageStreamingLayers'
 
 interface ListValueOptions {
   topic: RendererTopic
-  history: TopicMessages
+  history: Pick<TopicMessages, 'uiMessages' | 'siblingsMap' | 'hasOlder'>
   runtime: Pick<ReturnType<typeof useChatRuntimeState>, 'activeExecutions' | 'awaitingApprovalAnchors'>
   actions: MessageListActions
   meta?: MessageListMeta

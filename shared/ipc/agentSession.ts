@@ -1,11 +1,13 @@
 import { z } from 'zod'
 
-import type { AgentSession } from '../data/agent'
+import { type Agent, type AgentSession, CreateAgentSchema } from '../data/agent'
 import { defineRoute, nothing } from './define'
 
 const SessionSchema = z.strictObject({ sessionId: z.string().min(1) })
 
 export const agentSessionRoutes = {
+  /** With the folder that is its memory. */
+  'ai.agent.create': defineRoute({ input: CreateAgentSchema, output: z.custom<Agent>() }),
   /** Starts the agent's program ahead of the first message, so that the answer begins sooner. */
   'ai.agent.session.prime': defineRoute({ input: SessionSchema, output: nothing }),
   /** The answer comes to the shared cache, under "agent.session.context_usage". */

@@ -1,3 +1,4 @@
+export { AgentCreateWizard } from './AgentCreateWizard'
 export { AssistantCreateWizard } from './AssistantCreateWizard'
 export { openResourceEditDialog, type ResourceEditTarget } from './editTarget'
 export { PromptEditDialog } from './PromptEditDialog'

@@ -3,7 +3,9 @@ export {
   reservedUIMessageToAgentSessionMessage,
   toAgentSessionUIMessage,
 } from './sessionMessages'
-export { useAgentMutations, useAgents } from './useAgents'
+export { useActiveSession } from './useActiveSession'
+export { useAgent, useAgentMutations, useAgents } from './useAgents'
+export { useSessionMutations } from './useSessionMutations'
 export { useAgentSessionParts } from './useAgentSessionParts'
 export {
   type AgentSessionStreamState,

@@ -1,7 +1,9 @@
-import type { Agent, UpdateAgent } from '@shared/data/agent'
+import type { Agent, CreateAgent, UpdateAgent } from '@shared/data/agent'
 import { useMemo } from 'react'
 
-import { useMutation, useQuery } from '../dataApi'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import { useInvalidateCache, useMutation, useQuery } from '../dataApi'
 
 const LIST_LIMIT = 500
 const NO_AGENTS: readonly Agent[] = Object.freeze([])
@@ -20,6 +22,16 @@ export function useAgents({ enabled = true, search }: AgentListOptions = {}) {
   return { agents: data?.items ?? NO_AGENTS, isLoading, isRefreshing, error, refetch }
 }
 
+/** Whole, with its secrets. */
+export function useAgent(agentId: string | null | undefined) {
+  const { data, isLoading, error, refetch } = useQuery('/agents/:agentId', {
+    params: { agentId: agentId ?? '' },
+    enabled: Boolean(agentId),
+    fetchOptions: { keepPreviousData: false },
+  })
+  return { agent: data, isLoading, error, refetch }
+}
+
 const changed = ['/agents', '/agents/*']
 
 /** Every operation rejects with the data API's error, and stays the same function. */
@@ -29,13 +41,19 @@ export function useAgentMutations() {
     refresh: ({ args }) => (args.body?.skillUpdates ? [...changed, '/skills'] : changed),
   })
   const { trigger: remove } = useMutation('DELETE', '/agents/:agentId', { refresh: [...changed, '/pins'] })
+  const invalidate = useInvalidateCache()
 
   return useMemo(
     () => ({
+      async createAgent(agent: CreateAgent): Promise<Agent> {
+        const created = await ipcApi.request('ai.agent.create', agent)
+        await invalidate(changed)
+        return created
+      },
       updateAgent: (agentId: string, patch: UpdateAgent): Promise<Agent> =>
         update({ params: { agentId }, body: patch }),
       deleteAgent: (agentId: string) => remove({ params: { agentId } }),
     }),
-    [update, remove],
+    [update, remove, invalidate],
   )
 }

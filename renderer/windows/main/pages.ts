@@ -5,6 +5,7 @@ import {
   FolderIcon,
   LayoutGridIcon,
   MessageSquareIcon,
+  MousePointerClickIcon,
   SettingsIcon,
 } from 'lucide-react'
 
@@ -20,6 +21,14 @@ export const pages = definePages([
     isRepeatable: true,
     isPageTitled: true,
     page: lazyRouteComponent(() => import('@renderer/pages/chat/ChatPage'), 'ChatPage'),
+  },
+  {
+    path: '/app/agents',
+    titleKey: 'title.work',
+    icon: MousePointerClickIcon,
+    isRepeatable: true,
+    isPageTitled: true,
+    page: lazyRouteComponent(() => import('@renderer/pages/agents/AgentPage'), 'AgentPage'),
   },
   {
     path: '/app/launchpad',

@@ -1,0 +1,197 @@
+import type { Agent, AgentSession, AgentSessionWorkspaceSource, AgentWorkspace } from '@shared/data/agent'
+import type { Model, UniqueModelId } from '@shared/data/model'
+import { ChevronDownIcon, FolderIcon, FolderPlusIcon } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
+import {
+  Button,
+  cn,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  toast,
+} from '@renderer/components/kit'
+import { ModelSelector } from '@renderer/components/model-picker'
+import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
+import { AgentSelector } from '@renderer/components/resource-selector'
+import { useAgentMutations, useSessionMutations } from '@renderer/hooks/agents'
+import { useQuery } from '@renderer/hooks/dataApi'
+import { isChatModel, useModelById } from '@renderer/hooks/models'
+import { usePersistCache } from '@renderer/hooks/useCache'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
+
+interface SessionControlsProps {
+  session: AgentSession
+  agent: Agent
+  /** Nothing was said yet. */
+  isNew: boolean
+  /** A choice was made, or none: back to writing. */
+  onClose: () => void
+}
+
+const triggerLook = 'min-w-0 gap-1.5 px-2 [&>svg]:shrink-0'
+
+/** Who works in this session and where, at the top of it. Draws nothing while the user types. */
+export const SessionControls = memo(function SessionControls(props: SessionControlsProps) {
+  return (
+    <ConversationTopBarPortal>
+      <AgentControl {...props} />
+      <ModelControl {...props} />
+      <WorkspaceControl {...props} />
+    </ConversationTopBarPortal>
+  )
+})
+
+/** Who has begun a session ends it: later the agent can only be edited. */
+function AgentControl({ session, agent, isNew, onClose }: SessionControlsProps) {
+  const { t } = useTranslation()
+  const { updateSession } = useSessionMutations()
+  const tell = useTell()
+  const trigger = (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-label={`${t('common.agent')}: ${agent.name}`}
+      className={cn(triggerLook, 'max-w-56 font-semibold')}
+      onClick={isNew ? undefined : () => openResourceEditDialog({ kind: 'agent', id: agent.id })}
+    >
+      {renderAgentEntityIcon('emoji', agent)}
+      <span className="truncate">{agent.name}</span>
+      {isNew && <ChevronDownIcon aria-hidden size={14} className="text-icon" />}
+    </Button>
+  )
+  if (!isNew) return trigger
+  return (
+    <AgentSelector
+      value={agent.id}
+      side="bottom"
+      onChange={(agentId) => {
+        if (agentId !== agent.id) updateSession(session.id, { agentId }).catch(tell)
+      }}
+      onOpenChange={(isOpen) => {
+        if (!isOpen) onClose()
+      }}
+      trigger={trigger}
+    />
+  )
+}
+
+function ModelControl({ agent, onClose }: SessionControlsProps) {
+  const { t } = useTranslation()
+  const { updateAgent } = useAgentMutations()
+  const { model } = useModelById(agent.model as UniqueModelId | null)
+  const tell = useTell()
+  return (
+    <ModelSelector
+      value={model}
+      filter={isChatModel}
+      showTagFilter
+      shortcut="chat.model.select"
+      side="bottom"
+      onSelect={(chosen: Model) => {
+        if (chosen.id !== agent.model) updateAgent(agent.id, { model: chosen.id }).catch(tell)
+      }}
+      onOpenChange={(isOpen) => {
+        if (!isOpen) onClose()
+      }}
+      trigger={
+        <Button
+          variant="ghost"
+          size="sm"
+          aria-label={t('common.model')}
+          className={cn(triggerLook, 'max-w-64 font-normal text-muted-foreground')}
+        >
+          <span className="truncate">{model?.name ?? agent.modelName ?? t('chat.input.model_required')}</span>
+          <ChevronDownIcon aria-hidden size={14} className="text-icon" />
+        </Button>
+      }
+    />
+  )
+}
+
+const NO_FOLDER = 'system'
+const nameOf = ({ name, path }: AgentWorkspace) => name || path.split(/[\\/]/).findLast(Boolean) || path
+
+/** The folder of a session holds for good once the first message is sent. */
+function WorkspaceControl({ session, isNew, onClose }: SessionControlsProps) {
+  const { t } = useTranslation()
+  const { setSessionWorkspace, workspaceOfFolder } = useSessionMutations()
+  const [, setLastWorkspace] = usePersistCache('ui.agent.last_used_workspace')
+  const { data: workspaces = [] } = useQuery('/agent-workspaces', { enabled: isNew })
+  const tell = useTell()
+  const { workspace } = session
+  const isUsers = workspace.type === 'user'
+
+  const change = async (source: AgentSessionWorkspaceSource) => {
+    await setSessionWorkspace(session.id, source)
+    setLastWorkspace(source)
+  }
+  const chooseFolder = async () => {
+    const path = await window.api.file.selectFolder()
+    if (!path) return
+    const { id } = await workspaceOfFolder(path)
+    await change({ type: 'user', workspaceId: id })
+  }
+  const label = isUsers ? nameOf(workspace) : t('agent.session.group.no_workdir')
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild disabled={!isNew}>
+        <Button
+          variant="ghost"
+          size="sm"
+          title={workspace.path}
+          aria-label={`${t('agent.session.workspace')}: ${label}`}
+          className={cn(
+            triggerLook,
+            'max-w-56 font-normal text-muted-foreground disabled:pointer-events-auto disabled:opacity-100',
+          )}
+        >
+          <FolderIcon aria-hidden />
+          <span className="truncate">{label}</span>
+          {isNew && <ChevronDownIcon aria-hidden size={14} className="text-icon" />}
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        align="start"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          onClose()
+        }}
+      >
+        <DropdownMenuRadioGroup
+          value={isUsers ? workspace.id : NO_FOLDER}
+          onValueChange={(id) =>
+            void change(id === NO_FOLDER ? { type: 'system' } : { type: 'user', workspaceId: id }).catch(tell)
+          }
+        >
+          {workspaces.map((each) => (
+            <DropdownMenuRadioItem key={each.id} value={each.id} title={each.path}>
+              {nameOf(each)}
+            </DropdownMenuRadioItem>
+          ))}
+          <DropdownMenuRadioItem value={NO_FOLDER}>
+            {t('agent.session.group.no_workdir')}
+          </DropdownMenuRadioItem>
+        </DropdownMenuRadioGroup>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={() => void chooseFolder().catch(tell)}>
+          <FolderPlusIcon aria-hidden />
+          {t('agent.session.choose_folder')}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+function useTell() {
+  const { t } = useTranslation()
+  return (error: unknown) =>
+    void toast.error(formatErrorMessageWithPrefix(error, t('agent.session.update.error.failed')))
+}

@@ -1,0 +1,41 @@
+import type { Agent } from '@shared/data/agent'
+import type { UniqueModelId } from '@shared/data/model'
+import { useCallback, useMemo } from 'react'
+
+import { useComposerFileCapabilities } from '@renderer/components/composer/attachments/useComposerFileCapabilities'
+import { usePermissionModeTool, useSlashCommandTools } from '@renderer/components/composer/tools/agentTools'
+import { useAttachmentTool } from '@renderer/components/composer/tools/useAttachmentTool'
+import { useMcpTool } from '@renderer/components/composer/tools/useMcpTool'
+import { useNotesTool } from '@renderer/components/composer/tools/useNotesTool'
+import { usePromptsTool } from '@renderer/components/composer/tools/usePromptsTool'
+import { useAgentMutations } from '@renderer/hooks/agents'
+import { useModelById } from '@renderer/hooks/models'
+
+/** What can be brought into a message for an agent, and what the agent may do. */
+export function useAgentTools(sessionId: string, { id, model: modelId, mcps, configuration }: Agent) {
+  const { updateAgent } = useAgentMutations()
+  const { model } = useModelById(modelId as UniqueModelId | null)
+  const { supportedExts } = useComposerFileCapabilities(model)
+  const attachment = useAttachmentTool(supportedExts)
+  const prompts = usePromptsTool()
+  const notes = useNotesTool()
+  const permissions = usePermissionModeTool(
+    configuration?.permission_mode,
+    useCallback(
+      (permission_mode: string) => updateAgent(id, { configuration: { permission_mode } }),
+      [updateAgent, id],
+    ),
+  )
+  const mcp = useMcpTool({
+    owner: useMemo(() => ({ kind: 'agent', id }), [id]),
+    mode: 'manual',
+    serverIds: mcps,
+    onChange: useCallback((serverIds: string[]) => updateAgent(id, { mcps: serverIds }), [updateAgent, id]),
+  })
+  const commands = useSlashCommandTools(sessionId)
+  const tools = useMemo(
+    () => [attachment, permissions, prompts, notes, mcp, ...commands],
+    [attachment, permissions, prompts, notes, mcp, commands],
+  )
+  return { tools, supportedExts }
+}

@@ -1,0 +1,50 @@
+import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
+import { createFilePathHandle } from '@shared/data/file'
+import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import type { MessageListActions } from '@renderer/components/message-list'
+import { contentActions } from '@renderer/conversation/actions/contentActions'
+import { openErrorDetail } from '@renderer/conversation/actions/openErrorDetail'
+import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { safeOpen } from '@renderer/services/safeOpen'
+import { openRoute } from '@renderer/shell/navigation/openRoute'
+import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
+
+import type { SessionHistory } from './useSessionHistory'
+
+/** What the messages of a session can do. Without its agent it can only be read. */
+export function useSessionMessageActions(
+  { id: sessionId, agentId }: AgentSession,
+  { refresh }: SessionHistory,
+): MessageListActions {
+  const { t } = useTranslation()
+  const respondToolApproval = useToolApprovalBridge(buildAgentSessionTopicId(sessionId))
+  const previewFile = useOpenFilePreview()
+  const isAlive = agentId !== null
+  return useMemo(() => {
+    const deleteMessage = async (messageId: string) => {
+      try {
+        await dataApiService.delete('/agent-sessions/:sessionId/messages/:messageId', {
+          params: { sessionId, messageId },
+        })
+        await refresh()
+      } catch (error) {
+        void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
+      }
+    }
+    return {
+      ...contentActions,
+      ...(isAlive && { deleteMessage, respondToolApproval }),
+      openErrorDetail,
+      previewFile: ({ path, name }) => previewFile(path, name),
+      openFile: ({ path }) => safeOpen(createFilePathHandle(path)),
+      navigateErrorTarget: openRoute,
+      navigateToRoute: ({ path, query }) => isNavigableRoute(path) && openRoute(path, query),
+    } satisfies MessageListActions
+  }, [sessionId, isAlive, refresh, respondToolApproval, previewFile, t])
+}

@@ -1,0 +1,73 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+import { afterAll, beforeAll, expect, it } from 'vitest'
+
+import { type ModelServer, startModelServer } from '@tests/modelServer'
+import { askDataApi } from '@tests/support/askDataApi'
+import { startApp, type StartedApp } from '@tests/support/startApp'
+
+let app: StartedApp
+let server: ModelServer
+
+const ask = <Answer>(method: string, address: string, body?: unknown): Promise<Answer> =>
+  askDataApi(app.page, method, address, body)
+const button = (name: string | RegExp) => app.page.getByRole('button', { name })
+const picture = (name: string) =>
+  process.env.PICTURES && app.page.screenshot({ path: path.join(process.env.PICTURES, `${name}.png`) })
+
+beforeAll(async () => {
+  ;[app, server] = await Promise.all([startApp(), startModelServer()])
+  await ask('POST', '/providers', {
+    providerId: 'mine',
+    name: 'Mine',
+    defaultChatEndpoint: 'openai-chat-completions',
+    endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
+    apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
+  })
+  await ask('PATCH', '/providers/mine', { isEnabled: true })
+  await ask('POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  await app.page.evaluate(() => window.api.preference.set('chat.default_model_id', 'mine::gpt-4o'))
+  await app.page.evaluate(() => window.api.preference.set('topic.naming.enabled', false))
+})
+afterAll(async () => {
+  await app?.stop()
+  await server?.stop()
+})
+
+it('makes an agent, gives it a folder and a task, and keeps what it did', async () => {
+  const { page } = app
+  await page.getByRole('link', { name: 'Work' }).or(button('Work')).first().click()
+  await picture('empty')
+  await button(/^Agent:/).click()
+  await page.getByText('Create agent').click()
+  await page.getByLabel('Name').fill('Typesetter')
+  await picture('wizard')
+  for (const name of ['Next', 'Next', 'Create']) await button(name).click()
+  await button('Agent: Typesetter').waitFor()
+  const field = page.getByRole('textbox', { name: 'Describe a task' })
+
+  await picture('new')
+  const folder = path.join(app.folder, 'festival')
+  const file = path.join(folder, 'program.css')
+  mkdirSync(folder)
+  writeFileSync(file, 'old')
+  await ask('POST', '/agent-workspaces', { path: folder })
+  await button(/^Folder:/).click()
+  await page.getByRole('menuitemradio', { name: 'festival' }).click()
+  await button('Folder: festival').waitFor()
+  server.next(
+    { toolCalls: [{ name: 'Read', input: { file_path: file } }] },
+    { toolCalls: [{ name: 'Write', input: { file_path: file, content: 'new' } }] },
+    'The rows are lower now',
+  )
+  await field.fill('Make the rows lower')
+  await field.press('Enter')
+  await picture('asking')
+  await button(/allow/i).first().click()
+  await page.getByText('The rows are lower now').waitFor()
+  expect(readFileSync(file, 'utf8')).toBe('new')
+  await picture('done')
+  await page.reload()
+  await page.getByText('The rows are lower now').waitFor()
+})
