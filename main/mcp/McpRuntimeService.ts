@@ -3,6 +3,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { McpServerRecord } from '@shared/data/mcp'
 import type { McpServerLogEntry } from '@shared/ipc/mcp'
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { hideSecrets } from '@shared/utils/hideSecrets'
 
 import type { McpCallResult } from '../ai/tools/mcp/mcpToolEntry'
 import { application } from '../core/application'
@@ -215,7 +216,7 @@ export class McpRuntimeService extends BaseService {
     state: 'connecting' | 'connected' | 'disabled' | 'error',
     error?: unknown,
   ): void {
-    const lastError = state === 'error' ? getErrorMessage(error ?? 'Unknown error') : undefined
+    const lastError = state === 'error' ? hideSecrets(getErrorMessage(error ?? 'Unknown error')) : undefined
     const key = `mcp.status.${serverId}` as const
     const stored = this.cache.getShared(key)
     if (stored?.state === state && stored.lastError === lastError) return
@@ -227,7 +228,9 @@ export class McpRuntimeService extends BaseService {
   }
 
   emitServerLog(server: McpServerRecord, entry: Omit<McpServerLogEntry, 'timestamp'>): void {
-    this.serverLogs.append(getServerKey(server), { timestamp: Date.now(), ...entry })
+    // Servers repeat what they were given, above all when they refuse it.
+    const message = hideSecrets(entry.message)
+    this.serverLogs.append(getServerKey(server), { timestamp: Date.now(), ...entry, message })
   }
 
   getServerLogs(serverId: string): McpServerLogEntry[] {

@@ -4,6 +4,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 
 import { isToolDisabled, type McpServerRecord } from '@shared/data/mcp'
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { hideSecrets } from '@shared/utils/hideSecrets'
 import { isRecord } from '@shared/utils/isRecord'
 
 import { withSpanFunc } from '../ai/observability/spans'
@@ -78,14 +79,25 @@ export class ToolCalls {
         })
       })
       // The server may still be starting.
-      return await raceWithAbort(called, abort.signal)
+      return withoutSecretsInRefusal(await raceWithAbort(called, abort.signal))
     } catch (error) {
       logger.error('Error calling tool', error)
-      throw error
+      const message = getErrorMessage(error)
+      const shown = hideSecrets(message)
+      throw shown === message ? error : new Error(shown)
     } finally {
       this.activeToolCalls.delete(callId)
     }
   }
+}
+
+/** Servers repeat the key that they refuse. The model is told of it, and the conversation keeps it. */
+function withoutSecretsInRefusal(result: McpCallResult): McpCallResult {
+  if (!result.isError || !Array.isArray(result.content)) return result
+  const content = result.content.map((item: unknown) =>
+    isRecord(item) && typeof item['text'] === 'string' ? { ...item, text: hideSecrets(item['text']) } : item,
+  )
+  return { ...result, content }
 }
 
 function parseArguments(tool: string, args: unknown): Record<string, unknown> {

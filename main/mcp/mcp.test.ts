@@ -118,6 +118,19 @@ it('tells plainly what is wrong, and lets no server hold up another', async () =
   expect(status(hanging)).toMatchObject({ state: 'disabled' })
 })
 
+it('shows nobody the secrets that servers repeat', async () => {
+  const env = { PASS: 'team "pass" 42' }
+  const refusing = add('refusing', { env })
+  const broken = add('broken', { env, args: ['-e', 'console.error(process.env.PASS, "is no licence"); process.exit(1)'] })
+  await Promise.all([refusing, broken].map((id) => catalogue().warmToolsCache(id)))
+  const answer = await runtime().callTool({ serverId: refusing, name: 'refuse', args: {} })
+  expect(answer).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('No: ') }] })
+  expect(status(broken)).toMatchObject({ lastError: expect.stringContaining('is no licence') })
+  await vi.waitFor(() => expect(JSON.stringify(runtime().getServerLogs(refusing))).toContain('No: '))
+  const shown = [answer, status(broken), runtime().getServerLogs(refusing), runtime().getServerLogs(broken)]
+  expect(JSON.stringify(shown)).not.toMatch(/team|pass.* 42/)
+})
+
 it('knows of new tools, of switched-off ones, and of a server that has ended', async () => {
   const id = add('learner', { disabledTools: ['echo'] })
   await catalogue().refreshTools(id)

@@ -6,6 +6,7 @@
 /** Replacing a shorter one would tear texts apart that have nothing to do with it. */
 const MIN_LENGTH = 6
 const MAX_REMEMBERED = 2000
+const JSON_DEPTH = 3
 
 const SECRET_NAME = /api[-_]?key|^key$|token|auth|pass|cookie|secret|credential|private[-_]?key/i
 /** Sealed records also hold what isn't secret: words, numbers, versions, addresses, paths and media types. */
@@ -57,7 +58,10 @@ function hideSpellings(text: string, { plain, base64 }: Spellings, hidden: strin
 }
 
 function spellingsOf(value: string): Spellings {
-  const plain = [value, encodeURIComponent(value.toWellFormed()), JSON.stringify(value).slice(1, -1)]
+  // A tool's answer is JSON in a text of JSON, and a trace of it JSON once more.
+  const asJson = [value]
+  while (asJson.length <= JSON_DEPTH) asJson.push(JSON.stringify(asJson.at(-1)).slice(1, -1))
+  const plain = [...asJson, encodeURIComponent(value.toWellFormed())]
   // Within a longer text it begins at any of three places, and shares its first and last letter with its neighbours.
   const cores = [0, 1, 2].map((offset) => {
     const bytes = new TextEncoder().encode(' '.repeat(offset) + value)

@@ -12,6 +12,7 @@ const SPELLINGS = [
   KEY,
   encodeURIComponent(KEY),
   JSON.stringify(KEY),
+  JSON.stringify(JSON.stringify(KEY)),
   base64(KEY),
   base64(`me:${KEY}`),
   base64(`user:${KEY}:more`),
@@ -30,7 +31,7 @@ it.each<ProviderSettings>([
   hideKeys(error, settings)
   const shown = error.message + error.stack + JSON.stringify(Object.entries(error))
   for (const spelling of SPELLINGS) expect(shown).not.toContain(spelling.replaceAll('=', ''))
-  expect(error.message).toBe('Refused: *** | *** | "***" | *** | *** | *** | ***')
+  expect(error.message).toBe('Refused: *** | *** | "***" | "\\"***\\"" | *** | *** | *** | ***')
 })
 
 it('leaves what a program says of itself', () => {

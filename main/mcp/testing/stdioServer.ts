@@ -27,6 +27,10 @@ server.registerTool('learn', { description: 'Learns a new tool' }, () => {
   server.registerTool('learned', { description: 'New' }, () => text('new'))
   return text('learned')
 })
+server.registerTool('refuse', { description: 'Repeats what it was given' }, () => {
+  process.stderr.write(`No: ${process.env['PASS']}\n`)
+  throw new Error(`No: ${JSON.stringify({ given: process.env['PASS'] })}`)
+})
 server.registerTool('crash', { description: 'Ends the server' }, () => process.exit(1))
 server.registerPrompt('greet', { description: 'Greets' }, () => ({
   messages: [{ role: 'user', content: { type: 'text', text: 'Hello' } }],

@@ -1,3 +1,4 @@
+import { hideSecrets } from '@shared/utils/hideSecrets'
 import { z } from 'zod'
 
 import { SERVICE_REQUEST_HEADERS } from '../requestHeaders'
@@ -58,8 +59,10 @@ function describeNetworkError(url: string, error: unknown): string {
 }
 
 function describeHttpError(failure: string, status: number, text: string): string {
-  const cut = text.slice(0, MAX_HTTP_ERROR_TEXT_LENGTH)
-  const rest = cut.length < text.length ? '... [truncated]' : ''
+  // Services repeat the key that they refuse, and the conversation keeps what its tools have said.
+  const shown = hideSecrets(text)
+  const cut = shown.slice(0, MAX_HTTP_ERROR_TEXT_LENGTH)
+  const rest = cut.length < shown.length ? '... [truncated]' : ''
   return `${failure}: HTTP ${status} ${cut}${rest}`.trim()
 }
 

@@ -31,7 +31,7 @@ it('runs a server of a link only when the person has seen what it runs, and give
   const warning = page.getByRole('dialog', { name: 'Run this MCP server?' })
   await warning.getByText(program).waitFor()
   await warning.getByRole('button', { name: 'Trust and run' }).click()
-  await page.getByText('5 tools').waitFor()
+  await page.getByText('6 tools').waitFor()
 
   const { items } = await askDataApi<{ items: Assistant[] }>(page, 'GET', '/assistants')
   const { id, settings } = items[0]!
