@@ -121,7 +121,10 @@ it('tells plainly what is wrong, and lets no server hold up another', async () =
 it('shows nobody the secrets that servers repeat', async () => {
   const env = { PASS: 'team "pass" 42' }
   const refusing = add('refusing', { env })
-  const broken = add('broken', { env, args: ['-e', 'console.error(process.env.PASS, "is no licence"); process.exit(1)'] })
+  const broken = add('broken', {
+    env,
+    args: ['-e', 'console.error(process.env.PASS, "is no licence"); process.exit(1)'],
+  })
   await Promise.all([refusing, broken].map((id) => catalogue().warmToolsCache(id)))
   const answer = await runtime().callTool({ serverId: refusing, name: 'refuse', args: {} })
   expect(answer).toMatchObject({ isError: true, content: [{ text: expect.stringContaining('No: ') }] })
