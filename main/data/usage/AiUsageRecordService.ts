@@ -33,6 +33,7 @@ import { agentSessionMessageTable, aiUsageRecordTable as records, messageTable }
 import { messageService } from '../message/MessageService'
 import { registerDataService } from '../registry'
 import {
+  forgetDays,
   getAiUsageRecordStats,
   getAiUsageRecordTimeline,
   type StatisticsQuery,
@@ -81,6 +82,7 @@ export class AiUsageRecordService {
     try {
       const { count, messages } = this.database.withWriteTx((tx) => insertRowsTx(tx, rows, { warn: true }))
       if (count === 0) return
+      this.forgetDaysOf(rows)
       const shown = messageReadModelEffects(this.database.getDb(), messages)
       notifyDataApiDataChange([...RECORDS_CHANGED, ...shown])
     } catch (error) {
@@ -94,7 +96,17 @@ export class AiUsageRecordService {
 
   /** For data from before there were records; answers how many are new. */
   recordLegacyAggregatesTx(tx: Tx, inputs: readonly LegacyUsage[]): number {
-    return insertRowsTx(tx, inputs.map(legacyToRow), { warn: false }).count
+    const rows = inputs.map(legacyToRow)
+    const { count } = insertRowsTx(tx, rows, { warn: false })
+    this.forgetDaysOf(rows)
+    return count
+  }
+
+  private forgetDaysOf(rows: readonly NewRow[]): void {
+    forgetDays(
+      this.database.getDb(),
+      rows.map(({ createdAt }) => createdAt),
+    )
   }
 
   // ---- messages ---------------------------------------------------------------------------------------

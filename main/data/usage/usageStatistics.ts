@@ -196,18 +196,38 @@ const queries = prepareOnce((db) => {
 
 const FRAME_MS = 8
 
+/** Sums of whole days by grouping and first moment. Records never change, so only new ones make them wrong. */
+const keptDays = new WeakMap<Db, Map<string, Omit<DaySum, 'date'>[]>>()
+
+/** After records were added: their days are summed anew. */
+export function forgetDays(db: Db, times: Iterable<number>): void {
+  const kept = keptDays.get(db)
+  if (!kept) return
+  for (const start of new Set(Array.from(times, (time) => dayOf(time).start))) {
+    for (const grouping of ['all', ...Object.keys(GROUPS)]) kept.delete(`${grouping}:${start}`)
+  }
+}
+
 async function readDays(
   db: Db,
   { from = 0, to = Number.MAX_SAFE_INTEGER, groupBy }: Pick<StatisticsQuery, 'from' | 'to' | 'groupBy'>,
 ): Promise<DaySum[]> {
   const { next, ...days } = queries(db)
-  const day = days[groupBy ?? 'all']
+  const grouping = groupBy ?? 'all'
+  const day = days[grouping]
+  const kept = keptDays.get(db) ?? new Map<string, Omit<DaySum, 'date'>[]>()
+  keptDays.set(db, kept)
   const sums: DaySum[] = []
   let started = performance.now()
   let at = next.get({ from })?.createdAt
   while (typeof at === 'number' && at <= to) {
-    const { date, end } = dayOf(at)
-    const found = day.all({ from: at, to: Math.min(end, to) }) as unknown as Omit<DaySum, 'date'>[]
+    const { date, start, end } = dayOf(at)
+    const key = `${grouping}:${start}`
+    const isWhole = from <= start && end <= to
+    const found =
+      (isWhole && kept.get(key)) ||
+      (day.all({ from: at, to: Math.min(end, to) }) as unknown as Omit<DaySum, 'date'>[])
+    if (isWhole) kept.set(key, found)
     sums.push(...found.map((sum) => ({ ...sum, date })))
     at = next.get({ from: end + 1 })?.createdAt
     if (performance.now() - started > FRAME_MS) {
@@ -218,8 +238,9 @@ async function readDays(
   return sums
 }
 
-function dayOf(time: number): { date: string; end: number } {
+function dayOf(time: number): { date: string; start: number; end: number } {
   const day = new Date(time)
+  const start = new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime()
   const end = new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime() - 1
-  return { date: localDay(day), end }
+  return { date: localDay(day), start, end }
 }

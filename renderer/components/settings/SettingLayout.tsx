@@ -30,16 +30,17 @@ interface SettingsContentProps {
   children: ReactNode
 }
 
-/** A page that scrolls, as wide as lines are good to read. */
+/** A page that scrolls, as wide as lines are good to read, or as there is room for charts and tables. */
 export function SettingsContentColumn({
   className,
   innerClassName,
+  isWide = false,
   children,
   ...head
-}: SettingsContentProps) {
+}: SettingsContentProps & { isWide?: boolean }) {
   return (
     <Scrollbar data-ui="settings.content-column" className={cn(settingsContentScrollClassName, className)}>
-      <div className="mx-auto w-full max-w-180 px-6 pt-1.5 pb-16 @max-xl/settings:px-3">
+      <div className={cn('mx-auto w-full px-6 pt-1.5 pb-16 @max-xl/settings:px-3', !isWide && 'max-w-180')}>
         <PageTitle {...head} />
         <div className={cn('flex flex-col gap-7', innerClassName)}>{children}</div>
       </div>

@@ -1,6 +1,7 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
 import {
   BellIcon,
+  ChartColumnIcon,
   CloudIcon,
   CommandIcon,
   GlobeIcon,
@@ -82,6 +83,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: WaypointsIcon,
     group: 'models',
     page: lazyRouteComponent(() => import('./api-gateway/ApiGatewaySettings'), 'ApiGatewaySettings'),
+  },
+  {
+    path: '/settings/usage',
+    titleKey: 'settings.usage.title',
+    icon: ChartColumnIcon,
+    group: 'models',
+    page: lazyRouteComponent(() => import('./usage/UsageSettings'), 'UsageSettings'),
   },
   {
     path: '/settings/appearance',
