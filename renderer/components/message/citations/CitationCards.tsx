@@ -6,8 +6,9 @@ import { useOptionalMessageListActions } from '@renderer/components/message-list
 
 import { CopyButton, type CopyButtonActions } from '../selection/CopyButton'
 import { SelectionContextMenu } from '../selection/SelectionContextMenu'
+import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
 import { type CitationPreviewSession, useCitationPreview, useCitationPreviewSession } from './previews'
-import type { CitationRecord } from './record'
+import type { CitationRecord, KnowledgeDocumentRef } from './record'
 
 interface CardActions extends CopyButtonActions {
   openPath?: (path: string) => unknown
@@ -60,13 +61,14 @@ export function WebCitationCard({ citation, session, ...given }: WebCitationCard
 }
 
 export function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecord } & CardActions) {
-  const { number, title, url, content, showFavicon } = citation
+  const { number, title, url, content, showFavicon, document } = citation
   return (
     <Card
       number={number}
       icon={showFavicon && <FileSearchIcon size={16} aria-hidden className="shrink-0 text-icon" />}
       title={title}
       url={url}
+      document={document}
       text={content}
       actions={given}
     >
@@ -80,6 +82,7 @@ interface CardProps {
   icon: React.ReactNode
   title: string
   url: string
+  document?: KnowledgeDocumentRef
   text?: string
   actions: CardActions
   children: React.ReactNode
@@ -88,7 +91,7 @@ interface CardProps {
 /** Files that the application keeps are cited under this address. */
 const STORED_FILE = 'http://file/'
 
-function Card({ number, icon, title, url, text, actions: given, children }: CardProps) {
+function Card({ number, icon, title, url, document, text, actions: given, children }: CardProps) {
   const offered = useOptionalMessageListActions()
   const { openPath, openExternalUrl } = { ...offered, ...given }
   const open = (event: React.MouseEvent) => {
@@ -117,7 +120,7 @@ function Card({ number, icon, title, url, text, actions: given, children }: Card
               {title}
             </a>
           ) : (
-            <span className="truncate">{title}</span>
+            <KnowledgeDocumentTitle title={title} document={document} />
           )}
         </div>
         <span className="absolute top-3 right-3 flex size-5 items-center justify-center rounded-full bg-secondary text-2xs tabular-nums transition-opacity group-hover:opacity-0">

@@ -5,6 +5,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/compone
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
+import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
 import type { CitationRecord } from './record'
 
 const isWebSource = ({ url, type }: CitationRecord) => Boolean(url) && type === 'websearch'
@@ -74,7 +75,7 @@ export function WebCitationHoverContent({
 }
 
 export function KnowledgeCitationHoverContent({
-  citation: { title, content },
+  citation: { title, content, document },
 }: {
   citation: CitationRecord
 }) {
@@ -87,7 +88,7 @@ export function KnowledgeCitationHoverContent({
           className="flex items-center gap-2 font-medium"
         >
           <FileSearchIcon size={16} aria-hidden className="shrink-0 text-icon" />
-          <span className="truncate">{title}</span>
+          <KnowledgeDocumentTitle title={title} document={document} />
         </h3>
       )}
       {content?.trim() && (

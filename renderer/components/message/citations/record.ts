@@ -1,3 +1,8 @@
+export interface KnowledgeDocumentRef {
+  baseId: string
+  conceptId: string
+}
+
 /** A source of an answer, as its number in the text leads to it. */
 export interface CitationRecord {
   /** From 1 on; 0 as long as it has none. */
@@ -8,6 +13,8 @@ export interface CitationRecord {
   content?: string
   showFavicon: boolean
   type: 'websearch' | 'knowledge' | 'memory'
+  /** Where a passage of a knowledge base comes from. */
+  document?: KnowledgeDocumentRef
   metadata?: unknown
   /** Further numbers by which the text may name it: the places of repeats that were left out. */
   otherNumbers?: number[]

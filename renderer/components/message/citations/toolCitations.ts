@@ -51,6 +51,8 @@ const pagesSchema = z.array(
 )
 const kbHitSchema = z.object({
   id: z.string(),
+  baseId: z.string().optional(),
+  conceptId: z.string().optional(),
   title: z.string().default(''),
   content: z.string().default(''),
 })
@@ -111,10 +113,11 @@ function readResults(tool: string, output: unknown): Found[] {
   }
   const read = tool === 'kb_read' && parseKbReadCitation(answer)
   const hits = read ? [read] : (z.array(kbHitSchema).safeParse(answer).data ?? [])
-  return hits.map(({ id, title, content }) => ({
+  return hits.map(({ id, title, content, baseId, conceptId }) => ({
     id,
     title,
     content,
+    ...(baseId && conceptId && { document: { baseId, conceptId } }),
     url: '',
     showFavicon: true,
     type: 'knowledge',
