@@ -4,6 +4,7 @@ import {
   ChartColumnIcon,
   CloudIcon,
   CommandIcon,
+  DatabaseIcon,
   GlobeIcon,
   type LucideIcon,
   MessageCircleIcon,
@@ -118,5 +119,12 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: Settings2Icon,
     group: 'application',
     page: lazyRouteComponent(() => import('./system/SystemSettings'), 'SystemSettings'),
+  },
+  {
+    path: '/settings/data',
+    titleKey: 'settings.menu.data',
+    icon: DatabaseIcon,
+    group: 'application',
+    page: lazyRouteComponent(() => import('./data/DataSettings'), 'DataSettings'),
   },
 ]

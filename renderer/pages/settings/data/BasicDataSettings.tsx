@@ -1,0 +1,124 @@
+import type { IpcOutput } from '@shared/ipc'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, popup, toast } from '@renderer/components/kit'
+import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('BasicDataSettings')
+
+/** Where the data are, and the way to be rid of them. */
+export function BasicDataSettings() {
+  const { t } = useTranslation()
+  const info = useAppInfo()
+
+  const handleSelectAppDataPath = async () => {
+    if (!info?.appDataPath) return
+    const path = await window.api.file.selectFolder({
+      title: t('settings.data.app_data.select_title'),
+      properties: ['openDirectory', 'createDirectory'],
+    })
+    if (!path) return
+    const inspection = await ipcApi.request('app.user_data_relocation.inspect', { path })
+    if (!inspection.valid) return void toast.error(t(relocationError(inspection.reason)))
+    await confirmRelocation(info.appDataPath, path, !inspection.targetEmpty)
+  }
+
+  const confirmRelocation = async (from: string, to: string, holdsFiles: boolean) => {
+    const isConfirmed = await popup.confirm({
+      title: t('settings.data.app_data.confirm_title'),
+      content: (
+        <div className="flex flex-col gap-3">
+          <p>{t(`settings.data.app_data.confirm_${holdsFiles ? 'switch' : 'move'}`)}</p>
+          <p className="font-mono text-xs break-all">
+            {from}
+            <br />→ {to}
+          </p>
+        </div>
+      ),
+      okText: t('settings.data.app_data.change'),
+    })
+    if (!isConfirmed) return
+    try {
+      await ipcApi.request('app.user_data_relocation.request', { path: to, copy: !holdsFiles })
+    } catch (error) {
+      logger.error('Failed to move the data', error)
+      const { code = '' } = error as { code?: string }
+      toast.error(t(relocationError(code)))
+    }
+  }
+
+  const handleDataReset = async () => {
+    const isConfirmed = await popup.confirm({
+      title: t('settings.data.data_reset.confirm_title'),
+      content: t('settings.data.data_reset.confirm_content'),
+      okText: t('common.confirm'),
+      cancelText: t('common.cancel'),
+      okButtonProps: { danger: true },
+      centered: true,
+    })
+    if (!isConfirmed) return
+    try {
+      await ipcApi.request('app.data_reset.request')
+    } catch (error) {
+      logger.error('Failed to reset the data', error)
+      toast.error({ title: t('settings.data.data_reset.error'), description: formatErrorMessage(error) })
+    }
+  }
+
+  return (
+    <SettingGroup>
+      <SettingRow
+        label={t('settings.data.app_data.title')}
+        help={<span className="font-mono break-all select-text">{info?.appDataPath}</span>}
+      >
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={!info}
+          onClick={() =>
+            handleSelectAppDataPath().catch((error: unknown) =>
+              logger.error('Failed to look at the chosen folder', error),
+            )
+          }
+        >
+          {t('settings.data.app_data.change')}
+        </Button>
+      </SettingRow>
+      <SettingRow label={t('settings.data.data_reset.title')}>
+        <Button variant="destructive" size="sm" onClick={() => void handleDataReset()}>
+          {t('settings.data.data_reset.title')}
+        </Button>
+      </SettingRow>
+    </SettingGroup>
+  )
+}
+
+function useAppInfo(): IpcOutput<'app.get_info'> | undefined {
+  const [info, setInfo] = useState<IpcOutput<'app.get_info'>>()
+  useEffect(() => {
+    ipcApi
+      .request('app.get_info')
+      .then(setInfo, (error: unknown) => logger.error('Failed to get the application information', error))
+  }, [])
+  return info
+}
+
+const RELOCATION_ERRORS: Record<string, string> = {
+  target_root: 'select_error_root_path',
+  same_path: 'select_error_same_path',
+  target_inside_source: 'select_error_same_path',
+  target_contains_source: 'select_error_same_path',
+  target_protected: 'select_error_protected_path',
+  target_in_use: 'select_error',
+  target_not_empty: 'select_not_empty_dir',
+  target_parent_unwritable: 'select_error_write_permission',
+  source_missing: 'select_error_write_permission',
+  target_not_directory: 'select_error_write_permission',
+}
+
+const relocationError = (reason: string): string =>
+  `settings.data.app_data.${RELOCATION_ERRORS[reason] ?? 'path_change_failed'}`

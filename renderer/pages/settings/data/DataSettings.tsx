@@ -1,0 +1,19 @@
+import { useTranslation } from 'react-i18next'
+
+import { SettingsContentColumn } from '@renderer/components/settings'
+
+import { BasicDataSettings } from './BasicDataSettings'
+import { ImportMenuOptions } from './import/ImportMenuOptions'
+import { ObsidianSettings } from './ObsidianSettings'
+
+/** Everything about the data themselves: copies of them, where they are, what comes in. */
+export function DataSettings() {
+  const { t } = useTranslation()
+  return (
+    <SettingsContentColumn title={t('settings.menu.data')}>
+      <ImportMenuOptions />
+      <ObsidianSettings />
+      <BasicDataSettings />
+    </SettingsContentColumn>
+  )
+}

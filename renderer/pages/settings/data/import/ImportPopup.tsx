@@ -1,0 +1,100 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Alert,
+  Button,
+  createPopup,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  type PopupComponentProps,
+} from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { type ConversationImportResult, importService } from './importConversations'
+
+export type ImportSource = 'chatgpt' | 'claude'
+
+/** Says how to get the file, takes it, and tells what has come of it. */
+function ImportDialog({ source, open, resolve }: { source: ImportSource } & PopupComponentProps<void>) {
+  const { t } = useTranslation()
+  const [progress, setProgress] = useState<number>()
+  const [result, setResult] = useState<ConversationImportResult>()
+  const isRunning = progress !== undefined
+
+  const run = async () => {
+    setResult(undefined)
+    try {
+      const file = await window.api.file.open({
+        title: t(`import.${source}.selecting`),
+        filters: [{ name: 'JSON', extensions: ['json'] }],
+      })
+      if (!file) return
+      setProgress(0)
+      const text = new TextDecoder().decode(file.content)
+      setResult(await importService.importConversations(text, source, setProgress))
+    } catch (error) {
+      setResult({ success: false, topicsCount: 0, messagesCount: 0, error: formatErrorMessage(error) })
+    } finally {
+      setProgress(undefined)
+    }
+  }
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && !isRunning && resolve()}>
+      <DialogContent data-ui="settings.import-popup" closeOnOverlayClick={false} showCloseButton={!isRunning}>
+        <DialogHeader>
+          <DialogTitle>{t(`import.${source}.title`)}</DialogTitle>
+          <DialogDescription>{t(`import.${source}.description`)}</DialogDescription>
+        </DialogHeader>
+        {result?.success ? (
+          <Alert
+            type="success"
+            showIcon
+            message={t(`import.${source}.success`, {
+              topics: result.topicsCount,
+              messages: result.messagesCount,
+            })}
+          />
+        ) : (
+          <div className="flex flex-col gap-2 text-sm">
+            <h3 className="font-medium">{t(`import.${source}.help.title`)}</h3>
+            <ol className="flex list-decimal flex-col gap-1 pl-5 text-muted-foreground">
+              <li>{t(`import.${source}.help.step1`)}</li>
+              <li>{t(`import.${source}.help.step2`)}</li>
+              <li>{t(`import.${source}.help.step3`)}</li>
+            </ol>
+          </div>
+        )}
+        {result?.error && (
+          <Alert
+            type="error"
+            showIcon
+            message={t(`import.${source}.error.unknown`)}
+            description={result.error}
+          />
+        )}
+        <DialogFooter>
+          {result?.success ? (
+            <Button onClick={() => resolve()}>{t('common.close')}</Button>
+          ) : (
+            <>
+              <Button variant="outline" disabled={isRunning} onClick={() => resolve()}>
+                {t('common.cancel')}
+              </Button>
+              <Button loading={isRunning} onClick={() => void run()}>
+                {isRunning ? `${t(`import.${source}.importing`)} ${progress}%` : t(`import.${source}.button`)}
+              </Button>
+            </>
+          )}
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+export const ImportPopup = createPopup(ImportDialog)

@@ -1,0 +1,110 @@
+import { getI18n } from 'react-i18next'
+
+import { loggerService } from '@renderer/services/LoggerService'
+import { isRecord } from '@renderer/services/shareStructure'
+
+import {
+  type ConversationImporter,
+  findNearest,
+  type ImportedConversation,
+  type ImportedMessage,
+  readExportedList,
+} from './conversationImporter'
+
+const logger = loggerService.withContext('ChatgptImporter')
+
+interface ChatgptConversation {
+  title: string | null
+  mapping: Record<string, ChatgptNode>
+  current_node?: string | null
+}
+
+interface ChatgptNode {
+  parent?: string | null
+  message?: { author: { role: string }; content?: { parts?: unknown[] } | null } | null
+}
+
+/** The export names no models that exist here. */
+const MODEL = { id: 'gpt-5', provider: 'openai', name: 'GPT-5', group: 'gpt-5' }
+
+export const chatgptImporter: ConversationImporter = {
+  name: 'ChatGPT',
+  emoji: '💬',
+
+  validate: (text) => readExportedList(text)?.every(isConversation) ?? false,
+
+  async parse(text) {
+    const { t } = getI18n()
+    logger.info('Starting ChatGPT import...')
+    const exported = readExportedList(text)
+    if (!exported) throw new Error(t('import.chatgpt.error.invalid_json'))
+    if (exported.length === 0) throw new Error(t('import.chatgpt.error.no_conversations'))
+
+    const conversations = (exported as ChatgptConversation[]).flatMap((conversation) => {
+      try {
+        return [convertConversation(conversation)]
+      } catch (error) {
+        logger.warn(`Skipped the conversation "${conversation.title}"`, error)
+        return []
+      }
+    })
+    if (conversations.length === 0) throw new Error(t('import.chatgpt.error.no_valid_conversations'))
+    return { conversations }
+  },
+}
+
+const isConversation = (value: unknown): boolean =>
+  isRecord(value) && typeof value.mapping === 'object' && 'title' in value && 'create_time' in value
+
+function convertConversation({ title, mapping, current_node }: ChatgptConversation): ImportedConversation {
+  const contents = new Map<string, Pick<ImportedMessage, 'role' | 'parts' | 'model'>>()
+  for (const [id, { message }] of Object.entries(mapping)) {
+    if (!message || message.author.role === 'tool') continue
+    const pieces = textPieces(message.content?.parts)
+    if (pieces.length > 0) contents.set(id, createMessage(message.author.role, pieces))
+  }
+  const nearest = (id: string | null | undefined) =>
+    findNearest(
+      id,
+      (it) => contents.has(it),
+      (it) => mapping[it]?.parent,
+    )
+
+  const messages = [...contents].map(([sourceId, content]) => ({
+    sourceId,
+    parentSourceId: nearest(mapping[sourceId]?.parent),
+    ...content,
+  }))
+  return {
+    name: title || getI18n().t('import.chatgpt.untitled_conversation'),
+    messages,
+    activeSourceId: nearest(current_node) ?? messages.at(-1)?.sourceId,
+  }
+}
+
+function createMessage(
+  authorRole: string,
+  pieces: string[],
+): Pick<ImportedMessage, 'role' | 'parts' | 'model'> {
+  const role = authorRole === 'user' || authorRole === 'assistant' ? authorRole : 'system'
+  return {
+    role,
+    parts: [{ type: 'text', text: pieces.join('\n\n') }],
+    ...(role === 'assistant' && { model: MODEL }),
+  }
+}
+
+/** What was said aloud has its text beside it; pictures have none. */
+const textPieces = (parts: unknown[] = []): string[] =>
+  parts
+    .map((part) => (isRecord(part) ? part.text : part))
+    .filter((text) => typeof text === 'string')
+    .map(normalize)
+    .filter(Boolean)
+
+/** Marks of sources stand between characters that no font has, and lead nowhere outside of the service. */
+const normalize = (text: string): string =>
+  text
+    .replaceAll(/\uE200[^\uE201]*\uE201/g, '')
+    .replaceAll('\r\n', '\n')
+    .trim()
