@@ -131,6 +131,9 @@ export class ComposerEditor {
       },
     })
     this.#tokens = this.#readTokens()
+    // A draft goes on where it ends.
+    const { state, view } = this.tiptap
+    view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)))
   }
 
   /** Hands its keys and the clipboard to the component that shows it; gives back what ends this. */
@@ -321,7 +324,11 @@ export class ComposerEditor {
   // ---- the cursor -----------------------------------------------------------------------------------------------
 
   /** At once: a frame later the first letter of a quick writer would be lost. */
-  focus = (): void => this.tiptap.view.focus()
+  focus = (): void => {
+    const { state, view } = this.tiptap
+    view.focus()
+    if (!this.isEmpty) view.dispatch(state.tr.scrollIntoView())
+  }
 
   focusEnd = (): void => {
     const { state, view } = this.tiptap

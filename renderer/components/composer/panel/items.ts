@@ -41,13 +41,17 @@ const textOf = ({ label, description, searchAliases = [] }: ComposerTool): strin
   [label, typeof description === 'string' ? description : '', ...searchAliases].join(' ').toLowerCase()
 
 /** The rows for a search, and those within lists that it finds. Better matches come first, then the given order. */
-export function searchTools(tools: readonly ComposerTool[], search: string): ComposerTool[] {
+export function searchTools(
+  tools: readonly ComposerTool[],
+  search: string,
+  toPinyin?: (text: string) => string,
+): ComposerTool[] {
   const query = search.trim().toLowerCase()
   if (!query) return [...tools]
   const isCommand = (tool: ComposerTool) => !opensList(tool) && !tool.isDisabled && !tool.isFixedToBottom
   const found = tools
     .flatMap((tool) => [tool, ...(tool.items ?? []).filter(isCommand)])
-    .map((tool) => ({ tool, score: scoreOf(tool, query) }))
+    .map((tool) => ({ tool, score: scoreOf(tool, query, toPinyin) }))
     .filter(({ score }) => score > 0)
     .toSorted((a, b) => b.score - a.score)
     .map(({ tool }) => tool)
@@ -55,10 +59,11 @@ export function searchTools(tools: readonly ComposerTool[], search: string): Com
   return found.length > 0 ? [...found, ...others] : []
 }
 
-function scoreOf(tool: ComposerTool, query: string): number {
+function scoreOf(tool: ComposerTool, query: string, toPinyin?: (text: string) => string): number {
   const label = tool.label.toLowerCase()
   if (label === query) return 4
   if (label.startsWith(query)) return 3
   if (label.includes(query)) return 2
-  return textOf(tool).includes(query) ? 1 : 0
+  const text = textOf(tool)
+  return text.includes(query) || toPinyin?.(text).includes(query) ? 1 : 0
 }

@@ -5,6 +5,7 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import type { ComposerEditor } from '../editor/ComposerEditor'
+import { usePinyin } from './usePinyin'
 import { type ComposerMenu, type ComposerTool, opensList, searchTools } from './items'
 
 const logger = loggerService.withContext('QuickPanel')
@@ -38,7 +39,8 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   const { items: given = NOTHING, search } = lists.at(-1) ?? {}
   const found = useSearch(search, query)
   const { t } = useTranslation()
-  const rows = [...searchTools(given, query), ...(found ?? NOTHING)]
+  const toPinyin = usePinyin(query)
+  const rows = [...searchTools(given, query, toPinyin), ...(found ?? NOTHING)]
   // A list that was opened on purpose says that it is empty.
   if (rows.length === 0 && opened?.path.length && !(search && !found)) {
     rows.push({ id: 'empty', label: t('common.no_results'), isDisabled: true })

@@ -148,6 +148,19 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     pasteIntoComposer(editor, event.clipboardData, props)
     return true
   })
+  const onPasteElsewhere = useEffectEvent((event: ClipboardEvent) => {
+    const isField = (event.target as Element).closest(
+      'input, textarea, [contenteditable=true], [role=dialog]',
+    )
+    if (event.defaultPrevented || isField) return
+    editor.focus()
+    onPaste(event)
+  })
+  useEffect(() => {
+    const handle = (event: ClipboardEvent) => onPasteElsewhere(event)
+    document.addEventListener('paste', handle)
+    return () => document.removeEventListener('paste', handle)
+  }, [])
   const onDropText = useEffectEvent((text: string) => {
     takeDroppedText(editor, text, supportedExts).catch(() => toast.error(t('chat.input.file_error')))
   })

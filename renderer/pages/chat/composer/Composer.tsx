@@ -53,8 +53,7 @@ export function Composer(props: ComposerProps) {
   const [models, setModels] = useState<readonly Model[]>([])
   const modelIds = models.length > 0 ? models.map(({ id }) => id) : undefined
   const [isSending, setIsSending] = useState(false)
-  // A draft goes on where it ends.
-  useEffect(() => editor.focusEnd(), [editor])
+  useEffect(() => editor.focus(), [editor])
   useEffect(
     () =>
       EventEmitter.on(EVENT_NAMES.FOCUS_CHAT_COMPOSER, ({ topicId }: { topicId: string }) => {

@@ -1,0 +1,109 @@
+import '@renderer/services/testing'
+
+import { useState } from 'react'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+
+import { renderUi } from '@renderer/components/kit/testing'
+
+import { ComposerEditor } from '../editor/ComposerEditor'
+import { ComposerSurface } from '../surface/ComposerSurface'
+import type { ComposerMenu, ComposerTool } from './items'
+
+const NO_MENUS: ComposerMenu[] = []
+const run = vi.fn()
+const send = vi.fn()
+
+function Scene({ editor, menus }: { editor: ComposerEditor; menus: ComposerMenu[] }) {
+  const [chosen, setChosen] = useState<string[]>([])
+  const tool = (id: string, more: Partial<ComposerTool> = {}): ComposerTool => ({
+    id,
+    label: id,
+    run,
+    ...more,
+  })
+  const choice = (id: string) =>
+    tool(id, { isActive: chosen.includes(id), keepsPanelOpen: true, run: () => setChosen([...chosen, id]) })
+  const tools = [
+    tool('Attach', { searchAliases: ['upload'] }),
+    tool('Off', { isDisabled: true }),
+    { id: 'Bases', label: 'Bases', items: [choice('Law'), choice('历史')] },
+    tool('Customize', { isFixedToBottom: true }),
+  ]
+  return (
+    <div style={{ paddingTop: 300 }}>
+      <ComposerSurface
+        editor={editor}
+        placeholder="Write"
+        supportedExts={[]}
+        tools={tools}
+        menus={menus}
+        onSendDraft={({ text }) => send(text)}
+      />
+    </div>
+  )
+}
+
+const field = page.getByRole('textbox', { name: 'Write' })
+const list = page.getByRole('listbox')
+const rows = () =>
+  list
+    .getByRole('option')
+    .elements()
+    .map((row) => row.textContent)
+
+it('opens at the beginning of a word, finds what lies within, and takes its search out of the text', async () => {
+  const editor = new ComposerEditor()
+  await renderUi(<Scene editor={editor} menus={NO_MENUS} />)
+  await field.click()
+  await userEvent.keyboard('and/or /')
+  await expect.element(list).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  await expect
+    .element(list.getByRole('option', { name: 'Customize' }))
+    .toHaveAttribute('aria-selected', 'true')
+  await userEvent.keyboard('upl')
+  await vi.waitFor(() => expect(rows()).toEqual(['Attach', 'Customize']))
+  await userEvent.keyboard('{Enter}')
+  expect(run).toHaveBeenCalledOnce()
+  expect(editor.getText()).toBe('and/or ')
+  await expect.element(list).not.toBeInTheDocument()
+
+  await userEvent.keyboard('/lishi')
+  await vi.waitFor(() => expect(rows()).toEqual(['历史', 'Customize']))
+  // A path is no search, and Enter sends it.
+  await userEvent.keyboard('/x')
+  await expect.element(list).not.toBeInTheDocument()
+  await userEvent.keyboard('{Enter}')
+  expect(send).toHaveBeenCalledExactlyOnceWith('and/or /lishi/x')
+})
+
+it('lets several things be chosen in a list of its own, and stays closed after Escape', async () => {
+  const editor = new ComposerEditor()
+  await renderUi(<Scene editor={editor} menus={NO_MENUS} />)
+  await field.click()
+  await userEvent.keyboard('/bases{Enter}')
+  await vi.waitFor(() => expect(rows()).toEqual(['Law', '历史']))
+  await userEvent.keyboard('{Enter}')
+  await expect.element(list.getByRole('option', { name: 'Law' })).toHaveAttribute('aria-checked', 'true')
+  await userEvent.keyboard('{Escape}a/b')
+  await expect.element(list).not.toBeInTheDocument()
+  expect(editor.getText()).toBe('a/b')
+})
+
+it('shows only what was found for the last search, and says when nothing could be asked', async () => {
+  const answers = new Map<string, (tools: ComposerTool[]) => void>()
+  const search = vi.fn((query: string) => {
+    if (query === 'abc') return Promise.reject(new Error('offline'))
+    return new Promise<ComposerTool[]>((resolve) => answers.set(query, resolve))
+  })
+  await renderUi(<Scene editor={new ComposerEditor()} menus={[{ trigger: '@', label: 'People', search }]} />)
+  await field.click()
+  await userEvent.keyboard('@ab')
+  await vi.waitFor(() => expect(answers.size).toBe(3))
+  answers.get('ab')!([{ id: 'Abe', label: 'Abe' }])
+  answers.get('a')!([{ id: 'Ann', label: 'Ann' }])
+  await vi.waitFor(() => expect(rows()).toEqual(['Abe']))
+  await userEvent.keyboard('c')
+  await expect.element(list.getByText('offline')).toBeVisible()
+})
