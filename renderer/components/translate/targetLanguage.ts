@@ -19,8 +19,14 @@ export function determineTargetLanguage<Language extends WithCode>(
       ? { success: false, errorType: 'same_language' }
       : { success: true, language: target }
   }
+  // A text tells "Portuguese", not of which country, so the country counts only where both are of one language.
+  const isRelated = ({ langCode }: WithCode) => baseOf(langCode) === baseOf(source.langCode)
   const [first, second] = pair
-  if (isSource(first)) return { success: true, language: second }
-  if (isSource(second)) return { success: true, language: first }
+  for (const matches of [isSource, isRelated]) {
+    if (matches(first)) return { success: true, language: second }
+    if (matches(second)) return { success: true, language: first }
+  }
   return { success: false, errorType: 'not_in_pair' }
 }
+
+const baseOf = (langCode: string) => langCode.split('-')[0]

@@ -107,6 +107,13 @@ it('tells languages by their letters, and where a text goes', async () => {
   expect(determineTargetLanguage(english!, german!, true, [german!, english!])).toMatchObject({
     language: german,
   })
+  const [simplified, traditional] = [{ langCode: 'zh-cn' }, { langCode: 'zh-tw' }]
+  expect(determineTargetLanguage(simplified, german!, true, [english!, traditional])).toMatchObject({
+    language: english,
+  })
+  expect(determineTargetLanguage(simplified, german!, true, [traditional, simplified])).toMatchObject({
+    language: traditional,
+  })
   expect(determineTargetLanguage(french!, german!, true, [german!, english!])).toMatchObject({
     errorType: 'not_in_pair',
   })

@@ -3,6 +3,7 @@ import {
   BookOpenIcon,
   FileIcon,
   FolderIcon,
+  LanguagesIcon,
   LayoutGridIcon,
   MessageSquareIcon,
   MousePointerClickIcon,
@@ -35,6 +36,12 @@ export const pages = definePages([
     titleKey: 'title.launchpad',
     icon: LayoutGridIcon,
     page: lazyRouteComponent(() => import('@renderer/shell/launchpad/LaunchpadPage'), 'LaunchpadPage'),
+  },
+  {
+    path: '/app/translate',
+    titleKey: 'title.translate',
+    icon: LanguagesIcon,
+    page: lazyRouteComponent(() => import('@renderer/pages/translate/TranslatePage'), 'TranslatePage'),
   },
   {
     path: '/app/knowledge',

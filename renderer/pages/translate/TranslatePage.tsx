@@ -1,0 +1,218 @@
+import { documentExts, imageExts, textExts } from '@shared/data/file'
+import type { TranslateHistory } from '@shared/data/translate'
+import { Settings2Icon } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, ModelAvatar, toast, useTemporaryValue } from '@renderer/components/kit'
+import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
+import { ModelSelector } from '@renderer/components/model-picker'
+import { determineTargetLanguage, useDetectLang } from '@renderer/components/translate'
+import { isChatModel, useDefaultModel } from '@renderer/hooks/models'
+import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
+import { loggerService } from '@renderer/services/LoggerService'
+import { PageFrame } from '@renderer/shell/page/PageFrame'
+
+import {
+  appendTranslateInput,
+  type Direction,
+  startTranslation,
+  stopTranslation,
+  updateTranslation,
+  useCurrentTranslation,
+} from './currentTranslation'
+import { OcrJobWatcher } from './files/OcrJobWatcher'
+import { useFileInput } from './files/useFileInput'
+import { useFiles } from './files/useFiles'
+import { HistoryPanel } from './history/HistoryPanel'
+import { useTranslateHistory } from './history/useTranslateHistory'
+import { IconButton } from './IconButton'
+import { LanguageBar } from './LanguageBar'
+import { saveToNotes } from './saveToNotes'
+import { createInputScrollHandler, handleScrollSync } from './scrollSync'
+import { TranslateSettings } from './settings/TranslateSettings'
+import { TranslateInputPane } from './TranslateInputPane'
+import { TranslateOutputPane } from './TranslateOutputPane'
+
+const logger = loggerService.withContext('TranslatePage')
+
+const PRIORITIZED_PROVIDER_IDS = ['zentriai', 'openai', 'anthropic', 'google', 'gemini', 'openrouter']
+const extensions = [...documentExts, ...imageExts, ...textExts]
+
+const preferences = {
+  source: 'feature.translate.page.source_language',
+  target: 'feature.translate.page.target_language',
+  isTwoWay: 'feature.translate.page.bidirectional_enabled',
+  pair: 'feature.translate.page.bidirectional_pair',
+  enableMarkdown: 'feature.translate.page.render_markdown',
+  isScrollSyncEnabled: 'feature.translate.page.scroll_sync',
+} as const
+
+/** Texts of any length from one language into another. */
+export function TranslatePage() {
+  const { t } = useTranslation()
+  const { sourceText, translatedContent, status, detectedLanguage } = useCurrentTranslation()
+  const [settings, setSettings] = useMultiplePreferences(preferences)
+  const detectLanguage = useDetectLang()
+  const { add } = useTranslateHistory({ add: { rethrowError: false } })
+  const { translateModel, setTranslateModel } = useDefaultModel()
+  const input = useFileInput(appendTranslateInput)
+  const chooser = useFiles({ extensions })
+  const [copied, setCopied] = useTemporaryValue(false)
+  const [areSettingsOpen, setAreSettingsOpen] = useState(false)
+  const inputRef = useRef<HTMLTextAreaElement>(null)
+  const outputRef = useRef<HTMLDivElement>(null)
+  const isProgrammaticScrollRef = useRef(false)
+  const translating = status === 'translating'
+
+  const findDirection = async (text: string): Promise<Direction | undefined> => {
+    const { target, isTwoWay, pair } = settings
+    const isAuto = isTwoWay || settings.source === 'auto'
+    const source = isAuto ? await detectLanguage(text) : settings.source
+    const found = determineTargetLanguage({ langCode: source }, { langCode: target }, isTwoWay, [
+      { langCode: pair[0] },
+      { langCode: pair[1] },
+    ])
+    if (found.success) return { source, target: found.language.langCode }
+    toast.warning(t(`translate.error.${found.errorType}`))
+    return undefined
+  }
+  const translate = () =>
+    void startTranslation({
+      findDirection,
+      onComplete: ({ source, target, ...texts }) =>
+        add({ ...texts, sourceLanguage: source, targetLanguage: target }),
+    })
+  const changeText = (text: string) =>
+    updateTranslation({
+      sourceText: text,
+      ...(!text && !translating && { translatedContent: '', status: 'idle' }),
+    })
+  const chooseFile = async () => input.processFiles(await chooser.onSelectFile())
+
+  const swap = () => {
+    const source = settings.source === 'auto' ? detectedLanguage : settings.source
+    if (translating) stopTranslation()
+    if (source && source !== 'unknown') {
+      void setSettings({ source: settings.target, target: source })
+    }
+    if (translatedContent) {
+      updateTranslation({ sourceText: translatedContent, translatedContent: sourceText, status: 'idle' })
+    }
+  }
+  const takeUp = (history: TranslateHistory) => {
+    stopTranslation()
+    updateTranslation({
+      sourceText: history.sourceText,
+      translatedContent: history.targetText,
+      status: 'done',
+      detectedLanguage: history.sourceLanguage ?? undefined,
+    })
+  }
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(translatedContent)
+      setCopied(true)
+    } catch (error) {
+      logger.error('Failed to copy the translation', error as Error)
+      toast.error(t('message.copy.failed'))
+    }
+  }
+  const exportToNotes = async () => {
+    try {
+      await saveToNotes(translatedContent)
+      toast.success(t('notes.saved'))
+    } catch (error) {
+      logger.error('Failed to save the translation to notes', error as Error)
+      toast.error(formatErrorMessageWithPrefix(error, t('common.save_failed')))
+    }
+  }
+
+  const model = (
+    <ModelSelector
+      value={translateModel}
+      filter={isChatModel}
+      prioritizedProviderIds={PRIORITIZED_PROVIDER_IDS}
+      align="end"
+      onSelect={(chosen) => void setTranslateModel(chosen)}
+      trigger={
+        <Button
+          variant="ghost"
+          size="sm"
+          className="max-w-40 min-w-0 @min-[760px]/translate:max-w-60"
+          aria-label={t('translate.model')}
+        >
+          {translateModel && <ModelAvatar model={translateModel} size={18} />}
+          <span className="truncate">{translateModel?.name ?? t('translate.choose_model')}</span>
+        </Button>
+      }
+    />
+  )
+  return (
+    <PageFrame list={<HistoryPanel onSelect={takeUp} />}>
+      <div className="@container/translate flex size-full flex-col gap-3 px-4 pt-2.5 pb-4">
+        <div className="flex items-center justify-between gap-2">
+          <LanguageBar
+            detectedLanguage={settings.source === 'auto' ? detectedLanguage : undefined}
+            onSwap={swap}
+          />
+          <div className="flex min-w-0 shrink-0 items-center gap-1">
+            {model}
+            <IconButton aria-label={t('translate.settings.title')} onClick={() => setAreSettingsOpen(true)}>
+              <Settings2Icon aria-hidden />
+            </IconButton>
+          </div>
+        </div>
+        <div className="flex min-h-0 flex-1 flex-col gap-3 @min-[560px]/translate:flex-row">
+          <TranslateInputPane
+            text={sourceText}
+            onTextChange={changeText}
+            scrollRef={inputRef}
+            translating={translating}
+            isReadingImage={input.isOcrRunning}
+            isChoosingFile={chooser.selecting}
+            onTranslate={translate}
+            onStop={stopTranslation}
+            onChooseFile={() => void chooseFile()}
+            onDropFiles={(event) => void getFilesFromDropEvent(event).then(input.processFiles)}
+            onPaste={(event) => void input.onPaste(event)}
+            onScroll={() =>
+              createInputScrollHandler(
+                inputRef,
+                outputRef,
+                isProgrammaticScrollRef,
+                settings.isScrollSyncEnabled,
+              )()
+            }
+          />
+          <TranslateOutputPane
+            translatedContent={translatedContent}
+            renderedMarkdown={<Markdown id="translation">{translatedContent}</Markdown>}
+            enableMarkdown={settings.enableMarkdown}
+            translating={translating}
+            copied={copied}
+            notice={status === 'stopped' || status === 'failed' ? t(`translate.status.${status}`) : undefined}
+            scrollRef={outputRef}
+            onCopy={() => void copy()}
+            onExportToNotes={() => void exportToNotes()}
+            onScroll={() => {
+              if (!settings.isScrollSyncEnabled || !inputRef.current || !outputRef.current) return
+              handleScrollSync(outputRef.current, inputRef.current, isProgrammaticScrollRef)
+            }}
+          />
+        </div>
+      </div>
+      {input.ocrJobs.map((job) => (
+        <OcrJobWatcher
+          key={job.jobId}
+          job={job}
+          onCompleted={appendTranslateInput}
+          onSettled={input.onOcrSettled}
+        />
+      ))}
+      <TranslateSettings open={areSettingsOpen} onClose={() => setAreSettingsOpen(false)} />
+    </PageFrame>
+  )
+}

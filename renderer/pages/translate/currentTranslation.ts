@@ -1,0 +1,93 @@
+import type { LangCode, TranslateLangCode } from '@shared/data/preference'
+import { useSyncExternalStore } from 'react'
+
+import { localizeTranslateError, translateText } from '@renderer/components/translate'
+import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
+import { formatErrorMessageWithPrefix, isAbortError } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('TranslatePage')
+
+/**
+ * What the page works on. It stands outside of it, since a translation goes on while another tab is in front. A
+ * translation that was stopped or broke is shown as far as it came, and never counts as a whole one.
+ */
+export interface CurrentTranslation {
+  sourceText: string
+  translatedContent: string
+  status: 'idle' | 'translating' | 'done' | 'stopped' | 'failed'
+  /** As it was found out, while nobody has chosen a language. */
+  detectedLanguage?: TranslateLangCode
+}
+
+let current: CurrentTranslation = { sourceText: '', translatedContent: '', status: 'idle' }
+const listeners = new Set<() => void>()
+let running: AbortController | undefined
+
+export function updateTranslation(change: Partial<CurrentTranslation>): void {
+  current = { ...current, ...change }
+  for (const listener of listeners) listener()
+}
+
+export function useCurrentTranslation(): CurrentTranslation {
+  return useSyncExternalStore(subscribe, () => current)
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+/** Joins what was read from a file or picture to what the field holds. */
+export function appendTranslateInput(text: string): void {
+  const { sourceText } = current
+  updateTranslation({ sourceText: sourceText.trim() ? `${sourceText.trimEnd()}\n\n${text}` : text })
+}
+
+export interface Direction {
+  source: TranslateLangCode
+  target: LangCode
+}
+
+interface TranslateRun {
+  /** Undefined: there is nothing to translate into, which the person has been told. */
+  findDirection: (text: string) => Promise<Direction | undefined>
+  onComplete: (translation: { sourceText: string; targetText: string } & Direction) => Promise<unknown>
+}
+
+/** Takes the place of a translation that is still running. */
+export async function startTranslation({ findDirection, onComplete }: TranslateRun): Promise<void> {
+  const { sourceText } = current
+  if (!sourceText.trim()) return
+  running?.abort()
+  const own = new AbortController()
+  running = own
+  const isCurrent = () => running === own
+  updateTranslation({ translatedContent: '', status: 'translating', detectedLanguage: undefined })
+  try {
+    const direction = await findDirection(sourceText)
+    if (!isCurrent()) return
+    if (!direction) return updateTranslation({ status: 'idle' })
+    updateTranslation({ detectedLanguage: direction.source })
+    const show = (translatedContent: string) => isCurrent() && updateTranslation({ translatedContent })
+    const targetText = await translateText(sourceText, direction.target, show, own.signal)
+    if (!isCurrent()) return
+    updateTranslation({ status: 'done' })
+    await onComplete({ sourceText, targetText, ...direction })
+  } catch (error) {
+    if (!isCurrent() || isAbortError(error) || current.status === 'done') return
+    logger.error('Translation failed', error as Error)
+    updateTranslation({ status: 'failed' })
+    toast.error(formatErrorMessageWithPrefix(localizeTranslateError(error), i18n.t('translate.error.failed')))
+  } finally {
+    if (isCurrent()) running = undefined
+  }
+}
+
+export function stopTranslation(): void {
+  if (!running) return
+  running.abort()
+  running = undefined
+  updateTranslation({ status: 'stopped' })
+}

@@ -1,0 +1,57 @@
+import { documentExts, FILE_TYPE, type FileMetadata } from '@shared/data/file'
+
+import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('TranslatePage')
+
+const MB = 1024 * 1024
+const MAX_DOCUMENT_MB = 20
+const MAX_TEXT_MB = 5
+
+/** The text of a document or text file; undefined when there is none, which the person has been told. */
+export async function readFileText(
+  file: Pick<FileMetadata, 'path' | 'size' | 'ext'>,
+): Promise<string | undefined> {
+  // Closed by hand unless it has ended well.
+  const done = Promise.withResolvers<void>()
+  const key = toast.loading({ title: i18n.t('translate.files.reading'), promise: done.promise })
+  const text = await readOrTell(file)
+  if (text === undefined) toast.closeToast(key)
+  else done.resolve()
+  return text
+}
+
+async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size' | 'ext'>) {
+  const extension = ext.toLowerCase()
+  const isDocument = documentExts.includes(extension)
+  if (!isDocument) {
+    let isText: boolean
+    try {
+      isText = (await window.api.file.get(path))?.type === FILE_TYPE.TEXT
+    } catch (error) {
+      logger.error('Failed to check file type.', error as Error)
+      toast.error(formatErrorMessageWithPrefix(error, i18n.t('translate.files.error.check_type')))
+      return undefined
+    }
+    if (!isText) {
+      logger.error('Unsupported file type.', { extension })
+      toast.error(i18n.t('common.file.not_supported', { type: extension }))
+      return undefined
+    }
+  }
+  const limit = isDocument ? MAX_DOCUMENT_MB : MAX_TEXT_MB
+  if (size > limit * MB) {
+    toast.error(`${i18n.t('translate.files.error.too_large')} (0 ~ ${limit} MB)`)
+    return undefined
+  }
+  try {
+    return await (isDocument ? window.api.file.readExternal(path, true) : window.api.fs.readText(path))
+  } catch (error) {
+    logger.error('Failed to read file.', error as Error)
+    toast.error(formatErrorMessageWithPrefix(error, i18n.t('translate.files.error.unknown')))
+    return undefined
+  }
+}

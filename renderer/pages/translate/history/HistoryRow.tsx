@@ -1,0 +1,81 @@
+import type { TranslateHistory, UpdateTranslateHistory } from '@shared/data/translate'
+import { ArrowRightIcon, StarIcon } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn } from '@renderer/components/kit'
+
+import { IconButton } from '../IconButton'
+
+export interface HistoryItem extends TranslateHistory {
+  _sourceEmoji: string
+  _sourceLabel: string
+  _targetEmoji: string
+  _targetLabel: string
+  _createdAtLabel: string
+}
+
+interface HistoryRowProps {
+  item: HistoryItem
+  onSelect: (id: string) => void
+  onUpdate: (id: string, changes: UpdateTranslateHistory) => Promise<unknown>
+}
+
+export function HistoryRow({ item, onSelect, onUpdate }: HistoryRowProps) {
+  const { t } = useTranslation()
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    onSelect(item.id)
+  }
+  const toggleStar = () => {
+    onUpdate(item.id, { star: !item.star }).catch(() => {
+      // The person has been told, and the row shows what is stored.
+    })
+  }
+  return (
+    <div className="group relative">
+      <div
+        role="button"
+        tabIndex={0}
+        data-ui="translate.history-row.button"
+        className="flex flex-col gap-0.5 rounded-md px-2 py-1.5 text-sm select-none hover:bg-sidebar-accent"
+        onClick={() => onSelect(item.id)}
+        onKeyDown={handleKey}
+      >
+        <span className="flex items-center gap-1 pr-7 text-xs text-muted-foreground">
+          <span className="min-w-0 truncate">
+            {item._sourceEmoji} {item._sourceLabel}
+          </span>
+          <ArrowRightIcon aria-hidden className="size-3 shrink-0" />
+          <span className="min-w-0 truncate">
+            {item._targetEmoji} {item._targetLabel}
+          </span>
+        </span>
+        <span className="truncate">{item.sourceText}</span>
+        <span className="flex items-baseline gap-2 text-muted-foreground">
+          <span className="min-w-0 flex-1 truncate">{item.targetText}</span>
+          <time className="shrink-0 text-xs" dateTime={item.createdAt}>
+            {item._createdAtLabel}
+          </time>
+        </span>
+      </div>
+      <div
+        className={cn(
+          'absolute top-0.5 right-0.5',
+          !item.star && 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100',
+        )}
+      >
+        <IconButton
+          tone="star"
+          active={item.star}
+          aria-pressed={item.star}
+          aria-label={t('translate.history.star')}
+          onClick={toggleStar}
+        >
+          <StarIcon aria-hidden className={item.star ? 'fill-current' : undefined} />
+        </IconButton>
+      </div>
+    </div>
+  )
+}

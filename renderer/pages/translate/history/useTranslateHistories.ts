@@ -1,0 +1,44 @@
+import { useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import { useInfiniteFlatItems, useInfiniteQuery } from '@renderer/hooks/dataApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('useTranslateHistories')
+
+interface Filter {
+  search?: string
+  star?: boolean
+  pageSize?: number
+}
+
+/** Earlier translations, the newest first, page by page. */
+export function useTranslateHistories({ search = '', star, pageSize = 20 }: Filter = {}) {
+  const { t } = useTranslation()
+  const query = { search: search.trim() || undefined, star: star || undefined }
+  const list = useInfiniteQuery('/translate/histories', { query, limit: pageSize })
+  const { pages, hasNext, isLoading, isRefreshing, error, loadNext, reset } = list
+  const items = useInfiniteFlatItems(pages)
+
+  const hasTold = useRef(false)
+  useEffect(() => {
+    if (!error) return
+    logger.error('Failed to load translate histories', error)
+    if (!hasTold.current) toast.error(t('translate.history.error.load'))
+    hasTold.current = true
+  }, [error, t])
+
+  return {
+    items,
+    total: pages[0]?.total ?? 0,
+    hasMore: hasNext,
+    isLoading,
+    isLoadingMore: isRefreshing && pages.length > 0,
+    isValidating: isRefreshing,
+    error,
+    loadMore: () => (hasNext && !isRefreshing ? loadNext() : Promise.resolve()),
+    refresh: reset,
+    status: error ? 'error' : isLoading ? 'loading' : 'ready',
+  } as const
+}
