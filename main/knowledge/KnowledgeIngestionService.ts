@@ -17,6 +17,7 @@ import { type ContextLogger, loggerService } from '../core/logger'
 import { shareThread } from '../core/shareThread'
 import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
+import { exists } from '../files/fileOperations'
 import { resolveKnowledgeAddConflicts, StagedItems } from './addItems'
 import { assertBaseCanRunRuntimeOperation } from './baseState'
 import {
@@ -166,17 +167,20 @@ export class KnowledgeIngestionService {
     }
     const { relativePath } = item.data
     const processedRelativePath = getProcessedMarkdownRelativePath(relativePath)
-    // A file that nobody holds was left behind, and is written anew.
-    const others = collectReservedPathsOfBase(base.id, { without: new Set([item.id]) })
-    if (others.has(processedRelativePath)) {
-      throw new Error(`Knowledge file already exists: ${processedRelativePath}`)
+    const target = getKnowledgeBaseFilePath(base.id, processedRelativePath)
+    // What nobody holds was left behind, and is written anew.
+    if (await exists(target)) {
+      const others = collectReservedPathsOfBase(base.id, { without: new Set([item.id]) })
+      if (others.has(processedRelativePath)) {
+        throw new Error(`Knowledge file already exists: ${processedRelativePath}`)
+      }
     }
     const processing = application.get('FileProcessingService')
     const { id: jobId } = await processing.startJob(
       {
         feature: 'document_to_markdown',
         file: createFilePathHandle(getKnowledgeBaseFilePath(base.id, relativePath)),
-        output: { kind: 'path', path: getKnowledgeBaseFilePath(base.id, processedRelativePath) },
+        output: { kind: 'path', path: target },
         context: { dataId: item.id },
         processorId: fileProcessorId,
       },

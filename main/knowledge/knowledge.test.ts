@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 
 import { describe, expect, it, vi } from 'vitest'
@@ -6,6 +6,7 @@ import { describe, expect, it, vi } from 'vitest'
 import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
 import { testKnowledge } from '@tests/support/testKnowledge'
 
+import { application } from '../core/application'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { getKnowledgeBaseDirectory, getKnowledgeRoot } from './files/layout'
 
@@ -48,6 +49,27 @@ it('finds what was added, each kind by its words', async () => {
   expect([piece?.content, total]).toEqual(['Remember the purple umbrella.', 1])
   const read = await service.readConcept(base.id, 'notes.txt', { charStart: 4, charEnd: 10 })
   expect(read).toMatchObject({ content: 'boiler', totalChars: 35, truncated: true })
+})
+
+it('reads a web page once, and keeps it as a file of the base', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, server, settle, find } = knowledge
+  const capabilities = { fetchUrls: { apiHost: `${server.url}/reader` } }
+  const preferences = application.get('PreferenceService')
+  await preferences.set('chat.web_search.provider_overrides', { jina: { capabilities } })
+  const page = { title: 'Boilers: a guide', content: 'Sweep the chimney in October.' }
+  server.serve(`${new URL(server.url).pathname}/reader/`.replace('//', '/'), page)
+  const urlOf = (url: string): KnowledgeAddItemInput => ({ type: 'url', data: { source: url, url } })
+  await service.addItems(base.id, [urlOf('https://example.org/boilers?a=ä'), urlOf('http://192.168.0.1/')])
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
+  await vi.waitFor(async () => expect(await find('chimney')).toEqual(['Boilers_ a guide.md']))
+  const [item] = (await settle()).filter(({ status }) => status === 'completed')
+  await knowledge.service.reindexItems(base.id, [item!.id])
+  await vi.waitFor(async () => expect(await find('chimney')).toHaveLength(1))
+  expect(server.requests).toHaveLength(1)
+  expect(readFileSync(await service.getFilePath(item!.id), 'utf8')).toMatch(
+    /^---\ntype: "URL"\ntitle: "Boilers: a guide"\nresource: "https:[^]*---\nSweep the chimney in October\.$/,
+  )
 })
 
 describe('a file without text', () => {

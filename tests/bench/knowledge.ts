@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 
 import { Document, Packer, Paragraph } from 'docx'
 
@@ -82,6 +83,8 @@ async function search(): Promise<number> {
 
 // ---- many documents ---------------------------------------------------------------------------------------
 
+let longestStop = 0
+
 async function index(): Promise<number> {
   const folder = path.join(knowledge.folder, 'documents')
   mkdirSync(folder)
@@ -97,6 +100,8 @@ async function index(): Promise<number> {
   }
   const service = application.get('KnowledgeService')
   const base = await service.createBase({ name: 'Many' })
+  const stops = monitorEventLoopDelay({ resolution: 1 })
+  stops.enable()
   const start = performance.now()
   await service.addItems(base.id, [{ type: 'directory', data: { source: folder as never } }])
   for (;;) {
@@ -105,6 +110,8 @@ async function index(): Promise<number> {
     if (items.length < DOCUMENTS || items.some(({ status }) => status !== 'completed' && status !== 'failed'))
       continue
     const failed = items.filter(({ status }) => status === 'failed')
+    stops.disable()
+    longestStop = stops.max / 1e6
     if (failed.length > 0) throw new Error(`${failed.length} failed: ${failed[0]!.error}`)
     return (performance.now() - start) / 1000
   }
@@ -133,4 +140,5 @@ export const benchmarks: Benchmark[] = [
   { name: 'the first answer after a start', unit: 'ms', target: 1000, run: async () => first },
   { name: 'memory for these', unit: 'MB', target: 500, run: async () => memory },
   { name: '1,000 documents of ten pages, read and indexed', unit: 's', target: 120, run: index },
+  { name: 'longest wait of a window meanwhile', unit: 'ms', target: 50, run: async () => longestStop },
 ]

@@ -1,5 +1,6 @@
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
+import { sanitizeRemoteUrl } from '../../services/network/remoteAddress'
 
 const logger = loggerService.withContext('KnowledgeWebPage')
 
@@ -19,6 +20,8 @@ export async function fetchKnowledgeWebPage(
 ): Promise<KnowledgeWebPage> {
   try {
     const url = sanitizeKnowledgeUrl(address)
+    // The reader is a service outside, which must not hear of the person's own network.
+    sanitizeRemoteUrl(url)
     return await takeTurn(async () => {
       signal?.throwIfAborted()
       const { results } = await application

@@ -96,14 +96,14 @@ export function splitTextWithOffsets(text: string, settings: ChunkSettings): Pie
   const limit = Math.max(1, Math.round(size * charactersPerToken))
   const overlapLength = Math.min(Math.round(overlap * charactersPerToken), limit - 1)
   const window = Math.max(1, Math.round(limit * WINDOW_RATIO))
-  const breaks = new BreakPoints(scanBreakPoints(text, { strategy, separator }))
   const fences = strategy === 'structured' ? findCodeFences(text) : []
 
   const pieces: Piece[] = []
   for (let cursor = 0; ;) {
     let end = Math.min(cursor + limit, text.length)
     if (end < text.length) {
-      const best = findBestCutoff(breaks.between(end - window, end), end, window, fences)
+      const breaks = scanBreakPoints(text, { strategy, separator }, { start: end - window, end })
+      const best = findBestCutoff(breaks, end, window, fences)
       if (best > cursor && best <= end) end = best
       end = besideCharacter(text, end, cursor)
     }
@@ -121,24 +121,34 @@ function besideCharacter(text: string, at: number, after: number): number {
   return at - 1 > after ? at - 1 : at + 1
 }
 
-/** By position; of several at one place the strongest counts. */
+/** What a pattern may have to see around the place that it finds. */
+const SIGHT = 64
+
+/**
+ * The places within the span, by position; of several at one place the strongest counts. Most of a long document is
+ * never looked at.
+ */
 export function scanBreakPoints(
   text: string,
   { strategy, separator }: { strategy: ChunkSettings['chunkStrategy']; separator: string },
+  { start, end }: Span,
 ): BreakPoint[] {
+  const from = Math.max(0, start - SIGHT - separator.length)
+  const part = text.slice(from, end + SIGHT)
   const scores = new Map<number, number>()
-  const offer = (pos: number, score: number) => {
-    if (score > (scores.get(pos) ?? 0)) scores.set(pos, score)
+  const offer = (at: number, score: number) => {
+    const pos = from + at
+    if (pos >= start && pos <= end && score > (scores.get(pos) ?? 0)) scores.set(pos, score)
   }
   if (strategy === 'structured') {
     for (const { pattern, score } of BREAK_PATTERNS) {
-      for (const { index } of text.matchAll(pattern)) offer(index, score)
+      for (const { index } of part.matchAll(pattern)) offer(index, score)
     }
-    addLiteralBreaks(text, separator, STRUCTURED_SEPARATOR_SCORE, offer)
+    addLiteralBreaks(part, separator, STRUCTURED_SEPARATOR_SCORE, offer)
   } else {
-    addLiteralBreaks(text, separator, DELIMITER_SEPARATOR_SCORE, offer)
+    addLiteralBreaks(part, separator, DELIMITER_SEPARATOR_SCORE, offer)
     for (const fallback of DELIMITER_FALLBACKS) {
-      addLiteralBreaks(text, fallback.separator, fallback.score, offer)
+      addLiteralBreaks(part, fallback.separator, fallback.score, offer)
     }
   }
   return [...scores].map(([pos, score]) => ({ pos, score })).sort((one, other) => one.pos - other.pos)
@@ -154,23 +164,6 @@ function addLiteralBreaks(
   if (!literal) return
   for (let at = text.indexOf(literal); at >= 0; at = text.indexOf(literal, at + literal.length)) {
     offer(at + literal.length, score)
-  }
-}
-
-/** Windows move forward only, so the points are gone through once. */
-class BreakPoints {
-  private first = 0
-  private readonly points: readonly BreakPoint[]
-
-  constructor(points: readonly BreakPoint[]) {
-    this.points = points
-  }
-
-  between(from: number, to: number): BreakPoint[] {
-    while (this.first < this.points.length && this.points[this.first]!.pos < from) this.first += 1
-    let end = this.first
-    while (end < this.points.length && this.points[end]!.pos <= to) end += 1
-    return this.points.slice(this.first, end)
   }
 }
 
