@@ -13,6 +13,7 @@ import { providerImportHandlers } from './ai/providers/providerImport'
 import { backupHandlers } from './backup/backupHandlers'
 import { cleanupHandlers } from './backup/cleanup/cleanup'
 import { diagnosticsHandlers } from './backup/diagnostics/exportBundle'
+import { lanTransferHandlers } from './backup/lan/LanTransferService'
 import { codeCliHandlers } from './coding-tools/claudeLogin'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
@@ -57,6 +58,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...guestHandlers,
   ...exportHandlers,
   ...knowledgeHandlers,
+  ...lanTransferHandlers,
   ...linkPreviewHandlers,
   ...logoHandlers,
   ...mcpHandlers,

@@ -20,6 +20,7 @@ import { FileProcessingService } from './files/processing/FileProcessingService'
 import { ApiGatewayService } from './gateway/ApiGatewayService'
 import { KnowledgeService } from './knowledge/KnowledgeService'
 import { AutoBackupService } from './backup/AutoBackupService'
+import { LanTransferService } from './backup/lan/LanTransferService'
 import { KnowledgeVectorStoreService } from './knowledge/KnowledgeVectorStoreService'
 import { McpCatalogService } from './mcp/McpCatalogService'
 import { McpRuntimeService } from './mcp/McpRuntimeService'
@@ -78,6 +79,7 @@ export const serviceList = {
   AgentSessionRuntimeService,
   AgentJobsService,
   AutoBackupService,
+  LanTransferService,
   WindowManager,
   MainWindowService,
   CommandService,

@@ -6,6 +6,7 @@ import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { WindowType } from '../services/windows/windowTypes'
 import { backupManager, BackupOperationBusyError } from './BackupManager'
+import { assertLocalFolderIsThere } from './targets/openTarget'
 
 const logger = loggerService.withContext('AutoBackupService')
 
@@ -180,6 +181,7 @@ export class AutoBackupService extends BaseService {
     const attempt = schedule.retryCount + 1
     logger.info('Starting automatic backup', { type, attempt, maxAttempts: MAX_ATTEMPTS })
     try {
+      if (type === 'local') await assertLocalFolderIsThere()
       const { cleanupError } = await backupManager.backUpTo(type, { signal })
       if (!this.isEnabled(type, generation)) return this.markStopped(type)
       if (cleanupError) {

@@ -2,20 +2,30 @@ import type { backupRoutes } from '@shared/ipc/backup'
 import type { HandlersOf } from '@shared/ipc/define'
 
 import { application } from '../core/application'
+import { loggerService } from '../core/logger'
 import { readBackupPassphrase, writeBackupPassphrase } from '../data/db/carriedKeys'
 import { backUpIntoFolder, backupManager, deleteBackup, listBackups } from './BackupManager'
 import { forgetRestoreOutcome, readRestoreOutcome } from './restore/outcome'
+import { listNutstoreFolder } from './targets/openTarget'
+
+const logger = loggerService.withContext('BackupManager')
 
 export const backupHandlers: HandlersOf<typeof backupRoutes> = {
   async 'backup.create'({ target, fileName }) {
     const { result, cleanupError } = await backupManager.backUpTo(target, { fileName })
-    application.get('AutoBackupService').recordManualBackupCompletion(target)
+    try {
+      application.get('AutoBackupService').recordManualBackupCompletion(target)
+    } catch (error) {
+      // The backup is safe all the same.
+      logger.error('The next automatic backup does not count from this one', error)
+    }
     return { result, cleanupFailed: cleanupError !== null }
   },
   async 'backup.create_in_folder'({ folder, fileName, skipFiles }) {
     return { path: (await backUpIntoFolder(folder, fileName, skipFiles)).result }
   },
   'backup.list': ({ target }) => listBackups(target),
+  'backup.list_nutstore_folder': ({ folder }) => listNutstoreFolder(folder),
   'backup.delete': ({ target, fileName }) => deleteBackup(target, fileName),
   'backup.restore': (source) => restartUnlessWaiting(backupManager.restore(source)),
   'backup.continue_restore': ({ passphrase }) =>

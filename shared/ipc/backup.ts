@@ -66,6 +66,19 @@ export const backupRoutes = {
     input: z.object({ target: backupTargetSchema }),
     output: z.array(backupFileSchema),
   }),
+  /** For choosing one of the folders there; with the user and password in the settings. */
+  'backup.list_nutstore_folder': defineRoute({
+    input: z.object({ folder: z.string() }),
+    output: z.array(
+      z.object({
+        filename: z.string(),
+        basename: z.string(),
+        lastmod: z.string(),
+        size: z.number(),
+        type: z.enum(['directory', 'file']),
+      }),
+    ),
+  }),
   'backup.delete': defineRoute({
     input: z.object({ target: backupTargetSchema, fileName: z.string().min(1) }),
     output: nothing,

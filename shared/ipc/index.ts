@@ -20,6 +20,7 @@ import { commandRoutes } from './command'
 import { gatewayRoutes } from './gateway'
 import { guestRoutes } from './guest'
 import { knowledgeRoutes } from './knowledge'
+import { lanTransferRoutes, type LanTransferEvents } from './lanTransfer'
 import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
 import { mcpRoutes, type McpEvents } from './mcp'
@@ -61,6 +62,7 @@ export const ipcRequestSchemas = {
   ...guestRoutes,
   ...exportRoutes,
   ...knowledgeRoutes,
+  ...lanTransferRoutes,
   ...linkPreviewRoutes,
   ...logoRoutes,
   ...mcpRoutes,
@@ -89,6 +91,7 @@ export interface IpcEvents
     AiStreamEvents,
     BackupEvents,
     FileEvents,
+    LanTransferEvents,
     McpEvents,
     NavigationEvents,
     NotificationEvents,

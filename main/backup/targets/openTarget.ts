@@ -1,3 +1,5 @@
+import { constants } from 'node:fs'
+import { access } from 'node:fs/promises'
 import path from 'node:path'
 
 import type { BackupTarget } from '@shared/ipc/backup'
@@ -7,7 +9,7 @@ import { expandHome, isPathInside } from '../../core/fs'
 import type { BackupStore } from './BackupStore'
 import { folderStore } from './folderStore'
 import { s3Store } from './s3Store'
-import { NUTSTORE_HOST, webdavStore } from './webdavStore'
+import { NUTSTORE_HOST, WebdavClient, type WebdavEntry, webdavStore } from './webdavStore'
 
 export interface OpenedTarget {
   store: BackupStore
@@ -51,8 +53,7 @@ const open: Record<BackupTarget, (preferences: Preferences) => BackupStore> = {
     ),
   local: (preferences) => folderStore(localBackupFolder(preferences.get('data.backup.local.dir'))),
   nutstore(preferences) {
-    const credentials = readNutstoreToken(preferences.get('data.backup.nutstore.token'))
-    if (!credentials) throw new Error('Nutstore credentials are unavailable')
+    const credentials = readNutstoreCredentials(preferences)
     return webdavStore({
       host: NUTSTORE_HOST,
       path: preferences.get('data.backup.nutstore.path'),
@@ -74,9 +75,25 @@ function localBackupFolder(setting: string): string {
   return folder
 }
 
-/** "user:password" in Base64, as it travels to the service. */
-export function readNutstoreToken(token: string): { user: string; pass: string } | undefined {
-  const text = Buffer.from(token, 'base64').toString()
+/** Backups that nobody watches make no folder: it would take the place of a disk that is not there. */
+export async function assertLocalFolderIsThere(): Promise<void> {
+  const folder = localBackupFolder(application.get('PreferenceService').get('data.backup.local.dir'))
+  try {
+    await access(folder, constants.W_OK)
+  } catch (error) {
+    throw new Error('Local automatic backup directory does not exist or is not writable.', { cause: error })
+  }
+}
+
+export function listNutstoreFolder(folder: string): Promise<WebdavEntry[]> {
+  const credentials = readNutstoreCredentials(application.get('PreferenceService'))
+  return new WebdavClient({ host: NUTSTORE_HOST, path: folder, ...credentials }).list(folder)
+}
+
+/** The setting holds "user:password" in Base64, as it travels to the service. */
+function readNutstoreCredentials(preferences: Preferences): { user: string; pass: string } {
+  const text = Buffer.from(preferences.get('data.backup.nutstore.token'), 'base64').toString()
   const colon = text.indexOf(':')
-  return colon > 0 ? { user: text.slice(0, colon), pass: text.slice(colon + 1) } : undefined
+  if (colon < 1) throw new Error('Nutstore credentials are unavailable')
+  return { user: text.slice(0, colon), pass: text.slice(colon + 1) }
 }
