@@ -17,7 +17,7 @@ export async function runInThread(
   { signal, onBytes }: ThreadOptions = {},
 ): Promise<void> {
   signal?.throwIfAborted()
-  const worker = new Worker(WORKER, { workerData: order })
+  const worker = new Worker(WORKER, { workerData: order, resourceLimits: { maxYoungGenerationSizeMb: 8 } })
   const cancel = () => void worker.terminate()
   signal?.addEventListener('abort', cancel)
   try {

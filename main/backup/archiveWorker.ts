@@ -1,15 +1,23 @@
-import { ZipArchive } from 'archiver'
 import Database from 'better-sqlite3'
-import { once } from 'node:events'
-import { createWriteStream } from 'node:fs'
-import { mkdir, open, rm, stat, statfs, utimes } from 'node:fs/promises'
+import {
+  closeSync,
+  createWriteStream,
+  mkdirSync,
+  openSync,
+  readSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { open, stat, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { parentPort, workerData } from 'node:worker_threads'
-import { crc32 } from 'node:zlib'
+import { crc32, inflateRawSync } from 'node:zlib'
 
 import { type Entry, openPromise, type ZipFile } from 'yauzl'
+
+import { ZipWriter } from './zipWriter.ts'
 
 /** The heavy work of backups, in a thread of its own: one task, then it ends. */
 
@@ -20,24 +28,19 @@ export interface PackedEntry {
   place?: string
 }
 
-const PIECE_BYTES = 256 * 1024
-
 const tasks = {
   /** A new archive, complete on the disk. What has vanished meanwhile is left out. */
-  async pack({ output, entries }: { output: string; entries: PackedEntry[] }): Promise<void> {
-    const archive = new ZipArchive({ zlib: { level: 1 } })
-    const failed = new AbortController()
-    const file = createWriteStream(output, { flags: 'wx', mode: 0o600, flush: true })
-    const written = pipeline(archive, file)
-    written.catch((error) => failed.abort(error))
+  pack({ output, entries }: { output: string; entries: PackedEntry[] }): void {
+    const archive = new ZipWriter(output)
     try {
-      for (const entry of entries) await add(archive, entry, failed.signal)
-      await Promise.race([archive.finalize(), written])
-    } catch (error) {
-      archive.destroy()
-      throw failed.signal.aborted ? failed.signal.reason : error
+      for (const { name, place } of entries) {
+        if (place === undefined) archive.addFolder(name)
+        else archive.addFile(name, place, report)
+      }
+      archive.finish()
+    } finally {
+      archive.close()
     }
-    await written
   },
 
   /** Reads every byte and compares it with what the archive says of it; takes out what `wanted` names, or all. */
@@ -48,13 +51,21 @@ const tasks = {
       // The library refuses names that lead out of the folder, and entries that are larger than they say.
       for await (const entry of zip.eachEntry()) entries.push(entry)
       await assertHarmless(file, folder, entries, wanted)
-      const waiting = entries.values()
-      const takeTurns = async () => {
-        for (const entry of waiting) await unpackEntry(zip, entry, folder, wanted)
+      const written: string[] = []
+      const source = openSync(file, 'r')
+      try {
+        for (const entry of entries) {
+          const isWanted = !wanted || wanted.includes(entry.fileName)
+          const target = path.join(folder, entry.fileName)
+          if (!entry.fileName.endsWith('/')) {
+            await unpackFile({ zip, source, entry, target: isWanted ? target : undefined })
+            if (isWanted) written.push(target)
+          } else if (isWanted) mkdirSync(target, { recursive: true, mode: 0o700 })
+        }
+      } finally {
+        closeSync(source)
       }
-      const outcomes = await Promise.allSettled(Array.from({ length: 4 }, takeTurns))
-      const failure = outcomes.find((outcome) => outcome.status === 'rejected')
-      if (failure) throw failure.reason
+      await flushAll(written)
     } finally {
       zip.close()
     }
@@ -101,42 +112,6 @@ function report(bytes: number): void {
   unreported = 0
 }
 
-// ---- writing ------------------------------------------------------------------------------------------------
-
-async function add(archive: ZipArchive, { name, place }: PackedEntry, signal: AbortSignal): Promise<void> {
-  if (place === undefined) {
-    const added = once(archive, 'entry', { signal })
-    archive.append(Buffer.alloc(0), { name })
-    await added
-    return
-  }
-  const file = await openIfThere(place)
-  if (!file) return
-  try {
-    const { size, mode, mtime } = await file.stat()
-    const added = once(archive, 'entry', { signal })
-    // What is added to it from now on belongs to a later backup, and a log might never end.
-    const source =
-      size === 0
-        ? Buffer.alloc(0)
-        : file.createReadStream({ end: size - 1, highWaterMark: PIECE_BYTES, autoClose: false })
-    if (!Buffer.isBuffer(source)) source.on('data', (piece) => report(piece.length))
-    archive.append(source, { name, mode: mode & 0o777, date: mtime })
-    await added
-  } finally {
-    await file.close()
-  }
-}
-
-async function openIfThere(place: string) {
-  try {
-    return await open(place, 'r')
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
-    throw error
-  }
-}
-
 // ---- reading ------------------------------------------------------------------------------------------------
 
 /** Profiles shrink to a half or a tenth; below this size nobody is harmed by more. */
@@ -169,42 +144,72 @@ async function assertHarmless(
   }
 }
 
-async function unpackEntry(
-  zip: ZipFile,
-  entry: Entry,
-  folder: string,
-  wanted: string[] | undefined,
-): Promise<void> {
-  const target = path.join(folder, entry.fileName)
-  const isWanted = !wanted || wanted.includes(entry.fileName)
-  if (entry.fileName.endsWith('/')) {
-    if (isWanted) await mkdir(target, { recursive: true, mode: 0o700 })
-    return
-  }
+interface Unpacking {
+  zip: ZipFile
+  /** The archive once more, for what is read in one go. */
+  source: number
+  entry: Entry
+  /** Absent: only a look at whether it is whole. */
+  target: string | undefined
+}
+
+const SMALL_BYTES = 16 * 1024 * 1024
+
+async function unpackFile({ zip, source, entry, target }: Unpacking): Promise<void> {
+  if (target) mkdirSync(path.dirname(target), { recursive: true, mode: 0o700 })
+  // Never over another one: a name may stand there twice, or differ only in a way that this disk ignores.
+  const options = { flag: 'wx', mode: 0o600 | ((entry.externalFileAttributes >>> 16) & 0o777) }
   let sum = 0
-  const check = new Transform({
-    transform(piece: Buffer, _, done) {
-      sum = crc32(piece, sum)
-      report(piece.length)
-      done(null, isWanted ? piece : undefined)
-    },
-  })
-  const source = await zip.openReadStreamPromise(entry)
-  if (isWanted) {
-    await mkdir(path.dirname(target), { recursive: true, mode: 0o700 })
-    const mode = 0o600 | ((entry.externalFileAttributes >>> 16) & 0o777)
-    // Never over another one: a name may stand there twice, or differ only in a way that this disk ignores.
-    await pipeline(source, check, createWriteStream(target, { flags: 'wx', mode, flush: true }))
-    const time = entry.getLastModDate()
-    await utimes(target, time, time)
+  if (Math.max(entry.compressedSize, entry.uncompressedSize) <= SMALL_BYTES) {
+    const content = readSmall(source, entry)
+    sum = crc32(content)
+    report(content.length)
+    if (target) writeFileSync(target, content, options)
   } else {
-    check.resume()
-    await pipeline(source, check)
+    const check = new Transform({
+      transform(piece: Buffer, _, done) {
+        sum = crc32(piece, sum)
+        report(piece.length)
+        done(null, target ? piece : undefined)
+      },
+    })
+    const stream = await zip.openReadStreamPromise(entry)
+    if (target) await pipeline(stream, check, createWriteStream(target, { flags: 'wx', mode: options.mode }))
+    else await pipeline(stream, check.resume())
   }
-  if (sum !== entry.crc32) {
-    await rm(target, { force: true })
+  if (sum !== entry.crc32) throw new Error(`The backup is damaged: ${entry.fileName}`)
+  if (target) utimesSync(target, entry.getLastModDate(), entry.getLastModDate())
+}
+
+/** Streams take many times as long for thousands of small files. */
+function readSmall(source: number, entry: Entry): Buffer {
+  const read = (size: number, position: number) => {
+    const bytes = Buffer.alloc(size)
+    if (readSync(source, bytes, 0, size, position) === size) return bytes
     throw new Error(`The backup is damaged: ${entry.fileName}`)
   }
+  const header = read(30, entry.relativeOffsetOfLocalHeader)
+  const start = entry.relativeOffsetOfLocalHeader + 30 + header.readUInt16LE(26) + header.readUInt16LE(28)
+  const packed = read(entry.compressedSize, start)
+  if (entry.compressionMethod === 0) return packed
+  if (entry.compressionMethod !== 8)
+    throw new Error(`The backup is packed in an unknown way: ${entry.fileName}`)
+  // One more than it says is enough to find out that it lies.
+  const content = inflateRawSync(packed, { maxOutputLength: entry.uncompressedSize + 1 })
+  if (content.length === entry.uncompressedSize) return content
+  throw new Error(`The backup is damaged: ${entry.fileName}`)
+}
+
+/** All at the same time: the disk then takes them together. */
+async function flushAll(files: string[]): Promise<void> {
+  const waiting = files.values()
+  const takeTurns = async () => {
+    for (const place of waiting) {
+      const file = await open(place, 'r+')
+      await file.sync().finally(() => file.close())
+    }
+  }
+  await Promise.all(Array.from({ length: 32 }, takeTurns))
 }
 
 const { task, input } = workerData as ArchiveOrder

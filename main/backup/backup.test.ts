@@ -10,9 +10,8 @@ import {
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { buffer } from 'node:stream/consumers'
 
-import { ZipArchive } from 'archiver'
+import JSZip from 'jszip'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 
 import { application } from '@main/core/application'
@@ -147,17 +146,11 @@ describe('a restore', () => {
   })
 
   const metadata = { name: 'metadata.json', text: JSON.stringify(createDirectBackupMetadata(false)) }
-  async function writeArchive(
-    entries: { name: string; text: string }[],
-    more?: (archive: ZipArchive) => void,
-  ): Promise<string> {
-    const archive = new ZipArchive()
-    for (const { text, ...entry } of entries) archive.append(text, entry)
-    more?.(archive)
-    void archive.finalize()
-    const bytes = await buffer(archive)
+  async function writeArchive(entries: { name: string; text: string; mode?: number }[]): Promise<string> {
+    const archive = new JSZip()
+    for (const { name, text, mode } of entries) archive.file(name, text, { unixPermissions: mode })
     const file = path.join(disk, 'hostile.zip')
-    writeFileSync(file, bytes)
+    writeFileSync(file, await archive.generateAsync({ type: 'nodebuffer', platform: 'UNIX' }))
     return file
   }
   const patch = (file: string, change: (bytes: Buffer) => Buffer) =>
@@ -176,7 +169,7 @@ describe('a restore', () => {
     {
       name: 'a link',
       reason: /link or a special file/,
-      make: () => writeArchive([metadata], (archive) => archive.symlink('Data/link', '/etc/passwd')),
+      make: () => writeArchive([metadata, { name: 'Data/link', text: '/etc/passwd', mode: 0o120777 }]),
     },
     {
       name: 'a cut end',

@@ -75,7 +75,7 @@ it('writes nothing among its own sources, and nothing over what came meanwhile',
   const destination = path.join(app.folder, 'documents/report.zip')
   const before = await probeDestination(destination)
   writeFileSync(destination, 'of somebody else')
-  await expect(writeBundleZip(destination, before, {}, [])).rejects.toThrow('destination changed')
+  await expect(writeBundleZip(destination, before, destination, [])).rejects.toThrow('destination changed')
   expect(readdirSync(path.dirname(destination))).toEqual(['report.zip'])
 })
 

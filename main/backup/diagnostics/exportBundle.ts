@@ -1,10 +1,7 @@
-import { ZipArchive } from 'archiver'
 import { randomUUID } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
-import { mkdtemp, realpath, rename, rm } from 'node:fs/promises'
+import { mkdtemp, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { pipeline } from 'node:stream/promises'
 
 import { app, type AppWindow, dialogs } from '@runtime'
 
@@ -18,6 +15,7 @@ import { isNodeError, isPathInside } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { openReadableFileSnapshot } from '../../files/fileSnapshot'
 import { callingWindow } from '../../services/windows/callingWindow'
+import { runInThread } from '../archiveThread'
 import type { TimeRange } from './lines'
 import {
   type Candidate,
@@ -122,7 +120,9 @@ async function writeBundle(destination: string, bundleId: string, choice: Bundle
       omitted: candidates.map(({ archiveName }) => archiveName).filter((name) => !included.includes(name)),
       warnings: [...warnings],
     }
-    await writeBundleZip(destination, before, manifest, sources)
+    const place = path.join(folder, 'diagnostics.json')
+    await writeFile(place, JSON.stringify(manifest, null, 2))
+    await writeBundleZip(destination, before, place, sources)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
@@ -162,17 +162,14 @@ function collectDiagnosticSystemInfo(warnings: Set<Warning>) {
 export async function writeBundleZip(
   destination: string,
   expected: string,
-  manifest: object,
+  /** Where it is now. */
+  manifest: string,
   sources: readonly { name: string; place: string }[],
 ): Promise<void> {
   const staged = path.join(path.dirname(destination), `.zentri-studio-diagnostics-${randomUUID()}.tmp`)
   try {
-    const archive = new ZipArchive({ zlib: { level: 1 } })
-    archive.on('warning', (warning) => archive.destroy(warning))
-    const written = pipeline(archive, createWriteStream(staged, { flags: 'wx', mode: 0o600, flush: true }))
-    archive.append(JSON.stringify(manifest, null, 2), { name: 'diagnostics.json' })
-    for (const { name, place } of sources) archive.file(place, { name })
-    await Promise.all([written, archive.finalize()])
+    const input = { output: staged, entries: [{ name: 'diagnostics.json', place: manifest }, ...sources] }
+    await runInThread({ task: 'pack', input })
     if ((await probeDestination(destination)) !== expected) {
       throw new Error('Diagnostic bundle destination changed before it could be written')
     }
