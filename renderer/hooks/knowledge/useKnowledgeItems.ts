@@ -24,6 +24,8 @@ export function useKnowledgeItems(baseId: string, groupId: string | null = null)
       enabled: baseId !== '',
       fetchOptions: {
         refreshInterval: (loaded) => (isAnyInProgress(loaded) ? KNOWLEDGE_ITEMS_POLLING_INTERVAL : 0),
+        // Otherwise most of these readings would be taken for repeats.
+        dedupingInterval: KNOWLEDGE_ITEMS_POLLING_INTERVAL / 2,
         revalidateAll: isInProgress,
       },
     },

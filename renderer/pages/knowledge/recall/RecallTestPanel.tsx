@@ -62,18 +62,13 @@ function RecallTestBody({ test }: { test: RecallTest }) {
   }
   if (error) return <Alert type="error" showIcon message={error} className="mx-auto mt-2 max-w-3xl" />
   if (result) return <RecallResults result={result} query={test.query} />
+  if (test.history.length > 0) return <RecallHistoryList test={test} />
   return (
-    <>
-      {test.history.length > 0 ? (
-        <RecallHistoryList test={test} />
-      ) : (
-        <EmptyState
-          preset="no-result"
-          title={t('knowledge.recall.empty_title')}
-          description={t('knowledge.recall.empty_description')}
-        />
-      )}
-    </>
+    <EmptyState
+      preset="no-result"
+      title={t('knowledge.recall.empty_title')}
+      description={t('knowledge.recall.empty_description')}
+    />
   )
 }
 
