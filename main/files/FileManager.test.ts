@@ -18,6 +18,7 @@ import { SchedulerService } from '../services/scheduler/SchedulerService'
 import { FileManager } from './FileManager'
 import { fileHandlers } from './fileHandlers'
 import { mayPagesRead } from './pageAccess'
+import { trashPath } from './pathFiles'
 import { runEntryCleanup } from './store/entryCleanup'
 import { DanglingCache } from './store/DanglingCache'
 import { pickAbortReason, runFileSweep } from './store/orphanSweep'
@@ -312,10 +313,19 @@ it('keeps pages away from its own folder and from what the program keeps to itse
       ),
     ).rejects.toThrow('Raw path mutation overlaps FileManager-owned storage')
   }
-  expect([picture, stored, put('userData/Data/secret-keys.json'), '/missing'].map(mayPagesRead)).toEqual([
-    true,
-    true,
-    false,
-    false,
-  ])
+  const keys = put('userData/Data/secret-keys.json')
+  symlinkSync(keys, path.join(app.folder, 'home/keys'))
+  for (const target of [keys, AbsoluteFilePathSchema.parse(path.join(app.folder, 'home/keys'))]) {
+    const handle = { kind: 'path', path: target } as const
+    const attempts = [
+      fileHandlers['file.read']({ handle, options: { mode: 'full', encoding: 'text' } }, context),
+      fileHandlers['file.batch_create_internal_entries'](
+        { items: [{ source: 'path', path: target, cleanupPolicy: 'manual' }] },
+        context,
+      ),
+      trashPath(target),
+    ]
+    for (const attempt of attempts) await expect(attempt).rejects.toThrow('keeps this file to itself')
+  }
+  expect([picture, stored, keys, '/missing'].map(mayPagesRead)).toEqual([true, true, false, false])
 })

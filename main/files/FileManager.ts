@@ -26,7 +26,7 @@ import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { fileEntryService } from '../data/file/FileEntryService'
 import { readByPath, readChunkByPath, type ReadEncoding, type ReadResult } from './consistentRead'
-import { mayPagesRead } from './pageAccess'
+import { mayPagesRead, refusePrivateFiles } from './pageAccess'
 import { describeFile, trashPath } from './pathFiles'
 import { createEach } from './store/batches'
 import { isMissing } from './pathGuards'
@@ -89,12 +89,16 @@ export class FileManager extends BaseService {
 
   private answerPages(): void {
     const entryId = z.strictObject({ id: z.string().min(1) })
-    this.ipcHandle(IpcChannel.File_CreateInternalEntry, (_event, input: unknown) =>
-      this.createInternalEntry(createInternalEntryInputSchema.parse(input)),
-    )
-    this.ipcHandle(IpcChannel.File_EnsureExternalEntry, (_event, input: unknown) =>
-      this.ensureExternalEntry(ensureExternalEntryInputSchema.parse(input)),
-    )
+    this.ipcHandle(IpcChannel.File_CreateInternalEntry, async (_event, input: unknown) => {
+      const file = createInternalEntryInputSchema.parse(input)
+      if (file.source === 'path') await refusePrivateFiles(file.path)
+      return this.createInternalEntry(file)
+    })
+    this.ipcHandle(IpcChannel.File_EnsureExternalEntry, async (_event, input: unknown) => {
+      const file = ensureExternalEntryInputSchema.parse(input)
+      await refusePrivateFiles(file.externalPath)
+      return this.ensureExternalEntry(file)
+    })
     this.ipcHandle(IpcChannel.File_GetPhysicalPath, (_event, input: unknown) =>
       this.getPhysicalPath(entryId.parse(input).id),
     )

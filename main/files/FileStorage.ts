@@ -22,6 +22,7 @@ import { readDocument } from './documents/readDocument'
 import { openFile, saveFile, saveImage, selectFiles, selectFolder } from './fileDialogs'
 import { exists, findOverwriteTarget, read } from './fileOperations'
 import { listDirectory, listDirectoryEntries } from './listing/listDirectory'
+import { refusePrivateFiles } from './pageAccess'
 import { describePickedFile, trashPath } from './pathFiles'
 import { findFreeName, importMarkdown, isNotesFolder, makeFolder, moveTo, renameTo } from './personalFiles'
 import { assertOutsideManagedStorageMutation } from './store/blobs'
@@ -62,11 +63,11 @@ export class FileStorage extends BaseService {
     this.answer('deleteExternalDir', trashPath)
     this.answer('batchUploadMarkdown', importMarkdown)
 
-    this.ipcHandle(IpcChannel.Fs_Read, (_event, file: string, encoding?: BufferEncoding) =>
-      fs.readFile(toPath(file), encoding ?? null),
+    this.ipcHandle(IpcChannel.Fs_Read, async (_event, file: string, encoding?: BufferEncoding) =>
+      fs.readFile(await toReadable(file), encoding ?? null),
     )
-    this.ipcHandle(IpcChannel.Fs_ReadText, (_event, file: string) =>
-      readTextFileWithAutoEncoding(toPath(file)),
+    this.ipcHandle(IpcChannel.Fs_ReadText, async (_event, file: string) =>
+      readTextFileWithAutoEncoding(await toReadable(file)),
     )
   }
 
@@ -78,7 +79,11 @@ export class FileStorage extends BaseService {
   }
 }
 
-const toPath = (file: string) => (file.startsWith('file://') ? fileUrlToPath(file) : file)
+async function toReadable(file: string): Promise<string> {
+  const target = file.startsWith('file://') ? fileUrlToPath(file) : file
+  await refusePrivateFiles(target)
+  return target
+}
 
 async function write(target: string, content: string | Uint8Array): Promise<void> {
   await assertOutsideManagedStorageMutation(target)
@@ -88,6 +93,7 @@ async function write(target: string, content: string | Uint8Array): Promise<void
 
 /** The text of a document, or of a file that holds text. */
 async function readExternal(file: string, detectEncoding = false): Promise<string> {
+  await refusePrivateFiles(file)
   const ext = path.extname(file).slice(1)
   if (getFileTypeByExt(ext) === FILE_TYPE.DOCUMENT) return readDocument(file)
   return detectEncoding ? readTextFileWithAutoEncoding(file) : read(file)

@@ -8,6 +8,7 @@ import { IpcError } from '@shared/ipc/IpcError'
 import { application } from '../core/application'
 import { openLocalPath } from '../services/desktop/openOutside'
 import { readByPath, readChunkByPath } from './consistentRead'
+import { refusePrivateFiles } from './pageAccess'
 import { describeFile, overwritePath } from './pathFiles'
 import { ContentCommittedMetadataPendingError, StaleVersionError } from './store/contentCommit'
 
@@ -25,8 +26,9 @@ const readMetadata = (handle: FileHandle) =>
   dispatchHandle(handle, (id) => files().getMetadata(id), describeFile)
 
 export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
-  'file.read': ({ handle, options }) =>
-    options.mode === 'full'
+  'file.read': async ({ handle, options }) => {
+    if (handle.kind === 'path') await refusePrivateFiles(handle.path)
+    return options.mode === 'full'
       ? dispatchHandle(
           handle,
           (id) => files().read(id, options),
@@ -36,7 +38,8 @@ export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
           handle,
           (id) => files().readChunk(id, options.offset, options.length),
           (path) => readChunkByPath(path, options.offset, options.length),
-        ),
+        )
+  },
   'file.write_if_unchanged': ({ handle, data, expectedVersion }) =>
     dispatchHandle(
       handle,
@@ -56,7 +59,10 @@ export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
   'file.batch_get_physical_paths': ({ ids }) =>
     Object.fromEntries(ids.map((id) => [id, getPathOrNull(id)] as const)),
   'file.batch_get_dangling_states': (input) => files().batchGetDanglingStates(input),
-  'file.batch_create_internal_entries': ({ items }) => files().batchCreateInternalEntries(items),
+  'file.batch_create_internal_entries': async ({ items }) => {
+    await refusePrivateFiles(...items.flatMap((item) => (item.source === 'path' ? item.path : [])))
+    return files().batchCreateInternalEntries(items)
+  },
   'file.batch_trash': ({ ids }) => files().trash(ids),
   'file.batch_restore': ({ ids }) => files().restore(ids),
   'file.batch_permanent_delete': ({ ids }) => files().batchPermanentDelete(ids),

@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs'
 import { application } from '../core/application'
 import { isPathInside } from '../core/fs'
 import type { PathKey } from '../core/paths'
+import { nearestExistingRealPath } from './pathGuards'
 
 /** Below the program's own folders only what people put there themselves. */
 const PRIVATE: PathKey[] = ['app.userdata', 'zentri.home']
@@ -13,6 +14,7 @@ const SHOWN: PathKey[] = [
   'feature.files.data',
   'feature.knowledgebase.data',
   'feature.mcp',
+  'feature.mcp.workspace',
   'feature.notes.data',
 ]
 
@@ -27,8 +29,18 @@ export function mayPagesRead(file: string): boolean {
   } catch {
     return false // It isn't there, or isn't for us.
   }
-  return !isBelowOneOf(target, PRIVATE) || isBelowOneOf(target, SHOWN)
+  return !isPrivate(target)
 }
+
+/** The same for those who name files by their paths, to read or to change them. */
+export async function refusePrivateFiles(...files: string[]): Promise<void> {
+  for (const file of files) {
+    if (!isPrivate(await nearestExistingRealPath(file))) continue
+    throw new Error(`The program keeps this file to itself: ${file}`)
+  }
+}
+
+const isPrivate = (realPath: string) => isBelowOneOf(realPath, PRIVATE) && !isBelowOneOf(realPath, SHOWN)
 
 const isBelowOneOf = (file: string, folders: PathKey[]) =>
   folders.some((key) => isPathInside(file, realOf(application.getPath(key))))

@@ -1,3 +1,5 @@
+import fs from 'node:fs/promises'
+
 import { createFilePathHandle } from '@shared/data/file'
 import { isFileProcessorId } from '@shared/data/fileProcessing'
 import {
@@ -21,6 +23,7 @@ import { exists } from '../files/fileOperations'
 import { resolveKnowledgeAddConflicts, StagedItems } from './addItems'
 import { assertBaseCanRunRuntimeOperation } from './baseState'
 import {
+  findLeftoverWork,
   getKnowledgeBaseFilePath,
   getProcessedMarkdownRelativePath,
   needsProcessedArtifactReservation,
@@ -256,6 +259,15 @@ export class KnowledgeIngestionService {
       if (count > 0) logger.info('Recovered interrupted knowledge items', { count })
     } catch (error) {
       logger.error('Failed to recover interrupted knowledge items', error)
+    }
+  }
+
+  /** What was on its way in when the program was killed. */
+  removeLeftoverWork(): void {
+    for (const folder of findLeftoverWork()) {
+      fs.rm(folder, { recursive: true, force: true }).catch((error: unknown) =>
+        logger.warn('The copies of an interrupted import stay behind', { folder }, error),
+      )
     }
   }
 

@@ -68,6 +68,7 @@ export class KnowledgeService extends BaseService {
     this.registerDisposable(registerKnowledgeTools())
     this.ingestion.recoverInterruptedItems()
     this.ingestion.recoverDeletingItems()
+    this.ingestion.removeLeftoverWork()
   }
 
   // ---- bases ------------------------------------------------------------------------------------------

@@ -15,6 +15,7 @@ import {
 
 import { copy } from '../core/atomicFiles/atomicStreams'
 import type { CreateKnowledgeItem } from '../data/knowledge/KnowledgeItemService'
+import { refusePrivateFiles } from '../files/pageAccess'
 import {
   getKnowledgeBaseFilePath,
   getKnowledgeWorkPath,
@@ -144,6 +145,7 @@ export class StagedItems {
   }
 
   private async stage(source: string, name: string): Promise<void> {
+    await refusePrivateFiles(source)
     await fs.mkdir(this.folder, { recursive: true })
     await copy(source, path.join(this.folder, name))
   }

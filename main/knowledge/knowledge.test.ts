@@ -8,7 +8,7 @@ import { testKnowledge } from '@tests/support/testKnowledge'
 
 import { application } from '../core/application'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
-import { getKnowledgeBaseDirectory, getKnowledgeRoot } from './files/layout'
+import { getKnowledgeBaseDirectory, getKnowledgeRoot, getKnowledgeWorkPath } from './files/layout'
 
 type Knowledge = Awaited<ReturnType<typeof testKnowledge>>
 
@@ -195,7 +195,10 @@ describe('with an embedding model', () => {
     )
     await knowledge.service.addItems(base.id, [fileOf(write('long.txt', lines.join('')))])
     await vi.waitFor(() => expect(embedded().length).toBeGreaterThan(0))
+    const copies = getKnowledgeWorkPath(base.id, 'adding-1')
+    mkdirSync(copies, { recursive: true })
     await restart()
+    await vi.waitFor(() => expect(existsSync(copies)).toBe(false))
     const [item] = await settle()
     expect(item).toMatchObject({ status: 'failed', error: expect.stringContaining('interrupted') })
     const paid = server.requests.length

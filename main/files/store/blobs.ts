@@ -6,6 +6,7 @@ import { type AbsoluteFilePath, AbsoluteFilePathSchema, type FileEntry } from '@
 import { application } from '../../core/application'
 import { isNodeError, isPathInside } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { refusePrivateFiles } from '../pageAccess'
 import { nearestExistingRealPath } from '../pathGuards'
 
 const logger = loggerService.withContext('FileManager')
@@ -39,7 +40,7 @@ export async function removeBlob(file: string, context: string): Promise<boolean
 
 /**
  * Whoever changes files by their paths must stay away from the store's folder: the records of the entries would no
- * longer fit their bytes. Links and folders above it lead there as well.
+ * longer fit their bytes. Links and folders above it lead there as well. The database and the keys are nothing for them either.
  */
 export async function assertOutsideManagedStorageMutation(...paths: string[]): Promise<void> {
   const root = application.getPath('feature.files.data')
@@ -49,6 +50,7 @@ export async function assertOutsideManagedStorageMutation(...paths: string[]): P
       throw new Error(`Raw path mutation overlaps FileManager-owned storage: ${target}`)
     }
   }
+  await refusePrivateFiles(...paths)
 }
 
 const overlap = (a: string, b: string) => isPathInside(a, b) || isPathInside(b, a)

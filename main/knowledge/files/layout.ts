@@ -1,3 +1,4 @@
+import { globSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
@@ -44,6 +45,12 @@ const getMaterialRoot = (baseId: string) => path.join(getKnowledgeBaseDirectory(
 /** A folder for what isn't material yet, or no longer. */
 export const getKnowledgeWorkPath = (baseId: string, name: string): string =>
   path.join(getMaterialRoot(baseId), ZENTRI_META_DIR, name)
+
+/** Copies that nobody is working on any more, right after a start. */
+export const findLeftoverWork = (): string[] =>
+  globSync(`*/raw/${ZENTRI_META_DIR}/*`, { cwd: getKnowledgeRoot() }).map((name) =>
+    path.join(getKnowledgeRoot(), name),
+  )
 
 export function assertSafeKnowledgeRelativePath(relativePath: string): void {
   const refuse = (reason: string) => new Error(`${reason}: ${relativePath}`)

@@ -8,8 +8,11 @@ import { application } from '../../core/application'
 import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { openSecret, sealSecret } from '../../data/db/secrets'
 
 const logger = loggerService.withContext('Mcp:OAuthStorage')
+
+const PLACE = 'mcp_oauth.sign_in'
 
 const object = z.record(z.string(), z.unknown())
 const OAuthStorageSchema = z.looseObject({
@@ -24,7 +27,7 @@ interface Fields {
   clientInfo?: OAuthClientInformationMixed
 }
 
-/** What a sign-in to a remote server has brought, in a file that its owner alone can read. */
+/** What a sign-in to a remote server has brought, sealed in a file that its owner alone can read. */
 export class JsonFileStorage {
   private data: Fields | undefined
   private writing: Promise<unknown> = Promise.resolve()
@@ -51,13 +54,15 @@ export class JsonFileStorage {
 
   private async save(): Promise<void> {
     const content = { lastUpdated: Date.now(), ...this.data }
-    await atomicWriteFile(this.file, JSON.stringify(content, null, 2), { mode: 0o600 })
+    await atomicWriteFile(this.file, sealSecret(JSON.stringify(content), PLACE), { mode: 0o600 })
   }
 }
 
 async function readFields(file: string): Promise<Fields> {
   try {
-    return OAuthStorageSchema.parse(JSON.parse(await fs.readFile(file, 'utf8'))) as Fields
+    // Earlier versions wrote it in the clear, and that is read as it stands.
+    const text = openSecret(await fs.readFile(file, 'utf8'), PLACE) ?? '{}'
+    return OAuthStorageSchema.parse(JSON.parse(text)) as Fields
   } catch (error) {
     // A damaged file must not keep the person from signing in again.
     if (!isNodeError(error, 'ENOENT')) logger.warn('A sign-in can not be read and is forgotten', { file })

@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -71,6 +71,8 @@ it('signs in when the person asks for it, and remembers it', async () => {
   const folder = application.getPath('feature.mcp.oauth')
   const [file] = readdirSync(folder)
   if (process.platform !== 'win32') expect(statSync(path.join(folder, file!)).mode & 0o777).toBe(0o600)
+
+  expect(readFileSync(path.join(folder, file!), 'utf8')).not.toContain('token')
 
   await app.restart()
   remote.endTokens()

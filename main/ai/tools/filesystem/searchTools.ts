@@ -10,7 +10,11 @@ import { validatePath } from './validatePath'
 
 const logger = loggerService.withContext('Mcp:FileSystemServer')
 
-const EXCLUSIONS = ['.git', 'node_modules', 'dist', 'build', '__pycache__'].map((name) => `--glob=!${name}/`)
+const EXCLUSIONS = [
+  ...['.git', 'node_modules', 'dist', 'build', '__pycache__'].map((name) => `--glob=!${name}/`),
+  // The program's own keys, which may lie below the root.
+  '--glob=!secret-keys.json*',
+]
 
 const folderField = z
   .string()

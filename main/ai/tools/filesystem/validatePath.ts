@@ -1,6 +1,7 @@
 import path from 'node:path'
 
 import { expandHome, isPathInside } from '../../../core/fs'
+import { refusePrivateFiles } from '../../../files/pageAccess'
 import { nearestExistingRealPath } from '../../../files/pathGuards'
 
 /**
@@ -10,8 +11,11 @@ import { nearestExistingRealPath } from '../../../files/pathGuards'
 export async function validatePath(requested: string, root = process.cwd()): Promise<string> {
   const base = expandHome(root)
   const resolved = await nearestExistingRealPath(path.resolve(base, expandHome(requested)))
-  if (isPathInside(resolved, await nearestExistingRealPath(base))) return resolved
-  throw new Error(`Access denied: Path is outside the configured workspace root: ${requested}`)
+  if (!isPathInside(resolved, await nearestExistingRealPath(base)))
+    throw new Error(`Access denied: Path is outside the configured workspace root: ${requested}`)
+  // The root may be the person's home, with the program's own keys somewhere below it.
+  await refusePrivateFiles(resolved)
+  return resolved
 }
 
 /** The thing itself, where it is a link: for whoever removes it. */
