@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useAgent } from '@renderer/hooks/agents'
 import { useAssistantApiById } from '@renderer/hooks/assistants'
+import { useQuery } from '@renderer/hooks/dataApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { OPEN_MAIN_ROUTE_EVENT } from '@renderer/services/openRoute'
 
 import { DIALOG_CLOSE_DURATION_MS, toast } from '../kit'
+import { AgentEditDialog } from './agent/AgentEditDialog'
 import { AssistantEditDialog } from './assistant/AssistantEditDialog'
 import type { ResourceEditTarget } from './editTarget'
 
@@ -38,7 +41,11 @@ export function ResourceEditDialogHost({ target, onClosed }: ResourceEditDialogH
     open,
     onOpenChange: (isOpen: boolean) => setClosedTarget(isOpen ? undefined : target),
   }
-  return target.kind === 'assistant' ? <AssistantEditDialogHost {...dialog} /> : null
+  return target.kind === 'assistant' ? (
+    <AssistantEditDialogHost {...dialog} />
+  ) : (
+    <AgentEditDialogHost {...dialog} />
+  )
 }
 
 interface EntityHostProps {
@@ -51,6 +58,13 @@ function AssistantEditDialogHost({ target: { id, initialTab }, ...dialog }: Enti
   const { assistant, error } = useAssistantApiById(id)
   useLoadFailure('assistant', id, error)
   return <AssistantEditDialog {...dialog} assistant={assistant} initialTab={initialTab} />
+}
+
+function AgentEditDialogHost({ target: { id, initialTab }, ...dialog }: EntityHostProps) {
+  const { agent, error: agentError } = useAgent(id)
+  const { data: skills, error: skillError } = useQuery('/skills', { query: { agentId: id } })
+  useLoadFailure('agent', id, agentError ?? skillError)
+  return <AgentEditDialog {...dialog} agent={agent} skills={skills} initialTab={initialTab} />
 }
 
 export function useLoadFailure(kind: ResourceEditTarget['kind'], id: string, error: Error | undefined): void {

@@ -43,7 +43,7 @@ it('makes an agent, gives it a folder and a task, and keeps what it did', async 
   await page.getByText('Create agent').click()
   await page.getByLabel('Name').fill('Typesetter')
   await picture('wizard')
-  for (const name of ['Next', 'Next', 'Create']) await button(name).click()
+  for (const name of ['Next', 'Next', 'Next', 'Create']) await button(name).click()
   await button('Agent: Typesetter').waitFor()
   const field = page.getByRole('textbox', { name: 'Describe a task' })
 

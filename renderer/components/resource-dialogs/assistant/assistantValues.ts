@@ -1,5 +1,7 @@
 import type { Assistant, AssistantSettings, UpdateAssistant } from '@shared/data/assistant'
 
+import { pickChanged } from '../pickChanged'
+
 /** What can be edited of an assistant. */
 export type AssistantValues = Pick<
   Assistant,
@@ -43,10 +45,4 @@ export function diffAssistant(stored: AssistantValues, values: AssistantValues):
   const changes: UpdateAssistant = patch
   if (settings) changes.settings = pickChanged<AssistantSettings>(stored.settings, settings)
   return Object.keys(changes).length > 0 ? changes : null
-}
-
-function pickChanged<Fields extends object>(stored: Fields, next: Fields): Partial<Fields> {
-  const isChanged = ([name, value]: [string, unknown]) =>
-    JSON.stringify(value) !== JSON.stringify(stored[name as keyof Fields])
-  return Object.fromEntries(Object.entries(next).filter(isChanged)) as Partial<Fields>
 }
