@@ -1,4 +1,4 @@
-import type { Agent } from '@shared/data/agent'
+import type { Agent, UpdateAgent } from '@shared/data/agent'
 import type { Skill } from '@shared/data/skill'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -49,26 +49,7 @@ function AgentEditor({ agent, skills, initialTab }: AgentEditorProps) {
   const { t } = useTranslation()
   const { updateAgent } = useAgentMutations()
   const onError = useSaveFailure('agent', agent.id)
-  const [saver] = useState(() => {
-    const values = valuesOfAgent(
-      agent,
-      skills.filter(({ isEnabled }) => isEnabled).map(({ id }) => id),
-    )
-    /** What the service has; it answers without the skills, and with its secrets masked. */
-    let stored = values
-    return new AutoSaver<AgentValues, NonNullable<ReturnType<typeof diffAgent>>>({
-      values,
-      diff: diffAgent,
-      async save(patch) {
-        const sent = saver.getState().values
-        const { envVars } = patch.configuration?.env_vars ? sent : stored
-        const skillIds = patch.skillUpdates ? sent.skillIds : stored.skillIds
-        stored = { ...valuesOfAgent(await updateAgent(agent.id, patch), skillIds), envVars }
-        return stored
-      },
-      onError,
-    })
-  })
+  const [saver] = useState(() => createAgentSaver({ agent, skills, updateAgent, onError }))
   const { values, error } = useAutoSaver(saver)
   return (
     <EditSections
@@ -148,4 +129,28 @@ function AgentEditor({ agent, skills, initialTab }: AgentEditorProps) {
       ]}
     />
   )
+}
+
+interface AgentSaverOptions extends Pick<AgentEditorProps, 'agent' | 'skills'> {
+  updateAgent: (agentId: string, patch: UpdateAgent) => Promise<Agent>
+  onError: (error: unknown) => void
+}
+
+function createAgentSaver({ agent, skills, updateAgent, onError }: AgentSaverOptions) {
+  const enabled = skills.filter(({ isEnabled }) => isEnabled).map(({ id }) => id)
+  // The service answers without the skills, and with its secrets masked.
+  let stored = valuesOfAgent(agent, enabled)
+  const saver = new AutoSaver<AgentValues, UpdateAgent>({
+    values: stored,
+    diff: diffAgent,
+    async save(patch) {
+      const sent = saver.getState().values
+      const { envVars } = patch.configuration?.env_vars ? sent : stored
+      const { skillIds } = patch.skillUpdates ? sent : stored
+      stored = { ...valuesOfAgent(await updateAgent(agent.id, patch), skillIds), envVars }
+      return stored
+    },
+    onError,
+  })
+  return saver
 }

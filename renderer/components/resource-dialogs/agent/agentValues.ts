@@ -25,7 +25,7 @@ export interface AgentValues {
 const DEFAULT_INTERVAL = 30
 
 export const valuesOfAgent = (agent: Agent, skillIds: string[]): AgentValues => {
-  const { configuration = {} } = agent
+  const configuration: AgentConfiguration = agent.configuration ?? {}
   return {
     name: agent.name,
     description: agent.description ?? '',
