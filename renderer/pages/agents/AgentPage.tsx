@@ -14,6 +14,7 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import {
   ConversationShell,
   ConversationTopBarPortalHost,
+  RightPanelViewport,
   useConversationShellPaneState,
 } from '@renderer/shell/conversation-shell'
 import { conversationRoutes } from '@renderer/shell/navigation/conversationRoute'
@@ -25,6 +26,7 @@ import { parseAgentRouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
+import { SessionRightPaneProvider, SessionRightPaneShortcuts } from './rightPane/SessionRightPane'
 import { SessionConversation } from './SessionConversation'
 import { seedOf, SessionList } from './sessions/SessionList'
 import { SessionListMenu } from './sessions/SessionListMenu'
@@ -45,16 +47,21 @@ function SingleSession({ sessionId }: { sessionId: string }) {
     if (isGone) close()
   }, [isGone, close])
   return (
-    <ConversationShell
-      topBar={<ConversationTopBarPortalHost />}
-      center={
-        session ? (
-          <OpenSession session={session} />
-        ) : (
-          error && !isGone && <ReadFailure error={error} onRetry={refetch} />
-        )
-      }
-    />
+    <SessionRightPaneProvider session={session}>
+      <ConversationShell
+        topBar={<ConversationTopBarPortalHost />}
+        topRightTool={<SessionRightPaneShortcuts />}
+        showTopRightToolWhenPaneOpen
+        rightPane={<RightPanelViewport />}
+        center={
+          session ? (
+            <OpenSession session={session} />
+          ) : (
+            error && !isGone && <ReadFailure error={error} onRetry={refetch} />
+          )
+        }
+      />
+    </SessionRightPaneProvider>
   )
 }
 
@@ -119,47 +126,54 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
   const readError = source.error ?? source.refreshError
   return (
     <div data-ui="agent.view" id="agent-page" className="contents">
-      <ConversationShell
-        pane={
-          <SessionList
-            activeId={shownId}
-            onOpen={open}
-            onNewSession={startSession}
-            headerActions={<SessionListMenu onCreateAgent={() => setIsCreateOpen(true)} />}
-            failure={
-              readError && <ReadFailure error={readError} onRetry={source.reload} className="shrink-0 p-2" />
-            }
-          />
-        }
-        paneOpen={pane.shellPaneOpen}
-        onPaneCollapse={() => pane.setShellPaneOpen(false)}
-        onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
-        topBar={
-          <ConversationTopBarPortalHost>
-            <ConversationSidebarToggleButton
-              sidebarOpen={pane.shellPaneOpen}
-              onSidebarToggle={pane.toggleShellPane}
-              tooltipPlacement="bottom"
+      <SessionRightPaneProvider session={session}>
+        <ConversationShell
+          topRightTool={<SessionRightPaneShortcuts />}
+          showTopRightToolWhenPaneOpen
+          rightPane={<RightPanelViewport />}
+          pane={
+            <SessionList
+              activeId={shownId}
+              onOpen={open}
+              onNewSession={startSession}
+              headerActions={<SessionListMenu onCreateAgent={() => setIsCreateOpen(true)} />}
+              failure={
+                readError && (
+                  <ReadFailure error={readError} onRetry={source.reload} className="shrink-0 p-2" />
+                )
+              }
             />
-          </ConversationTopBarPortalHost>
-        }
-        center={
-          session ? (
-            <OpenSession session={session} />
-          ) : error && !isGone ? (
-            <ReadFailure error={error} onRetry={refetch} />
-          ) : (
-            isNowhere &&
-            !areAgentsLoading && (
-              <Welcome
-                hasAgents={agents.length > 0}
-                onStart={() => void startSession()}
-                onCreateAgent={() => setIsCreateOpen(true)}
+          }
+          paneOpen={pane.shellPaneOpen}
+          onPaneCollapse={() => pane.setShellPaneOpen(false)}
+          onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
+          topBar={
+            <ConversationTopBarPortalHost>
+              <ConversationSidebarToggleButton
+                sidebarOpen={pane.shellPaneOpen}
+                onSidebarToggle={pane.toggleShellPane}
+                tooltipPlacement="bottom"
               />
+            </ConversationTopBarPortalHost>
+          }
+          center={
+            session ? (
+              <OpenSession session={session} />
+            ) : error && !isGone ? (
+              <ReadFailure error={error} onRetry={refetch} />
+            ) : (
+              isNowhere &&
+              !areAgentsLoading && (
+                <Welcome
+                  hasAgents={agents.length > 0}
+                  onStart={() => void startSession()}
+                  onCreateAgent={() => setIsCreateOpen(true)}
+                />
+              )
             )
-          )
-        }
-      />
+          }
+        />
+      </SessionRightPaneProvider>
       <AgentCreateWizard
         open={isCreateOpen}
         onOpenChange={setIsCreateOpen}

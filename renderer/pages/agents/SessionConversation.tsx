@@ -1,4 +1,4 @@
-import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
+import type { AgentSession } from '@shared/data/agent'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -14,7 +14,6 @@ import {
 import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
 import { useLocateMessage } from '@renderer/conversation/useLocateMessage'
 import { useAgent } from '@renderer/hooks/agents'
-import { type RendererTopic, TopicType } from '@renderer/hooks/topics'
 import {
   ConversationGreeting,
   ConversationStageCenter,
@@ -25,7 +24,9 @@ import { AgentComposer } from './composer/AgentComposer'
 import { SessionMessageArea } from './messages/SessionMessageArea'
 import { useSessionHistory } from './messages/useSessionHistory'
 import { useSessionMessageActions } from './messages/useSessionMessageActions'
+import { usePaneActions } from './rightPane/SessionRightPane'
 import { useSessionRuntime } from './useSessionRuntime'
+import { useSessionTopic } from './useSessionTopic'
 
 /** One session: what was said and done, and the place to go on. */
 export function SessionConversation({ session }: { session: AgentSession }) {
@@ -39,11 +40,13 @@ export function SessionConversation({ session }: { session: AgentSession }) {
   const capabilities = useMessageListCapabilities()
   const editor = useDraftEditor(topic.id)
   const sessionActions = useSessionMessageActions(session, history)
+  const paneActions = usePaneActions()
   const { loadOlder, loadUntil } = history
   const actions = useMemo<MessageListActions>(
     () => ({
       ...capabilities.actions,
       ...sessionActions,
+      ...paneActions,
       loadOlder,
       loadUntil: ({ messageId }) => loadUntil(messageId),
       locateMessage,
@@ -52,7 +55,7 @@ export function SessionConversation({ session }: { session: AgentSession }) {
         return () => (list.current = null)
       },
     }),
-    [capabilities.actions, sessionActions, loadOlder, loadUntil, locateMessage],
+    [capabilities.actions, sessionActions, paneActions, loadOlder, loadUntil, locateMessage],
   )
   const { isFulfilled, markSeen, send } = runtime
   useEffect(() => {
@@ -112,26 +115,5 @@ export function SessionConversation({ session }: { session: AgentSession }) {
         }
       />
     </ComposerOverridesProvider>
-  )
-}
-
-/** Message views know conversations as topics. */
-function useSessionTopic({ id, name, createdAt, updatedAt, orderKey }: AgentSession): RendererTopic {
-  return useMemo(
-    () => ({
-      id: buildAgentSessionTopicId(id),
-      type: TopicType.Session,
-      name,
-      isNameManuallyEdited: false,
-      assistantId: null,
-      activeNodeId: null,
-      traceId: null,
-      orderKey,
-      createdAt,
-      updatedAt,
-      messages: [],
-      pinned: false,
-    }),
-    [id, name, createdAt, updatedAt, orderKey],
   )
 }

@@ -26,6 +26,7 @@ const DEFAULT_INTERVAL = 30
 
 export const valuesOfAgent = (agent: Agent, skillIds: string[]): AgentValues => {
   const configuration: AgentConfiguration = agent.configuration ?? {}
+  const envVars: Record<string, string> = configuration.env_vars ?? {}
   return {
     name: agent.name,
     description: agent.description ?? '',
@@ -38,7 +39,7 @@ export const valuesOfAgent = (agent: Agent, skillIds: string[]): AgentValues => 
     skillIds,
     avatar: configuration.avatar || '🤖',
     permissionMode: configuration.permission_mode || 'default',
-    envVars: Object.entries(configuration.env_vars ?? {})
+    envVars: Object.entries(envVars)
       .map(([name, value]) => `${name}=${value}`)
       .join('\n'),
     // An agent without a word on it has none.

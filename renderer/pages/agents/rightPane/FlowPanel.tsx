@@ -1,0 +1,110 @@
+import type { AgentSession } from '@shared/data/agent'
+import {
+  getPartParentToolCallId,
+  isToolUIPart,
+  type MessagePart,
+  stripPartParentToolMetadata,
+} from '@shared/data/message'
+import { isRecord } from '@shared/utils/isRecord'
+import { GitBranchIcon } from 'lucide-react'
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  type MessageListActions,
+  MessageListProvider,
+  useMessageListCapabilities,
+} from '@renderer/components/message-list'
+import { MessageList } from '@renderer/components/message-list/MessageList'
+import { EmptyState } from '@renderer/components/kit'
+import { contentActions } from '@renderer/conversation/actions/contentActions'
+import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
+
+import { useSessionTopic } from '../useSessionTopic'
+import { type ToolFlow, usePaneActions } from './SessionRightPane'
+import { useLiveMessages } from './useLiveMessages'
+
+interface FlowPanelProps {
+  session: AgentSession
+  flow: ToolFlow
+}
+
+/** What a helper was told, and what it says and does. */
+export function FlowPanel({ session, flow }: FlowPanelProps) {
+  const { t } = useTranslation()
+  const messages = useLiveMessages(session.id)
+  const projected = useMemo(() => projectFlow(messages, flow.toolCallId), [messages, flow.toolCallId])
+  if (projected.length === 0) {
+    return (
+      <EmptyState
+        icon={GitBranchIcon}
+        title={flow.title || t('agent.right_pane.flow.no_messages.title')}
+        description={t('agent.right_pane.flow.no_messages.description')}
+      />
+    )
+  }
+  return (
+    <div data-ui="agents.agent-flow-right-panel" className="flex h-full flex-col">
+      <FlowMessages session={session} messages={projected} />
+    </div>
+  )
+}
+
+const NO_RUNTIME = { activeExecutions: [], awaitingApprovalAnchors: [] }
+
+function FlowMessages({ session, messages }: { session: AgentSession; messages: UiMessage[] }) {
+  const topic = useSessionTopic(session)
+  const paneActions = usePaneActions()
+  const { actions: common, state: commonState } = useMessageListCapabilities()
+  const actions = useMemo<MessageListActions>(
+    () => ({ ...common, ...contentActions, ...paneActions }),
+    [common, paneActions],
+  )
+  const history = useMemo(() => ({ uiMessages: messages, siblingsMap: {}, hasOlder: false }), [messages])
+  const state = useMemo(
+    () => ({
+      ...commonState,
+      // The live parts of these messages are those of the answer around them, too.
+      partsByMessageId: Object.fromEntries(messages.map(({ id, parts }) => [id, parts ?? []])),
+      streamingLayers: undefined,
+    }),
+    [commonState, messages],
+  )
+  const value = useConversationListValue({ topic, history, runtime: NO_RUNTIME, actions, state })
+  return (
+    <MessageListProvider value={value}>
+      <MessageList />
+    </MessageListProvider>
+  )
+}
+
+/** The messages keep their ids, by which large outputs are found. */
+export function projectFlow(messages: readonly UiMessage[], toolCallId: string): UiMessage[] {
+  const projected: UiMessage[] = []
+  for (const message of messages) {
+    const parts = message.parts ?? []
+    const call = parts.find((part) => isToolUIPart(part) && part.toolCallId === toolCallId)
+    const prompt = call && 'input' in call && isRecord(call.input) ? call.input['prompt'] : undefined
+    if (typeof prompt === 'string') {
+      projected.push({
+        id: `${toolCallId}:prompt`,
+        role: 'user',
+        parts: [{ type: 'text', text: prompt }],
+        metadata: message.metadata,
+      })
+    }
+    const own = parts.filter((part) => getPartParentToolCallId(part) === toolCallId).map(strip)
+    if (own.length > 0) projected.push({ ...message, parts: own })
+  }
+  return projected
+}
+
+const stripped = new WeakMap<MessagePart, MessagePart>()
+
+/** The same part each time, so that it isn't drawn again. */
+function strip(part: MessagePart): MessagePart {
+  const known = stripped.get(part) ?? stripPartParentToolMetadata(part)
+  stripped.set(part, known)
+  return known
+}

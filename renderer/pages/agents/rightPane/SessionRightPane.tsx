@@ -1,0 +1,184 @@
+import type { AgentSession } from '@shared/data/agent'
+import { ActivityIcon, FolderIcon, ListTodoIcon } from 'lucide-react'
+import { createContext, lazy, type ReactNode, Suspense, use, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import type { MessageListActions } from '@renderer/components/message-list'
+import { useLatest } from '@renderer/hooks/useLatest'
+import i18n from '@renderer/i18n'
+import {
+  type RightPanelCapability,
+  RightPanelProvider,
+  RightPanelShortcut,
+  useRightPanelActions,
+} from '@renderer/shell/conversation-shell'
+
+import { resolveWorkspacePath } from './workspacePath'
+
+const STATUS = 'status'
+const FILES = 'files'
+const FLOW = 'flow'
+const TRACE = 'trace'
+
+const StatusPanel = lazy(async () => ({ default: (await import('./StatusPanel')).StatusPanel }))
+const FilesPanel = lazy(async () => ({ default: (await import('./FilesPanel')).FilesPanel }))
+const FlowPanel = lazy(async () => ({ default: (await import('./FlowPanel')).FlowPanel }))
+const TracePanel = lazy(async () => ({ default: (await import('./TracePanel')).TracePanel }))
+
+export interface ToolFlow {
+  toolCallId: string
+  title: string
+}
+
+interface PaneScope {
+  session: AgentSession | undefined
+  /** What a helper does, while somebody looks at it. */
+  flow: ToolFlow | undefined
+  file: string | undefined
+  onFileChange: (path: string | undefined) => void
+}
+
+/** What can stand beside a session. */
+const panels: readonly RightPanelCapability<PaneScope>[] = [
+  {
+    resolve: ({ session }) =>
+      session
+        ? {
+            id: FILES,
+            instanceKey: session.workspace.path,
+            title: i18n.t('agent.right_pane.tabs.files'),
+            canMaximize: true,
+          }
+        : null,
+    component: ({ scope: { session, file, onFileChange } }) => (
+      <Suspense>
+        <FilesPanel workspace={session!.workspace} file={file} onFileChange={onFileChange} />
+      </Suspense>
+    ),
+  },
+  {
+    resolve: ({ session }) =>
+      session
+        ? {
+            id: STATUS,
+            instanceKey: session.id,
+            title: i18n.t('agent.right_pane.tabs.status'),
+            canMaximize: true,
+          }
+        : null,
+    component: ({ scope: { session } }) => (
+      <Suspense>
+        <StatusPanel session={session!} />
+      </Suspense>
+    ),
+  },
+  {
+    resolve: ({ session }) =>
+      session
+        ? { id: TRACE, instanceKey: session.id, title: i18n.t('trace.label'), canMaximize: true }
+        : null,
+    component: ({ scope: { session } }) => (
+      <Suspense>
+        <TracePanel session={session!} />
+      </Suspense>
+    ),
+  },
+  {
+    resolve: ({ session, flow }) =>
+      session && flow
+        ? { id: FLOW, instanceKey: flow.toolCallId, title: flow.title, canMaximize: true }
+        : null,
+    component: ({ scope: { session, flow } }) => (
+      <Suspense>
+        <FlowPanel session={session!} flow={flow!} />
+      </Suspense>
+    ),
+  },
+]
+
+type PaneActions = Required<Pick<MessageListActions, 'openAgentToolFlow' | 'openArtifactFile'>>
+const PaneActionsContext = createContext<PaneActions | null>(null)
+
+/** What messages and lists can show beside the session. */
+export function usePaneActions(): PaneActions {
+  const actions = use(PaneActionsContext)
+  if (!actions) throw new Error('There is no right pane here')
+  return actions
+}
+
+interface SessionRightPaneProviderProps {
+  session: AgentSession | undefined
+  children: ReactNode
+}
+
+/** Lives as long as the page; another session begins with nothing chosen. */
+export function SessionRightPaneProvider({ session, children }: SessionRightPaneProviderProps) {
+  const [chosen, setChosen] = useState<{ sessionId?: string; flow?: ToolFlow; file?: string }>({})
+  const sessionId = session?.id
+  const { flow, file } = chosen.sessionId === sessionId ? chosen : {}
+  const scope = useMemo(
+    () => ({
+      session,
+      flow,
+      file,
+      onFileChange: (path: string | undefined) => setChosen({ sessionId, flow, file: path }),
+    }),
+    [session, sessionId, flow, file],
+  )
+  return (
+    <RightPanelProvider capabilities={panels} scope={scope} defaultPanelId={STATUS}>
+      <PaneActionsProvider
+        workspacePath={session?.workspace.path ?? ''}
+        onFlow={(next) => setChosen({ sessionId, file, flow: next })}
+        onFile={(path) => setChosen({ sessionId, flow, file: path })}
+      >
+        {children}
+      </PaneActionsProvider>
+    </RightPanelProvider>
+  )
+}
+
+interface PaneActionsProviderProps {
+  workspacePath: string
+  onFlow: (flow: ToolFlow) => void
+  onFile: (path: string) => void
+  children: ReactNode
+}
+
+function PaneActionsProvider({ workspacePath, onFlow, onFile, children }: PaneActionsProviderProps) {
+  const { requestOpen } = useRightPanelActions()
+  const latest = useLatest({ workspacePath, onFlow, onFile, requestOpen })
+  const actions = useMemo<PaneActions>(
+    () => ({
+      openAgentToolFlow({ toolCallId, title }) {
+        latest.current.onFlow({ toolCallId, title })
+        latest.current.requestOpen(FLOW, { userInitiated: true })
+      },
+      openArtifactFile(path) {
+        latest.current.onFile(resolveWorkspacePath(latest.current.workspacePath, path))
+        latest.current.requestOpen(FILES, { userInitiated: true })
+      },
+    }),
+    [latest],
+  )
+  return <PaneActionsContext value={actions}>{children}</PaneActionsContext>
+}
+
+export function SessionRightPaneShortcuts() {
+  const { t } = useTranslation()
+  return (
+    <>
+      <RightPanelShortcut
+        tab={FILES}
+        label={t('agent.right_pane.tabs.files')}
+        icon={<FolderIcon size={18} />}
+      />
+      <RightPanelShortcut
+        tab={STATUS}
+        label={t('agent.right_pane.tabs.status')}
+        icon={<ListTodoIcon size={18} />}
+      />
+      <RightPanelShortcut tab={TRACE} label={t('trace.label')} icon={<ActivityIcon size={18} />} />
+    </>
+  )
+}

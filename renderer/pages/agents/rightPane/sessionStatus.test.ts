@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest'
+
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
+
+import { buildSessionStatus } from './sessionStatus'
+
+const tool = (name: string, input: object, output?: unknown) => ({
+  type: `tool-${name}`,
+  toolCallId: `${name}${JSON.stringify(input)}`,
+  state: output === undefined ? 'input-available' : 'output-available',
+  input,
+  output,
+})
+const event = (data: object) => ({ type: 'data-agent-task-event', data })
+const answer = (status: string, ...parts: object[]) =>
+  ({ id: 'a', role: 'assistant', metadata: { status }, parts }) as unknown as UiMessage
+
+it('follows the list of tasks that an agent keeps', () => {
+  const { todos } = buildSessionStatus([
+    answer(
+      'success',
+      tool('TaskCreate', { subject: 'Measure', activeForm: 'Measuring' }),
+      tool('TaskCreate', { subject: 'Print' }, { task: { id: '2' } }),
+      tool('TaskUpdate', { taskId: '1', status: 'completed' }),
+      tool('TaskUpdate', { taskId: '9', status: 'running' }),
+    ),
+  ])
+  expect(todos.map(({ title, status }) => `${title}: ${status}`)).toEqual([
+    'Measure: completed',
+    'Print: pending',
+    '9: in_progress',
+  ])
+})
+
+it('shows a helper as at work only while somebody hears of it', () => {
+  const started = event({ taskId: 't', title: 'Count', status: 'in_progress' })
+  const statusOf = (status: string, late = {}) =>
+    buildSessionStatus([answer(status, started)], late).runs.map((run) => run.status)
+  expect(statusOf('pending')).toEqual(['in_progress'])
+  expect(statusOf('success')).toEqual(['pending'])
+  expect(statusOf('success', { t: { status: 'in_progress', isBackgrounded: true } })).toEqual(['in_progress'])
+  expect(statusOf('success', { t: { status: 'completed' } })).toEqual(['completed'])
+  const ended = event({ taskId: 't', title: 'Count', status: 'error' })
+  expect(buildSessionStatus([answer('pending', ended, started)]).runs[0]!.status).toBe('error')
+})
+
+it('lists each file once, whatever was done to it', () => {
+  const { files } = buildSessionStatus([
+    answer(
+      'success',
+      tool('Write', { file_path: '/w/a.txt' }, 'File created successfully at: /w/a.txt'),
+      tool('Edit', { file_path: '/w/a.txt' }, 'The file was updated'),
+      tool('Edit', { file_path: '/w/refused.txt' }),
+      tool('report_artifacts', {
+        artifacts: [{ path: ' b.pdf ', description: 'The program' }, { path: ' ' }],
+      }),
+    ),
+  ])
+  expect(files).toEqual([
+    { path: '/w/a.txt', isNew: true },
+    { path: 'b.pdf', description: 'The program', isNew: false },
+  ])
+})
