@@ -1,6 +1,7 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
 import {
   BellIcon,
+  CalendarClockIcon,
   ChartColumnIcon,
   CloudIcon,
   CommandIcon,
@@ -77,6 +78,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: MessageSquareTextIcon,
     group: 'assistants',
     page: lazyRouteComponent(() => import('./prompts/PromptSettings'), 'PromptSettings'),
+  },
+  {
+    path: '/settings/scheduled-tasks',
+    titleKey: 'settings.menu.scheduled_tasks',
+    icon: CalendarClockIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(() => import('./tasks/TaskSettings'), 'TaskSettings'),
   },
   {
     path: '/settings/api-gateway',

@@ -1,3 +1,5 @@
+import '@renderer/services/testing'
+
 import { expect, it } from 'vitest'
 
 import type { UiMessage } from '@renderer/services/messages/messageListItem'

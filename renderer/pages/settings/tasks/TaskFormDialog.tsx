@@ -1,0 +1,416 @@
+import type { AgentSessionWorkspaceSource } from '@shared/data/agent'
+import type { AgentTask } from '@shared/data/agentTask'
+import { type Trigger, triggersEqual } from '@shared/data/job'
+import type { AgentTaskForm, AgentTaskPatch } from '@shared/ipc/agentTask'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  DateTimePicker,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogTitle,
+  Field,
+  FieldDescription,
+  FieldLabel,
+  Input,
+  Scrollbar,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Switch,
+  TextareaInput,
+} from '@renderer/components/kit'
+import { useAgents } from '@renderer/hooks/agents'
+import { useChannels } from '@renderer/hooks/channels'
+import { useInvalidateCache, useQuery } from '@renderer/hooks/dataApi'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import {
+  changeKind,
+  formatTime,
+  isWholeMinutes,
+  keepHiddenFields,
+  parseTime,
+  type Schedule,
+  SCHEDULE_KINDS,
+  scheduleToTrigger,
+  triggerToSchedule,
+} from './schedule'
+
+interface TaskFormDialogProps {
+  /** Absent: a new one. */
+  task?: AgentTask
+  onClose: () => void
+}
+
+export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
+  const { t } = useTranslation()
+  return (
+    <Dialog open onOpenChange={(isOpen) => isOpen || onClose()}>
+      <DialogContent
+        size="lg"
+        closeOnOverlayClick={false}
+        aria-describedby={undefined}
+        className="flex max-h-[calc(100%-2rem)] flex-col"
+      >
+        <DialogTitle>{t(task ? 'agent.tasks.edit' : 'agent.tasks.add')}</DialogTitle>
+        <TaskForm task={task} onClose={onClose} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const NO_FOLDER = 'system'
+
+interface Draft {
+  agentId: string
+  name: string
+  prompt: string
+  schedule: Schedule
+  /** Empty: none. */
+  timeout: string
+  workspaceId: string
+  reuseSession: boolean
+  channelIds: string[]
+}
+
+const draftOf = (task: AgentTask): Draft => ({
+  agentId: task.agentId,
+  name: task.name,
+  prompt: task.prompt,
+  schedule: triggerToSchedule(task.trigger),
+  timeout: task.timeoutMinutes > 0 ? String(task.timeoutMinutes) : '',
+  workspaceId: task.workspace.type === 'user' ? task.workspace.workspaceId : NO_FOLDER,
+  reuseSession: task.reuseSession,
+  channelIds: task.channelIds,
+})
+
+function formOf(draft: Draft, trigger: Trigger): AgentTaskForm {
+  const { name, prompt, timeout, workspaceId, reuseSession, channelIds } = draft
+  const workspace: AgentSessionWorkspaceSource =
+    workspaceId === NO_FOLDER ? { type: 'system' } : { type: 'user', workspaceId }
+  return {
+    name: name.trim(),
+    prompt: prompt.trim(),
+    trigger,
+    workspace,
+    timeoutMinutes: timeout.trim() ? Number(timeout) : null,
+    reuseSession,
+    channelIds,
+  }
+}
+
+/** Only what was changed: the rest stays as it is stored, also what the form can't show exactly. */
+function patchOf(task: AgentTask, draft: Draft, trigger: Trigger): AgentTaskPatch {
+  const old = draftOf(task)
+  const next = formOf(draft, keepHiddenFields(trigger, task.trigger))
+  const differs = (field: keyof Draft) => JSON.stringify(draft[field]) !== JSON.stringify(old[field])
+  return {
+    ...(differs('name') && { name: next.name }),
+    ...(differs('prompt') && { prompt: next.prompt }),
+    ...(differs('schedule') && !triggersEqual(next.trigger, task.trigger) && { trigger: next.trigger }),
+    ...(differs('timeout') && { timeoutMinutes: next.timeoutMinutes }),
+    ...(differs('workspaceId') && { workspace: next.workspace }),
+    ...(differs('reuseSession') && { reuseSession: next.reuseSession }),
+    ...(differs('channelIds') && { channelIds: next.channelIds }),
+  }
+}
+
+function TaskForm({ task, onClose }: TaskFormDialogProps) {
+  const { t } = useTranslation()
+  const { agents } = useAgents()
+  const { data: workspaces = [] } = useQuery('/agent-workspaces')
+  const { channels } = useChannels()
+  const invalidate = useInvalidateCache()
+  const [draft, setDraft] = useState<Draft>(() =>
+    task
+      ? draftOf(task)
+      : {
+          agentId: agents[0]?.id ?? '',
+          name: '',
+          prompt: '',
+          schedule: { kind: 'daily', value: '09:00', weekday: '1' },
+          timeout: '',
+          workspaceId: NO_FOLDER,
+          reuseSession: false,
+          channelIds: [],
+        },
+  )
+  const [isSubmitted, setIsSubmitted] = useState(false)
+  const [isSaving, setIsSaving] = useState(false)
+  const [error, setError] = useState<string>()
+  const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }))
+
+  const trigger = scheduleToTrigger(draft.schedule)
+  const isTimeoutValid = !draft.timeout.trim() || isWholeMinutes(draft.timeout)
+  const own = channels.filter(({ agentId }) => agentId === draft.agentId)
+  const save = async () => {
+    setIsSubmitted(true)
+    if (!draft.agentId || !draft.name.trim() || !draft.prompt.trim() || !trigger || !isTimeoutValid) return
+    setIsSaving(true)
+    setError(undefined)
+    try {
+      if (task) {
+        const patch = patchOf(task, draft, trigger)
+        if (Object.keys(patch).length > 0) {
+          const names = { agentId: task.agentId, taskId: task.id }
+          const saved = await ipcApi.request('ai.agent.task.update', { ...names, patch })
+          if (!saved) throw new Error(t('agent.tasks.gone'))
+        }
+      } else {
+        await ipcApi.request('ai.agent.task.create', { agentId: draft.agentId, ...formOf(draft, trigger) })
+      }
+      await invalidate(['/agent-tasks', '/agent-tasks/*'])
+      onClose()
+    } catch (failure) {
+      const key = task ? 'agent.tasks.error.updateFailed' : 'agent.tasks.error.createFailed'
+      setError(formatErrorMessageWithPrefix(failure, t(key)))
+      setIsSaving(false)
+    }
+  }
+  const isMissing = (text: string) => isSubmitted && !text.trim()
+  return (
+    <form
+      className="flex min-h-0 flex-col gap-5"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!isSaving) void save()
+      }}
+    >
+      <Scrollbar className="-mx-1 min-h-0 flex-1 px-1">
+        <div className="flex flex-col gap-5">
+          {!task && (
+            <Choice
+              id="task-agent"
+              label={t('common.agent')}
+              value={draft.agentId}
+              options={agents.map(({ id, name }) => [id, name])}
+              onChange={(agentId) => change({ agentId, channelIds: [] })}
+            />
+          )}
+          <Field>
+            <FieldLabel htmlFor="task-name">{t('common.name')}</FieldLabel>
+            <Input
+              id="task-name"
+              autoFocus
+              value={draft.name}
+              aria-invalid={isMissing(draft.name)}
+              onChange={(event) => change({ name: event.target.value })}
+            />
+          </Field>
+          <Field>
+            <FieldLabel htmlFor="task-prompt">{t('agent.tasks.prompt')}</FieldLabel>
+            <TextareaInput
+              id="task-prompt"
+              rows={4}
+              value={draft.prompt}
+              aria-invalid={isMissing(draft.prompt)}
+              onValueChange={(prompt) => change({ prompt })}
+            />
+          </Field>
+          <ScheduleFields
+            schedule={draft.schedule}
+            isInvalid={isSubmitted && !trigger}
+            onChange={(schedule) => change({ schedule })}
+          />
+          <Choice
+            id="task-folder"
+            label={t('agent.session.workspace')}
+            value={draft.workspaceId}
+            options={[
+              [NO_FOLDER, t('agent.session.group.no_workdir')],
+              ...workspaces.map(({ id, name, path }) => [id, name || path] as const),
+            ]}
+            onChange={(workspaceId) => change({ workspaceId })}
+          />
+          <Field>
+            <FieldLabel htmlFor="task-timeout">{t('agent.tasks.timeout')}</FieldLabel>
+            <Input
+              id="task-timeout"
+              inputMode="numeric"
+              value={draft.timeout}
+              aria-invalid={!isTimeoutValid}
+              aria-describedby="task-timeout-help"
+              onChange={(event) => change({ timeout: event.target.value })}
+            />
+            <FieldDescription id="task-timeout-help" className={isTimeoutValid ? '' : 'text-destructive'}>
+              {t('agent.tasks.timeout_help')}
+            </FieldDescription>
+          </Field>
+          <SwitchField
+            id="task-form-reuse-session"
+            label={t('agent.tasks.reuseSession.label')}
+            help={t(`agent.tasks.reuseSession.${draft.reuseSession ? 'warning' : 'description'}`)}
+            checked={draft.reuseSession}
+            onChange={(reuseSession) => change({ reuseSession })}
+          />
+          {own.length > 0 && (
+            <fieldset className="flex flex-col gap-3">
+              <legend className="pb-2 text-sm font-medium">{t('agent.tasks.channels.label')}</legend>
+              {own.map(({ id, name, type, activeChatIds }) => {
+                const isOn = draft.channelIds.includes(id)
+                const others = draft.channelIds.filter((other) => other !== id)
+                return (
+                  <SwitchField
+                    key={id}
+                    id={`task-channel-${id}`}
+                    label={name || type}
+                    help={
+                      isOn && !activeChatIds.length ? t('agent.tasks.channels.noActiveChatIds') : undefined
+                    }
+                    checked={isOn}
+                    onChange={(next) => change({ channelIds: next ? [...others, id] : others })}
+                  />
+                )
+              })}
+            </fieldset>
+          )}
+        </div>
+      </Scrollbar>
+      {error && (
+        <p role="alert" className="text-sm text-destructive">
+          {error}
+        </p>
+      )}
+      <DialogFooter>
+        <Button type="button" variant="outline" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button type="submit" loading={isSaving}>
+          {t('common.save')}
+        </Button>
+      </DialogFooter>
+    </form>
+  )
+}
+
+interface ScheduleFieldsProps {
+  schedule: Schedule
+  isInvalid: boolean
+  onChange: (schedule: Schedule) => void
+}
+
+const numbersBelow = (end: number) =>
+  Array.from({ length: end }, (_, value) => [String(value), String(value).padStart(2, '0')] as const)
+const HOURS = numbersBelow(24)
+const MINUTES = numbersBelow(60)
+
+function ScheduleFields({ schedule, isInvalid, onChange }: ScheduleFieldsProps) {
+  const { t } = useTranslation()
+  const { kind, value, weekday } = schedule
+  const set = (next: string) => onChange({ ...schedule, value: next })
+  const kindLabel = t(`agent.tasks.schedule.kind.${kind}`)
+  const time = parseTime(value) ?? { hour: 9, minute: 0 }
+  return (
+    <div className="flex flex-wrap items-end gap-3">
+      <Choice
+        id="task-schedule"
+        label={t('agent.tasks.schedule_label')}
+        value={kind}
+        options={SCHEDULE_KINDS.map((each) => [each, t(`agent.tasks.schedule.kind.${each}`)])}
+        onChange={(next) => onChange(changeKind(schedule, next as Schedule['kind']))}
+      />
+      {kind === 'weekly' && (
+        <Choice
+          id="task-weekday"
+          label={t('agent.tasks.weekday')}
+          value={weekday}
+          options={['0', '1', '2', '3', '4', '5', '6'].map((day) => [
+            day,
+            t(`agent.tasks.schedule.weekday.${day}`),
+          ])}
+          onChange={(next) => onChange({ ...schedule, weekday: next })}
+        />
+      )}
+      {(kind === 'daily' || kind === 'weekdays' || kind === 'weekly') && (
+        <div role="group" aria-label={t('agent.tasks.schedule.time')} className="flex items-end gap-2">
+          <Choice
+            id="task-hour"
+            label={t('agent.tasks.schedule.hour')}
+            value={String(time.hour)}
+            options={HOURS}
+            onChange={(hour) => set(formatTime(Number(hour), time.minute))}
+          />
+          <Choice
+            id="task-minute"
+            label={t('agent.tasks.schedule.minute')}
+            value={String(time.minute)}
+            options={MINUTES}
+            onChange={(minute) => set(formatTime(time.hour, Number(minute)))}
+          />
+        </div>
+      )}
+      {kind === 'once' && <DateTimePicker value={value} aria-label={kindLabel} onChange={set} />}
+      {(kind === 'interval' || kind === 'cron') && (
+        <Field className="w-56">
+          <FieldLabel htmlFor="task-schedule-value">
+            {kind === 'interval' ? t('agent.tasks.minutes') : kindLabel}
+          </FieldLabel>
+          <Input
+            id="task-schedule-value"
+            value={value}
+            aria-invalid={isInvalid}
+            onChange={(event) => set(event.target.value)}
+          />
+        </Field>
+      )}
+      {isInvalid && (
+        <p role="alert" className="w-full text-sm text-destructive">
+          {t('agent.tasks.schedule_invalid')}
+        </p>
+      )}
+    </div>
+  )
+}
+
+interface ChoiceProps {
+  id: string
+  label: string
+  value: string
+  options: readonly (readonly [value: string, label: string])[]
+  onChange: (value: string) => void
+}
+
+function Choice({ id, label, value, options, onChange }: ChoiceProps) {
+  return (
+    <Field className="w-auto">
+      <FieldLabel htmlFor={id}>{label}</FieldLabel>
+      <Select value={value} onValueChange={onChange}>
+        <SelectTrigger id={id}>
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          {options.map(([each, name]) => (
+            <SelectItem key={each} value={each}>
+              {name}
+            </SelectItem>
+          ))}
+        </SelectContent>
+      </Select>
+    </Field>
+  )
+}
+
+interface SwitchFieldProps {
+  id: string
+  label: string
+  help?: string
+  checked: boolean
+  onChange: (isOn: boolean) => void
+}
+
+const SwitchField = ({ id, label, help, checked, onChange }: SwitchFieldProps) => (
+  <div className="flex items-center gap-3">
+    <label htmlFor={id} className="flex min-w-0 flex-1 flex-col text-sm">
+      {label}
+      {help && <span className="text-xs text-muted-foreground">{help}</span>}
+    </label>
+    <Switch id={id} size="sm" checked={checked} onCheckedChange={onChange} />
+  </div>
+)

@@ -1,0 +1,218 @@
+import type { AgentTask } from '@shared/data/agentTask'
+import { PencilIcon, PlayIcon, PlusIcon, Trash2Icon } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { Button, EmptyState, popup, Switch, toast } from '@renderer/components/kit'
+import { SettingsContentColumn } from '@renderer/components/settings'
+import { useAgents } from '@renderer/hooks/agents'
+import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import { getTriggerSummary } from './schedule'
+import { TaskFormDialog } from './TaskFormDialog'
+
+const PAGE_SIZE = 50
+
+/** What agents do by themselves, and when. */
+export function TaskSettings() {
+  const { t } = useTranslation()
+  const { agents } = useAgents()
+  const list = usePaginatedQuery('/agent-tasks', {
+    limit: PAGE_SIZE,
+    fetchOptions: { keepPreviousData: false },
+  })
+  const { items: tasks, total, page, isLoading, error, hasNext, hasPrev, nextPage, prevPage, refresh } = list
+  const [edited, setEdited] = useState<AgentTask | 'new'>()
+  return (
+    <SettingsContentColumn
+      title={t('settings.menu.scheduled_tasks')}
+      actions={
+        <Button size="sm" variant="outline" disabled={!agents.length} onClick={() => setEdited('new')}>
+          <PlusIcon aria-hidden />
+          {t('agent.tasks.add')}
+        </Button>
+      }
+    >
+      {error && !tasks.length ? (
+        <ReadFailure error={error} onRetry={refresh} />
+      ) : tasks.length > 0 ? (
+        <ul aria-label={t('settings.menu.scheduled_tasks')} className="divide-y rounded-xl border bg-card">
+          {tasks.map((task) => (
+            <TaskRow
+              key={task.id}
+              task={task}
+              agentName={agents.find(({ id }) => id === task.agentId)?.name}
+              onEdit={() => setEdited(task)}
+            />
+          ))}
+        </ul>
+      ) : (
+        !isLoading && (
+          <EmptyState compact title={t('agent.tasks.empty')} description={t('agent.tasks.empty_help')} />
+        )
+      )}
+      {(hasPrev || hasNext) && (
+        <div className="flex items-center justify-end gap-2 text-sm text-muted-foreground">
+          {page} / {Math.ceil(total / PAGE_SIZE)}
+          <Button size="sm" variant="outline" disabled={!hasPrev} onClick={prevPage}>
+            {t('common.previous')}
+          </Button>
+          <Button size="sm" variant="outline" disabled={!hasNext} onClick={nextPage}>
+            {t('common.next')}
+          </Button>
+        </div>
+      )}
+      {edited && (
+        <TaskFormDialog task={edited === 'new' ? undefined : edited} onClose={() => setEdited(undefined)} />
+      )}
+    </SettingsContentColumn>
+  )
+}
+
+interface TaskRowProps {
+  task: AgentTask
+  agentName: string | undefined
+  onEdit: () => void
+}
+
+function TaskRow({ task, agentName, onEdit }: TaskRowProps) {
+  const { t, i18n } = useTranslation()
+  const invalidate = useInvalidateCache()
+  const [areRunsShown, setAreRunsShown] = useState(false)
+  const { id: taskId, agentId, name, enabled, trigger, nextRun } = task
+  const names = { agentId, taskId }
+
+  const run = async (failureKey: string, work: () => Promise<unknown>, successKey: string) => {
+    try {
+      // The agent may have lost the task meanwhile.
+      if (!(await work())) throw new Error(t('agent.tasks.gone'))
+      void toast.success(t(successKey))
+    } catch (error) {
+      void toast.error(formatErrorMessageWithPrefix(error, t(failureKey)))
+    }
+    await invalidate(['/agent-tasks', `/agents/${agentId}/tasks/${taskId}/logs`])
+  }
+  const remove = async () => {
+    const isSure = await popup.confirm({
+      title: t('agent.tasks.delete_title', { name }),
+      content: t('agent.tasks.delete_content'),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (!isSure) return
+    await run(
+      'agent.tasks.error.deleteFailed',
+      () => ipcApi.request('ai.agent.task.delete', names),
+      'common.delete_success',
+    )
+  }
+  const details = [
+    agentName,
+    getTriggerSummary(trigger, t, i18n.language),
+    enabled && nextRun && t('agent.tasks.next_run', { time: formatDateTime(nextRun, i18n.language) }),
+  ]
+  return (
+    <li className="px-4 py-2">
+      <div className="flex min-h-9 items-center gap-1">
+        <button
+          type="button"
+          aria-expanded={areRunsShown}
+          className="min-w-0 flex-1 text-left"
+          onClick={() => setAreRunsShown(!areRunsShown)}
+        >
+          <span className="block truncate text-sm">{name}</span>
+          <span className="block truncate text-xs text-muted-foreground">
+            {details.filter(Boolean).join(' · ')}
+          </span>
+        </button>
+        <RowButton
+          label={`${t('agent.tasks.run_now')}: ${name}`}
+          onClick={() =>
+            void run(
+              'agent.tasks.error.runFailed',
+              () => ipcApi.request('ai.agent.task.run', names),
+              'agent.tasks.runTriggered',
+            )
+          }
+        >
+          <PlayIcon aria-hidden />
+        </RowButton>
+        <RowButton label={`${t('common.edit')}: ${name}`} onClick={onEdit}>
+          <PencilIcon aria-hidden />
+        </RowButton>
+        <RowButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
+          <Trash2Icon aria-hidden />
+        </RowButton>
+        <Switch
+          size="sm"
+          aria-label={`${t('common.enabled')}: ${name}`}
+          checked={enabled}
+          onCheckedChange={(isOn) =>
+            void run(
+              'agent.tasks.error.updateFailed',
+              () => ipcApi.request(isOn ? 'ai.agent.task.resume' : 'ai.agent.task.pause', names),
+              'common.update_success',
+            )
+          }
+        />
+      </div>
+      {areRunsShown && <TaskRuns agentId={agentId} taskId={taskId} />}
+    </li>
+  )
+}
+
+function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
+  const { t, i18n } = useTranslation()
+  const { data, isLoading, error } = useQuery('/agents/:agentId/tasks/:taskId/logs', {
+    params: { agentId, taskId },
+    query: { limit: PAGE_SIZE },
+  })
+  if (isLoading) return null
+  if (error || !data?.items.length) {
+    return <p className="py-2 text-xs text-muted-foreground">{error?.message ?? t('agent.tasks.no_runs')}</p>
+  }
+  return (
+    <ol className="flex flex-col gap-1 py-2 text-xs text-muted-foreground">
+      {data.items.map(({ id, status, startedAt, durationMs, result, error: failure }) => (
+        <li key={id} className="flex gap-3">
+          <span className="shrink-0 tabular-nums">{formatDateTime(startedAt, i18n.language)}</span>
+          <span className="shrink-0">{t(`agent.tasks.run_status.${status}`)}</span>
+          <span className="shrink-0 tabular-nums">
+            {durationMs !== null && `${Math.round(durationMs / 1000)}s`}
+          </span>
+          <span className="min-w-0 truncate" title={failure ?? result}>
+            {failure ?? result}
+          </span>
+        </li>
+      ))}
+    </ol>
+  )
+}
+
+const DAY_MS = 86_400_000
+
+/** Near times without their day. */
+function formatDateTime(iso: string | null | undefined, language: string): string {
+  if (!iso) return '-'
+  const date = new Date(iso)
+  const isNear = Math.abs(date.getTime() - Date.now()) < DAY_MS
+  const time = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+  return date.toLocaleString(language, isNear ? time : { month: 'numeric', day: 'numeric', ...time })
+}
+
+const RowButton = ({
+  label,
+  onClick,
+  children,
+}: {
+  label: string
+  onClick: () => void
+  children: ReactNode
+}) => (
+  <Button variant="ghost" size="icon-sm" aria-label={label} title={label} onClick={onClick}>
+    {children}
+  </Button>
+)

@@ -1,0 +1,37 @@
+import { describe, expect, it } from 'vitest'
+
+import { changeKind, keepHiddenFields, type Schedule, scheduleToTrigger, triggerToSchedule } from './schedule'
+
+describe('a cron expression', () => {
+  it.each([
+    ['30 9 * * *', 'daily', '09:30'],
+    ['0 9 * * 1-5', 'weekdays', '09:00'],
+    ['15 8 * * 3', 'weekly', '08:15'],
+    ['0 * * * *', 'hourly', ''],
+    ...['0 9 * * 7', '0 24 * * *', '60 9 * * *', '0 0 9 * * *', '*/5 * * * *', '0 9 1 * *'].map(
+      (expr) => [expr, 'cron', expr] as const,
+    ),
+  ])('%s reads as %s %s, and is written as it was', (expr, kind, value) => {
+    const schedule = triggerToSchedule({ kind: 'cron', expr })
+    expect(schedule).toMatchObject({ kind, value })
+    expect(scheduleToTrigger(schedule)).toEqual({ kind: 'cron', expr })
+  })
+})
+
+it.each<[Schedule['kind'], string]>([
+  ['interval', '1.5'],
+  ['interval', '0'],
+  ['once', 'soon'],
+  ['cron', ' '],
+  ['daily', '25:00'],
+])('refuses %s "%s"', (kind, value) => {
+  expect(scheduleToTrigger({ kind, value, weekday: '1' })).toBeUndefined()
+})
+
+it('keeps the time when the days change, and the zone when the time does', () => {
+  const daily: Schedule = { kind: 'daily', value: '14:45', weekday: '1' }
+  expect(changeKind(daily, 'weekly').value).toBe('14:45')
+  expect(changeKind({ ...daily, kind: 'interval', value: '5' }, 'daily').value).toBe('09:00')
+  const old = { kind: 'cron', expr: '0 9 * * *', timezone: 'Asia/Tokyo' } as const
+  expect(keepHiddenFields({ kind: 'cron', expr: '0 10 * * *' }, old)).toEqual({ ...old, expr: '0 10 * * *' })
+})

@@ -1,0 +1,100 @@
+import type { Trigger } from '@shared/data/job'
+import type { TFunction } from 'i18next'
+
+/** How people say when a task runs. Whatever these can't say stays a free cron expression. */
+export const SCHEDULE_KINDS = ['hourly', 'daily', 'weekdays', 'weekly', 'interval', 'once', 'cron'] as const
+type ScheduleKind = (typeof SCHEDULE_KINDS)[number]
+
+export interface Schedule {
+  kind: ScheduleKind
+  /** A time such as "09:30", minutes, an instant or a cron expression. */
+  value: string
+  /** "0", Sunday, to "6". */
+  weekday: string
+}
+
+const DEFAULT_TIME = '09:00'
+const HOURLY = '0 * * * *'
+const MINUTE = 60_000
+
+export function parseTime(text: string): { hour: number; minute: number } | undefined {
+  const [, hour, minute] = /^(\d{2}):(\d{2})$/.exec(text.trim()) ?? []
+  if (hour === undefined || Number(hour) > 23 || Number(minute) > 59) return undefined
+  return { hour: Number(hour), minute: Number(minute) }
+}
+
+export const formatTime = (hour: number, minute: number): string =>
+  [hour, minute].map((part) => String(part).padStart(2, '0')).join(':')
+
+export function triggerToSchedule(trigger: Trigger): Schedule {
+  const weekday = '1'
+  if (trigger.kind === 'interval') {
+    return { kind: 'interval', value: String(Math.max(1, Math.round(trigger.ms / MINUTE))), weekday }
+  }
+  if (trigger.kind === 'once') return { kind: 'once', value: new Date(trigger.at).toISOString(), weekday }
+  const free: Schedule = { kind: 'cron', value: trigger.expr, weekday }
+  const fields = trigger.expr.trim().split(/\s+/)
+  if (fields.join(' ') === HOURLY) return { kind: 'hourly', value: '', weekday }
+  const [minute = '', hour = '', day, month, weekdays = ''] = fields
+  const isPlain = fields.length === 5 && day === '*' && month === '*'
+  const isTime = [minute, hour].every((field) => /^\d+$/.test(field)) && +minute < 60 && +hour < 24
+  if (!isPlain || !isTime) return free
+  const value = formatTime(Number(hour), Number(minute))
+  if (weekdays === '*') return { kind: 'daily', value, weekday }
+  if (weekdays === '1-5') return { kind: 'weekdays', value, weekday }
+  return /^[0-6]$/.test(weekdays) ? { kind: 'weekly', value, weekday: weekdays } : free
+}
+
+/** Nothing when the schedule isn't complete or makes no sense. */
+export function scheduleToTrigger({ kind, value: written, weekday }: Schedule): Trigger | undefined {
+  const value = written.trim()
+  switch (kind) {
+    case 'hourly':
+      return { kind: 'cron', expr: HOURLY }
+    case 'interval':
+      return isWholeMinutes(value) ? { kind: 'interval', ms: Number(value) * MINUTE } : undefined
+    case 'once': {
+      const at = Date.parse(value)
+      return Number.isNaN(at) ? undefined : { kind: 'once', at }
+    }
+    case 'cron':
+      return value ? { kind: 'cron', expr: value } : undefined
+    default: {
+      const time = parseTime(value)
+      if (!time || (kind === 'weekly' && !/^[0-6]$/.test(weekday))) return undefined
+      const days = { daily: '*', weekdays: '1-5', weekly: weekday }[kind]
+      return { kind: 'cron', expr: `${time.minute} ${time.hour} * * ${days}` }
+    }
+  }
+}
+
+export const isWholeMinutes = (text: string): boolean => /^\d+$/.test(text.trim()) && Number(text) > 0
+
+export function changeKind({ value, ...schedule }: Schedule, kind: ScheduleKind): Schedule {
+  const hasTime = kind === 'daily' || kind === 'weekdays' || kind === 'weekly'
+  return { ...schedule, kind, value: hasTime ? (parseTime(value) ? value : DEFAULT_TIME) : '' }
+}
+
+/** What the form doesn't show: the time zone above all, in which the hour is meant. */
+export function keepHiddenFields(trigger: Trigger, old: Trigger): Trigger {
+  if (trigger.kind === 'cron' && old.kind === 'cron') return { ...old, expr: trigger.expr }
+  if (trigger.kind === 'interval' && old.kind === 'interval') return { ...old, ms: trigger.ms }
+  return trigger
+}
+
+export function getTriggerSummary(trigger: Trigger, t: TFunction, language: string): string {
+  const { kind, value, weekday } = triggerToSchedule(trigger)
+  const zone = trigger.kind === 'cron' && trigger.timezone ? ` (${trigger.timezone})` : ''
+  const say = () => {
+    if (kind === 'cron') return value
+    if (kind === 'once') {
+      return new Date(value).toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' })
+    }
+    return t(`agent.tasks.schedule.summary.${kind}`, {
+      time: value,
+      count: Number(value),
+      weekday: t(`agent.tasks.schedule.weekday.${weekday}`),
+    })
+  }
+  return say() + zone
+}
