@@ -1,53 +1,83 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-import { it } from 'vitest'
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished, vi } from 'vitest'
 
-import { startModelServer } from '@tests/modelServer'
-import { startApp } from '@tests/support/startApp'
+import type { AbsoluteFilePath } from '@shared/data/file'
+import type { KnowledgeItem } from '@shared/data/knowledge'
+import type { IpcInput, IpcOutput, IpcRoute } from '@shared/ipc'
 
-import { answers, composer, connectService, takeModels } from '../conversation/page'
+import { startModelServer } from '../../modelServer'
+import { askDataApi } from '../../support/askDataApi'
+import { PATIENCE_MS } from '../../support/patienceMs'
+import { startApp } from '../../support/startApp'
 
-it('answers from the files of a dropped folder, and opens the one that it cites', async () => {
-  await using server = await startModelServer({
-    reply: ({ call }) => {
-      if (call?.isToolAnswer) return { text: `A new roof [cite:${/"id":"([^"]+)/.exec(call.prompt)?.[1]}].` }
-      return call?.tools?.includes('kb_search')
-        ? { toolCalls: [{ name: 'kb_search', input: { query: 'lighthouse', baseIds: [] } }] }
-        : { text: 'A title' }
-    },
-  })
-  await using app = await startApp()
-  const { page } = app
-  const folder = path.join(app.folder, 'letters')
-  mkdirSync(folder)
-  writeFileSync(path.join(folder, 'council.md'), 'The lighthouse needs a new roof.')
-  writeFileSync(path.join(folder, 'garden.md'), 'Tomatoes like the sun.')
-  await connectService(page, server)
-  await takeModels(page)
+/** Asks as a page does. */
+async function ask<Route extends IpcRoute>(page: Page, route: Route, input: IpcInput<Route>) {
+  const reply = await page.evaluate(([name, value]) => window.api.ipcApi.request(name as string, value), [
+    route,
+    input,
+  ] as unknown[])
+  if (!reply.ok) throw new Error(reply.error.message)
+  return reply.data as IpcOutput<Route>
+}
 
-  await page.getByRole('button', { name: 'Knowledge bases' }).click()
-  await page.getByRole('button', { name: 'Create knowledge base' }).click()
-  await page.getByLabel('Name').fill('Village')
-  await page.keyboard.press('Enter')
-  await page.getByText('This knowledge base is empty').waitFor()
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
-  const devTools = await page.context().newCDPSession(page)
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    const data = { items: [], files: [folder], dragOperationsMask: 1 }
-    await devTools.send('Input.dispatchDragEvent', { type, x: 600, y: 300, data })
+async function listItems(page: Page, baseId: string): Promise<KnowledgeItem[]> {
+  const path = `/knowledge-bases/${baseId}/items`
+  const request = { id: crypto.randomUUID(), method: 'GET', path, params: { limit: 100 } }
+  const { data } = await page.evaluate((given) => window.api.dataApi.request(given as never), request)
+  return (data as { items: KnowledgeItem[] }).items
+}
+
+/** Texts that go to the model in one request, and the items that are at work at the same time. */
+const BATCH = 32
+const BATCHES_AT_ONCE = 5
+
+it('goes on after the program was killed in the middle of its work', async () => {
+  await using server = await startModelServer()
+  const app = await startApp()
+  onTestFinished(() => app.stop())
+  const documents = path.join(app.folder, 'documents')
+  mkdirSync(documents)
+  for (let at = 0; at < 40; at += 1) {
+    writeFileSync(path.join(documents, `${at}.md`), `Document ${at}\n\n`.repeat(400))
   }
-  await page.locator('[data-item]', { hasText: 'Ready' }).waitFor()
+  const endpoint = 'openai-chat-completions'
+  await askDataApi(app.page, 'POST', '/providers', {
+    providerId: 'mine',
+    name: 'Mine',
+    defaultChatEndpoint: endpoint,
+    endpointConfigs: { [endpoint]: { baseUrl: server.url } },
+  })
+  await askDataApi(app.page, 'POST', '/models', [{ providerId: 'mine', modelId: 'text-embedding-3-small' }])
+  const base = { name: 'Mine', embeddingModelId: 'mine::text-embedding-3-small', dimensions: 64 }
+  const { id: baseId } = await ask(app.page, 'knowledge.create_base', { base })
+  const source = documents as AbsoluteFilePath
+  await ask(app.page, 'knowledge.add_items', { baseId, items: [{ type: 'directory', data: { source } }] })
+  await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(3), PATIENCE_MS)
+  await app.kill()
 
-  await page.getByRole('tab', { name: 'New chat' }).click()
-  await composer(page).pressSequentially('/knowledge')
-  await page.getByRole('option', { name: 'Knowledge bases' }).click()
-  await page.getByRole('option', { name: 'Village' }).click()
-  await page.keyboard.press('Escape')
-  await composer(page).pressSequentially('What does the lighthouse need?')
-  await page.keyboard.press('Enter')
-  await answers(page).getByText('A new roof').waitFor()
-  await page.getByText('1 source').click()
-  await page.getByRole('button', { name: 'council.md' }).click()
-  await page.getByRole('tab', { name: 'council.md' }).waitFor()
+  const again = await startApp({ folder: app.folder })
+  onTestFinished(() => again.stop())
+  const { page } = again
+  const items = await listItems(page, baseId)
+  const interrupted = items.filter(({ status }) => status === 'failed')
+  expect(interrupted.length).toBeGreaterThan(1)
+  expect(interrupted.some(({ error }) => error?.includes('interrupted'))).toBe(true)
+
+  const root = items.find(({ type }) => type === 'directory')!
+  await ask(page, 'knowledge.reindex_items', { baseId, itemIds: [root.id] })
+  await vi.waitFor(
+    async () => {
+      const statuses = (await listItems(page, baseId)).map(({ status }) => status)
+      expect(new Set(statuses)).toEqual(new Set(['completed']))
+    },
+    { timeout: PATIENCE_MS, interval: 200 },
+  )
+  const { results } = await ask(page, 'knowledge.search', { baseId, query: 'document 39' })
+  expect(results[0]!.conceptId).toBe('documents/39.md')
+  // What was under way when the program ended may have been paid for in vain, and no more.
+  const embedded = server.requests.flatMap(({ body }) => (body as { input?: string[] }).input ?? [])
+  expect(embedded.length - new Set(embedded).size).toBeLessThanOrEqual(BATCHES_AT_ONCE * BATCH)
 })
