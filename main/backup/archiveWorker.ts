@@ -71,7 +71,10 @@ const tasks = {
     }
   },
 
-  /** From a connection of its own, in one go: who writes there would make it begin again and again. */
+  /**
+   * A copy of one moment, while others go on writing. In one go: between two steps a write from elsewhere would make it
+   * begin again, and it might never end.
+   */
   async copyDatabase({ file, target }: { file: string; target: string }): Promise<void> {
     const database = new Database(file, { fileMustExist: true })
     try {

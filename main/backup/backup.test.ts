@@ -11,6 +11,7 @@ import {
 import os from 'node:os'
 import path from 'node:path'
 
+import Database from 'better-sqlite3'
 import JSZip from 'jszip'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 
@@ -22,6 +23,7 @@ import { PreferenceService } from '@main/data/PreferenceService'
 import { readProfile } from '@tests/support/readProfile'
 import { type TestApp, testApp } from '@tests/support/testApp'
 
+import { runInThread } from './archiveThread'
 import { backUpIntoFolder, backupManager } from './BackupManager'
 import { createDirectBackupMetadata } from './metadata'
 import { readRestoreOutcome } from './restore/outcome'
@@ -97,6 +99,39 @@ describe('a backup', () => {
     expect(readData('Files/letter.txt')).toBe('of the user, in a folder of ours')
     expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])
     await useName('Works again')
+  })
+
+  it('has every database as it was at one moment, however much is written meanwhile', async () => {
+    const own = app.get('DbService').getDb().$client
+    writeData('KnowledgeBase/base/index.sqlite', '')
+    const index = new Database(dataPlace('KnowledgeBase/base/index.sqlite'))
+    const writers = [own, index].map((database) => {
+      database.pragma('journal_mode = WAL')
+      database.exec('CREATE TABLE first (n, text); CREATE TABLE second (n, text)')
+      const inserts = ['first', 'second'].map((table) =>
+        database.prepare(`INSERT INTO ${table} VALUES (?, ?)`),
+      )
+      return database.transaction((n: number) => inserts.forEach((insert) => insert.run(n, 'x'.repeat(5000))))
+    })
+    let written = 0
+    const write = () => writers.forEach((insert) => insert(written++))
+    for (let n = 0; n < 500; n += 1) write()
+    const timer = setInterval(write, 1)
+    const { result } = await backUpIntoFolder(disk, 'busy', false).finally(() => clearInterval(timer))
+    index.close()
+    expect(written).toBeGreaterThan(1020)
+
+    await runInThread({ task: 'unpack', input: { file: result, folder: disk } })
+    for (const name of ['zentri-studio.sqlite', 'KnowledgeBase/base/index.sqlite']) {
+      const copy = new Database(path.join(disk, 'Data', name), { fileMustExist: true })
+      expect(copy.pragma('integrity_check', { simple: true })).toBe('ok')
+      const [first, second] = ['first', 'second'].map((table) =>
+        copy.prepare(`SELECT count(*) FROM ${table}`).pluck().get(),
+      )
+      expect(first).toBeGreaterThanOrEqual(500)
+      expect(second).toBe(first)
+      copy.close()
+    }
   })
 
   it('has no key that opens without the passphrase, and none at all when there is no passphrase', async () => {

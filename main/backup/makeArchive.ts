@@ -11,7 +11,6 @@ import type { PackedEntry } from './archiveWorker'
 import { type DataFile, listDataFiles } from './dataFiles'
 import { createDirectBackupMetadata } from './metadata'
 import { createWorkFolder } from './workFolders'
-import { DATABASE_OWNERS, findServices } from './writers'
 
 const logger = loggerService.withContext('BackupManager')
 
@@ -37,7 +36,7 @@ export async function makeArchive(file: string, options: ArchiveOptions): Promis
   // An answer goes from its own file into the database, so the files are taken before and after that.
   if (!isSlim) await copyAnswers(work.folder)
   const databaseName = path.basename(application.getPath('app.database.file'))
-  const database = await copyOwnDatabase(work.folder)
+  const database = await copyOwnDatabase(work.folder, signal)
   signal?.throwIfAborted()
   if (!isSlim) await copyAnswers(work.folder)
   entries.push({ name: `Data/${databaseName}`, place: database })
@@ -78,12 +77,12 @@ async function checkArchive(
   await runInThread({ task: 'checkDatabase', input: { file: path.join(work.folder, database) } }, options)
 }
 
-async function copyOwnDatabase(folder: string): Promise<string> {
+async function copyOwnDatabase(folder: string, signal: AbortSignal | undefined): Promise<string> {
   const copy = path.join(folder, 'database.sqlite')
-  const service = application.get('DbService')
   application.getReady('CacheService')?.flushPersistForBackup()
-  await service.backUp(copy)
-  const passphrase = readBackupPassphrase(service.getDb())
+  const input = { file: application.getPath('app.database.file'), target: copy }
+  await runInThread({ task: 'copyDatabase', input }, { signal })
+  const passphrase = readBackupPassphrase(application.get('DbService').getDb())
   if (passphrase) await carrySecretKeys(copy, passphrase)
   return copy
 }
@@ -160,18 +159,13 @@ async function copyDatabases(
   const copies = new Map<string, string>()
   // These never change once they are there, and keep their very bytes.
   const kept = `${path.relative(root, application.getPath('feature.files.data')).split(path.sep).join('/')}/`
-  const owners = findServices(DATABASE_OWNERS)
   for (const { name } of files) {
     const place = path.join(root, name)
     if (!DATABASE.test(name) || name.startsWith(kept) || !(await isDatabase(place))) continue
     signal?.throwIfAborted()
     const copy = path.join(work, `${copies.size}.sqlite`)
     try {
-      let isCopied = false
-      for (const owner of owners) isCopied ||= await owner.copyDatabase(place, copy)
-      if (!isCopied) {
-        await runInThread({ task: 'copyDatabase', input: { file: place, target: copy } }, { signal })
-      }
+      await runInThread({ task: 'copyDatabase', input: { file: place, target: copy } }, { signal })
       copies.set(name, copy)
     } catch (error) {
       signal?.throwIfAborted()

@@ -21,7 +21,6 @@ const OPERATIONS = [
   'deleteMaterials',
   'reclaimSpace',
   'checkpoint',
-  'backUp',
   'listExistingEmbeddingHashes',
   'listMaterialUnits',
   'countMaterialUnits',
@@ -78,16 +77,6 @@ export class KnowledgeVectorStoreService extends BaseService {
       logger.debug('Knowledge index store does not exist on disk', { baseId: base.id })
       return undefined
     }
-  }
-
-  /** For backups: an index that is in use can only be copied by who writes it. */
-  async copyDatabase(file: string, target: string): Promise<boolean> {
-    for (const [baseId, opening] of this.stores) {
-      if (getKnowledgeVectorStoreFilePathSync(baseId) !== file) continue
-      await (await opening).backUp(target)
-      return true
-    }
-    return false
   }
 
   /** With the whole directory of the base. */

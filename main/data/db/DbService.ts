@@ -49,11 +49,6 @@ export class DbService extends BaseService {
     this.registerInterval(() => this.upkeep?.run(), UPKEEP_INTERVAL_MS)
   }
 
-  /** A copy of this moment, complete in one file, made between the writes. */
-  async backUp(target: string): Promise<void> {
-    await this.getDb().$client.backup(target)
-  }
-
   /**
    * Until it is disposed, every write fails. The file then holds all that was ever written, and its bytes stay as they
    * are.

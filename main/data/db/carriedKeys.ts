@@ -45,7 +45,11 @@ export async function carrySecretKeys(databaseCopy: string, passphrase: string):
     tag: cipher.getAuthTag().toString('base64'),
     keys: sealed.toString('base64'),
   }
-  inDatabase(databaseCopy, (database) => writeState(database, CARRIED_KEYS, carried))
+  inDatabase(databaseCopy, (database) => {
+    // The copy is read again at once, and waiting for the disk would hold up every window.
+    database.pragma('synchronous = OFF')
+    writeState(database, CARRIED_KEYS, carried)
+  })
 }
 
 /** Whether the copy brings keys that this device doesn't have. */

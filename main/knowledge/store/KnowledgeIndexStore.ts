@@ -228,10 +228,6 @@ export class KnowledgeIndexStore {
     return this.driver.reclaim(["INSERT INTO search_text_fts (search_text_fts) VALUES ('optimize')"])
   }
 
-  backUp(target: string): Promise<void> {
-    return this.driver.backUp(target)
-  }
-
   checkpoint(): void {
     this.driver.checkpoint()
   }

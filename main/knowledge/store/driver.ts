@@ -66,12 +66,6 @@ export class BetterSqlite3Driver implements SqlExecutor {
     this.database.pragma('wal_checkpoint(TRUNCATE)')
   }
 
-  /** A copy of this moment, made between the writes. */
-  async backUp(target: string): Promise<void> {
-    this.assertOpen()
-    await this.database.backup(target)
-  }
-
   isClosed = (): boolean => !this.database.open
 
   close(): void {
