@@ -6,6 +6,7 @@ import {
   LanguagesIcon,
   LayoutGridIcon,
   MessageSquareIcon,
+  PaletteIcon,
   MousePointerClickIcon,
   SettingsIcon,
 } from 'lucide-react'
@@ -36,6 +37,12 @@ export const pages = definePages([
     titleKey: 'title.launchpad',
     icon: LayoutGridIcon,
     page: lazyRouteComponent(() => import('@renderer/shell/launchpad/LaunchpadPage'), 'LaunchpadPage'),
+  },
+  {
+    path: '/app/paintings',
+    titleKey: 'title.paintings',
+    icon: PaletteIcon,
+    page: lazyRouteComponent(() => import('@renderer/pages/paintings/PaintingsPage'), 'PaintingsPage'),
   },
   {
     path: '/app/translate',

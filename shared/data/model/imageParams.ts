@@ -82,7 +82,14 @@ export const paramCatalogEntry = (key: string): { schema: ParamSchema; wire?: st
 export const wireName = (key: string): string => paramCatalogEntry(key)?.wire ?? key
 
 export const ImageParamSpecSchema = z.discriminatedUnion('type', [
-  z.object({ type: z.literal('enum'), options: z.array(z.string()), default: z.string().optional() }),
+  z.object({
+    type: z.literal('enum'),
+    options: z.array(z.string()),
+    default: z.string().optional(),
+    /** As buttons, so many in a row, instead of a list. */
+    render: z.string().optional(),
+    columns: z.int().positive().optional(),
+  }),
   z.object({
     type: z.literal('range'),
     min: z.number(),
@@ -98,7 +105,7 @@ export const ImageParamSpecSchema = z.discriminatedUnion('type', [
     pairedEnumKey: z.string().optional(),
   }),
   z.object({ type: z.literal('switch'), default: z.boolean().optional() }),
-  z.object({ type: z.literal('text') }),
+  z.object({ type: z.literal('text'), multiline: z.boolean().optional() }),
 ])
 export type ImageParamSpec = z.infer<typeof ImageParamSpecSchema>
 
@@ -108,6 +115,7 @@ export const ImageGenerationSupportSchema = z.object({
     z.string(),
     z.object({
       supports: z.record(z.string(), ImageParamSpecSchema),
+      requirePrompt: z.boolean().optional(),
       maxInputImages: z.number().int().positive().optional(),
       vendorTransport: z.object({ endpoint: z.string(), isSync: z.boolean().optional() }).optional(),
     }),

@@ -1,0 +1,112 @@
+import { CopyIcon, DownloadIcon, ImagePlusIcon, type LucideIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, cn, ImageViewer, Tooltip } from '@renderer/components/kit'
+import { copyImage } from '@renderer/components/image-preview'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { toast } from '@renderer/components/kit'
+
+import { getPaintingFileUrl } from '../PaintingStrip'
+import type { PaintingData, PaintingFile } from '../records/painting'
+import { PaintingSkeleton } from './PaintingSkeleton'
+
+interface ArtboardProps {
+  painting: PaintingData
+  isGenerating: boolean
+  /** Width by height of the picture that comes. */
+  ratio: number
+  /** Absent: the model changes no pictures. */
+  onUseAsInput?: (file: PaintingFile) => void
+}
+
+/** The pictures of one painting, one of them large. */
+export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: ArtboardProps) {
+  const { t } = useTranslation()
+  const [chosenId, setChosenId] = useState<string>()
+  const files = painting.files.filter(({ path }) => path)
+  const file = files.find(({ id }) => id === chosenId) ?? files[0]
+  const url = file && getPaintingFileUrl(file)
+  const save = async () => {
+    try {
+      const content = await window.api.fs.read(file!.path!)
+      await window.api.file.save(file!.name ?? 'image.png', content)
+    } catch (error) {
+      toast.error(formatErrorMessageWithPrefix(error, t('common.save_failed')))
+    }
+  }
+  if (isGenerating) {
+    return (
+      <div
+        role="status"
+        aria-label={t('paintings.generating')}
+        className="max-h-full max-w-full overflow-hidden rounded-xl"
+        style={{
+          aspectRatio: ratio,
+          height: ratio > 1 ? undefined : '100%',
+          width: ratio > 1 ? '100%' : undefined,
+        }}
+      >
+        <PaintingSkeleton columns={24} rows={Math.max(6, Math.round(24 / ratio))} />
+      </div>
+    )
+  }
+  if (!file || !url) return null
+  const items = files.map((other) => ({ id: other.id!, src: getPaintingFileUrl(other)! }))
+  return (
+    <div className="flex size-full min-h-0 items-center justify-center gap-3">
+      <div className="flex h-full min-w-0 flex-col items-center justify-center">
+        <ImageViewer
+          key={url}
+          src={url}
+          alt={painting.prompt}
+          preview={{ items }}
+          className="max-h-full min-h-0 rounded-xl object-contain shadow-md motion-safe:animate-in motion-safe:fade-in"
+        />
+      </div>
+      <div className="flex shrink-0 flex-col gap-1">
+        <ArtboardToolButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyImage(url)} />
+        <ArtboardToolButton label={t('common.save')} icon={DownloadIcon} onClick={() => void save()} />
+        {onUseAsInput && (
+          <ArtboardToolButton
+            label={t('paintings.use_as_input')}
+            icon={ImagePlusIcon}
+            onClick={() => onUseAsInput(file)}
+          />
+        )}
+        {files.length > 1 &&
+          files.map((other) => (
+            <button
+              key={other.id}
+              type="button"
+              aria-label={t('paintings.button.select.image')}
+              aria-current={other === file}
+              className={cn(
+                'size-9 overflow-hidden rounded-md border',
+                other === file && 'ring-2 ring-primary',
+              )}
+              onClick={() => setChosenId(other.id)}
+            >
+              <img src={getPaintingFileUrl(other)} alt="" className="size-full object-cover" />
+            </button>
+          ))}
+      </div>
+    </div>
+  )
+}
+
+interface ArtboardToolButtonProps {
+  icon: LucideIcon
+  label: string
+  onClick: () => void
+}
+
+function ArtboardToolButton({ icon: Icon, label, onClick }: ArtboardToolButtonProps) {
+  return (
+    <Tooltip content={label} placement="right" delay={800}>
+      <Button variant="ghost" size="icon" aria-label={label} onClick={onClick}>
+        <Icon aria-hidden />
+      </Button>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,159 @@
+import { DataApiError } from '@shared/data/api/errors'
+import { useSyncExternalStore } from 'react'
+
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { isAbortError } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { paintingGenerate } from './generation/generate'
+import { presentPaintingGenerateError } from './generation/paintingErrors'
+import {
+  createDraft,
+  idsOf,
+  inTurn,
+  type PaintingData,
+  type PaintingFile,
+  resolveFiles,
+  savePainting,
+} from './records/painting'
+
+const logger = loggerService.withContext('PaintingStore')
+
+/**
+ * The painting that the page shows, and those that models are drawing. It stands outside of the page: a picture
+ * comes while another tab or painting is in front, and belongs to the painting that it was started for.
+ */
+interface PaintingState {
+  current: PaintingData
+  runs: ReadonlyMap<string, { painting: PaintingData; controller: AbortController }>
+}
+
+let state: PaintingState = { current: createDraft({ providerId: '', model: undefined }), runs: new Map() }
+const listeners = new Set<() => void>()
+
+function update(change: Partial<PaintingState>): void {
+  state = { ...state, ...change }
+  for (const listener of listeners) listener()
+}
+
+export const usePaintingState = (): PaintingState =>
+  useSyncExternalStore(
+    (listener) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    () => state,
+  )
+
+export const changePainting = (change: Partial<PaintingData>): void =>
+  update({ current: { ...state.current, ...change } })
+
+/** Another painting comes to the front once this one is stored. */
+export async function showPainting(next: PaintingData): Promise<void> {
+  const { current } = state
+  if (next.id === current.id) return
+  try {
+    await savePainting(current)
+  } catch (error) {
+    await presentPaintingGenerateError(error)
+    return
+  }
+  const isRunning = state.runs.get(next.id)?.painting
+  update({ current: next.persistedAt ? next : (isRunning ?? next) })
+  await refreshFiles(next.id)
+}
+
+/** Files that could not be read before may be there again. */
+async function refreshFiles(id: string): Promise<void> {
+  const { files, inputFiles } = state.current
+  if ([...files, ...inputFiles].every(({ path }) => path)) return
+  const again = (list: readonly PaintingFile[]) =>
+    Promise.all(
+      list.map(async (file) => (file.path || !file.id ? file : (await resolveFiles([file.id]))[0]!)),
+    )
+  const [output, input] = await Promise.all([again(files), again(inputFiles)])
+  if (state.current.id === id && state.current.files === files)
+    changePainting({ files: output, inputFiles: input })
+}
+
+export async function startPainting(): Promise<void> {
+  const painting = state.current
+  const { id } = painting
+  if (state.runs.has(id)) return
+  const controller = new AbortController()
+  update({ runs: new Map(state.runs).set(id, { painting, controller }) })
+  try {
+    const { output, input } = await paintingGenerate(painting, controller.signal)
+    const made = await storeResult(painting, idsOf(output), input)
+    if (state.current.id === id) {
+      const { files, persistedAt } = made
+      changePainting({ files, persistedAt, inputFiles: input })
+    }
+  } catch (error) {
+    if (isAbortError(error) || controller.signal.aborted) return
+    logger.error('Image generation failed:', error as Error)
+    void presentPaintingGenerateError(error)
+  } finally {
+    endRun(id, controller)
+  }
+}
+
+/** The painting stays as it was before. */
+export function stopPainting(id: string): void {
+  const run = state.runs.get(id)
+  if (!run) return
+  run.controller.abort(new DOMException('Image generation aborted', 'AbortError'))
+  endRun(id, run.controller)
+}
+
+function endRun(id: string, controller: AbortController): void {
+  if (state.runs.get(id)?.controller !== controller) return
+  const runs = new Map(state.runs)
+  runs.delete(id)
+  update({ runs })
+}
+
+/** New pictures stand before those that the painting has already. */
+async function storeResult(
+  { id, providerId, model, prompt }: PaintingData,
+  made: readonly string[],
+  inputFiles: readonly PaintingFile[],
+): Promise<Pick<PaintingData, 'files' | 'persistedAt'>> {
+  const fields = { providerId, modelId: model ?? null, prompt }
+  const input = idsOf(inputFiles)
+  const { files, createdAt } = await inTurn(async () => {
+    const stored = await readStored(id)
+    const output = [...made, ...(stored?.files.output ?? [])]
+    const body = { ...fields, files: { output, input } }
+    return stored
+      ? dataApiService.patch('/paintings/:id', { params: { id }, body })
+      : dataApiService.post('/paintings', { body: { id, ...body } })
+  })
+  return { files: await resolveFiles(files.output), persistedAt: createdAt }
+}
+
+async function readStored(id: string) {
+  try {
+    return await dataApiService.get('/paintings/:id', { params: { id } })
+  } catch (error) {
+    if (error instanceof DataApiError && error.code === 'NOT_FOUND') return undefined
+    throw error
+  }
+}
+
+/** Answers whether it is gone. */
+export async function deletePainting({ id, persistedAt }: PaintingData): Promise<boolean> {
+  stopPainting(id)
+  if (!persistedAt) return true
+  try {
+    await dataApiService.delete('/paintings/:id', { params: { id } })
+    return true
+  } catch (error) {
+    logger.error('Failed to delete painting', error as Error)
+    void presentPaintingGenerateError(error)
+    return false
+  }
+}
+
+/** Without storing the one before, which is gone. */
+export const replacePainting = (next: PaintingData): void => update({ current: next })
