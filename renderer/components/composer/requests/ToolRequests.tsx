@@ -51,7 +51,8 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
     async (answer: ToolApprovalAnswer) => {
       const { approvalId } = answer.match
       setDismissed((ids) => new Set(ids).add(approvalId))
-      if (await respond(answer)) return
+      // Perhaps nobody waits for the answer any more. Whoever refuses wants to write on, and nothing runs either way.
+      if ((await respond(answer)) || !answer.approved) return
       setDismissed((ids) => new Set([...ids].filter((id) => id !== approvalId)))
     },
     [respond],
@@ -59,10 +60,15 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
 
   return useMemo(() => {
     const overrides: ComposerOverride[] = []
-    if (question) {
+    if (question && !dismissed.has(question.approvalId)) {
       overrides.push({
         id: `question:${question.approvalId}`,
-        render: () => <AskUserQuestionComposer request={question} onRespond={respond} />,
+        render: () => (
+          <AskUserQuestionComposer
+            request={question}
+            onRespond={(answer) => (answer.approved ? respond(answer) : respondAtOnce(answer))}
+          />
+        ),
       })
     }
     if (permission && !dismissed.has(permission.approvalId)) {

@@ -129,6 +129,17 @@ it('hands over the answers to several questions, and the caret back to who was w
   await expect.element(composer).toHaveTextContent('A draf!t')
 })
 
+it('gives the composer back to whoever refuses, though nobody waits for the answer', async () => {
+  const respond = vi.fn(() => Promise.reject(new Error('nobody waits')))
+  await render(conversation({ respond, history: [asking('old', 'Bash', { command: 'ls' })] }))
+  const region = page.getByRole('region', { name: 'The agent asks for permission' })
+  await region.getByRole('button', { name: 'Allow', exact: true }).click()
+  await vi.waitFor(() => expect(respond).toHaveBeenCalledOnce())
+  await region.getByRole('button', { name: 'Deny' }).click()
+  await expect.element(composer).toBeVisible()
+  await expect.element(region).not.toBeInTheDocument()
+})
+
 it('no longer asks for a tool of a server when the user says so', async () => {
   const server = {
     id: 's1',

@@ -79,6 +79,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     editor,
     (field) => field.tiptap.state.doc.childCount > LONG_LINES || field.draft.text.length > LONG_TEXT,
   )
+  const tokenNames = useComposer(editor, ({ tokens }) => tokens.map(({ label }) => label).join(', '))
   const [isExpanded, setIsExpanded] = useState(false)
   /** The message is sent as soon as these tokens are ready. */
   const [awaitedIds, setAwaitedIds] = useState<readonly string[]>()
@@ -108,13 +109,16 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   const [history] = useState(() => new InputHistory(editor))
   useEffect(() => {
     if (!awaitedIds) return
-    return editor.subscribeInput(() => {
+    const end = editor.subscribeInput(() => {
       if (editor.isWaiting) return
+      // Once is enough, and more news may come before this page is drawn again.
+      end()
       setAwaitedIds(undefined)
       // What could not be attached is gone; the user decides whether the rest will do.
       const present = new Set(editor.tokens.map(({ id }) => id))
       if (awaitedIds.every((id) => present.has(id))) sendNow()
     })
+    return end
   }, [editor, awaitedIds])
 
   useQuoteInsertion(editor)
@@ -220,6 +224,10 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
               renderChip={(chip) => <EditableChip editor={editor} chip={chip} />}
             />
           </div>
+          {/* What comes into a text without being typed is not read out by itself. */}
+          <span role="status" className="sr-only">
+            {tokenNames}
+          </span>
           <div className="flex items-center gap-2 p-2">
             <ComposerToolbar
               editor={editor}

@@ -4,6 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
 import { renderUi } from '@renderer/components/kit/testing'
+import { cacheService } from '@renderer/services/cache/CacheService'
 
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerDraft } from '../document/draft'
@@ -56,6 +57,43 @@ it('takes a token out of the text by the keyboard and by its button', async () =
   await field().getByText('B0').hover()
   await field().getByRole('button', { name: 'Remove B0' }).click()
   expect(editor.draft).toEqual({ text: ' ', tokens: [] })
+})
+
+it('walks through what was sent, and comes back to the draft', async () => {
+  const { editor } = await open()
+  cacheService.setPersist('ui.composer.input_history', [])
+  for (const text of ['one', 'two', 'two']) {
+    await userEvent.keyboard(`${text}{Enter}`)
+    editor.clear()
+  }
+  await userEvent.keyboard('draft')
+  const seen: string[] = []
+  for (const key of ['Up', 'Up', 'Up', 'Down', 'Down', 'Down']) {
+    await userEvent.keyboard(`{Arrow${key}}`)
+    seen.push(editor.getText())
+    expect(editor.keptDraft.text).toBe('draft')
+  }
+  expect(seen).toEqual(['two', 'one', 'one', 'two', 'draft', 'draft'])
+})
+
+it('waits with the message until its files are ready, and keeps it when one is not to be had', async () => {
+  const { editor, onSendDraft } = await open()
+  const ready = Promise.withResolvers<Partial<ComposerToken>>()
+  editor.insertToken({ ...bob, promptText: undefined })
+  editor.settleToken(bob.id, ready.promise)
+  // Undo may bring it back before it is ready.
+  editor.removeTokens(() => true)
+  await userEvent.keyboard('{Control>}z{/Control}!{Enter}')
+  await expect.element(page.getByText('Sent as soon as everything is attached')).toBeVisible()
+  ready.resolve({ promptText: '<bob>' })
+  await vi.waitFor(() => expect(onSendDraft).toHaveBeenCalledOnce())
+  expect(onSendDraft.mock.calls[0]![0].text).toBe('<bob> !')
+
+  editor.clear()
+  editor.insertToken({ ...bob, id: 'lost' })
+  editor.settleToken('lost', Promise.resolve(undefined))
+  await userEvent.keyboard('still here{Enter}')
+  await vi.waitFor(() => expect(editor.draft).toEqual({ text: 'still here', tokens: [] }))
 })
 
 it('translates between places in the text and in the field, and keeps within its limit', async () => {
