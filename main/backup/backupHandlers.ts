@@ -4,6 +4,7 @@ import type { HandlersOf } from '@shared/ipc/define'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { readBackupPassphrase, writeBackupPassphrase } from '../data/db/carriedKeys'
+import { createBackupFileName } from './archiveNames'
 import { backUpIntoFolder, backupManager, deleteBackup, listBackups } from './BackupManager'
 import { forgetRestoreOutcome, readRestoreOutcome } from './restore/outcome'
 import { listNutstoreFolder } from './targets/openTarget'
@@ -11,6 +12,7 @@ import { listNutstoreFolder } from './targets/openTarget'
 const logger = loggerService.withContext('BackupManager')
 
 export const backupHandlers: HandlersOf<typeof backupRoutes> = {
+  'backup.suggest_name': () => createBackupFileName(),
   async 'backup.create'({ target, fileName }) {
     const { result, cleanupError } = await backupManager.backUpTo(target, { fileName })
     try {

@@ -52,6 +52,8 @@ export type RestoreOutcome = z.infer<typeof restoreOutcomeSchema>
 const waitingRestoreSchema = z.object({ needs: z.literal('passphrase'), wasWrong: z.boolean() })
 
 export const backupRoutes = {
+  /** The name that a backup made now would get. */
+  'backup.suggest_name': defineRoute({ input: nothing, output: z.string() }),
   /** With the settings of the target. Without a name it gets one by which old backups are found again. */
   'backup.create': defineRoute({
     input: z.object({ target: backupTargetSchema, fileName: z.string().min(1).optional() }),

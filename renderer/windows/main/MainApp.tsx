@@ -4,6 +4,7 @@ import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 import { AppShell } from '@renderer/shell/AppShell'
 import { useMainWindowNavigation } from '@renderer/shell/navigation/useMainWindowNavigation'
+import { useAutoBackupEvents, useRestoreOutcome } from '@renderer/shell/notices/useAutoBackupEvents'
 import { useStorageMonitorNotification } from '@renderer/shell/notices/useStorageMonitorNotification'
 import { useTopicNamingErrorNotification } from '@renderer/shell/notices/useTopicNamingErrorNotification'
 
@@ -30,6 +31,8 @@ function MainWindowRuntime() {
   useMainWindowNavigation()
   useStorageMonitorNotification()
   useTopicNamingErrorNotification()
+  useAutoBackupEvents()
+  useRestoreOutcome()
   usePythonRuntime()
   useEffect(() => {
     // oxlint-disable-next-line no-console -- begun by the page itself, before any script had loaded.

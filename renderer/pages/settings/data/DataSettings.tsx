@@ -2,6 +2,8 @@ import { useTranslation } from 'react-i18next'
 
 import { SettingsContentColumn } from '@renderer/components/settings'
 
+import { BackupSettings } from './backup/BackupSettings'
+import { TargetSettings } from './backup/TargetSettings'
 import { BasicDataSettings } from './BasicDataSettings'
 import { ImportMenuOptions } from './import/ImportMenuOptions'
 import { ObsidianSettings } from './ObsidianSettings'
@@ -11,6 +13,8 @@ export function DataSettings() {
   const { t } = useTranslation()
   return (
     <SettingsContentColumn title={t('settings.menu.data')}>
+      <BackupSettings />
+      <TargetSettings />
       <ImportMenuOptions />
       <ObsidianSettings />
       <BasicDataSettings />

@@ -28,7 +28,7 @@ export function ObsidianSettings() {
           if (isLoading) return <Spinner aria-label={t('common.loading')} />
           if (vaults.length === 0) {
             const description = error || t('settings.data.obsidian.default_vault_no_vaults')
-            return <EmptyState compact preset="no-resource" description={description} />
+            return <EmptyState compact className="p-0" preset="no-resource" description={description} />
           }
           return (
             <Select value={defaultVault} onValueChange={(name) => void setDefaultVault(name)}>

@@ -1,0 +1,184 @@
+import type { BackupFileRecord, BackupTarget } from '@shared/ipc/backup'
+import { formatFileSize } from '@shared/utils/formatFileSize'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  createPopup,
+  DataTable,
+  type DataTableColumn,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  NormalTooltip,
+  popup,
+  type PopupComponentProps,
+  toast,
+} from '@renderer/components/kit'
+import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { RestorePopup } from './RestorePopup'
+
+const logger = loggerService.withContext('BackupManager')
+
+/** The backups of a place: restored or deleted. */
+function BackupManagerDialog({
+  target,
+  open,
+  resolve,
+}: PopupComponentProps<void> & { target: BackupTarget }) {
+  const { t } = useTranslation()
+  const { files, error, isLoading, refetch } = useBackupFiles(target)
+  const [selected, setSelected] = useState<readonly (string | number)[]>([])
+  const [isDeleting, setIsDeleting] = useState(false)
+  const texts = target === 's3' ? 'settings.data.s3.manager' : 'settings.data.webdav.backup.manager'
+
+  const remove = async (fileNames: string[]) => {
+    const [fileName] = fileNames
+    const isSingle = fileNames.length === 1
+    const words = { fileName, count: fileNames.length }
+    const isConfirmed = await popup.confirm({
+      title: t(`${texts}.delete.confirm.title`),
+      content: t(`${texts}.delete.confirm.${isSingle ? 'single' : 'multiple'}`, words),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (!isConfirmed) return
+    setIsDeleting(true)
+    try {
+      for (const name of fileNames) await ipcApi.request('backup.delete', { target, fileName: name })
+      toast.success(t(`${texts}.delete.success.${isSingle ? 'single' : 'multiple'}`, words))
+    } catch (failure) {
+      logger.error('Failed to delete a backup', failure)
+      const message = getLocalizedBackupErrorMessage(failure)
+      toast.error({ title: t(`${texts}.delete.error`, { message }), description: target !== 's3' && message })
+    }
+    // Some may be gone even after a failure, and must not stand in the way of the next try.
+    const left = new Set((await refetch())?.map((file) => file.fileName))
+    setSelected((names) => names.filter((name) => left.has(String(name))))
+    setIsDeleting(false)
+  }
+
+  const columns: DataTableColumn<BackupFileRecord>[] = [
+    {
+      accessorKey: 'fileName',
+      header: t('settings.data.backup.columns.name'),
+      meta: { className: 'max-w-0 w-full' },
+      cell: ({ row }) => (
+        <NormalTooltip content={row.original.fileName} side="top" contentProps={{ align: 'start' }}>
+          <span className="block truncate">{row.original.fileName}</span>
+        </NormalTooltip>
+      ),
+    },
+    {
+      id: 'modified',
+      accessorFn: ({ modifiedTime }) => Date.parse(modifiedTime) || 0,
+      header: t('settings.data.backup.columns.modified'),
+      meta: { className: 'whitespace-nowrap' },
+      cell: ({ row }) => formatTime(row.original.modifiedTime),
+    },
+    {
+      accessorKey: 'size',
+      header: t('settings.data.backup.columns.size'),
+      meta: { align: 'right', className: 'whitespace-nowrap' },
+      cell: ({ row }) => formatFileSize(row.original.size),
+    },
+    {
+      id: 'actions',
+      header: '',
+      cell: ({ row: { original: file } }) => (
+        <span data-ui={`ui.${target}-backup-manager`} className="flex justify-end gap-1">
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isDeleting}
+            onClick={() => void RestorePopup.show({ source: { target, fileName: file.fileName } })}
+          >
+            {t('settings.data.webdav.backup.manager.restore.text')}
+          </Button>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isDeleting}
+            onClick={() => void remove([file.fileName])}
+          >
+            {t('settings.data.webdav.backup.manager.delete.text')}
+          </Button>
+        </span>
+      ),
+    },
+  ]
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && resolve()}>
+      <DialogContent data-ui="settings.backup-manager" size="xl">
+        <DialogHeader>
+          <DialogTitle>{t('settings.data.backup.manage')}</DialogTitle>
+        </DialogHeader>
+        <DataTable
+          columns={columns}
+          data={files}
+          rowKey="fileName"
+          loading={isLoading}
+          maxHeight="50vh"
+          selection={{ selectedRowKeys: selected, onChange: setSelected }}
+          emptyText={
+            error ? `${t('settings.data.backup.load_failed')}: ${error}` : t('settings.data.webdav.noSync')
+          }
+        />
+        <DialogFooter>
+          <Button
+            variant="outline"
+            disabled={selected.length === 0}
+            loading={isDeleting}
+            onClick={() => void remove(selected.map(String))}
+          >
+            {t('settings.data.backup.delete_selected')}
+          </Button>
+          <Button variant="outline" disabled={isLoading} onClick={() => void refetch()}>
+            {t('settings.data.backup.refresh')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+export const BackupManagerPopup = createPopup(BackupManagerDialog)
+
+function useBackupFiles(target: BackupTarget) {
+  const [state, setState] = useState<{ files: BackupFileRecord[]; error?: string; isLoading: boolean }>({
+    files: [],
+    isLoading: true,
+  })
+  const fetchFiles = useCallback(async () => {
+    try {
+      const files = await ipcApi.request('backup.list', { target })
+      setState({ files, isLoading: false })
+      return files
+    } catch (error) {
+      logger.error('Failed to list the backups', error)
+      setState({ files: [], isLoading: false, error: getLocalizedBackupErrorMessage(error) })
+      return undefined
+    }
+  }, [target])
+  // oxlint-disable-next-line react/set-state-in-effect -- it is set when the answer is there.
+  useEffect(() => void fetchFiles(), [fetchFiles])
+  const refetch = () => {
+    setState((before) => ({ ...before, isLoading: true }))
+    return fetchFiles()
+  }
+  return { ...state, refetch }
+}
+
+function formatTime(text: string): string {
+  const time = new Date(text)
+  return Number.isNaN(time.getTime())
+    ? ''
+    : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+}

@@ -1,0 +1,95 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Input, toast } from '@renderer/components/kit'
+import { SettingGroup, SettingRow, SettingSwitch } from '@renderer/components/settings'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { BackupPopup } from './BackupPopup'
+import { RestorePopup } from './RestorePopup'
+
+const logger = loggerService.withContext('BackupSettings')
+
+/** Backups by hand, and what holds for all of them. */
+export function BackupSettings() {
+  const { t } = useTranslation()
+  return (
+    <SettingGroup title={t('settings.data.backup.title')}>
+      <SettingRow label={t('backup.title')} help={t('settings.data.backup.create_help')}>
+        <Button variant="outline" size="sm" onClick={() => void BackupPopup.show()}>
+          {t('backup.confirm.button')}
+        </Button>
+      </SettingRow>
+      <SettingSwitch
+        preference="data.backup.general.skip_backup_file"
+        label={t('settings.data.backup.skip_files')}
+        help={t('settings.data.backup.skip_files_help')}
+      />
+      <SettingRow label={t('restore.title')}>
+        <Button variant="outline" size="sm" onClick={() => void RestorePopup.show()}>
+          {t('restore.confirm.button')}
+        </Button>
+      </SettingRow>
+      <Passphrase />
+    </SettingGroup>
+  )
+}
+
+function Passphrase() {
+  const { t } = useTranslation()
+  const [isSet, setIsSet] = useState<boolean>()
+  const [draft, setDraft] = useState('')
+
+  useEffect(() => {
+    ipcApi
+      .request('backup.has_passphrase')
+      .then(setIsSet, (error: unknown) => logger.error('Failed to ask for the passphrase', error))
+  }, [])
+
+  const store = async (passphrase: string | null) => {
+    try {
+      await ipcApi.request('backup.set_passphrase', { passphrase })
+      setIsSet(passphrase !== null)
+      setDraft('')
+    } catch (error) {
+      logger.error('Failed to store the passphrase', error)
+      toast.error({ title: t('settings.save_failed'), description: formatErrorMessage(error) })
+    }
+  }
+  return (
+    <SettingRow
+      label={t('settings.data.backup.passphrase.title')}
+      help={isSet !== undefined && t(`settings.data.backup.passphrase.${isSet ? 'is_set' : 'is_unset'}`)}
+    >
+      {(field) =>
+        isSet ? (
+          <Button variant="outline" size="sm" onClick={() => void store(null)}>
+            {t('settings.data.backup.passphrase.remove')}
+          </Button>
+        ) : (
+          <form
+            className="flex max-w-full gap-2"
+            onSubmit={(event) => {
+              event.preventDefault()
+              if (draft) void store(draft)
+            }}
+          >
+            <Input
+              {...field}
+              type="password"
+              autoComplete="new-password"
+              value={draft}
+              className="h-8 w-48 min-w-0 text-sm"
+              onChange={(event) => setDraft(event.target.value)}
+            />
+            <Button type="submit" variant="outline" size="sm" disabled={!draft}>
+              {t('settings.data.backup.passphrase.set')}
+            </Button>
+          </form>
+        )
+      }
+    </SettingRow>
+  )
+}

@@ -1,0 +1,73 @@
+import { useTranslation } from 'react-i18next'
+
+import { Button, toast } from '@renderer/components/kit'
+import { SettingRow } from '@renderer/components/settings'
+import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('LocalBackupSettings')
+
+const DAY = 24 * 60
+
+/** The folder of automatic backups. Choosing one switches them on. */
+export function LocalFolder() {
+  const { t } = useTranslation()
+  const [{ folder, interval }, store] = useMultiplePreferences({
+    folder: 'data.backup.local.dir',
+    isOn: 'data.backup.local.auto_sync',
+    interval: 'data.backup.local.sync_interval',
+  })
+
+  const handleBrowseDirectory = async () => {
+    const chosen = await window.api.select({
+      title: t('settings.data.local.directory.select_title'),
+      properties: ['openDirectory', 'createDirectory'],
+    })
+    if (!chosen || chosen === folder) return
+    const fault = await findFault(chosen)
+    if (fault) return void toast.error(t(`settings.data.local.directory.${fault}`))
+    // Without an interval nothing would ever be made.
+    await store({ folder: chosen, isOn: true, interval: interval || DAY })
+  }
+  const logFailure = (error: unknown) => logger.error('Failed to select directory:', error)
+
+  return (
+    <SettingRow
+      label={t('settings.data.local.directory.label')}
+      help={
+        folder ? (
+          <span className="font-mono break-all select-text">{folder}</span>
+        ) : (
+          t('settings.data.local.directory.none')
+        )
+      }
+    >
+      <span className="flex gap-2">
+        {folder && (
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={() => void store({ folder: '', isOn: false }).catch(logFailure)}
+          >
+            {t('common.clear')}
+          </Button>
+        )}
+        <Button variant="outline" size="sm" onClick={() => void handleBrowseDirectory().catch(logFailure)}>
+          {t('settings.data.local.directory.select')}
+        </Button>
+      </span>
+    </SettingRow>
+  )
+}
+
+/** Backups beside the data would go with them. */
+async function findFault(chosen: string): Promise<string | undefined> {
+  const { isPathInside, resolvePath, hasWritePermission } = window.api
+  const folder = await resolvePath(chosen)
+  const { appDataPath, installPath } = await ipcApi.request('app.get_info')
+  const isWithin = async (place: string) => folder === place || (await isPathInside(folder, place))
+  if (await isWithin(appDataPath)) return 'select_error_app_data_path'
+  if (await isWithin(installPath)) return 'select_error_in_app_install_path'
+  return (await hasWritePermission(folder)) ? undefined : 'select_error_write_permission'
+}

@@ -1,0 +1,272 @@
+import type { BackupTarget } from '@shared/ipc/backup'
+import { RefreshCwIcon, TriangleAlertIcon } from 'lucide-react'
+import { Suspense, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  NormalTooltip,
+  SegmentedControl,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '@renderer/components/kit'
+import {
+  SettingGroup,
+  SettingRow,
+  SettingSelect,
+  SettingSwitch,
+  SettingText,
+  useSetting,
+} from '@renderer/components/settings'
+import { useCache } from '@renderer/hooks/useCache'
+import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { BackupManagerPopup } from './BackupManagerPopup'
+import { showBackupModal } from './BackupPopup'
+import { LocalFolder } from './LocalFolder'
+import { NutstoreAccount } from './NutstoreAccount'
+
+const logger = loggerService.withContext('BackupTargets')
+
+/** In the order in which people need them. */
+const TARGETS: BackupTarget[] = ['local', 'webdav', 's3', 'nutstore']
+
+/** The places to which backups go by themselves, and by hand. */
+export function TargetSettings() {
+  const { t } = useTranslation()
+  const [target, setTarget] = useState<BackupTarget>('local')
+  return (
+    <SettingGroup title={t('settings.data.backup.targets')}>
+      <SettingRow className="justify-start">
+        <SegmentedControl
+          size="sm"
+          aria-label={t('settings.data.backup.targets')}
+          value={target}
+          options={TARGETS.map((value) => ({ value, label: t(`settings.data.backup.target.${value}`) }))}
+          onValueChange={setTarget}
+        />
+      </SettingRow>
+      {/* Passwords are read only now. */}
+      <Suspense key={target}>
+        {target === 'local' && <LocalSection />}
+        {target === 'webdav' && <WebdavSection />}
+        {target === 's3' && <S3Section />}
+        {target === 'nutstore' && <NutstoreSection />}
+      </Suspense>
+    </SettingGroup>
+  )
+}
+
+function LocalSection() {
+  const [folder] = useSetting('data.backup.local.dir')
+  return (
+    <>
+      <LocalFolder />
+      {folder && <Schedule target="local" isReady />}
+    </>
+  )
+}
+
+const plain = { spellCheck: false, autoComplete: 'off' }
+
+function WebdavSection() {
+  const { t } = useTranslation()
+  const [host] = useSetting('data.backup.webdav.host')
+  return (
+    <>
+      <SettingText
+        preference="data.backup.webdav.host"
+        label={t('settings.data.webdav.host')}
+        input={{ ...plain, placeholder: 'https://example.com/dav' }}
+      />
+      <SettingText
+        preference="data.backup.webdav.user"
+        label={t('settings.data.webdav.user')}
+        input={plain}
+      />
+      <SettingText
+        preference="data.backup.webdav.pass"
+        label={t('settings.data.webdav.pass')}
+        input={{ ...plain, type: 'password' }}
+      />
+      <SettingText
+        preference="data.backup.webdav.path"
+        label={t('settings.data.webdav.path')}
+        input={plain}
+      />
+      <Schedule target="webdav" isReady={host !== ''} />
+    </>
+  )
+}
+
+function S3Section() {
+  const { t } = useTranslation()
+  const [needed] = useMultiplePreferences({
+    endpoint: 'data.backup.s3.endpoint',
+    region: 'data.backup.s3.region',
+    bucket: 'data.backup.s3.bucket',
+    id: 'data.backup.s3.access_key_id',
+    secret: 'data.backup.s3.secret_access_key',
+  })
+  return (
+    <>
+      <SettingText
+        preference="data.backup.s3.endpoint"
+        label={t('settings.data.s3.endpoint')}
+        input={{ ...plain, placeholder: 'https://s3.example.com' }}
+      />
+      <SettingText preference="data.backup.s3.region" label={t('settings.data.s3.region')} input={plain} />
+      <SettingText preference="data.backup.s3.bucket" label={t('settings.data.s3.bucket')} input={plain} />
+      <SettingText
+        preference="data.backup.s3.access_key_id"
+        label={t('settings.data.s3.access_key_id')}
+        input={plain}
+      />
+      <SettingText
+        preference="data.backup.s3.secret_access_key"
+        label={t('settings.data.s3.secret_access_key')}
+        input={{ ...plain, type: 'password' }}
+      />
+      <SettingText preference="data.backup.s3.root" label={t('settings.data.s3.root')} input={plain} />
+      <Schedule target="s3" isReady={Object.values(needed).every(Boolean)} />
+    </>
+  )
+}
+
+function NutstoreSection() {
+  const { t } = useTranslation()
+  const [token] = useSetting('data.backup.nutstore.token')
+  return (
+    <>
+      <NutstoreAccount />
+      {token && (
+        <>
+          <SettingText
+            preference="data.backup.nutstore.path"
+            label={t('settings.data.nutstore.path')}
+            input={plain}
+          />
+          <Schedule target="nutstore" isReady />
+        </>
+      )}
+    </>
+  )
+}
+
+const HOUR = 60
+const INTERVALS = [15, 30, HOUR, 2 * HOUR, 6 * HOUR, 12 * HOUR, 24 * HOUR]
+const KEPT = [0, 1, 2, 3, 5, 10, 20, 50]
+
+/** When backups are made, how many stay, and how the last one went. */
+function Schedule({ target, isReady }: { target: BackupTarget; isReady: boolean }) {
+  const { t } = useTranslation()
+  const [{ isOn, interval }, store] = useMultiplePreferences({
+    isOn: `data.backup.${target}.auto_sync`,
+    interval: `data.backup.${target}.sync_interval`,
+  })
+  const minutes = isOn ? interval : 0
+  const choose = (text: string) => {
+    const next = Number(text)
+    store(next > 0 ? { isOn: true, interval: next } : { isOn: false }).catch((error: unknown) =>
+      logger.error('Failed to store the interval', error),
+    )
+  }
+  const options = [...new Set([0, ...INTERVALS, minutes])].toSorted((a, b) => a - b)
+  const intervalLabel = (value: number) => {
+    if (value === 0) return t('settings.data.backup.interval_off')
+    return value % HOUR === 0
+      ? t('settings.data.backup.interval_hours', { count: value / HOUR })
+      : t('settings.data.backup.interval_minutes', { count: value })
+  }
+  return (
+    <>
+      <SettingRow label={t('settings.data.backup.auto_sync')}>
+        {(field) => (
+          <Select value={String(minutes)} onValueChange={choose} disabled={!isReady}>
+            <SelectTrigger {...field} size="sm" className="max-w-full min-w-44">
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent align="end">
+              {options.map((value) => (
+                <SelectItem key={value} value={String(value)}>
+                  {intervalLabel(value)}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        )}
+      </SettingRow>
+      <SettingSelect
+        preference={`data.backup.${target}.max_backups`}
+        label={t('settings.data.backup.max_backups')}
+        options={KEPT.map((value) => ({
+          value,
+          label: value === 0 ? t('settings.data.backup.max_backups_unlimited') : String(value),
+        }))}
+      />
+      <SettingSwitch
+        preference={`data.backup.${target}.skip_backup_file`}
+        label={t('settings.data.backup.skip_files')}
+        help={t('settings.data.backup.skip_files_help')}
+      />
+      <SettingRow>
+        {isReady && <SyncStatus target={target} />}
+        <span className="flex flex-wrap gap-2">
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={!isReady}
+            onClick={() => void BackupManagerPopup.show({ target })}
+          >
+            {t('settings.data.backup.manage')}
+          </Button>
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={!isReady}
+            onClick={() =>
+              showBackupModal(target).catch((error: unknown) =>
+                logger.error('Failed to name the backup', error),
+              )
+            }
+          >
+            {t('settings.data.backup.backup_now')}
+          </Button>
+        </span>
+      </SettingRow>
+    </>
+  )
+}
+
+function SyncStatus({ target }: { target: BackupTarget }) {
+  const { t, i18n } = useTranslation()
+  const [states] = useCache('backup.sync_state')
+  const { syncing, lastSyncTime, lastSyncError } = states[target]
+  const isNew = lastSyncTime === null && !syncing && lastSyncError === null
+  const time =
+    lastSyncTime !== null && new Date(lastSyncTime).toLocaleTimeString(i18n.language, { hourCycle: 'h23' })
+  return (
+    <span
+      data-ui="settings.render-sync-status"
+      className="mr-auto flex items-center gap-1.5 text-xs text-muted-foreground"
+    >
+      {isNew && t('settings.data.webdav.noSync')}
+      {syncing && <RefreshCwIcon size={14} className="animate-spin" aria-label={t('common.loading')} />}
+      {!syncing && lastSyncError && (
+        <NormalTooltip content={`${t('settings.data.webdav.syncError')}: ${lastSyncError}`}>
+          <TriangleAlertIcon
+            size={14}
+            tabIndex={0}
+            className="text-destructive"
+            aria-label={`${t('settings.data.webdav.syncError')}: ${lastSyncError}`}
+          />
+        </NormalTooltip>
+      )}
+      {time && `${t('settings.data.webdav.lastSync')}: ${time}`}
+    </span>
+  )
+}

@@ -1,0 +1,60 @@
+import type { BackupTarget } from '@shared/ipc/backup'
+import { getI18n } from 'react-i18next'
+
+import { popup, toast } from '@renderer/components/kit'
+import { getLocalizedBackupErrorMessage, notifyOfBackup, setBackupSyncState } from '@renderer/services/backup'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('BackupService')
+
+/** Into a folder that the user picks now; false when they pick none. */
+export async function backUpToChosenFolder(skipFiles: boolean): Promise<boolean> {
+  const folder = await window.api.file.selectFolder()
+  if (!folder) return false
+  await ipcApi.request('backup.create_in_folder', { folder, fileName: fileNameOf(new Date()), skipFiles })
+  toast.success(getI18n().t('message.backup.success'))
+  return true
+}
+
+function fileNameOf(now: Date): string {
+  const parts = [now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()]
+  const digits = parts.map((part) => String(part).padStart(2, '0')).join('')
+  return `zentri-studio.${now.getFullYear()}${digits}.zip`
+}
+
+/** With the settings of the target. It tells by itself how it went, and answers whether it went well. */
+export async function backUpToTarget(target: BackupTarget, customName = ''): Promise<boolean> {
+  const { t } = getI18n()
+  setBackupSyncState(target, { syncing: true, lastSyncError: null })
+  try {
+    const fileName = withEnding(customName.trim())
+    const { cleanupFailed } = await ipcApi.request('backup.create', { target, ...(fileName && { fileName }) })
+    if (cleanupFailed) {
+      const lastSyncError = t('message.backup.cleanup_failed')
+      setBackupSyncState(target, { lastSyncError })
+      toast.warning(lastSyncError)
+      return true
+    }
+    setBackupSyncState(target, { lastSyncError: null })
+    if (target !== 'nutstore') notifyOfBackup('success', t('common.success'), t('message.backup.success'))
+    if (target !== 'local') toast.success(t('message.backup.success'))
+    return true
+  } catch (error) {
+    logger.error(`[Backup] ${target}: Error making a backup:`, error)
+    const title = t('message.backup.failed')
+    const reason = getLocalizedBackupErrorMessage(error)
+    setBackupSyncState(target, { lastSyncError: reason })
+    if (target === 'local') void popup.error({ title, content: reason })
+    else {
+      notifyOfBackup('error', title, reason)
+      toast.error({ title, description: reason })
+    }
+    return false
+  } finally {
+    setBackupSyncState(target, { syncing: false, lastSyncTime: Date.now() })
+  }
+}
+
+/** An empty name is left to the main process. */
+const withEnding = (name: string): string => (!name || name.endsWith('.zip') ? name : `${name}.zip`)

@@ -1,0 +1,39 @@
+import { type BackupSyncState, DefaultMemoryCache } from '@shared/data/cache'
+import type { BackupTarget } from '@shared/ipc/backup'
+import { getI18n } from 'react-i18next'
+
+import { cacheService } from './cache/CacheService'
+import { formatErrorMessage } from './errors'
+import { ipcApi } from './ipcApi'
+import { loggerService } from './LoggerService'
+
+const logger = loggerService.withContext('Backup')
+
+/** How the backups of a target are doing, for the settings to show. */
+export function setBackupSyncState(target: BackupTarget, change: Partial<BackupSyncState>): void {
+  const states = cacheService.get('backup.sync_state') ?? DefaultMemoryCache['backup.sync_state']
+  cacheService.set('backup.sync_state', { ...states, [target]: { ...states[target], ...change } })
+}
+
+const KNOWN_FAILURES: [pattern: RegExp, textKey: string][] = [
+  [/another backup or restore is running/i, 'error.backup.busy'],
+  [/not from Vorelith|metadata\.json/i, 'error.backup.not_this_app'],
+  [/unsupported (v1 )?backup/i, 'error.backup.unsupported_version'],
+  [/backup file not found/i, 'error.backup.not_found'],
+  [/metadata is incomplete|integrity check failed|is damaged|holds no database/i, 'error.backup.incomplete'],
+]
+
+/** Why a backup or a restore has failed, for the user. */
+export function getLocalizedBackupErrorMessage(error: unknown): string {
+  const message = typeof error === 'string' ? error : formatErrorMessage(error)
+  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(message))
+  return known ? getI18n().t(known[1]) : message
+}
+
+/** A notice of the desktop; the user may have switched them off. */
+export function notifyOfBackup(type: 'success' | 'error', title: string, message: string): void {
+  const notification = { id: crypto.randomUUID(), timestamp: Date.now(), silent: false, source: 'backup' }
+  ipcApi
+    .request('notification.send', { ...notification, type, title, message })
+    .catch((error: unknown) => logger.warn('Failed to send a notice', error))
+}
