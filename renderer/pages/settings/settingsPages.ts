@@ -7,6 +7,7 @@ import {
   CommandIcon,
   DatabaseIcon,
   GlobeIcon,
+  InfoIcon,
   type LucideIcon,
   MessageCircleIcon,
   MessageSquareTextIcon,
@@ -134,5 +135,12 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: DatabaseIcon,
     group: 'application',
     page: lazyRouteComponent(() => import('./data/DataSettings'), 'DataSettings'),
+  },
+  {
+    path: '/settings/about',
+    titleKey: 'settings.menu.about',
+    icon: InfoIcon,
+    group: 'application',
+    page: lazyRouteComponent(() => import('./about/AboutSettings'), 'AboutSettings'),
   },
 ]

@@ -8,6 +8,8 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { CleanupRow } from './cleanup/CleanupRow'
+
 const logger = loggerService.withContext('BasicDataSettings')
 
 /** Where the data are, and the way to be rid of them. */
@@ -88,6 +90,7 @@ export function BasicDataSettings() {
           {t('settings.data.app_data.change')}
         </Button>
       </SettingRow>
+      <CleanupRow />
       <SettingRow label={t('settings.data.data_reset.title')}>
         <Button variant="destructive" size="sm" onClick={() => void handleDataReset()}>
           {t('settings.data.data_reset.title')}

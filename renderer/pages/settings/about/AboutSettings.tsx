@@ -1,0 +1,90 @@
+import { BugIcon, type LucideIcon, MonitorIcon } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, isMac, isWin } from '@renderer/components/kit'
+import { SettingGroup, SettingRow, SettingsContentColumn } from '@renderer/components/settings'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { DiagnosticBundleDialog } from './DiagnosticBundleDialog'
+
+const logger = loggerService.withContext('AboutSettings')
+
+/** Which program this is, and help when something is wrong with it. */
+export function AboutSettings() {
+  const { t } = useTranslation()
+  const [info, setInfo] = useState<{ version: string; arch: string }>()
+  useEffect(() => {
+    ipcApi
+      .request('app.get_info')
+      .then(setInfo, (error: unknown) => logger.error('Failed to get the application information', error))
+  }, [])
+
+  const system = isMac ? 'macOS' : isWin ? 'Windows' : 'Linux'
+  return (
+    <SettingsContentColumn title={t('settings.menu.about')}>
+      <SettingGroup>
+        <PlatformItem
+          icon={MonitorIcon}
+          label={
+            <>
+              <strong className="font-medium">Vorelith</strong>
+              {info && (
+                <span className="block text-xs text-muted-foreground select-text">
+                  {t('settings.about.version', { version: info.version })}
+                </span>
+              )}
+            </>
+          }
+          trailing={<span className="text-xs text-muted-foreground">{[system, info?.arch].join(' ')}</span>}
+        />
+        <AboutActionRow
+          icon={BugIcon}
+          title={t('settings.about.diagnostics.title')}
+          actionLabel={t('settings.about.diagnostics.export')}
+          onAction={() => void DiagnosticBundleDialog.show({ version: info?.version })}
+        />
+      </SettingGroup>
+    </SettingsContentColumn>
+  )
+}
+
+interface AboutActionRowProps {
+  icon: LucideIcon
+  title: ReactNode
+  actionLabel: ReactNode
+  onAction: () => void
+}
+
+function AboutActionRow({ actionLabel, icon: Icon, onAction, title }: AboutActionRowProps) {
+  return (
+    <SettingRow>
+      <span className="flex min-w-0 grow items-center gap-3 text-sm">
+        <Icon size={16} aria-hidden className="text-icon" />
+        {title}
+      </span>
+      <Button variant="outline" size="sm" onClick={onAction}>
+        {actionLabel}
+      </Button>
+    </SettingRow>
+  )
+}
+
+function PlatformItem({
+  icon: Icon,
+  label,
+  trailing,
+}: {
+  icon: LucideIcon
+  label: ReactNode
+  trailing?: ReactNode
+}) {
+  return (
+    <div data-ui="settings.platform-item" className="flex min-h-12 items-center gap-3 px-4 py-2 text-sm">
+      <Icon size={16} aria-hidden className="text-icon" />
+      <span className="min-w-0 grow">{label}</span>
+      {trailing}
+    </div>
+  )
+}

@@ -1,0 +1,74 @@
+import type { CleanupGroup, SizeSnapshot } from '@shared/ipc/cleanup'
+import { getI18n } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('CacheCleanup')
+
+/** What the previous generation has left is offered once its data can be taken over. */
+export const OFFERED_GROUPS: CleanupGroup[] = ['normal_cache', 'orphaned_data', 'site_data']
+
+const UNAVAILABLE: SizeSnapshot = { bytes: null, accuracy: 'unavailable', completeness: 'partial' }
+
+/** Fails only when the signal has aborted. */
+export async function inspectCleanupGroup(group: CleanupGroup, signal: AbortSignal): Promise<SizeSnapshot> {
+  signal.throwIfAborted()
+  try {
+    const { results } = await ipcApi.request('app.cache_cleanup.inspect', { groups: [group] })
+    const [inspection] = results
+    if (!inspection) throw new Error(`Missing cache cleanup inspection for ${group}`)
+    return inspection.size
+  } catch (error) {
+    logger.warn('Failed to inspect cache cleanup group', { group }, error)
+    return UNAVAILABLE
+  } finally {
+    signal.throwIfAborted()
+  }
+}
+
+/** Tells by itself how it went; true when nothing is left. */
+export async function runCleanup(groups: CleanupGroup[]): Promise<boolean> {
+  const { t } = getI18n()
+  try {
+    const { results } = await ipcApi.request('app.cache_cleanup.run', { groups })
+    const isComplete = results.every(({ status }) => status === 'cleared' || status === 'not_found')
+    if (isComplete) toast.success(t('settings.data.clear_cache.success'))
+    else toast.warning(t('settings.data.clear_cache.partial_success'))
+    return isComplete
+  } catch (error) {
+    logger.error('Cache cleanup failed', error)
+    toast.error(t('settings.data.clear_cache.error'))
+    return false
+  }
+}
+
+const UNITS = ['B', 'KB', 'MB', 'GB']
+
+/** "1.5 KB", "10 KB", "1,024 GB" */
+export function formatCacheCleanupSize(bytes: number): string {
+  if (bytes === 0) return '0 B'
+  const power = Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1)
+  const size = bytes / 1024 ** power
+  const digits = size.toLocaleString(undefined, { maximumFractionDigits: size < 10 ? 2 : 1 })
+  return `${digits} ${UNITS[power]}`
+}
+
+/** As exactly as it is known. */
+export function describeSize({ bytes, accuracy, completeness }: SizeSnapshot): string {
+  const { t } = getI18n()
+  if (bytes === null) return t('settings.data.clear_cache.unavailable')
+  const size = formatCacheCleanupSize(bytes)
+  if (completeness === 'partial') return t('settings.data.clear_cache.total_partial', { size })
+  return accuracy === 'estimated' ? t('settings.data.clear_cache.approximately', { size }) : size
+}
+
+/** Of what could be measured. */
+export function addSizes(sizes: SizeSnapshot[]): SizeSnapshot {
+  return {
+    bytes: sizes.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0),
+    accuracy: sizes.some(({ accuracy }) => accuracy === 'estimated') ? 'estimated' : 'exact',
+    completeness: sizes.some(({ completeness }) => completeness === 'partial') ? 'partial' : 'complete',
+  }
+}
