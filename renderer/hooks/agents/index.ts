@@ -3,7 +3,7 @@ export {
   reservedUIMessageToAgentSessionMessage,
   toAgentSessionUIMessage,
 } from './sessionMessages'
-export { useActiveSession } from './useActiveSession'
+export { useActiveSession, useAgentSessionAutoRenameSync } from './useActiveSession'
 export { useAgent, useAgentMutations, useAgents } from './useAgents'
 export { useSessionMutations } from './useSessionMutations'
 export { useAgentSessionParts } from './useAgentSessionParts'

@@ -1,7 +1,8 @@
 import type { AgentSession } from '@shared/data/agent'
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 
-import { useQuery } from '../dataApi'
+import { useInvalidateCache, useQuery } from '../dataApi'
+import { useIpcOn } from '../useIpcOn'
 
 /** The session with this id. One that is at hand stands in while it is read; none does once it is gone. */
 export function useActiveSession(
@@ -17,4 +18,13 @@ export function useActiveSession(
   const session =
     isGone || !sessionId ? undefined : [data, ...known].find((candidate) => candidate?.id === sessionId)
   return { session, isGone, isLoading: !session && isLoading, error, refetch }
+}
+
+/** Shows the names that the main process gives to sessions. */
+export function useAgentSessionAutoRenameSync(): void {
+  const invalidate = useInvalidateCache()
+  useIpcOn(
+    'ai.agent.session.auto_renamed',
+    ({ sessionId }) => void invalidate(['/agent-sessions', `/agent-sessions/${sessionId}`]),
+  )
 }

@@ -52,7 +52,8 @@ export function useAgentMutations() {
       },
       updateAgent: (agentId: string, patch: UpdateAgent): Promise<Agent> =>
         update({ params: { agentId }, body: patch }),
-      deleteAgent: (agentId: string) => remove({ params: { agentId } }),
+      deleteAgent: (agentId: string, query: { deleteSessions?: boolean } = {}) =>
+        remove({ params: { agentId }, query }),
     }),
     [update, remove, invalidate],
   )

@@ -7,7 +7,7 @@ import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Button, toast } from '@renderer/components/kit'
 import { AgentCreateWizard } from '@renderer/components/resource-dialogs'
 import { ConversationSidebarToggleButton } from '@renderer/components/resource-list'
-import { useActiveSession, useAgents } from '@renderer/hooks/agents'
+import { useActiveSession, useAgentSessionAutoRenameSync, useAgents } from '@renderer/hooks/agents'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -35,6 +35,7 @@ import { type NewSession, useEmptySession } from './useEmptySession'
 /** The sessions of agents and the one that is open, or one alone. */
 export function AgentPage() {
   const { sessionId, view } = useRouteSearch(parseAgentRouteSearch)
+  useAgentSessionAutoRenameSync()
   const { mode } = useWindowFrame()
   const isAlone = sessionId !== undefined && (view === 'message' || mode === 'window')
   return isAlone ? <SingleSession sessionId={sessionId} /> : <Sessions sessionId={sessionId} />
@@ -78,7 +79,9 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
     (id: string | undefined) => navigate(id ? urlForSession(id) : '/app/agents'),
     [navigate],
   )
-  const createSession = useEmptySession(source.sessions, (opened) => {
+  // The list may not have read yet what was made a moment ago.
+  const known = created && !source.sessions.some(({ id }) => id === created.id)
+  const createSession = useEmptySession(known ? [created, ...source.sessions] : source.sessions, (opened) => {
     setCreated(opened)
     open(opened.id)
   })

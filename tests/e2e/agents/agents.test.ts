@@ -81,6 +81,32 @@ it('makes an agent, gives it a folder and a task, and keeps what it did', async 
   await page.getByText('The rows are lower now').waitFor()
 })
 
+it('shows what a helper says beside the answer, and none of it within', async () => {
+  const { page } = app
+  const sessionCount = async () => (await ask<{ items: unknown[] }>('GET', '/agent-sessions')).items.length
+  const before = await sessionCount()
+  for (let time = 0; time < 2; time++) await button('New session').first().click()
+  const field = page.getByRole('textbox', { name: 'Describe a task' })
+  await field.waitFor()
+  expect(await sessionCount()).toBe(before + 1)
+
+  const input = { description: 'Count', prompt: 'Count the planets', subagent_type: 'general-purpose' }
+  server.reply = ({ call }) => {
+    const { prompt, isToolAnswer } = call!
+    if (isToolAnswer || prompt.includes('task-notification')) return 'Somebody has counted.'
+    return prompt.includes('Ask somebody') ? { toolCalls: [{ name: 'Agent', input }] } : 'There are nine'
+  }
+  await field.fill('Ask somebody')
+  await field.press('Enter')
+  await page.getByText('Somebody has counted.').first().waitFor()
+  await picture('helper')
+  expect(await page.getByText('There are nine').count()).toBe(0)
+  await button('Status').click()
+  await button(/Count/).first().click()
+  await page.getByText('There are nine').waitFor()
+  await picture('flow')
+})
+
 it('lets an agent work every 15 minutes, and only renames the task', async () => {
   const { page } = app
   await button('Settings').click()

@@ -16,6 +16,7 @@ import { useReferenceMenu } from '@renderer/conversation/references/useReference
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { PermissionModeControl } from './PermissionModeControl'
+import { SessionActivity } from './SessionActivity'
 import { SessionControls } from './SessionControls'
 import { useAgentTools } from './useAgentTools'
 
@@ -82,6 +83,7 @@ export function AgentComposer(props: AgentComposerProps) {
         stop()
         return true
       }}
+      header={<SessionActivity sessionId={session.id} />}
       queueContent={
         <QueuedFollowupsDock
           items={items}

@@ -3,6 +3,7 @@ import { SquarePenIcon } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ResourceListMoreButton } from '@renderer/components/resource-actions'
 import {
   type ResourceGroup,
   ResourceList,
@@ -12,6 +13,7 @@ import {
 import {
   createSessionDisplayGroupResolver,
   createSessionWorkdirDisplayMaps,
+  getAgentIdFromGroupId,
   PINNED_GROUP_ID,
   sortSessionsForDisplayGroups,
 } from '@renderer/components/session-list'
@@ -23,7 +25,8 @@ import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProv
 
 import type { NewSession } from '../useEmptySession'
 import { SessionRow, type SessionRowActions } from './SessionRow'
-import { useSessionMenu } from './useSessionMenu'
+import { useGroupMenu } from './useGroupMenu'
+import { runSessionAction, useSessionMenu } from './useSessionMenu'
 
 type ListedSession = AgentSession & { pinned: boolean }
 
@@ -42,7 +45,17 @@ const idOf = ({ id }: AgentSession) => id
 export function SessionList({ activeId, onOpen, onNewSession, headerActions, failure }: SessionListProps) {
   const { t } = useTranslation()
   const menu = useSessionMenu()
-  const { sessions, groupBy, isByTime } = useGroupedSessions()
+  const { sessions, groupBy, isByTime, agents, workdirDisplay } = useGroupedSessions()
+  const groupMenu = useGroupMenu((removedIds) => {
+    if (!activeId || !removedIds.includes(activeId)) return
+    onOpen(sessions.find(({ id }) => !removedIds.includes(id))?.id)
+  })
+  const getGroupActions = (groupId: string) => {
+    const agent = agents.find(({ id }) => id === getAgentIdFromGroupId(groupId))
+    if (agent) return groupMenu.ofAgent(agent)
+    const workspaceId = workdirDisplay.workspaceIdByGroupId.get(groupId)
+    return workspaceId ? groupMenu.ofFolder(workspaceId, workdirDisplay.pathByGroupId.get(groupId) ?? '') : []
+  }
 
   const leaveRemoved = (gone: AgentSession) => () => {
     if (gone.id !== activeId) return undefined
@@ -52,7 +65,7 @@ export function SessionList({ activeId, onOpen, onNewSession, headerActions, fai
     if (next || !gone.agentId) return onOpen(next?.id)
     return onNewSession({ ...seedOf(gone)!, excludedId: gone.id })
   }
-  const latest = useLatest({ menu, leaveRemoved, sessions, groupBy, onNewSession })
+  const latest = useLatest({ menu, leaveRemoved, sessions, groupBy, onNewSession, getGroupActions })
   const actions = useMemo<SessionRowActions>(
     () => ({
       getActions: (session, startRename) =>
@@ -78,13 +91,22 @@ export function SessionList({ activeId, onOpen, onNewSession, headerActions, fai
         return first && seedOf(first)
       }
       return (
-        <ResourceList.GroupHeaderActionButton
-          aria-label={`${t('agent.session.new')}: ${label}`}
-          title={t('agent.session.new')}
-          onClick={() => latest.current.onNewSession(like())}
-        >
-          <SquarePenIcon aria-hidden />
-        </ResourceList.GroupHeaderActionButton>
+        <>
+          {label && (
+            <ResourceListMoreButton
+              name={label}
+              getActions={() => latest.current.getGroupActions(id)}
+              onAction={runSessionAction}
+            />
+          )}
+          <ResourceList.GroupHeaderActionButton
+            aria-label={`${t('agent.session.new')}: ${label}`}
+            title={t('agent.session.new')}
+            onClick={() => latest.current.onNewSession(like())}
+          >
+            <SquarePenIcon aria-hidden />
+          </ResourceList.GroupHeaderActionButton>
+        </>
       )
     },
     [latest, t],
@@ -172,6 +194,8 @@ function useGroupedSessions() {
     })
     return {
       isByTime: mode === 'time',
+      agents,
+      workdirDisplay,
       groupBy,
       sessions: sortSessionsForDisplayGroups(listed, {
         ...display,

@@ -26,7 +26,7 @@ export interface SessionAction extends ResolvedAction {
 
 export const runSessionAction = (action: ResolvedAction): unknown => (action as SessionAction).run?.()
 
-const sessionAction = (
+export const sessionAction = (
   action: Parameters<typeof createAction>[0] & Pick<SessionAction, 'run'>,
 ): SessionAction => ({ ...createAction(action), run: action.run })
 

@@ -1,0 +1,107 @@
+import type { Agent } from '@shared/data/agent'
+import { FolderOpenIcon, PencilIcon, Trash2Icon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { popup, toast } from '@renderer/components/kit'
+import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
+import { useAgentMutations } from '@renderer/hooks/agents'
+import { useMutation } from '@renderer/hooks/dataApi'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
+
+import { type SessionAction, sessionAction } from './useSessionMenu'
+
+const logger = loggerService.withContext('SessionList')
+
+/** What can be done with a whole group of sessions: with its agent or its folder. */
+export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void) {
+  const { t } = useTranslation()
+  const { deleteAgent } = useAgentMutations()
+  const { sessions, deleteSessions, reload } = useAgentSessions()
+  const { trigger: deleteWorkspace } = useMutation('DELETE', '/agent-workspaces/:id', {
+    refresh: ['/agent-workspaces', '/agent-sessions', '/pins'],
+  })
+
+  const removing = async (textKey: string, failureKey: string, work: () => Promise<readonly string[]>) => {
+    const isSure = await popup.confirm({
+      title: t(`${textKey}.title`),
+      content: t(`${textKey}.content`),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (!isSure) return
+    try {
+      onRemoved(await work())
+      await reload()
+      void toast.success(t('common.delete_success'))
+    } catch (error) {
+      logger.error('Failed to delete a group of sessions', error)
+      void toast.error(formatErrorMessageWithPrefix(error, t(failureKey)))
+    }
+  }
+  const idsWhere = (isMeant: (session: (typeof sessions)[number]) => boolean) =>
+    sessions.filter(isMeant).map(({ id }) => id)
+
+  return {
+    ofAgent({ id: agentId, configuration }: Agent): SessionAction[] {
+      // The application's own assistant stays; its sessions can go.
+      const isBuiltin = configuration?.builtin_role === 'assistant'
+      return [
+        sessionAction({
+          id: 'agent.edit',
+          label: t('agent.edit.title'),
+          icon: <PencilIcon aria-hidden />,
+          run: () => openResourceEditDialog({ kind: 'agent', id: agentId }),
+        }),
+        sessionAction({
+          id: 'agent.delete',
+          label: t(isBuiltin ? 'agent.session.agent.delete.trigger' : 'agent.delete.title'),
+          icon: <Trash2Icon aria-hidden />,
+          danger: true,
+          group: 'danger',
+          run: () =>
+            removing(
+              isBuiltin ? 'agent.session.agent.delete' : 'agent.delete',
+              'agent.delete.error.failed',
+              async () => {
+                const ids = idsWhere((session) => session.agentId === agentId)
+                if (isBuiltin) await deleteSessions(ids)
+                else await deleteAgent(agentId, { deleteSessions: true })
+                return ids
+              },
+            ),
+        }),
+      ]
+    },
+    ofFolder(workspaceId: string, path: string): SessionAction[] {
+      return [
+        sessionAction({
+          id: 'folder.open',
+          label: t('files.show_in_folder'),
+          icon: <FolderOpenIcon aria-hidden />,
+          run: () =>
+            window.api.file
+              .openPath(path)
+              .catch((error: unknown) => toast.error(formatErrorMessageWithPrefix(error, path))),
+        }),
+        sessionAction({
+          id: 'folder.delete',
+          label: t('agent.session.workdir.delete.title'),
+          icon: <Trash2Icon aria-hidden />,
+          danger: true,
+          group: 'danger',
+          run: () =>
+            removing(
+              'agent.session.workdir.delete',
+              'agent.session.workdir.delete.error.failed',
+              async () => {
+                const { deletedIds } = await deleteWorkspace({ params: { id: workspaceId } })
+                return deletedIds
+              },
+            ),
+        }),
+      ]
+    },
+  }
+}
