@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -79,7 +79,10 @@ export class BackupManager {
     return this.runBackupWorkflow(async () => {
       const name = withEnding(fileName ?? createBackupFileName())
       await using work = await createWorkFolder()
-      if (store.folder) await mkdir(store.folder, { recursive: true })
+      if (store.folder) {
+        await mkdir(store.folder, { recursive: true })
+        await removeUnfinished(store.folder)
+      }
       const archive = path.join(store.folder ?? work.folder, name + UNFINISHED_ENDING)
       const report = reporter('backup.progress')
       try {
@@ -115,7 +118,11 @@ export class BackupManager {
         await openTarget(source.target).store.fetch(assertPlainName(source.fileName), archive)
       }
       report('extracting', 15)
-      const staged = await stageRestore(archive, {})
+      // It grows when it is unpacked, so this is a little ahead.
+      const { size } = await stat(archive)
+      let done = 0
+      const onBytes = (count: number) => report('extracting', 15 + 45 * Math.min(1, (done += count) / size))
+      const staged = await stageRestore(archive, { onBytes })
       report('extracted', 60)
       this.waiting = staged
       if (!needsPassphrase(staged.workPath)) return this.finishRestore(staged)
@@ -176,6 +183,18 @@ export const backupManager = new BackupManager()
 
 export const backUpIntoFolder = (folder: string, fileName: string, isSlim: boolean) =>
   backupManager.backUp(folderStore(folder), { fileName, isSlim, maxBackups: 0 })
+
+const DAY_MS = 24 * 60 * 60_000
+
+/** What a program that was killed in the middle of a backup has left. Younger ones may be another profile's. */
+async function removeUnfinished(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const [archive, ending] = name.split(UNFINISHED_ENDING)
+    if (ending === undefined || !isOwnArchive(archive!)) continue
+    const place = path.join(folder, name)
+    if (Date.now() - (await stat(place)).mtimeMs > DAY_MS) await rm(place, { force: true })
+  }
+}
 
 const withEnding = (fileName: string): string =>
   assertPlainName(fileName.endsWith(ARCHIVE_ENDING) ? fileName : fileName + ARCHIVE_ENDING)

@@ -197,9 +197,13 @@ function readSmall(source: number, entry: Entry): Buffer {
   if (entry.compressionMethod === 0) return packed
   if (entry.compressionMethod !== 8)
     throw new Error(`The backup is packed in an unknown way: ${entry.fileName}`)
-  // One more than it says is enough to find out that it lies.
-  const content = inflateRawSync(packed, { maxOutputLength: entry.uncompressedSize + 1 })
-  if (content.length === entry.uncompressedSize) return content
+  try {
+    // One more than it says is enough to find out that it lies.
+    const content = inflateRawSync(packed, { maxOutputLength: entry.uncompressedSize + 1 })
+    if (content.length === entry.uncompressedSize) return content
+  } catch (error) {
+    throw new Error(`The backup is damaged: ${entry.fileName}`, { cause: error })
+  }
   throw new Error(`The backup is damaged: ${entry.fileName}`)
 }
 

@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import os from 'node:os'
@@ -24,6 +25,7 @@ import { readProfile } from '@tests/support/readProfile'
 import { type TestApp, testApp } from '@tests/support/testApp'
 
 import { runInThread } from './archiveThread'
+import { createBackupFileName } from './archiveNames'
 import { backUpIntoFolder, backupManager } from './BackupManager'
 import { createDirectBackupMetadata } from './metadata'
 import { readRestoreOutcome } from './restore/outcome'
@@ -71,7 +73,10 @@ describe('a backup', () => {
     symlinkSync(outside, dataPlace('Notes/link'))
     symlinkSync(dataPlace('Notes'), dataPlace('Notes/circle'))
     writeBackupPassphrase(app.get('DbService').getDb(), 'open sesame')
-    const { path: archive } = { path: (await backUpIntoFolder(disk, 'all', false)).result }
+    const unfinished = path.join(disk, `${createBackupFileName()}.part.new`)
+    writeFileSync(unfinished, 'of a killed program')
+    utimesSync(unfinished, 0, 0)
+    const { result: archive } = await backUpIntoFolder(disk, 'all', false)
     expect(readdirSync(disk).toSorted()).toEqual(['all.zip', 'linked'])
     expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])
 
@@ -217,7 +222,7 @@ describe('a restore', () => {
     },
     {
       name: 'other bytes than it says',
-      reason: /damaged|invalid|incorrect|too many bytes/,
+      reason: /damaged/,
       async make() {
         const { result } = await backUpIntoFolder(disk, 'whole', false)
         patch(result, (bytes) => bytes.fill(0x55, 5000, 5050))
