@@ -325,7 +325,13 @@ it('keeps pages away from its own folder and from what the program keeps to itse
       ),
       trashPath(target),
     ]
-    for (const attempt of attempts) await expect(attempt).rejects.toThrow('keeps this file to itself')
+    for (const outcome of await Promise.allSettled(attempts)) {
+      expect(outcome).toMatchObject({ reason: { message: expect.stringContaining('to itself') } })
+    }
   }
+  const url = 'http://localhost:1/file' as never
+  await expect(files.createInternalEntry({ source: 'url', url, cleanupPolicy: 'manual' })).rejects.toThrow(
+    'local or private',
+  )
   expect([picture, stored, keys, '/missing'].map(mayPagesRead)).toEqual([true, true, false, false])
 })

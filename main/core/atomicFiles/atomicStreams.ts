@@ -38,8 +38,15 @@ export async function prepareAtomicCopyStream(
   return prepared
 }
 
-export async function prepareAtomicDownload(url: string, target: string): Promise<PreparedAtomicWrite> {
-  const response = await fetch(url)
+const MAX_REDIRECTS = 5
+
+/** `check` throws where an address must not be asked; it sees those of redirects, too. */
+export async function prepareAtomicDownload(
+  url: string,
+  target: string,
+  check: (url: string) => unknown = () => {},
+): Promise<PreparedAtomicWrite> {
+  const response = await follow(url, check, MAX_REDIRECTS)
   if (!response.ok) {
     await response.body?.cancel()
     throw new Error(`download(${url}): HTTP ${response.status} ${response.statusText}`)
@@ -48,6 +55,19 @@ export async function prepareAtomicDownload(url: string, target: string): Promis
   const prepared = await collect(Readable.fromWeb(response.body as ReadableStream), target)
   if (!prepared) throw new Error(`download(${url}): stream finished without a prepared write`)
   return prepared
+}
+
+async function follow(
+  url: string,
+  check: (url: string) => unknown,
+  redirectsLeft: number,
+): Promise<Response> {
+  await check(url)
+  const response = await fetch(url, { redirect: 'manual' })
+  const next = response.status < 400 && response.headers.get('location')
+  if (!next || redirectsLeft === 0) return response
+  await response.body?.cancel()
+  return follow(new URL(next, url).href, check, redirectsLeft - 1)
 }
 
 /** The destination is replaced whole, and may be run when the source may. */

@@ -134,6 +134,7 @@ describe('a stream', () => {
     const server = http.createServer((request, response) => {
       if (request.url === '/missing') return response.writeHead(404).end('no')
       if (request.url === '/file') return response.end('bytes')
+      if (request.url === '/moved') return response.writeHead(302, { Location: '/file' }).end()
       response.writeHead(200, { 'Content-Length': 100 })
       response.write('bytes', () => response.destroy())
     })
@@ -142,6 +143,11 @@ describe('a stream', () => {
 
     await (await prepareAtomicDownload(`${url}/file`, target)).commit()
     expect(content()).toBe('bytes')
+    const refuse = (address: string) => {
+      if (address.endsWith('/file')) throw new Error('refused')
+    }
+    await expect(prepareAtomicDownload(`${url}/moved`, target, refuse)).rejects.toThrow('refused')
+    await (await prepareAtomicDownload(`${url}/moved`, target)).commit()
     await expect(prepareAtomicDownload(`${url}/missing`, target)).rejects.toThrow(
       `download(${url}/missing): HTTP 404 Not Found`,
     )

@@ -20,6 +20,7 @@ import {
 } from '../../core/atomicFiles/atomicWrite'
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
+import { refuseLocalAddress } from '../../services/network/remoteAddress'
 import { extensionOf } from '../mimeTypes'
 import { isMissing } from '../pathGuards'
 import { blobPath, removeBlob } from './blobs'
@@ -82,7 +83,7 @@ function readSource(input: CreateInternalEntryInput): NewContent {
     case 'url':
       return {
         ...nameOfUrl(new URL(input.url)),
-        prepare: (target) => prepareAtomicDownload(input.url, target),
+        prepare: (target) => prepareAtomicDownload(input.url, target, refuseLocalAddress),
       }
   }
 }

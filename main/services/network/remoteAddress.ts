@@ -1,4 +1,6 @@
-import { isPublicHost } from '@runtime'
+import { lookup } from 'node:dns/promises'
+
+import { isPublicAddress, isPublicHost } from '@runtime'
 
 /** Which addresses of the outside may be asked; see `web/remoteFetch.ts`, which also looks where they lead. */
 
@@ -7,6 +9,15 @@ export function sanitizeRemoteUrl(text: string, configuredApiHost?: string): str
   const url = parseRemoteUrl(text)
   if (!hasMatchingConfiguredOrigin(url, configuredApiHost)) refuseBlockedHost(url)
   return url.href
+}
+
+/** For downloads by other means than `fetchRemote`: also refuses names that lead into this computer or its network. */
+export async function refuseLocalAddress(text: string): Promise<void> {
+  const { hostname } = new URL(sanitizeRemoteUrl(text))
+  // Behind a proxy names may be unknown here; then the proxy decides.
+  const answers = await lookup(hostname.replace(/^\[(.*)\]$/, '$1'), { all: true }).catch(() => [])
+  if (answers.every(({ address }) => isPublicAddress(address))) return
+  throw new Error(`Unsafe remote url: DNS resolved to local or private address (${hostname})`)
 }
 
 export function parseRemoteUrl(text: string): URL {
