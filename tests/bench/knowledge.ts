@@ -104,17 +104,17 @@ async function index(): Promise<number> {
   stops.enable()
   const start = performance.now()
   await service.addItems(base.id, [{ type: 'directory', data: { source: folder as never } }])
+  const [folderItem] = service.listRootItems(base.id)
   for (;;) {
     await new Promise((resolve) => setTimeout(resolve, 200))
-    const items = knowledgeItemService.getItemsByBaseId(base.id)
-    if (items.length < DOCUMENTS || items.some(({ status }) => status !== 'completed' && status !== 'failed'))
-      continue
-    const failed = items.filter(({ status }) => status === 'failed')
-    stops.disable()
-    longestStop = stops.max / 1e6
-    if (failed.length > 0) throw new Error(`${failed.length} failed: ${failed[0]!.error}`)
-    return (performance.now() - start) / 1000
+    const { status, error } = knowledgeItemService.getById(folderItem!.id)
+    if (status === 'failed') throw new Error(error!)
+    if (status === 'completed') break
   }
+  const seconds = (performance.now() - start) / 1000
+  stops.disable()
+  longestStop = stops.max / 1e6
+  return seconds
 }
 
 function makePdf(pages: string[]): Buffer {
