@@ -3,7 +3,7 @@ import { hasAddress } from '@shared/data/provider'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, EmptyState, ModelAvatar } from '@renderer/components/kit'
+import { Button, ModelAvatar } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useDefaultModel, useModels } from '@renderer/hooks/models'
@@ -14,6 +14,7 @@ import { Artboard } from './artboard/Artboard'
 import { readSupport } from './generation/generate'
 import { PaintingComposer } from './PaintingComposer'
 import { PaintingStrip } from './PaintingStrip'
+import { PaintingTemplates } from './PaintingTemplates'
 import {
   changePainting,
   deletePainting,
@@ -143,7 +144,7 @@ export function PaintingsPage() {
               onUseAsInput={canEdit ? (file) => changeInput([...current.inputFiles, file]) : undefined}
             />
           ) : (
-            <EmptyState title={t('paintings.empty.title')} description={t('paintings.empty.description')} />
+            <PaintingTemplates onChoose={(prompt) => changePainting({ prompt })} />
           )}
         </div>
         <PaintingComposer
