@@ -15,6 +15,7 @@ import {
   ConversationShell,
   ConversationTopBarPortalHost,
   RightPanelViewport,
+  useConversationCenterSurface,
   useConversationShellPaneState,
 } from '@renderer/shell/conversation-shell'
 import { conversationRoutes } from '@renderer/shell/navigation/conversationRoute'
@@ -26,6 +27,7 @@ import { parseAgentRouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
+import { SessionHistory } from '../history/SessionHistory'
 import { SessionRightPaneProvider, SessionRightPaneShortcuts } from './rightPane/SessionRightPane'
 import { SessionConversation } from './SessionConversation'
 import { seedOf, SessionList } from './sessions/SessionList'
@@ -126,6 +128,14 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
     // The setter has told of a failure in the log, and the list shows what is stored.
     setPersistedPaneOpen: (isOpen) => void setIsListShown(isOpen).catch(() => {}),
   })
+  const surface = useConversationCenterSurface({ conversationKey: shownId ?? '' })
+  const sidebarToggle = (
+    <ConversationSidebarToggleButton
+      sidebarOpen={pane.shellPaneOpen}
+      onSidebarToggle={pane.toggleShellPane}
+      tooltipPlacement="bottom"
+    />
+  )
   const readError = source.error ?? source.refreshError
   return (
     <div data-ui="agent.view" id="agent-page" className="contents">
@@ -139,7 +149,12 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
               activeId={shownId}
               onOpen={open}
               onNewSession={startSession}
-              headerActions={<SessionListMenu onCreateAgent={() => setIsCreateOpen(true)} />}
+              headerActions={
+                <SessionListMenu
+                  onCreateAgent={() => setIsCreateOpen(true)}
+                  onOpenHistory={surface.toggleHistory}
+                />
+              }
               failure={
                 readError && (
                   <ReadFailure error={readError} onRetry={source.reload} className="shrink-0 p-2" />
@@ -150,17 +165,19 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
           paneOpen={pane.shellPaneOpen}
           onPaneCollapse={() => pane.setShellPaneOpen(false)}
           onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
-          topBar={
-            <ConversationTopBarPortalHost>
-              <ConversationSidebarToggleButton
-                sidebarOpen={pane.shellPaneOpen}
-                onSidebarToggle={pane.toggleShellPane}
-                tooltipPlacement="bottom"
-              />
-            </ConversationTopBarPortalHost>
-          }
+          topBar={<ConversationTopBarPortalHost>{sidebarToggle}</ConversationTopBarPortalHost>}
           center={
-            session ? (
+            surface.historyActive ? (
+              <SessionHistory
+                activeId={shownId}
+                onShow={open}
+                onOpen={(id) => {
+                  surface.closeSurface()
+                  open(id)
+                }}
+                onClose={surface.closeSurface}
+              />
+            ) : session ? (
               <OpenSession session={session} />
             ) : error && !isGone ? (
               <ReadFailure error={error} onRetry={refetch} />

@@ -20,6 +20,7 @@ import {
   MessageListInitialLoading,
 } from '@renderer/shell/conversation-shell'
 
+import { useShowWishedMessage } from '../chat/useShowWishedMessage'
 import { AgentComposer } from './composer/AgentComposer'
 import { SessionMessageArea } from './messages/SessionMessageArea'
 import { useSessionHistory } from './messages/useSessionHistory'
@@ -37,6 +38,7 @@ export function SessionConversation({ session }: { session: AgentSession }) {
   const runtime = useSessionRuntime(topic.id, history)
   const list = useRef<MessageListRuntime>(null)
   const locateMessage = useLocateMessage(list, history)
+  useShowWishedMessage(session.id, history.isLoading, locateMessage)
   const capabilities = useMessageListCapabilities()
   const editor = useDraftEditor(topic.id)
   const sessionActions = useSessionMessageActions(session, history)

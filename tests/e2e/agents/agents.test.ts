@@ -105,6 +105,11 @@ it('shows what a helper says beside the answer, and none of it within', async ()
   await button(/Count/).first().click()
   await page.getByText('There are nine').waitFor()
   await picture('flow')
+
+  await button('View').click()
+  await page.getByRole('menuitem', { name: 'History' }).click()
+  await page.getByText('Updated').waitFor()
+  await picture('history')
 })
 
 it('lets an agent work every 15 minutes, and only renames the task', async () => {

@@ -91,11 +91,11 @@ export function projectFlow(messages: readonly UiMessage[], toolCallId: string):
         id: `${toolCallId}:prompt`,
         role: 'user',
         parts: [{ type: 'text', text: prompt }],
-        metadata: message.metadata,
       })
     }
     const own = parts.filter((part) => getPartParentToolCallId(part) === toolCallId).map(strip)
-    if (own.length > 0) projected.push({ ...message, parts: own })
+    if (own.length > 0)
+      projected.push({ ...message, metadata: { ...message.metadata, stats: undefined }, parts: own })
   }
   return projected
 }

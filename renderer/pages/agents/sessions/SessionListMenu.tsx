@@ -1,4 +1,4 @@
-import { ListFilterIcon, PlusIcon } from 'lucide-react'
+import { HistoryIcon, ListFilterIcon, PlusIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -17,8 +17,13 @@ import { formatErrorMessage } from '@renderer/services/errors'
 
 const MODES = ['workdir', 'agent', 'time'] as const
 
+interface SessionListMenuProps {
+  onCreateAgent: () => void
+  onOpenHistory: () => void
+}
+
 /** How the sessions are listed, and more agents. Shows itself with the pointer or the keyboard. */
-export function SessionListMenu({ onCreateAgent }: { onCreateAgent: () => void }) {
+export function SessionListMenu({ onCreateAgent, onOpenHistory }: SessionListMenuProps) {
   const { t } = useTranslation()
   const [mode, setMode] = usePreference('ui.session_list.display_mode')
   return (
@@ -50,6 +55,10 @@ export function SessionListMenu({ onCreateAgent }: { onCreateAgent: () => void }
         <DropdownMenuItem onSelect={onCreateAgent}>
           <PlusIcon aria-hidden />
           {t('library.create_menu.create', { type: t('library.type.agent') })}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={onOpenHistory}>
+          <HistoryIcon aria-hidden />
+          {t('history.records.shortTitle')}
         </DropdownMenuItem>
       </DropdownMenuContent>
     </DropdownMenu>
