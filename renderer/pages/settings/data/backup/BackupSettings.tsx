@@ -8,6 +8,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { BackupPopup } from './BackupPopup'
+import { LanTransferPopup } from './LanTransferPopup'
 import { RestorePopup } from './RestorePopup'
 
 const logger = loggerService.withContext('BackupSettings')
@@ -27,6 +28,11 @@ export function BackupSettings() {
         label={t('settings.data.backup.skip_files')}
         help={t('settings.data.backup.skip_files_help')}
       />
+      <SettingRow label={t('settings.data.lan.title')} help={t('settings.data.lan.help')}>
+        <Button variant="outline" size="sm" onClick={() => void LanTransferPopup.show()}>
+          {t('settings.data.lan.open')}
+        </Button>
+      </SettingRow>
       <SettingRow label={t('restore.title')}>
         <Button variant="outline" size="sm" onClick={() => void RestorePopup.show()}>
           {t('restore.confirm.button')}

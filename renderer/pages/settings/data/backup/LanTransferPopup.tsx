@@ -1,0 +1,168 @@
+import type { LanTransferState } from '@shared/ipc/lanTransfer'
+import { useEffect, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  createPopup,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Input,
+  type PopupComponentProps,
+  RadioGroup,
+  RadioGroupItem,
+  Spinner,
+  toast,
+} from '@renderer/components/kit'
+import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { StageProgress, useStage } from './StageProgress'
+
+const logger = loggerService.withContext('LanTransferPopup')
+
+const logFailure = (error: unknown) => logger.warn('LAN transfer request failed', error)
+
+/** Makes a backup and hands it to a device on the same network. */
+function LanTransferDialog({ open, resolve }: PopupComponentProps<void>) {
+  const { t } = useTranslation()
+  const { peers, lastError } = usePeers()
+  const [chosenId, setChosenId] = useState<string>()
+  const [pairingCode, setPairingCode] = useState('')
+  const [isSending, setIsSending] = useState(false)
+  const [stage, clearStage] = useStage('backup.progress')
+  const [sentPercent, setSentPercent] = useState<number>()
+  const codeId = useId()
+  useIpcOn('lan_transfer.event', (event) => {
+    if (event.type === 'file_transfer_progress') setSentPercent(event.progress)
+  })
+
+  const peer = peers.find(({ id }) => id === chosenId) ?? peers[0]
+  const code = pairingCode.trim()
+
+  const send = async (peerId: string) => {
+    setIsSending(true)
+    try {
+      const { accepted, message } = await ipcApi.request('lan_transfer.connect', {
+        peerId,
+        pairingCode: code,
+      })
+      if (!accepted) throw new Error(message ?? t('settings.data.lan.refused'))
+      await sendBackup()
+      toast.success(t('settings.data.lan.sent'))
+      resolve()
+    } catch (error) {
+      logger.error('Failed to send a backup', error)
+      const description = getLocalizedBackupErrorMessage(error)
+      toast.error({ title: t('settings.data.lan.failed'), description })
+    } finally {
+      ipcApi.request('lan_transfer.disconnect').catch(logFailure)
+      clearStage()
+      setSentPercent(undefined)
+      setIsSending(false)
+    }
+  }
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && !isSending && resolve()}>
+      <DialogContent data-ui="settings.lan-transfer" closeOnOverlayClick={false} showCloseButton={!isSending}>
+        <form
+          className="contents"
+          onSubmit={(event) => {
+            event.preventDefault()
+            if (peer && code && !isSending) void send(peer.id)
+          }}
+        >
+          <DialogHeader>
+            <DialogTitle>{t('settings.data.lan.title')}</DialogTitle>
+            <DialogDescription>{t('settings.data.lan.help')}</DialogDescription>
+          </DialogHeader>
+          {sentPercent !== undefined ? (
+            <StageProgress stage="uploading" progress={sentPercent} total={100} texts="backup.progress" />
+          ) : (
+            isSending && stage && <StageProgress {...stage} texts="backup.progress" />
+          )}
+          {!isSending && peers.length === 0 && (
+            <p role="status" className="flex items-center gap-2 py-2 text-sm text-muted-foreground">
+              {lastError ?? (
+                <>
+                  <Spinner aria-hidden /> {t('settings.data.lan.searching')}
+                </>
+              )}
+            </p>
+          )}
+          {!isSending && peer && (
+            <>
+              <RadioGroup value={peer.id} onValueChange={setChosenId}>
+                {peers.map(({ id, name, host }) => (
+                  <label key={id} className="flex items-center gap-2.5 text-sm">
+                    <RadioGroupItem value={id} size="sm" />
+                    <span className="min-w-0 grow truncate">{name}</span>
+                    <span className="text-xs text-muted-foreground">{host}</span>
+                  </label>
+                ))}
+              </RadioGroup>
+              <div className="flex flex-col gap-1.5 text-sm">
+                <label htmlFor={codeId}>{t('settings.data.lan.code')}</label>
+                <Input
+                  id={codeId}
+                  value={pairingCode}
+                  autoComplete="off"
+                  spellCheck={false}
+                  placeholder={t('settings.data.lan.code_help')}
+                  onChange={(event) => setPairingCode(event.target.value)}
+                />
+              </div>
+            </>
+          )}
+          <DialogFooter>
+            <Button
+              type="button"
+              variant="outline"
+              disabled={isSending && sentPercent === undefined}
+              onClick={() => {
+                if (isSending) ipcApi.request('lan_transfer.cancel').catch(logFailure)
+                else resolve()
+              }}
+            >
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" disabled={!peer || !code} loading={isSending}>
+              {t('settings.data.lan.open')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+export const LanTransferPopup = createPopup(LanTransferDialog)
+
+/** The archive lies on this disk only as long as it is sent. */
+async function sendBackup(): Promise<void> {
+  const { path } = await ipcApi.request('lan_transfer.create_backup')
+  try {
+    const { success, error } = await ipcApi.request('lan_transfer.send_file', { filePath: path })
+    if (!success) throw new Error(error)
+  } finally {
+    ipcApi.request('lan_transfer.delete_backup', { path }).catch(logFailure)
+  }
+}
+
+/** Looks for devices as long as the dialog is open. */
+function usePeers(): LanTransferState {
+  const [state, setState] = useState<LanTransferState>({ peers: [] })
+  useIpcOn('lan_transfer.state_changed', setState)
+  useEffect(() => {
+    ipcApi.request('lan_transfer.start_scan').catch(logFailure)
+    return () => void ipcApi.request('lan_transfer.stop_scan').catch(logFailure)
+  }, [])
+  return state
+}

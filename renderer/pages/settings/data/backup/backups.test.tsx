@@ -1,0 +1,59 @@
+import { mainProcess } from '@renderer/services/testing'
+
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+
+import { PopupHost } from '@renderer/components/kit'
+import { renderUi } from '@renderer/components/kit/testing'
+
+import { BackupManagerPopup } from './BackupManagerPopup'
+import { RestorePopup } from './RestorePopup'
+
+it('can delete the rest when one of several backups could not be deleted', async () => {
+  let names = ['one.zip', 'two.zip', 'three.zip']
+  let isLocked = true
+  mainProcess.answer('backup.list', () => names.map((fileName) => ({ fileName, modifiedTime: '', size: 1 })))
+  mainProcess.answer<{ fileName: string }>('backup.delete', ({ fileName }) => {
+    if (!names.includes(fileName)) throw new Error('gone already')
+    if (fileName === 'two.zip' && isLocked) throw new Error('locked')
+    names = names.filter((name) => name !== fileName)
+  })
+  await renderUi(<PopupHost />)
+  void BackupManagerPopup.show({ target: 'local' })
+  await expect.element(page.getByText('three.zip')).toBeVisible()
+  await page.getByRole('checkbox').first().click()
+  const deleteSelected = async () => {
+    await page.getByRole('button', { name: 'Delete selected' }).click()
+    await page.getByRole('dialog').last().getByRole('button', { name: 'Delete', exact: true }).click()
+  }
+  await deleteSelected()
+  await expect.element(page.getByText('one.zip')).not.toBeInTheDocument()
+  expect(names).toEqual(['two.zip', 'three.zip'])
+  isLocked = false
+  await deleteSelected()
+  await expect.element(page.getByText('three.zip')).not.toBeInTheDocument()
+  expect(names).toEqual([])
+  BackupManagerPopup.hide()
+})
+
+it('asks for the passphrase of a backup until it is right, and can do without it', async () => {
+  const tried: unknown[] = []
+  mainProcess.answer('backup.restore', () => ({ needs: 'passphrase', wasWrong: false }))
+  mainProcess.answer('backup.continue_restore', (input) => {
+    tried.push(input)
+    return { needs: 'passphrase', wasWrong: true }
+  })
+  mainProcess.answer('backup.cancel_restore', () => void tried.push('cancelled'))
+  await renderUi(<PopupHost />)
+  const answer = RestorePopup.show({ source: { target: 'local', fileName: 'one.zip' } })
+  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  await page.getByLabelText('Passphrase', { exact: true }).fill('guess')
+  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  await expect.element(page.getByText('This is not the passphrase of this backup')).toBeVisible()
+  await page.getByRole('button', { name: 'Restore without keys' }).click()
+  await expect.poll(() => tried).toEqual([{ passphrase: 'guess' }, {}])
+  await expect.element(page.getByRole('button', { name: 'Restore without keys' })).toBeEnabled()
+  await page.getByRole('button', { name: 'Close' }).click()
+  await answer
+  expect(tried.at(-1)).toBe('cancelled')
+})
