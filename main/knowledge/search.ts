@@ -32,7 +32,7 @@ export async function searchKnowledgeBase(baseId: string, query: string): Promis
     queryEmbedding,
     topK: documentCount * CANDIDATES_PER_RESULT,
   })
-  const results = toResults(baseId, toComparableScores(matches, Boolean(queryEmbedding)))
+  const results = toResults(baseId, toComparableScores(matches))
   if (!rerankModelId || results.length === 0) return results.slice(0, documentCount)
   // Only the scores of a model that has read the passages say how good they are.
   const ranked = await rerankWithAiService(base, query, results, documentCount)
@@ -58,8 +58,6 @@ async function embedQuery(base: KnowledgeBase, query: string): Promise<number[] 
   }
 }
 
-/** With so many points of BM25, half of what can be reached. */
-const HALF_WAY = 8
 /** Beside the best match, others with less of its points share nothing with the question but its filler words. */
 const NOISE = 0.02
 
@@ -67,15 +65,14 @@ const NOISE = 0.02
  * From 0 to 1 and in the order of the matches. The best score says how good the best match is, so that those of
  * several bases can stand in one list.
  */
-function toComparableScores(matches: IndexMatch[], isFused: boolean): IndexMatch[] {
-  const best = matches[0]?.score ?? 0
-  if (best <= 0) return matches.map((match, index) => ({ ...match, score: 0.01 / (index + 1) }))
-  const relevance = isFused
-    ? Math.max(...matches.map(({ similarity = 0 }) => similarity))
-    : best / (best + HALF_WAY)
+function toComparableScores(matches: IndexMatch[]): IndexMatch[] {
+  const best = Math.abs(matches[0]?.score || 1)
+  const relevance = Math.max(0, ...matches.map(({ similarity = 0 }) => similarity))
+  // Where nothing has letters, the shortest piece comes first, and counts its length against it.
+  const share = ({ score }: IndexMatch) => (score < 0 ? best / -score : score / best)
   return matches
-    .filter(({ score }) => score >= best * NOISE)
-    .map((match) => ({ ...match, score: Math.max(0, relevance) * (match.score / best) }))
+    .filter((match) => share(match) >= NOISE)
+    .map((match) => ({ ...match, score: relevance * share(match) }))
 }
 
 function toResults(baseId: string, matches: readonly IndexMatch[]): KnowledgeSearchResult[] {

@@ -58,7 +58,7 @@ export interface IndexMatch {
   text: string
   /** Higher is better; what it measures depends on the mode. */
   score: number
-  /** How near its vector is to that of the question, where the vectors have found it: at most 1. */
+  /** How well it answers, at most 1: how near its vector is, or how much of the question the best match holds. */
   similarity?: number
 }
 
@@ -118,6 +118,9 @@ const CLOSE_LOOK = 1000
 const MATCH = `unit.unit_id AS unitId, unit.material_id AS materialId, unit.unit_index AS unitIndex,
   unit.char_start AS charStart, unit.char_end AS charEnd, body.text`
 const BODY = `body.target_type = 'search_unit' AND body.kind = 'body'`
+const COUNT_PIECES = 'SELECT count(*) AS count FROM search_text'
+const IS_HELD = `SELECT count(*) AS count FROM search_text_fts WHERE search_text_fts MATCH ?
+  AND rowid = (SELECT body.fts_rowid FROM search_text body WHERE ${BODY} AND body.target_id = ?)`
 const JOIN_UNIT = `JOIN search_unit unit ON unit.unit_id = body.target_id`
 
 export class KnowledgeIndexStore {
@@ -299,7 +302,10 @@ export class KnowledgeIndexStore {
   // ---- searching --------------------------------------------------------------------------------------
 
   search({ mode, queryText, queryEmbedding, topK, alpha = 0.5 }: IndexSearch): IndexMatch[] {
-    if (mode === 'bm25') return this.bm25Search(queryText, topK)
+    if (mode === 'bm25') {
+      const [best, ...others] = this.bm25Search(queryText, topK)
+      return best ? [{ ...best, similarity: this.measureCoverage(queryText, best) }, ...others] : []
+    }
     if (!queryEmbedding?.length) throw new Error(`A query embedding is required for '${mode}' search`)
     if (mode === 'vector') return this.vectorSearch(queryEmbedding, topK)
     const prefetch = topK * 5
@@ -363,18 +369,31 @@ export class KnowledgeIndexStore {
   }
 
   private withoutCommonTerms(terms: readonly QueryTerm[]): readonly QueryTerm[] {
-    const pieces = this.count('SELECT count(*) AS count FROM search_text')
+    const pieces = this.count(COUNT_PIECES)
     if (pieces < LARGE_INDEX || terms.length === 1) return terms
     const many = Math.ceil(pieces * COMMON_SHARE)
-    const rare = terms.filter((term) => {
-      const found = this.count(
-        `SELECT count(*) AS count FROM (SELECT 1 FROM search_text_fts WHERE search_text_fts MATCH ? LIMIT ?)`,
-        [toFtsMatchQuery([term]), many],
-      )
-      return found < many
-    })
+    const rare = terms.filter((term) => this.countPieces(term, many) < many)
     return rare.length > 0 ? rare : terms
   }
+
+  /** By their rarity: filler words hardly count. The points of BM25 say nothing beside those of another index. */
+  private measureCoverage(query: string, { unitId }: IndexMatch): number {
+    const pieces = this.count(COUNT_PIECES)
+    let [held, all] = [0, 0]
+    for (const term of extractMatchTerms(query)) {
+      const found = this.countPieces(term, Math.max(LARGE_INDEX, pieces * COMMON_SHARE))
+      const weight = Math.log(1 + (pieces - found + 0.5) / (found + 0.5))
+      all += weight
+      if (this.count(IS_HELD, [toFtsMatchQuery([term]), unitId]) > 0) held += weight
+    }
+    return all === 0 ? 1 : held / all
+  }
+
+  private countPieces = (term: QueryTerm, atMost: number): number =>
+    this.count(
+      'SELECT count(*) AS count FROM (SELECT 1 FROM search_text_fts WHERE search_text_fts MATCH ? LIMIT ?)',
+      [toFtsMatchQuery([term]), Math.ceil(atMost)],
+    )
 
   private readSigns(): SignTable {
     if (this.signs) return this.signs

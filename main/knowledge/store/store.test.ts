@@ -85,6 +85,15 @@ describe('the index', () => {
     expect(store.describeIndexCounts()).toMatchObject({ units: 0, embeddings: 0 })
   })
 
+  it('says how much of a question the best match holds, whatever else there is', () => {
+    const { store, add } = openStore()
+    const measure = (queryText: string) => store.search({ mode: 'bm25', queryText, topK: 1 })[0]!.similarity
+    add('a', ['The boiler is in the cellar', 'The cat is in the garden'])
+    expect(measure('the boiler')).toBe(1)
+    expect(measure('Is the boiler loud?')).toBeGreaterThan(2 * measure('Is the router loud?')!)
+    expect(measure('the')).toBe(1)
+  })
+
   it('finds what has neither letters nor digits', () => {
     const { store, add } = openStore()
     add('a', ['An arrow -> here', 'None', '100 % sure'])
