@@ -1,4 +1,3 @@
-import { DataApiError } from '@shared/data/api/errors'
 import { useSyncExternalStore } from 'react'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
@@ -115,30 +114,24 @@ function endRun(id: string, controller: AbortController): void {
 
 /** New pictures stand before those that the painting has already. */
 async function storeResult(
-  { id, providerId, model, prompt }: PaintingData,
+  { id, providerId, model, prompt, persistedAt }: PaintingData,
   made: readonly string[],
   inputFiles: readonly PaintingFile[],
 ): Promise<Pick<PaintingData, 'files' | 'persistedAt'>> {
   const fields = { providerId, modelId: model ?? null, prompt }
   const input = idsOf(inputFiles)
   const { files, createdAt } = await inTurn(async () => {
-    const stored = await readStored(id)
-    const output = [...made, ...(stored?.files.output ?? [])]
-    const body = { ...fields, files: { output, input } }
-    return stored
-      ? dataApiService.patch('/paintings/:id', { params: { id }, body })
-      : dataApiService.post('/paintings', { body: { id, ...body } })
+    const params = { id }
+    if (!persistedAt) {
+      return dataApiService.post('/paintings', {
+        body: { id, ...fields, files: { output: [...made], input } },
+      })
+    }
+    const stored = await dataApiService.get('/paintings/:id', { params })
+    const output = [...made, ...stored.files.output]
+    return dataApiService.patch('/paintings/:id', { params, body: { ...fields, files: { output, input } } })
   })
   return { files: await resolveFiles(files.output), persistedAt: createdAt }
-}
-
-async function readStored(id: string) {
-  try {
-    return await dataApiService.get('/paintings/:id', { params: { id } })
-  } catch (error) {
-    if (error instanceof DataApiError && error.code === 'NOT_FOUND') return undefined
-    throw error
-  }
 }
 
 /** Answers whether it is gone. */

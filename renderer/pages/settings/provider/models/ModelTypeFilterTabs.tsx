@@ -91,7 +91,8 @@ function HorizontalScrollContainer({ className, children }: { className?: string
   const scroller = useRef<HTMLDivElement>(null)
   const [hasMore, setHasMore] = useState({ left: false, right: false })
   const look = () => {
-    const { scrollLeft, scrollWidth, clientWidth } = scroller.current!
+    if (!scroller.current) return // The page was hidden meanwhile.
+    const { scrollLeft, scrollWidth, clientWidth } = scroller.current
     const left = scrollLeft > SCROLL_POSITION_TOLERANCE
     const right = scrollLeft + clientWidth < scrollWidth - SCROLL_POSITION_TOLERANCE
     setHasMore((old) => (old.left === left && old.right === right ? old : { left, right }))
