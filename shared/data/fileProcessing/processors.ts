@@ -61,7 +61,7 @@ export const PRESETS_FILE_PROCESSORS: Record<FileProcessorId, FileProcessorPrese
   },
   doc2x: {
     type: 'api',
-    capabilities: [readsDocuments({ apiHost: 'https://v2.doc2x.noedgeai.com', modelId: 'v3-2026' })],
+    capabilities: [readsDocuments({ apiHost: 'https://v2.doc2x.noedgeai.com' })],
   },
   mistral: { type: 'api', capabilities: [readsDocuments(MISTRAL), readsPictures(MISTRAL)] },
   'open-mineru': {
