@@ -17,6 +17,7 @@ import {
 import { loggerService } from '../core/logger'
 import { agentService } from '../data/agent/AgentService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
+import { giveAssistantFirstModel } from './builtin/builtinAgents'
 import { removeAgentDataDirectory } from './dataDirectory'
 import { createAgentChatContextProvider } from './session/agentChatContextProvider'
 import { closeApprovalCard, closeStaleApprovalCards } from './session/approvalCards'
@@ -71,6 +72,9 @@ export class AgentSessionRuntimeService extends BaseService {
         if (session) application.get('AiStreamManager').resolveToolApproval(session.topicId, toolCallId)
         if (!decision.approved) session?.program.running?.connection.markDenied(toolCallId)
       }),
+      application
+        .get('PreferenceService')
+        .subscribeChange('chat.default_model_id', (modelId) => giveAssistantFirstModel(modelId)),
       agentService.onAgentUpdated(({ agent }) => void this.followAgent(agent)),
       agentService.onAgentDeleted(({ agentId }) => void this.forgetAgent(agentId)),
       agentSessionService.onDidDelete((ids) => ids.forEach((id) => void this.closeSession(id))),

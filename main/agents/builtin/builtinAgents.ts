@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { type AgentConfiguration, type AgentSession, sanitizeAgentConfiguration } from '@shared/data/agent'
+import { isGatewayRoutableModel } from '@shared/data/model'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { isRecord } from '@shared/utils/isRecord'
 import { v4 } from 'uuid'
@@ -12,6 +13,7 @@ import { loggerService } from '../../core/logger'
 import { agentService } from '../../data/agent/AgentService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { notifyDataApiDataChange } from '../../data/api/dataChange'
+import { modelService } from '../../data/model/ModelService'
 import { isMissing } from '../../files/pathGuards'
 import { AGENT_DATA_FILES } from '../dataDirectory'
 
@@ -134,6 +136,17 @@ async function copyMissing(source: string, target: string): Promise<void> {
 
 function ignoreMissing(error: unknown): undefined {
   if (!isMissing(error)) throw error
+}
+
+/** The assistant is there before the first model is connected; then it takes the one that chats take. */
+export function giveAssistantFirstModel(modelId: string | null): void {
+  if (!modelId) return
+  const db = application.get('DbService').getDb()
+  const assistant = agentService.findBuiltinAgentByRoleTx(db, ASSISTANT)
+  const model = modelService.findByIdTx(db, modelId)
+  if (assistant && !assistant.model && model && isGatewayRoutableModel(model)) {
+    agentService.updateAgent(assistant.id, { model: modelId })
+  }
 }
 
 // ---- sessions with them -----------------------------------------------------------------------------------

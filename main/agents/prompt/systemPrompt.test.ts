@@ -42,6 +42,20 @@ it('gives the built-in assistant what it lacks, and keeps what it wrote', async 
   expect(readFileSync(path.join(dataPath, 'USER.md'), 'utf8')).toBe('Ann')
 })
 
+it('gives the built-in assistant the first default model, and leaves it its own', async () => {
+  const { app, agentId } = await testAgents()
+  const preferences = app.get('PreferenceService')
+  await preferences.set('chat.default_model_id', null)
+  const { agentId: assistantId } = await createBuiltinAssistantFeedbackSession()
+  const readModel = () => agentService.getAgent(assistantId!)!.model
+  expect(readModel()).toBeNull()
+  const { model } = agentService.getAgent(agentId)!
+  await preferences.set('chat.default_model_id', model)
+  expect(readModel()).toBe(model)
+  await preferences.set('chat.default_model_id', null)
+  expect(readModel()).toBe(model)
+})
+
 it.each([
   [{ 'zh-CN': '助手', 'en-US': 'Helper' }, 'zh-TW', '助手'],
   [{ 'zh-CN': '助手', 'en-US': 'Helper' }, 'fr-FR', 'Helper'],
