@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 
 import { agentService } from '@main/data/agent/AgentService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
+import type { UniqueModelId } from '@shared/data/model'
 import { testAgents } from '@tests/support/testAgents'
 
 import { createBuiltinAssistantFeedbackSession, resolveLocalizedField } from '../builtin/builtinAgents'
@@ -49,7 +50,7 @@ it('gives the built-in assistant the first default model, and leaves it its own'
   const { agentId: assistantId } = await createBuiltinAssistantFeedbackSession()
   const readModel = () => agentService.getAgent(assistantId!)!.model
   expect(readModel()).toBeNull()
-  const { model } = agentService.getAgent(agentId)!
+  const model = agentService.getAgent(agentId)!.model as UniqueModelId
   await preferences.set('chat.default_model_id', model)
   expect(readModel()).toBe(model)
   await preferences.set('chat.default_model_id', null)
