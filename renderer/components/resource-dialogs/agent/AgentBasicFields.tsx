@@ -4,6 +4,7 @@ import { isChatModel } from '@renderer/hooks/models'
 
 import { PERMISSION_MODES } from '../../composer/tools/agentTools'
 import {
+  cn,
   EditableNumber,
   Input,
   Select,
@@ -101,9 +102,12 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
               <SelectValue />
             </SelectTrigger>
             <SelectContent>
-              {PERMISSION_MODES.map(({ mode }) => (
+              {PERMISSION_MODES.map(({ mode, icon: Icon, ...card }) => (
                 <SelectItem key={mode} value={mode}>
-                  {t(`agent.settings.permissionMode.${mode}.title`)}
+                  <span className={cn('flex items-center gap-2', 'isDangerous' in card && 'text-destructive')}>
+                    <Icon aria-hidden size={16} />
+                    {t(`agent.settings.permissionMode.${mode}.title`)}
+                  </span>
                 </SelectItem>
               ))}
             </SelectContent>

@@ -8,6 +8,7 @@ import { useAgentMutations } from '@renderer/hooks/agents'
 import { TextareaInput } from '../../kit'
 import { SettingGroup, SettingRow } from '../../settings'
 import { AutoSaver } from '../AutoSaver'
+import { AgentToolsField } from '../fields/AgentToolsField'
 import { KnowledgeBaseField } from '../fields/KnowledgeBaseField'
 import { McpServerCatalogGrid } from '../fields/McpServerCatalogGrid'
 import { PromptField } from '../fields/PromptField'
@@ -98,9 +99,18 @@ function AgentEditor({ agent, skills, initialTab }: AgentEditorProps) {
           id: 'tools',
           label: t('library.config.tabs.tools'),
           content: (
-            <SettingGroup>
-              <McpServerCatalogGrid enabledIds={values.mcps} onChange={(mcps) => saver.change({ mcps })} />
-            </SettingGroup>
+            <div className="flex flex-col gap-6">
+              <SettingGroup title={t('library.config.tools.added')}>
+                <McpServerCatalogGrid enabledIds={values.mcps} onChange={(mcps) => saver.change({ mcps })} />
+              </SettingGroup>
+              <SettingGroup title={t('library.config.tools.single')}>
+                <AgentToolsField
+                  disabledTools={values.disabledTools}
+                  mcps={values.mcps}
+                  onChange={(disabledTools) => saver.change({ disabledTools })}
+                />
+              </SettingGroup>
+            </div>
           ),
         },
         {

@@ -11,6 +11,7 @@ export interface AgentValues {
   smallModel: string | null
   instructions: string
   mcps: string[]
+  disabledTools: string[]
   knowledgeBaseIds: string[]
   skillIds: string[]
   avatar: string
@@ -35,6 +36,7 @@ export const valuesOfAgent = (agent: Agent, skillIds: string[]): AgentValues => 
     smallModel: agent.smallModel ?? null,
     instructions: agent.instructions,
     mcps: agent.mcps,
+    disabledTools: agent.disabledTools ?? [],
     knowledgeBaseIds: agent.knowledgeBaseIds,
     skillIds,
     avatar: configuration.avatar || '🤖',
