@@ -104,7 +104,9 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
             <SelectContent>
               {PERMISSION_MODES.map(({ mode, icon: Icon, ...card }) => (
                 <SelectItem key={mode} value={mode}>
-                  <span className={cn('flex items-center gap-2', 'isDangerous' in card && 'text-destructive')}>
+                  <span
+                    className={cn('flex items-center gap-2', 'isDangerous' in card && 'text-destructive')}
+                  >
                     <Icon aria-hidden size={16} />
                     {t(`agent.settings.permissionMode.${mode}.title`)}
                   </span>
