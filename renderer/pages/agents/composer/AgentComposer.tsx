@@ -19,6 +19,7 @@ import { PermissionModeControl } from './PermissionModeControl'
 import { SessionActivity } from './SessionActivity'
 import { SessionControls } from './SessionControls'
 import { useAgentTools } from './useAgentTools'
+import { WorkspaceWarning } from './WorkspaceWarning'
 
 interface AgentComposerProps {
   session: AgentSession
@@ -83,7 +84,12 @@ export function AgentComposer(props: AgentComposerProps) {
         stop()
         return true
       }}
-      header={<SessionActivity sessionId={session.id} />}
+      header={
+        <>
+          {session.workspace.type === 'user' && <WorkspaceWarning path={session.workspace.path} />}
+          <SessionActivity sessionId={session.id} />
+        </>
+      }
       queueContent={
         <QueuedFollowupsDock
           items={items}
