@@ -10,19 +10,22 @@ import {
   DialogTitle,
   Input,
   type PopupComponentProps,
-} from '@renderer/components/kit'
+} from '../kit'
 
-interface RenameTopicProps extends PopupComponentProps<string | null> {
+interface RenameProps extends PopupComponentProps<string | null> {
+  title: string
+  /** Stands below the field. */
+  tip?: string
   name: string
 }
 
-function RenameTopicDialog({ open, resolve, name }: RenameTopicProps) {
+function RenameDialog({ open, resolve, title, tip, name }: RenameProps) {
   const { t } = useTranslation()
   const [text, setText] = useState(name)
   return (
     <Dialog open={open} onOpenChange={(next) => next || resolve(null)}>
-      <DialogContent closeOnOverlayClick={false} aria-describedby="rename-tip">
-        <DialogTitle>{t('chat.topics.edit.title')}</DialogTitle>
+      <DialogContent closeOnOverlayClick={false} aria-describedby={tip && 'rename-tip'}>
+        <DialogTitle>{title}</DialogTitle>
         <form
           className="flex flex-col gap-4"
           onSubmit={(event) => {
@@ -38,9 +41,11 @@ function RenameTopicDialog({ open, resolve, name }: RenameTopicProps) {
               onFocus={(event) => event.target.select()}
               onChange={(event) => setText(event.target.value)}
             />
-            <p id="rename-tip" className="text-xs text-muted-foreground">
-              {t('chat.topics.edit.title_tip')}
-            </p>
+            {tip && (
+              <p id="rename-tip" className="text-xs text-muted-foreground">
+                {tip}
+              </p>
+            )}
           </div>
           <DialogFooter>
             <Button type="button" variant="outline" onClick={() => resolve(null)}>
@@ -55,4 +60,4 @@ function RenameTopicDialog({ open, resolve, name }: RenameTopicProps) {
 }
 
 /** Asks for another name; null when it shall stay. */
-export const RenameTopicPopup = createPopup(RenameTopicDialog, { dismissResult: null })
+export const RenamePopup = createPopup(RenameDialog, { dismissResult: null })

@@ -1,4 +1,5 @@
 export * from './ActionMenus'
 export * from './actions'
 export * from './iconTypeActions'
+export { RenamePopup } from './RenamePopup'
 export { type MenuPresetOptions, useMenuPreset } from './useMenuPreset'

@@ -3,3 +3,4 @@ export { AssistantSelector, type EntitySelectorProps } from './AssistantSelector
 export { ResourceGroupChip } from './ResourceGroupChip'
 export { type ResourceOption, ResourceSelector } from './ResourceSelector'
 export { extractValueIds } from './selection'
+export { pinnedFirst } from './rows'

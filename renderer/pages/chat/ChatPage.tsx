@@ -7,6 +7,7 @@ import { useCommandHandler } from '@renderer/command'
 import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { toast } from '@renderer/components/kit'
+import { RenamePopup } from '@renderer/components/resource-actions'
 import { ConversationSidebarToggleButton } from '@renderer/components/resource-list'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
@@ -33,7 +34,6 @@ import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 import { TopicHistory } from '../history/TopicHistory'
 import { Conversation } from './Conversation'
 import { TopicRightPaneProvider, TopicRightPaneShortcuts } from './topicPanels'
-import { RenameTopicPopup } from './topics/RenameTopicPopup'
 import { TopicListMenu } from './topics/TopicListMenu'
 import { useConversationLists } from './topics/useConversationLists'
 
@@ -219,7 +219,11 @@ function OpenTopic({ stored }: { stored: Topic }) {
   const { t } = useTranslation()
   const { patchTopic } = useTopicMutations()
   useCommandHandler('topic.rename', async () => {
-    const name = await RenameTopicPopup.show({ name: stored.name })
+    const name = await RenamePopup.show({
+      title: t('chat.topics.edit.title'),
+      tip: t('chat.topics.edit.title_tip'),
+      name: stored.name,
+    })
     if (name === null || name === stored.name) return
     await patchTopic(stored.id, { name, isNameManuallyEdited: true }).catch((error: unknown) =>
       toast.error(formatErrorMessage(error)),

@@ -17,8 +17,10 @@ import {
   PINNED_GROUP_ID,
   sortSessionsForDisplayGroups,
 } from '@renderer/components/session-list'
+import { pinnedFirst } from '@renderer/components/resource-selector'
 import { useAgents } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
+import { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
@@ -54,7 +56,13 @@ export function SessionList({ activeId, onOpen, onNewSession, headerActions, fai
     const agent = agents.find(({ id }) => id === getAgentIdFromGroupId(groupId))
     if (agent) return groupMenu.ofAgent(agent)
     const workspaceId = workdirDisplay.workspaceIdByGroupId.get(groupId)
-    return workspaceId ? groupMenu.ofFolder(workspaceId, workdirDisplay.pathByGroupId.get(groupId) ?? '') : []
+    if (!workspaceId) return []
+    const { pathByGroupId, labelByGroupId } = workdirDisplay
+    return groupMenu.ofFolder(
+      workspaceId,
+      pathByGroupId.get(groupId) ?? '',
+      labelByGroupId.get(groupId) ?? '',
+    )
   }
 
   const leaveRemoved = (gone: AgentSession) => () => {
@@ -171,6 +179,7 @@ function useGroupedSessions() {
   const today = useToday()
   const { sessions: stored, pinIdBySessionId } = useAgentSessions()
   const { agents } = useAgents()
+  const { pinnedIds } = usePins('agent')
   const { data: workspaces } = useQuery('/agent-workspaces')
   const [mode] = usePreference('ui.session_list.display_mode')
   return useMemo(() => {
@@ -199,8 +208,8 @@ function useGroupedSessions() {
       groupBy,
       sessions: sortSessionsForDisplayGroups(listed, {
         ...display,
-        agentRankById: new Map(agents.map(({ id }, index) => [id, index])),
+        agentRankById: new Map(pinnedFirst(agents, pinnedIds).map(({ id }, index) => [id, index])),
       }),
     }
-  }, [stored, pinIdBySessionId, agents, workspaces, mode, today, t])
+  }, [stored, pinIdBySessionId, agents, pinnedIds, workspaces, mode, today, t])
 }

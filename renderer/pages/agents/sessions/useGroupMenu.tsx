@@ -1,11 +1,13 @@
 import type { Agent } from '@shared/data/agent'
-import { FolderOpenIcon, PencilIcon, Trash2Icon } from 'lucide-react'
+import { FolderOpenIcon, PencilIcon, PinIcon, PinOffIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
+import { RenamePopup } from '@renderer/components/resource-actions'
 import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
 import { useAgentMutations } from '@renderer/hooks/agents'
 import { useMutation } from '@renderer/hooks/dataApi'
+import { usePins } from '@renderer/hooks/pins'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
@@ -22,7 +24,21 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
   const { trigger: deleteWorkspace } = useMutation('DELETE', '/agent-workspaces/:id', {
     refresh: ['/agent-workspaces', '/agent-sessions', '/pins'],
   })
+  const { trigger: updateWorkspace } = useMutation('PATCH', '/agent-workspaces/:id', {
+    refresh: ['/agent-workspaces', '/agent-sessions', '/agent-sessions/*'],
+  })
+  const { pinnedIds, togglePinSoon } = usePins('agent')
 
+  const renameFolder = async (id: string, current: string) => {
+    const name = await RenamePopup.show({ title: t('agent.session.workdir.rename.title'), name: current })
+    if (!name || name === current) return
+    try {
+      await updateWorkspace({ params: { id }, body: { name } })
+      await reload()
+    } catch (error) {
+      void toast.error(formatErrorMessageWithPrefix(error, t('agent.session.workdir.rename.failed')))
+    }
+  }
   const removing = async (textKey: string, failureKey: string, work: () => Promise<readonly string[]>) => {
     const isSure = await popup.confirm({
       title: t(`${textKey}.title`),
@@ -47,12 +63,23 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
     ofAgent({ id: agentId, configuration }: Agent): SessionAction[] {
       // The application's own assistant stays; its sessions can go.
       const isBuiltin = configuration?.builtin_role === 'assistant'
+      const isPinned = pinnedIds.includes(agentId)
+      const Pin = isPinned ? PinOffIcon : PinIcon
       return [
         sessionAction({
           id: 'agent.edit',
           label: t('agent.edit.title'),
           icon: <PencilIcon aria-hidden />,
           run: () => openResourceEditDialog({ kind: 'agent', id: agentId }),
+        }),
+        sessionAction({
+          id: 'agent.pin',
+          label: t(isPinned ? 'agent.unpin.title' : 'agent.pin.title'),
+          icon: <Pin aria-hidden />,
+          run: () =>
+            togglePinSoon(agentId).catch((error: unknown) =>
+              toast.error(formatErrorMessageWithPrefix(error, t('common.error'))),
+            ),
         }),
         sessionAction({
           id: 'agent.delete',
@@ -74,7 +101,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
         }),
       ]
     },
-    ofFolder(workspaceId: string, path: string): SessionAction[] {
+    ofFolder(workspaceId: string, path: string, name: string): SessionAction[] {
       return [
         sessionAction({
           id: 'folder.open',
@@ -84,6 +111,12 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
             window.api.file
               .openPath(path)
               .catch((error: unknown) => toast.error(formatErrorMessageWithPrefix(error, path))),
+        }),
+        sessionAction({
+          id: 'folder.rename',
+          label: t('common.rename'),
+          icon: <PencilIcon aria-hidden />,
+          run: () => renameFolder(workspaceId, name),
         }),
         sessionAction({
           id: 'folder.delete',
