@@ -1,4 +1,5 @@
 import { type Agent, type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
+import type { UniqueModelId } from '@shared/data/model'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -13,8 +14,10 @@ import { toast } from '@renderer/components/kit'
 import { sendFollowup } from '@renderer/conversation/actions/sendFollowup'
 import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
 import { useReferenceMenu } from '@renderer/conversation/references/useReferenceMenu'
+import { useModelById } from '@renderer/hooks/models'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
+import { ContextUsageRing } from './ContextUsageRing'
 import { PermissionModeControl } from './PermissionModeControl'
 import { SessionActivity } from './SessionActivity'
 import { SessionControls } from './SessionControls'
@@ -39,6 +42,7 @@ export function AgentComposer(props: AgentComposerProps) {
   const topicId = buildAgentSessionTopicId(session.id)
   const { tools: agentTools, ...paste } = useAgentTools(session.id, agent)
   const tools = usePinnedTools('chat.input.pinned_tools.agent', agentTools)
+  const { model } = useModelById(agent.model as UniqueModelId | null)
   const menus = useReferenceMenu(editor, 'session', session.id)
   const { queue, items, isPaused } = useFollowupQueue(topicId, sendFollowup)
   const [isSending, setIsSending] = useState(false)
@@ -108,6 +112,7 @@ export function AgentComposer(props: AgentComposerProps) {
       controls={
         <>
           <PermissionModeControl agent={agent} onClose={editor.focus} />
+          <ContextUsageRing sessionId={session.id} model={model} />
           <SessionControls session={session} agent={agent} isNew={isNew} onClose={editor.focus} />
         </>
       }

@@ -17,6 +17,7 @@ import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { getContextUsageColor, refreshContextUsage, useContextUsage } from '../useContextUsage'
 import { buildSessionStatus, type Run } from './sessionStatus'
 import { usePaneActions } from './SessionRightPane'
 import { useLiveMessages } from './useLiveMessages'
@@ -190,14 +191,9 @@ const formatTokens = (count: number): string =>
 
 function ContextUsage({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const usage = useSharedCacheValue(`agent.session.context_usage.${sessionId}`)
-  useEffect(() => {
-    ipcApi
-      .request('ai.agent.session.refresh_context_usage', { sessionId })
-      .catch((error: unknown) => logger.warn('Failed to ask for the context usage', error))
-  }, [sessionId])
-  if (usage?.percentage === undefined) return null
-  const percentage = Math.round(Math.min(Math.max(usage.percentage, 0), 100))
+  const percentage = useContextUsage(sessionId)
+  useEffect(() => refreshContextUsage(sessionId), [sessionId])
+  if (percentage === undefined) return null
   const label = t('agent.right_pane.info.context_usage')
   return (
     <section className="flex flex-col gap-2 text-xs text-muted-foreground">
@@ -212,8 +208,8 @@ function ContextUsage({ sessionId }: { sessionId: string }) {
         className="h-1 overflow-hidden rounded-full bg-secondary"
       >
         <span
-          className={cn('block h-full rounded-full', percentage > 85 ? 'bg-destructive' : 'bg-icon')}
-          style={{ width: `${percentage}%` }}
+          className="block h-full rounded-full"
+          style={{ width: `${percentage}%`, background: getContextUsageColor(percentage) }}
         />
       </span>
     </section>
