@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { useCallback, useDeferredValue, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ComposerCore } from '@renderer/components/composer/ComposerCore'
@@ -40,7 +40,10 @@ export function Conversation({ topic }: ConversationProps) {
   const runtime = useChatRuntimeState({ topicId: topic.id, history })
   const list = useRef<MessageListRuntime>(null)
   const locateMessage = useLocateMessage(list, history)
-  useShowWishedMessage(topic.id, history.isLoading, locateMessage)
+  // Who opens a conversation to write needn't wait until its messages are drawn.
+  const isComposerThere = useDeferredValue(true, false)
+  const isLoading = history.isLoading || !isComposerThere
+  useShowWishedMessage(topic.id, isLoading, locateMessage)
   const capabilities = useMessageListCapabilities()
   const editor = useDraftEditor(topic.id)
   const editing = useMessageEditing(editor)
@@ -91,7 +94,7 @@ export function Conversation({ topic }: ConversationProps) {
         main={
           isUnread ? (
             <ReadFailure error={history.error!} onRetry={history.refresh} />
-          ) : history.isLoading ? (
+          ) : isLoading ? (
             <MessageListInitialLoading />
           ) : (
             <MessageArea
