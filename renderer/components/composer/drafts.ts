@@ -10,7 +10,7 @@ import { ComposerEditor } from './editor/ComposerEditor'
 const logger = loggerService.withContext('Drafts')
 
 /** What is written and not sent, by conversation. It is there again after a restart. */
-export const DRAFTS = 'zentri.draft.'
+const DRAFTS = 'zentri.draft.'
 const keyOf = (conversationId: string) => DRAFTS + conversationId
 
 export const hasDraft = (conversationId: string): boolean =>
@@ -32,7 +32,14 @@ const isWhole = ({ kind, promptText, payload }: ComposerDraftToken): boolean =>
 export const keepDraft = (conversationId: string, draft: ComposerDraft): void =>
   write(keyOf(conversationId), draft.text || draft.tokens.length > 0 ? draft : undefined)
 
-export const dropDraft = (conversationId: string): void => keepDraft(conversationId, { text: '', tokens: [] })
+/** The conversation is gone, and with it what was written and what waits there. */
+export function dropDraft(conversationId: string): void {
+  write(keyOf(conversationId), undefined)
+  write(followupsKeyOf(conversationId), undefined)
+}
+
+/** Where the messages are kept that wait for an answer. */
+export const followupsKeyOf = (conversationId: string): string => `${DRAFTS}followups.${conversationId}`
 
 function write(key: string, value: unknown): void {
   try {

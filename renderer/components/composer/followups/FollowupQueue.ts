@@ -7,7 +7,7 @@ import { cacheService } from '@renderer/services/cache/CacheService'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import type { ComposerDraft } from '../document/draft'
-import { DRAFTS } from '../drafts'
+import { followupsKeyOf } from '../drafts'
 
 const logger = loggerService.withContext('FollowupQueue')
 
@@ -47,7 +47,7 @@ export class FollowupQueue {
     private readonly topicId: string,
     private readonly send: SendFollowup,
   ) {
-    this.#key = `${DRAFTS}followups.${topicId}`
+    this.#key = followupsKeyOf(topicId)
     window.addEventListener('storage', ({ key }) => key === this.#key && this.#tell())
     cacheService.subscribe(`topic.stream.statuses.${topicId}`, () => void this.#goOn())
     void this.#goOn()
