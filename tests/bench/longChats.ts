@@ -136,6 +136,30 @@ async function scroll(notches: number, pause: number): Promise<{ lost: number; j
   return { lost: (100 * Math.max(0, due - (frames.length - 1))) / due, jump }
 }
 
+/** From Enter until the question stands in the conversation. */
+async function measureSending(): Promise<number> {
+  await openAtEnd()
+  await page.getByRole('textbox', { name: 'Type a message' }).fill('Hello')
+  await page.evaluate(() => {
+    const isThere = () =>
+      [...document.querySelectorAll('[role=log] article')].some(({ textContent }) =>
+        textContent.startsWith('Hello'),
+      )
+    const measure = () => {
+      const start = performance.now()
+      const look = () => {
+        if (isThere()) Object.assign(window, { sentAfter: performance.now() - start })
+        else requestAnimationFrame(look)
+      }
+      look()
+    }
+    addEventListener('keydown', measure, { capture: true, once: true })
+  })
+  await page.keyboard.press('Enter')
+  const shown = await page.waitForFunction(() => (window as unknown as { sentAfter?: number }).sentAfter)
+  return (await shown.jsonValue())!
+}
+
 async function measureTyping(): Promise<number> {
   await openAtEnd()
   await page.getByRole('textbox', { name: 'Type a message' }).fill('Go on')
@@ -182,6 +206,12 @@ export const benchmarks: Benchmark[] = [
   scrolling('slowly', 60, 50, 4),
   scrolling('fast', 400, 8, 7),
   { name: 'the farthest that a line jumped meanwhile', unit: 'px', target: 1, run: async () => jump },
+  {
+    name: `sending there until the question is seen`,
+    unit: 'ms',
+    target: 100,
+    run: measureSending,
+  },
   {
     name: 'from a key to its letter in the composer while an answer comes there (median)',
     unit: 'ms',

@@ -95,7 +95,8 @@ export async function testStreams(options?: ModelServerOptions) {
     window,
     openWindow,
     /** The conversation as it is stored, to the message at which it stands. */
-    readPath: (topicId: string) => messageService.getPathToNode(topicService.getById(topicId).activeNodeId!),
+    readPath: (topicId: string) =>
+      messageService.getBranchMessages(topicId, { limit: 200 }).items.map(({ message }) => message),
     untilStatus: (topicId: string, status: string) =>
       vi.waitFor(() => {
         const record = app.get('CacheService').getShared(`topic.stream.statuses.${topicId}`)

@@ -46,7 +46,7 @@ export interface HistoryScope extends HistoryProgress {
  * part: it is written once, kept with the first message that still goes along, and counts until something above changes.
  */
 export async function resolveCompactedHistory(scope: HistoryScope): Promise<TurnHistory> {
-  const rows = readRows(scope.anchorMessageId)
+  const rows = await readRows(scope)
   const window = Math.min(...scope.models.map(({ contextWindow = Infinity }) => contextWindow))
   const [model] = scope.models
   const { compressionModel } = model
@@ -88,9 +88,14 @@ interface KnownSummary {
 }
 
 /** Nothing from before the last context boundary goes along. */
-function readRows(anchorMessageId: string): Message[] {
-  const path = messageService.getPathToNode(anchorMessageId)
-  return path.slice(path.findLastIndex(({ data }) => hasClearContextPart(data.parts)) + 1)
+async function readRows({ anchorMessageId, signal }: HistoryScope): Promise<Message[]> {
+  const rows: Message[] = []
+  for await (const message of messageService.readPathBack(anchorMessageId)) {
+    signal.throwIfAborted()
+    if (hasClearContextPart(message.data.parts)) break
+    rows.push(message)
+  }
+  return rows.reverse()
 }
 
 const toServed = ({ id, role, data }: Message): ChatMessage => ({

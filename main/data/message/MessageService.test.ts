@@ -72,6 +72,17 @@ describe('reading a topic', () => {
     expect(pages).toEqual([['5', '6', '7'], ['2', '3', '4'], ['1']])
   })
 
+  it('reads a long conversation back to its beginning, also when a message is deleted meanwhile', async () => {
+    const said: Message[] = []
+    for (let i = 1; i <= 45; i += 1) said.push(await say(i % 2 ? 'user' : 'assistant', String(i)))
+    const read: Message[] = []
+    for await (const message of messageService.readPathBack(said.at(-1)!.id)) {
+      if (read.push(message) === 1) messageService.delete(said[4]!.id)
+    }
+    const expected = said.filter((_, index) => index !== 4).toReversed()
+    expect(textsOf(read)).toEqual(textsOf(expected))
+  })
+
   it('follows a message to the newest end below it', async () => {
     const question = await say('user', 'question')
     const first = await say('assistant', 'first', { parentId: question.id })

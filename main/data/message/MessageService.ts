@@ -24,6 +24,7 @@ import type { TopicMessageHit } from '@shared/data/search'
 
 import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
+import { shareThread } from '../../core/shareThread'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { applicationDatabase, type DataSource, idList, isOneOf } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
@@ -42,7 +43,9 @@ import {
   isAwaitingInputLeafTx,
   messageQueries,
   type MessageRow,
+  readPathIds,
   readPathUp,
+  readRowsInOrder,
   readSiblings,
   rowToMessage,
 } from './messageRows'
@@ -60,6 +63,8 @@ const logger = loggerService.withContext('DataApi:MessageService')
 
 const DEFAULT_PAGE_SIZE = 50
 const MAX_PAGE_SIZE = 200
+/** With long outputs of tools, so many take a few milliseconds. */
+const PATH_SLICE = 20
 
 /**
  * The messages of topics. Each topic has one root without content; every other message has a parent in the
@@ -120,9 +125,14 @@ export class MessageService {
     }
   }
 
-  /** The conversation as it led to a message, which is the last. */
-  getPathToNode(id: string): Message[] {
-    return getPathRowsToNodeTx(this.database.getDb(), id).map(rowToMessage)
+  /** The conversation that led to a message, from there back to its beginning. Others have their turn in between. */
+  async *readPathBack(id: string): AsyncGenerator<Message> {
+    const db = this.database.getDb()
+    const ids = readPathIds(db, id)
+    for (let start = 0; start < ids.length; start += PATH_SLICE) {
+      await shareThread()
+      yield* readRowsInOrder(db, ids.slice(start, start + PATH_SLICE)).map(rowToMessage)
+    }
   }
 
   /** From the first message through `nodeId` to the newest end below it. */

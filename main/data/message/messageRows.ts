@@ -56,6 +56,23 @@ export function getPathRowsToNodeTx(
   return path.filter((row) => row.parentId !== null).reverse()
 }
 
+/** The ids of the same path, the message itself first. */
+export function readPathIds(db: DbOrTx, id: string): string[] {
+  const path = followUp(id, messageQueries(db).pathIds.all({ id, topicId: null, count: -1 }))
+  if (path.length === 0) throw DataApiErrorFactory.notFound('Message', id)
+  return path.filter((row) => row.parentId !== null).map((row) => row.id)
+}
+
+/** Without those that are deleted. */
+export function readRowsInOrder(db: DbOrTx, ids: readonly string[]): MessageRow[] {
+  const rowOf = new Map(
+    messageQueries(db)
+      .byIds.all({ ids: idList(ids) })
+      .map((row) => [row.id, row]),
+  )
+  return ids.flatMap((id) => rowOf.get(id) ?? [])
+}
+
 /** The same path without what was said, which would be most of it. */
 export function getPathStatsTx(tx: Tx, id: string, topicId: string) {
   const path = followUp(id, messageQueries(tx).pathStats.all({ id, topicId, count: -1 }))
@@ -153,7 +170,13 @@ export const messageQueries = prepareOnce((db) => {
     byId: rows(hasId).prepare(),
     content: db.select({ data: messageTable.data }).from(messageTable).where(live(hasId)).prepare(),
     root: ids(isOfTopic, eq(messageTable.role, 'root')).prepare(),
+    byIds: rows(isOneOf(messageTable.id, placeholder('ids'))).prepare(),
     path: rows(isOnPath).prepare(),
+    pathIds: db
+      .select({ id: messageTable.id, parentId: messageTable.parentId })
+      .from(messageTable)
+      .where(isOnPath)
+      .prepare(),
     pathStats: db
       .select({ id: messageTable.id, parentId: messageTable.parentId, stats: messageTable.stats })
       .from(messageTable)
