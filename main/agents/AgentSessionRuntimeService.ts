@@ -119,9 +119,10 @@ export class AgentSessionRuntimeService extends BaseService {
   async primeConnection(id: string): Promise<void> {
     try {
       const { agentId } = agentSessionService.getById(id)
-      const modelId = agentId && agentService.getAgent(agentId)?.model
-      if (modelId && !this.isSessionBusy(id)) {
-        await this.open(id).prime({ modelId, reasoningEffort: 'default', fastMode: false })
+      const agent = agentId ? agentService.getAgent(agentId) : null
+      if (agent?.model && !this.isSessionBusy(id)) {
+        const reasoningEffort = agent.configuration?.reasoning_effort ?? 'default'
+        await this.open(id).prime({ modelId: agent.model, reasoningEffort, fastMode: false })
       }
     } catch (error) {
       logger.warn('Failed to prime agent session connection', { sessionId: id }, serializeError(error))

@@ -42,7 +42,7 @@ export const createAgentChatContextProvider = (
       throw DataApiErrorFactory.resourceLocked('Session', session.id, 'a running turn')
     const {
       userMessageParts: parts = [],
-      reasoningEffort = 'default',
+      reasoningEffort = agent.configuration?.reasoning_effort ?? 'default',
       fastMode = false,
       headless = false,
     } = request

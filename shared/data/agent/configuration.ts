@@ -1,5 +1,7 @@
 import { z } from 'zod'
 
+import { ReasoningEffortOptionSchema } from '../model/reasoning'
+
 /** How an agent works. The packages of built-in agents hold the same record, hence the names. */
 export const AgentConfigurationSchema = z
   .object({
@@ -8,6 +10,8 @@ export const AgentConfigurationSchema = z
     /** An emoji. */
     avatar: z.string(),
     permission_mode: z.string(),
+    /** How long its model thinks. */
+    reasoning_effort: ReasoningEffortOptionSchema,
     /** Of one run. */
     max_turns: z.int().positive(),
     env_vars: z.record(z.string(), z.string()),

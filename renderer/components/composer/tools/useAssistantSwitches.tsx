@@ -1,9 +1,9 @@
 import type { Assistant, AssistantSettings } from '@shared/data/assistant'
-import { deriveThinkingOptions, type Model } from '@shared/data/model'
+import type { Model, ThinkingOption } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { reconcileWebSearchForModel } from '@shared/data/provider/reconcileForModel'
-import { GlobeIcon, ImageIcon, LightbulbIcon } from 'lucide-react'
-import { useMemo } from 'react'
+import { GlobeIcon, ImageIcon } from 'lucide-react'
+import { useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
@@ -11,6 +11,7 @@ import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessage } from '@renderer/services/errors'
 
 import type { ComposerTool } from '../panel/items'
+import { useReasoningEffortTool } from './useReasoningEffortTool'
 
 interface SwitchesOptions {
   assistant?: Assistant
@@ -28,29 +29,18 @@ export function useAssistantSwitches({
 }: SwitchesOptions): ComposerTool[] {
   const { t } = useTranslation()
   const [paintingModelId] = usePreference('feature.paintings.default_model_id')
+  const thinking = useReasoningEffortTool(
+    model,
+    assistant?.settings.reasoning_effort,
+    useCallback((effort: ThinkingOption) => onChange({ reasoning_effort: effort }), [onChange]),
+  )
   return useMemo(() => {
     const change = (settings: Partial<AssistantSettings>) => () =>
       void onChange(settings).catch((error: unknown) => toast.error(formatErrorMessage(error)))
     const { enableWebSearch = false, enableGenerateImage = false } = assistant?.settings ?? {}
     const canSearch = model && !reconcileWebSearchForModel(model, { enableWebSearch: true }, provider)
-    const effort = assistant?.settings.reasoning_effort ?? 'default'
-    const efforts = model && deriveThinkingOptions(model)
-    const thinking: ComposerTool = {
-      id: 'reasoning-effort',
-      label: t('chat.input.reasoning_effort'),
-      description: efforts && t(`chat.input.reasoning_efforts.${effort}`),
-      searchAliases: ['reasoning', 'effort'],
-      icon: <LightbulbIcon aria-hidden />,
-      isActive: effort !== 'default',
-      items: (efforts ?? []).map((option) => ({
-        id: `reasoning-effort:${option}`,
-        label: t(`chat.input.reasoning_efforts.${option}`),
-        isActive: option === effort,
-        run: change({ reasoning_effort: option }),
-      })),
-    }
     return [
-      ...(efforts && assistant ? [thinking] : []),
+      ...(thinking && assistant ? [thinking] : []),
       {
         id: 'web-search',
         label: t('chat.input.web_search'),
@@ -72,5 +62,5 @@ export function useAssistantSwitches({
         run: change({ enableGenerateImage: !enableGenerateImage }),
       },
     ]
-  }, [assistant, model, provider, paintingModelId, onChange, t])
+  }, [assistant, model, provider, paintingModelId, thinking, onChange, t])
 }

@@ -1,5 +1,6 @@
 import type { Agent, AgentSession, AgentSessionWorkspaceSource, AgentWorkspace } from '@shared/data/agent'
 import type { Model, UniqueModelId } from '@shared/data/model'
+import { reconcileReasoningEffortForModel } from '@shared/data/provider/reconcileForModel'
 import { ChevronDownIcon, FolderIcon, FolderPlusIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -96,7 +97,9 @@ function ModelControl({ agent, onClose }: SessionControlsProps) {
       shortcut="chat.model.select"
       side="bottom"
       onSelect={(chosen: Model) => {
-        if (chosen.id !== agent.model) updateAgent(agent.id, { model: chosen.id }).catch(tell)
+        if (chosen.id === agent.model) return
+        const effort = reconcileReasoningEffortForModel(chosen, agent.configuration?.reasoning_effort)
+        updateAgent(agent.id, { model: chosen.id, ...(effort && { configuration: effort }) }).catch(tell)
       }}
       onOpenChange={(isOpen) => {
         if (!isOpen) onClose()

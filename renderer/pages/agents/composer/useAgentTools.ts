@@ -1,5 +1,5 @@
 import type { Agent } from '@shared/data/agent'
-import type { UniqueModelId } from '@shared/data/model'
+import type { ThinkingOption, UniqueModelId } from '@shared/data/model'
 import { useCallback, useMemo } from 'react'
 
 import { useComposerFileCapabilities } from '@renderer/components/composer/attachments/useComposerFileCapabilities'
@@ -8,6 +8,7 @@ import { useAttachmentTool } from '@renderer/components/composer/tools/useAttach
 import { useMcpTool } from '@renderer/components/composer/tools/useMcpTool'
 import { useNotesTool } from '@renderer/components/composer/tools/useNotesTool'
 import { usePromptsTool } from '@renderer/components/composer/tools/usePromptsTool'
+import { useReasoningEffortTool } from '@renderer/components/composer/tools/useReasoningEffortTool'
 import { useAgentMutations } from '@renderer/hooks/agents'
 import { useModelById } from '@renderer/hooks/models'
 
@@ -26,6 +27,14 @@ export function useAgentTools(sessionId: string, { id, model: modelId, mcps, con
       [updateAgent, id],
     ),
   )
+  const thinking = useReasoningEffortTool(
+    model,
+    configuration?.reasoning_effort,
+    useCallback(
+      (reasoning_effort: ThinkingOption) => updateAgent(id, { configuration: { reasoning_effort } }),
+      [updateAgent, id],
+    ),
+  )
   const mcp = useMcpTool({
     owner: useMemo(() => ({ kind: 'agent', id }), [id]),
     mode: 'manual',
@@ -34,8 +43,8 @@ export function useAgentTools(sessionId: string, { id, model: modelId, mcps, con
   })
   const commands = useSlashCommandTools(sessionId)
   const tools = useMemo(
-    () => [attachment, permissions, prompts, notes, mcp, ...commands],
-    [attachment, permissions, prompts, notes, mcp, commands],
+    () => [attachment, permissions, ...(thinking ? [thinking] : []), prompts, notes, mcp, ...commands],
+    [attachment, permissions, thinking, prompts, notes, mcp, commands],
   )
   return { tools, supportedExts }
 }
