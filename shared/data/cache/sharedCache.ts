@@ -34,6 +34,8 @@ export interface SharedCacheSchema {
   [key: `agent.session.slash_commands.${string}`]: { name: string; description: string }[]
   /** Task id → what is known of the task. */
   [key: `agent.session.task_events.${string}`]: Record<string, Record<string, unknown>>
+  /** The person no longer wants to be asked before an agent gets another model. */
+  'agent.model_switch.is_unasked': boolean
   /** Absent while the gateway is off. */
   'feature.api_gateway.running': boolean
   /** Tool name → version. */

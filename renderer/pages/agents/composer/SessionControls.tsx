@@ -1,6 +1,5 @@
 import type { Agent, AgentSession, AgentSessionWorkspaceSource, AgentWorkspace } from '@shared/data/agent'
 import type { Model, UniqueModelId } from '@shared/data/model'
-import { reconcileReasoningEffortForModel } from '@shared/data/provider/reconcileForModel'
 import { ChevronDownIcon, FolderIcon, FolderPlusIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -21,12 +20,14 @@ import {
 import { ModelSelector } from '@renderer/components/model-picker'
 import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
 import { AgentSelector } from '@renderer/components/resource-selector'
-import { useAgentMutations, useSessionMutations } from '@renderer/hooks/agents'
+import { useSessionMutations } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { isChatModel, useModelById } from '@renderer/hooks/models'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
+
+import { useModelSwitch } from './useModelSwitch'
 
 interface SessionControlsProps {
   session: AgentSession
@@ -84,9 +85,9 @@ function AgentControl({ session, agent, isNew, onClose }: SessionControlsProps) 
   )
 }
 
-function ModelControl({ agent, onClose }: SessionControlsProps) {
+function ModelControl({ agent, isNew, onClose }: SessionControlsProps) {
   const { t } = useTranslation()
-  const { updateAgent } = useAgentMutations()
+  const switchModel = useModelSwitch(agent, isNew)
   const { model } = useModelById(agent.model as UniqueModelId | null)
   const tell = useTell()
   return (
@@ -96,11 +97,7 @@ function ModelControl({ agent, onClose }: SessionControlsProps) {
       showTagFilter
       shortcut="chat.model.select"
       side="bottom"
-      onSelect={(chosen: Model) => {
-        if (chosen.id === agent.model) return
-        const effort = reconcileReasoningEffortForModel(chosen, agent.configuration?.reasoning_effort)
-        updateAgent(agent.id, { model: chosen.id, ...(effort && { configuration: effort }) }).catch(tell)
-      }}
+      onSelect={(chosen: Model) => void switchModel(chosen).catch(tell)}
       onOpenChange={(isOpen) => {
         if (!isOpen) onClose()
       }}
