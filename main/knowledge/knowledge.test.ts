@@ -190,7 +190,7 @@ describe('with an embedding model', () => {
     await using knowledge = await testKnowledge({ embeds: true, chunkSize: 20, chunkOverlap: 0 })
     const { base, write, settle, server, embedded, restart, find } = knowledge
     const lines = Array.from(
-      { length: 100 },
+      { length: 1000 },
       (_, at) => `Line number ${at} has some words of its own in it.\n\n`,
     )
     await knowledge.service.addItems(base.id, [fileOf(write('long.txt', lines.join('')))])

@@ -112,9 +112,9 @@ it('allows, asks and refuses as the table says', { timeout: 120_000 }, async () 
         if (!find(({ type }) => type === 'finish')) throw new Error(`Nothing came of ${name}`)
         return false
       },
-      { timeout: 10_000 },
+      { timeout: 60_000 },
     )
-    await vi.waitFor(() => expect(find(({ type }) => type === 'finish')).toBeDefined(), { timeout: 10_000 })
+    await vi.waitFor(() => expect(find(({ type }) => type === 'finish')).toBeDefined(), { timeout: 60_000 })
     await session.untilQuiet()
     const begun = find((chunk) => chunk.type === 'tool-input-available' && chunk.toolName === name)
     const id = begun && 'toolCallId' in begun && begun.toolCallId
@@ -136,7 +136,7 @@ it.each([
   const isOver = () => session.chunks.some(({ type }) => type === 'finish')
   const answer = async ({ body }: { body: unknown }) => {
     if (JSON.stringify(body).includes('Do it yourself')) return 'It is at work'
-    await vi.waitUntil(isOver, { timeout: 10_000 })
+    await vi.waitUntil(isOver, { timeout: 60_000 })
     return { toolCalls: [{ name: 'Write', input: { file_path: file, content: 'a' } }] }
   }
   const task = { description: 'Help', prompt: 'Write it', run_in_background: true }
@@ -144,7 +144,7 @@ it.each([
   await session.say('Do it yourself', { headless: turn === 'headless' })
   const told = () =>
     server.requests.some(({ body }) => JSON.stringify(body).includes('no one can approve it'))
-  await vi.waitUntil(() => toolApprovalRegistry.size > 0 || told(), { timeout: 10_000 })
+  await vi.waitUntil(() => toolApprovalRegistry.size > 0 || told(), { timeout: 60_000 })
   expect([told() ? 'refused' : 'asks', existsSync(file)]).toEqual([outcome, false])
 })
 

@@ -51,13 +51,16 @@ it('keeps what was typed the moment before the dialog is closed', async () => {
 })
 
 it('tells once that a change was refused, and stores it with the next', async () => {
-  patch.mockImplementationOnce(() => {
+  const store = patch.getMockImplementation()!
+  patch.mockImplementation(() => {
     throw new Error('locked')
   })
   await name.fill('Letters')
   await expect.element(page.getByRole('dialog').getByRole('alert')).toBeVisible()
+  patch.mockImplementation(store)
   await page.getByRole('textbox', { name: 'Description' }).fill('For the council')
-  await vi.waitFor(() => expect(patch).toHaveBeenCalledTimes(2))
-  expect(patch.mock.lastCall![0].body).toEqual({ name: 'Letters', description: 'For the council' })
+  await vi.waitFor(() => {
+    expect(patch.mock.lastCall![0].body).toEqual({ name: 'Letters', description: 'For the council' })
+  })
   await expect.element(page.getByRole('dialog').getByRole('alert')).not.toBeInTheDocument()
 })

@@ -253,7 +253,7 @@ describe('a mutation', () => {
     )
     const outcome = mutation.result.current.trigger({ params: { topicId: 'o' }, body: { name: 'hoped' } })
     await vi.waitFor(() => expect(result.current.data?.name).toBe('hoped'))
-    expect(mutation.result.current.isLoading).toBe(true)
+    await vi.waitFor(() => expect(mutation.result.current.isLoading).toBe(true))
     refused.reject(new Error('no'))
     await expect(outcome).rejects.toMatchObject({ code: 'INTERNAL_SERVER_ERROR' })
     await vi.waitFor(() => expect(result.current.data?.name).toBe('stored'))

@@ -81,7 +81,8 @@ it('draws what is in sight of long code in a text, and copies all that is select
   const copied = new Promise<string>((resolve) => {
     document.addEventListener('copy', () => resolve(getSelection()!.toString()), { once: true })
   })
-  document.execCommand('copy')
+  // Only the page in front may use the clipboard, and other tests have pages too.
+  document.body.dispatchEvent(new ClipboardEvent('copy', { bubbles: true }))
   expect(await copied).toContain(`\n${code}\n`)
   await vi.waitFor(() => expect(lines().length).toBeLessThan(500))
 })
