@@ -233,11 +233,18 @@ it('tells which link was clicked, and none that only a script opens', async () =
   const address = await window.page.addGuest({ html, onLink: (url) => opened.push(url) })
   await show(address)
   const { devtools, sessionId } = await connectionOf(window)
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    const press = { type, x: 50, y: 50, button: 'left', clickCount: 1 }
-    await devtools.send('Input.dispatchMouseEvent' as never, press as never, { sessionId })
+  const click = async () => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const press = { type, x: 50, y: 50, button: 'left', clickCount: 1 }
+      await devtools.send('Input.dispatchMouseEvent' as never, press as never, { sessionId })
+    }
   }
-  await soon(() => expect(opened).toEqual([`${ELSEWHERE}link`]))
+  // A frame that was just loaded may not be on the screen yet, and the press goes to what was there before.
+  await soon(async () => {
+    if (opened.length === 0) await click()
+    expect(opened[0]).toBe(`${ELSEWHERE}link`)
+  })
+  expect(new Set(opened).size).toBe(1)
   expect(visited).toEqual([])
 })
 
