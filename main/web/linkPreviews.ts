@@ -21,6 +21,13 @@ const IMAGE = {
   headers: { 'User-Agent': USER_AGENT, Accept: 'image/*' },
   expects: /^image\/(?!svg)/,
 }
+const X_POST = {
+  timeoutMs: 10_000,
+  maxRedirects: 2,
+  maxBytes: 256 * 1024,
+  headers: { 'User-Agent': USER_AGENT, Accept: 'application/json' },
+  expects: /^application\/json/,
+}
 
 /** What is fetched for the cards of links, by the view that asked. */
 export class LinkPreviews {
@@ -35,6 +42,13 @@ export class LinkPreviews {
   async fetchImage(url: string, requestId: string): Promise<string> {
     const image = await this.fetch(url, requestId, IMAGE)
     return image ? `data:${image.type.split(';', 1)[0]};base64,${image.bytes.toString('base64')}` : ''
+  }
+
+  async fetchXPost(url: string, requestId: string): Promise<string> {
+    const query = new URLSearchParams({ url, omit_script: '1', dnt: '1' })
+    return (
+      (await this.fetch(`https://publish.x.com/oembed?${query}`, requestId, X_POST))?.bytes.toString() ?? ''
+    )
   }
 
   cancel(requestId: string): void {
@@ -70,6 +84,9 @@ export const linkPreviewHandlers: HandlersOf<typeof linkPreviewRoutes> = {
   }),
   'link_preview.fetch_image': async ({ url, requestId }) => ({
     dataUrl: await previews.fetchImage(url, requestId),
+  }),
+  'link_preview.fetch_x_post': async ({ url, requestId }) => ({
+    json: await previews.fetchXPost(url, requestId),
   }),
   'link_preview.cancel': ({ requestId }) => previews.cancel(requestId),
 }

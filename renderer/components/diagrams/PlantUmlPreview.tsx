@@ -2,7 +2,7 @@ import { memo, type SyntheticEvent, useCallback, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Input } from '@renderer/components/kit'
-import { usePersistCache } from '@renderer/hooks/useCache'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { WhiteHost } from './hosts'
@@ -12,7 +12,7 @@ import type { DiagramPreviewProps } from './SvgPreview'
 import { type RenderAction, useDebouncedRender } from './useDebouncedRender'
 
 export const PlantUmlPreview = memo(function PlantUmlPreview(props: DiagramPreviewProps) {
-  const [server, setServer] = usePersistCache('ui.plantuml.server')
+  const [server, setServer] = usePreference('chat.code.plantuml_server')
   const [isChanging, setIsChanging] = useState(false)
   if (server && !isChanging) {
     return <Drawing {...props} server={server} onChangeServer={() => setIsChanging(true)} />

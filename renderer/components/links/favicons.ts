@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react'
 
 import { uuid } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { preferenceService } from '@renderer/services/PreferenceService'
 
 const FAILED = 'favicon.failed.'
 /** So long a site that has no icon isn't asked again. */
@@ -9,6 +10,8 @@ const MEMORY_MS = 24 * 60 * 60 * 1000
 
 /** The icons that were fetched in this window, as "data:" addresses. */
 const icons = new Map<string, string>()
+/** Where they came from. */
+const shown = new Map<string, string>()
 const listeners = new Set<() => void>()
 const running = new Set<string>()
 
@@ -21,18 +24,16 @@ function subscribe(listener: () => void): () => void {
   return () => void listeners.delete(listener)
 }
 
-/** Asks the site for its icon, once. */
+/** Asks for the icon of a site, once: the site itself, and the services that the user trusts with its name. */
 export async function loadFavicon(hostname: string): Promise<void> {
-  const url = `https://${hostname}/favicon.ico`
-  if (icons.has(hostname) || running.has(hostname) || isUrlFailedRecently(url)) return
+  if (icons.has(hostname) || running.has(hostname)) return
   running.add(hostname)
   try {
-    const { dataUrl } = await ipcApi.request('link_preview.fetch_image', { url, requestId: uuid() })
-    if (!dataUrl) markUrlFailed(url)
-    else {
-      icons.set(hostname, dataUrl)
-      for (const listener of listeners) listener()
-    }
+    const sources = (await listSources(hostname)).filter((url) => !isUrlFailedRecently(url))
+    const icon = await Promise.any(sources.map(fetchIcon))
+    icons.set(hostname, icon.dataUrl)
+    shown.set(hostname, icon.url)
+    for (const listener of listeners) listener()
   } catch {
     // A letter stands for the site then.
   } finally {
@@ -40,8 +41,26 @@ export async function loadFavicon(hostname: string): Promise<void> {
   }
 }
 
+async function listSources(hostname: string): Promise<string[]> {
+  const services = (await preferenceService.get('chat.link.icon_services')).split(/\s+/)
+  return [
+    ...services
+      .filter((service) => service.includes('{host}'))
+      .map((service) => service.replace('{host}', hostname)),
+    `https://${hostname}/favicon.ico`,
+  ]
+}
+
+async function fetchIcon(url: string) {
+  const { dataUrl } = await ipcApi.request('link_preview.fetch_image', { url, requestId: uuid() })
+  if (dataUrl) return { url, dataUrl }
+  markUrlFailed(url)
+  throw new Error('No icon')
+}
+
 export function forgetFavicon(hostname: string): void {
-  markUrlFailed(`https://${hostname}/favicon.ico`)
+  const url = shown.get(hostname)
+  if (url) markUrlFailed(url)
   icons.delete(hostname)
   for (const listener of listeners) listener()
 }

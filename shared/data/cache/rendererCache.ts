@@ -14,8 +14,6 @@ export interface RendererPersistCacheSchema {
   'ui.emoji.recently_used': string[]
   /** By knowledge base. */
   'ui.knowledge.recall_history': Record<string, { id: string; query: string }[]>
-  /** The address of the server that draws PlantUML diagrams; empty until the user enters one. */
-  'ui.plantuml.server': string
   /** Absent where the user never chose. */
   'ui.right_pane.open': { chat?: boolean; agent?: boolean }
   'ui.right_pane.width': number
@@ -36,7 +34,6 @@ export const DefaultRendererPersistCache: RendererPersistCacheSchema = {
   'ui.conversation.pane_width': 240,
   'ui.emoji.recently_used': [],
   'ui.knowledge.recall_history': {},
-  'ui.plantuml.server': '',
   'ui.right_pane.open': {},
   'ui.right_pane.width': 280,
   'ui.search.recents': [],

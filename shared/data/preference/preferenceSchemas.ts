@@ -1,6 +1,6 @@
 /**
  * Auto-generated preferences configuration
- * Generated at: 2026-12-31T00:58:47.509Z
+ * Generated at: 2026-12-31T02:38:36.935Z
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -76,6 +76,8 @@ export interface PreferenceSchemas {
     // target-key-definitions/complex/complex
     'chat.code.line_numbers': boolean
     // target-key-definitions/complex/complex
+    'chat.code.plantuml_server': string
+    // target-key-definitions/complex/complex
     'chat.code.theme_dark': string
     // target-key-definitions/complex/complex
     'chat.code.theme_light': string
@@ -99,6 +101,8 @@ export interface PreferenceSchemas {
     'chat.input.send_shortcut': PreferenceTypes.SendShortcut
     // target-key-definitions/complex/complex
     'chat.input.show_estimated_tokens': boolean
+    // target-key-definitions/complex/complex
+    'chat.link.icon_services': string
     // target-key-definitions/complex/complex
     'chat.message.confirm_delete': boolean
     // target-key-definitions/complex/complex
@@ -474,6 +478,7 @@ export const DefaultPreferences: PreferenceSchemas = {
     'app.zoom_factor': 1,
     'chat.code.fancy_block': true,
     'chat.code.line_numbers': false,
+    'chat.code.plantuml_server': '',
     'chat.code.theme_dark': 'github-dark',
     'chat.code.theme_light': 'github-light',
     'chat.code.wrap': false,
@@ -486,6 +491,7 @@ export const DefaultPreferences: PreferenceSchemas = {
     'chat.input.pinned_tools.chat': ['attachment', 'web-search'],
     'chat.input.send_shortcut': 'Enter',
     'chat.input.show_estimated_tokens': false,
+    'chat.link.icon_services': '',
     'chat.message.confirm_delete': true,
     'chat.message.font': 'system',
     'chat.message.font_size': 14,
@@ -714,7 +720,7 @@ export const DefaultPreferences: PreferenceSchemas = {
 // === AUTO-GENERATED CONTENT END ===
 
 /**
- * Statistics: 208 keys
+ * Statistics: 210 keys
  * - electronStore: 0
  * - redux: 0
  * - localStorage: 0

@@ -7,6 +7,7 @@ import { useOptionalMessageListActions } from '@renderer/components/message-list
 
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
 import type { CitationRecord } from './record'
+import { isXPostUrl, useXPost } from './xPost'
 
 const isWebSource = ({ url, type }: CitationRecord) => Boolean(url) && type === 'websearch'
 
@@ -47,7 +48,9 @@ export function WebCitationHoverContent({
   isOpen: boolean
 }) {
   const hostname = getWebHostname(url) ?? url
-  const name = title.trim() || hostname
+  const post = useXPost(url, isOpen && !content?.trim() && isXPostUrl(url))
+  const name = post?.author ? `@${post.author}` : title.trim() || hostname
+  const text = content?.trim() ? content : post?.text
   const open = useOpenLink(url)
   const link = { href: url, target: '_blank', rel: 'noopener noreferrer', onClick: open }
   return (
@@ -58,13 +61,13 @@ export function WebCitationHoverContent({
           {name}
         </h3>
       </a>
-      {content?.trim() && (
+      {text && (
         <article
           data-ui="chat.web-citation-hover-content.article"
           aria-label="Citation content"
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
-          {content}
+          {text}
         </article>
       )}
       <a {...link} aria-label={`Visit ${hostname}`} className="truncate text-xs text-link hover:underline">

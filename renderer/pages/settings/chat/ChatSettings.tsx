@@ -69,6 +69,12 @@ export function ChatSettings() {
           label={t('settings.chat.several')}
           options={LAYOUTS.map((value) => ({ value, label: t(`chat.message.layout.${value}`) }))}
         />
+        <SettingText
+          preference="chat.link.icon_services"
+          label={t('settings.chat.icon_services')}
+          help={t('settings.chat.icon_services_help')}
+          input={{ placeholder: 'https://icons.example.com/{host}' }}
+        />
         <SettingSwitch preference="chat.message.confirm_delete" label={t('settings.chat.confirm_delete')} />
       </SettingGroup>
       <LookSettings />
@@ -78,6 +84,12 @@ export function ChatSettings() {
         <CodeTheme preference="chat.code.theme_dark" label={t('settings.chat.theme_dark')} />
         <SettingSwitch preference="chat.code.line_numbers" label={t('settings.chat.line_numbers')} />
         <SettingSwitch preference="chat.code.wrap" label={t('settings.chat.wrap_code')} />
+        <SettingText
+          preference="chat.code.plantuml_server"
+          label={t('settings.chat.plantuml')}
+          help={t('settings.chat.plantuml_help')}
+          input={{ type: 'url', placeholder: 'http://localhost:8080' }}
+        />
       </SettingGroup>
       <SettingGroup title={t('settings.chat.names')}>
         <SettingSwitch preference="topic.naming.enabled" label={t('settings.chat.name_chats')} />
