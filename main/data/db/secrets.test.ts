@@ -49,18 +49,20 @@ const SECRETS = {
   extraHeaders: { Authorization: SECRET },
   env: { TOKEN: SECRET },
   headers: { Authorization: SECRET },
+  baseUrl: `https://mcp.example.com/?key=${SECRET}`,
+  args: ['--key', SECRET],
   envVars: { TOKEN: SECRET },
   config: { bot_token: SECRET },
 }
 
 function writeSecrets(db: Db, schema: Schema): void {
-  const { apiKeys, authConfig, extraHeaders, env, headers, envVars, config } = SECRETS
+  const { apiKeys, authConfig, extraHeaders, env, headers, baseUrl, args, envVars, config } = SECRETS
   const orderKey = 'a0'
   const providerSettings = { notes: 'plain', extraHeaders }
   db.insert(schema.userProviderTable)
     .values({ providerId: 'p', name: 'P', orderKey, apiKeys, authConfig, providerSettings })
     .run()
-  db.insert(schema.mcpServerTable).values({ name: 'M', env, headers }).run()
+  db.insert(schema.mcpServerTable).values({ name: 'M', env, headers, baseUrl, args }).run()
   db.insert(schema.agentTable)
     .values({
       type: 'claude-code',
@@ -76,12 +78,13 @@ function writeSecrets(db: Db, schema: Schema): void {
 
 function readSecrets(db: Db, schema: Schema) {
   const { apiKeys, authConfig, providerSettings } = db.select().from(schema.userProviderTable).get()!
-  const { env, headers } = db.select().from(schema.mcpServerTable).get()!
+  const { env, headers, baseUrl, args } = db.select().from(schema.mcpServerTable).get()!
   const { configuration } = db.select().from(schema.agentTable).get()!
   const { config } = db.select().from(schema.agentChannelTable).get()!
   expect([providerSettings?.notes, configuration?.avatar]).toEqual(['plain', 'plain'])
   const extraHeaders = providerSettings?.extraHeaders
-  return { apiKeys, authConfig, extraHeaders, env, headers, envVars: configuration?.env_vars, config }
+  const envVars = configuration?.env_vars
+  return { apiKeys, authConfig, extraHeaders, env, headers, baseUrl, args, envVars, config }
 }
 
 const LOST = {
@@ -90,6 +93,8 @@ const LOST = {
   extraHeaders: undefined,
   env: null,
   headers: null,
+  baseUrl: null,
+  args: null,
   envVars: undefined,
   config: {},
 }
@@ -102,8 +107,8 @@ function writeAsRead(db: Db, schema: Schema): void {
   const { apiKeys, authConfig, providerSettings } = db.select().from(userProviderTable).get()!
   const keys = [...(apiKeys ?? []), NEW_KEY]
   db.update(userProviderTable).set({ apiKeys: keys, authConfig, providerSettings }).run()
-  const { env, headers } = db.select().from(mcpServerTable).get()!
-  db.update(mcpServerTable).set({ env, headers }).run()
+  const { env, headers, baseUrl, args } = db.select().from(mcpServerTable).get()!
+  db.update(mcpServerTable).set({ env, headers, baseUrl, args }).run()
   const { configuration } = db.select().from(agentTable).get()!
   db.update(agentTable).set({ configuration }).run()
   const { config } = db.select().from(agentChannelTable).get()!
@@ -128,6 +133,19 @@ it('keeps every secret out of the bytes of the database and gives it back after 
   expect(bytesIn(folder, /./)).not.toContain(SECRET)
   expect(statSync(join(folder, 'secret-keys.json')).mode & 0o077).toBe(0)
   expect((await start(folder)).read()).toEqual(SECRETS)
+})
+
+it('seals the addresses of MCP servers that an older version kept readable', async () => {
+  const { db, schema } = await start(folder)
+  db.insert(schema.mcpServerTable).values({ name: 'M' }).run()
+  const { baseUrl, args } = SECRETS
+  db.$client
+    .prepare('UPDATE mcp_server SET base_url = json_quote(?), args = ?')
+    .run(baseUrl, JSON.stringify(args))
+  new (await import('./seeds/secrets')).McpAddressSealer().run(db)
+  expect(db.select().from(schema.mcpServerTable).get()).toMatchObject({ baseUrl, args })
+  const stored = db.$client.prepare('SELECT base_url, args FROM mcp_server').get()
+  expect(JSON.stringify(stored)).not.toContain(SECRET)
 })
 
 it('reads a secret as empty when its key is lost or it was moved to another place', async () => {

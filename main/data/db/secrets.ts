@@ -17,13 +17,16 @@ const IV_BYTES = 12
 const TAG_BYTES = 16
 const EMPTY = new Set(['', '""', '[]', '{}', 'null'])
 
+/** What is mostly harmless there stays readable in logs. */
+const MIXED_PLACES = new Set(['mcp_server.base_url', 'mcp_server.args'])
+
 const lostPlaces = new Set<string>()
 
 /** JSON in, JSON out. `place` ("table.column") is part of the seal: the text opens nowhere else. */
 export function sealSecret(text: string, place: string): string {
   // Nothing to hide, and most rows hold nothing.
   if (EMPTY.has(text)) return text
-  rememberSecrets(JSON.parse(text))
+  remember(text, place)
   const key = currentKey()
   const iv = randomBytes(IV_BYTES)
   const cipher = createCipheriv('aes-256-gcm', key.bytes, iv).setAAD(Buffer.from(place))
@@ -39,10 +42,13 @@ export function sealSecret(text: string, place: string): string {
 export function openSecret(stored: string, place: string): string | undefined {
   if (!isSealed(stored)) return stored
   const opened = stored.split(' ').flatMap((part) => openPart(part, place) ?? [])
-  for (const text of opened) rememberSecrets(JSON.parse(text))
+  for (const text of opened) remember(text, place)
   if (opened.length < 2) return opened[0]
   return JSON.stringify(opened.map((text) => JSON.parse(text) as unknown).reduce(combine))
 }
+
+const remember = (text: string, place: string) =>
+  rememberSecrets(JSON.parse(text), MIXED_PLACES.has(place) ? 'value' : undefined)
 
 export const isSealed = (stored: string) => stored.startsWith(MARK)
 

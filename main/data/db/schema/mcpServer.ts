@@ -12,10 +12,11 @@ export const mcpServerTable = sqliteTable(
     name: text().notNull(),
     type: text({ enum: ['stdio', 'sse', 'streamableHttp', 'inMemory'] }),
     description: text(),
-    baseUrl: text(),
+    /** Keys often stand in addresses and on command lines. */
+    baseUrl: sealedJson<string | null>('mcp_server.base_url', null),
     command: text(),
     registryUrl: text(),
-    args: json<string[]>(),
+    args: sealedJson<string[] | null>('mcp_server.args', null),
     env: sealedJson<TextRecord | null>('mcp_server.env', null),
     headers: sealedJson<TextRecord | null>('mcp_server.headers', null),
     provider: text(),
