@@ -131,8 +131,9 @@ export interface PagePreferences {
 }
 
 /**
- * An installed browser gives its application windows the system's frame, whatever its own settings say: wishes
- * about frame, transparency, buttons and icon (which is the page's own) are for hosts that can fulfil them.
+ * An installed browser gives its application windows the system's frame, whatever its own settings say; only on X11
+ * can `frame: false` take it away. Wishes about transparency, buttons and icon (which is the page's own) are for hosts
+ * that can fulfil them.
  */
 export interface WindowOptions extends Partial<Rectangle> {
   title?: string

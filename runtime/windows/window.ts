@@ -344,7 +344,8 @@ export class BrowserWindow implements AppWindow {
   }
 
   private async dress({ x11, id }: NativeWindow): Promise<void> {
-    const { alwaysOnTop, skipTaskbar, focusable } = this.options
+    const { alwaysOnTop, skipTaskbar, focusable, frame } = this.options
+    if (frame === false) await x11.setFrame(id, false)
     if (alwaysOnTop) await x11.setAbove(id, true)
     if (skipTaskbar) await x11.setSkipTaskbar(id, true)
     if (focusable === false) await x11.setFocusable(id, false)

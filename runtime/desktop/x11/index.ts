@@ -44,6 +44,8 @@ export interface X11 {
   setAbove(window: number, on: boolean): Promise<void>
   setOnAllWorkspaces(window: number, on: boolean): Promise<void>
   setSkipTaskbar(window: number, on: boolean): Promise<void>
+  /** The window manager's frame with title and buttons. */
+  setFrame(window: number, on: boolean): Promise<void>
   /** A window that never takes the keyboard. */
   setFocusable(window: number, on: boolean): Promise<void>
 }

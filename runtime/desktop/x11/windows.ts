@@ -16,6 +16,8 @@ const SIZE_HINTS = 18
 const STATIC_GRAVITY = 10
 const INPUT_HINT = 1
 const WITHDRAWN = 0
+/** In the hints that all window managers know of their oldest common toolkit: the third value counts. */
+const DECORATIONS = 2
 
 /** What a window manager forgets while a window is hidden. */
 interface Hidden {
@@ -124,6 +126,9 @@ export function createX11(connection: X11Connection): X11 {
 
     setAbove: (window, on) => setState(window, '_NET_WM_STATE_ABOVE', on),
     setSkipTaskbar: (window, on) => setState(window, '_NET_WM_STATE_SKIP_TASKBAR', on),
+
+    setFrame: (window, on) =>
+      order(() => x.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, on ? 1 : 0, 0, 0])),
 
     setOnAllWorkspaces: (window, on) =>
       order(async () => {
