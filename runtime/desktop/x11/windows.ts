@@ -128,7 +128,9 @@ export function createX11(connection: X11Connection): X11 {
     setSkipTaskbar: (window, on) => setState(window, '_NET_WM_STATE_SKIP_TASKBAR', on),
 
     setFrame: (window, on) =>
-      order(() => x.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, on ? 1 : 0, 0, 0])),
+      order(() =>
+        x.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, on ? 1 : 0, 0, 0]),
+      ),
 
     setOnAllWorkspaces: (window, on) =>
       order(async () => {
