@@ -1,0 +1,56 @@
+/** So many equal letters in a row mean that two texts say the same again. */
+const SURE = 6
+const FAR = 200
+
+/**
+ * Makes the change that leads from `before` to `after` in a source that says the same as `before`, with its own marks and
+ * line breaks. The result has to be read again to know whether it is right.
+ */
+export function carryOver(source: string, before: string, after: string): string | undefined {
+  const head = countEqual(before, after)
+  const rest = Math.min(before.length, after.length) - head
+  const tail = Math.min(rest, countEqual(reverse(before), reverse(after)))
+  const from = findPlace(source, before, head)
+  const to = source.length - findPlace(reverse(source), reverse(before), tail)
+  if (to < from) return undefined
+  const bullet = /^\s*([*+])\s/.exec(source)?.[1]
+  const part = after.slice(head, after.length - tail)
+  const added = bullet ? part.replaceAll(/(^|\n)([ \t]*)-(?= )/g, `$1$2${bullet}`) : part
+  return source.slice(0, from) + added + source.slice(to)
+}
+
+const reverse = (text: string): string => text.split('').reverse().join('')
+
+function countEqual(a: string, b: string): number {
+  let count = 0
+  while (count < a.length && count < b.length && a[count] === b[count]) count++
+  return count
+}
+
+/** Where `source` says what stands at `place` of `text`. */
+function findPlace(source: string, text: string, place: number): number {
+  let [at, other] = [0, 0]
+  while (other < place) {
+    if (source[at] === text[other]) {
+      at++
+      other++
+      continue
+    }
+    const [skip, otherSkip] = findNextEqual(source, at, text, other)
+    if (other + otherSkip > place) break
+    at += skip
+    other += otherSkip
+  }
+  return at
+}
+
+function findNextEqual(a: string, atA: number, b: string, atB: number): [number, number] {
+  for (let distance = 1; distance < FAR; distance++) {
+    for (let skip = 0; skip <= distance; skip++) {
+      const [inA, inB] = [atA + skip, atB + distance - skip]
+      if (inA > a.length || inB > b.length) continue
+      if (a.slice(inA, inA + SURE) === b.slice(inB, inB + SURE)) return [skip, distance - skip]
+    }
+  }
+  return [a.length - atA, b.length - atB]
+}

@@ -1,0 +1,82 @@
+import type { JSONContent } from '@tiptap/core'
+import { MarkdownManager } from '@tiptap/markdown'
+import type { Node, Schema } from '@tiptap/pm/model'
+
+import { noteNodes } from '../nodes'
+import { BlockMath, InlineMath } from '../nodes/formulas'
+
+/** A piece of the text that stands by itself. */
+export interface Block {
+  kind: string
+  text: string
+}
+
+/** Reads and writes single blocks of Markdown. All texts end their lines with a line feed. */
+export interface Dialect {
+  split: (text: string) => Block[]
+  /** `definitions`: where the links lead that only name their place. Throws for what the editor has no nodes for. */
+  read: (schema: Schema, text: string, definitions?: string) => Node[]
+  write: (nodes: readonly Node[]) => string
+  /** What other programs would show. */
+  show: (text: string, definitions?: string) => string
+}
+
+let dialect: Dialect | undefined
+export const getDialect = (): Dialect => (dialect ??= createDialect())
+
+function createDialect(): Dialect {
+  const manager = new MarkdownManager({ extensions: noteNodes })
+  // As other programs read it: without the ways of the editor's lists and tables, but with formulas.
+  const plain = new MarkdownManager({ extensions: [BlockMath, InlineMath] }).instance
+  const renderer = ({ raw }: { raw: string }) => `<code>${raw}</code>`
+  plain.use({
+    extensions: [
+      { name: 'blockMath', renderer },
+      { name: 'inlineMath', renderer },
+    ],
+  })
+  const withDefinitions = (text: string, definitions = '') =>
+    definitions && text.includes(']') ? `${text}\n\n${definitions}` : text
+
+  return {
+    split: (text) => plain.lexer(text).map(({ type, raw }) => ({ kind: type, text: raw })),
+    read: (schema, text, definitions) =>
+      breakLines(manager.parse(withDefinitions(text, definitions)).content ?? []).map((json) => {
+        const node = schema.nodeFromJSON(json)
+        node.check()
+        return node
+      }),
+    write: (nodes) =>
+      manager
+        .serialize({ type: 'doc', content: nodes.map((node) => node.toJSON() as JSONContent) })
+        .trimEnd(),
+    show: (text, definitions) =>
+      plain
+        .parse(withDefinitions(text, definitions), { async: false })
+        // Whether items of a list stand close to each other is a matter of looks.
+        .replaceAll(/<\/p>\s*<p>/g, '¶')
+        .replaceAll(/<\/?p>/g, ' ')
+        .replaceAll(/\s+/g, ' ')
+        .replaceAll(/> | </g, (edge) => edge.trim()),
+  }
+}
+
+const VERBATIM = new Set(['codeBlock', 'sourceBlock'])
+
+/** The editor would take a line feed within a text for a blank. */
+function breakLines(nodes: JSONContent[]): JSONContent[] {
+  return nodes.flatMap((node) => {
+    if (VERBATIM.has(node.type!)) return [node]
+    if (node.content) return [{ ...node, content: breakLines(node.content) }]
+    if (!node.text?.includes('\n')) return [node]
+    if (node.marks?.some(({ type }) => type === 'code')) {
+      return [{ ...node, text: node.text.replaceAll('\n', ' ') }]
+    }
+    return node.text
+      .split('\n')
+      .flatMap((text, index) => [
+        ...(index > 0 ? [{ type: 'softBreak', marks: node.marks }] : []),
+        ...(text ? [{ ...node, text }] : []),
+      ])
+  })
+}

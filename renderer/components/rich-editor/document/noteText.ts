@@ -1,0 +1,230 @@
+import type { Node, Schema } from '@tiptap/pm/model'
+
+import { carryOver } from './carryOver'
+import { getDialect } from './dialect'
+
+/** A block as it stands in the file, and what the editor shows for it: mostly one node. */
+interface Passage {
+  source: string
+  nodes: readonly Node[]
+}
+
+const FRONT_MATTER = /^---\n(?!---)([^]*?)\n---(?=\n|$)/
+/** Blocks that the editor has no nodes for. */
+const FOREIGN = new Set(['html', 'def'])
+
+/**
+ * The text of a note, block by block. What has not been touched is written back as it was read, with all that stands
+ * between.
+ */
+export class NoteText {
+  readonly doc: Node
+  readonly #dialect = getDialect()
+  readonly #text: string
+  readonly #lineEnd: string
+  readonly #passages: Passage[] = []
+  /** What stands before each passage, and after the last. */
+  readonly #gaps: string[] = []
+  readonly #definitions: string
+  readonly #nodes: readonly { node: Node; passage: number }[]
+  readonly #places: ReadonlyMap<Node, number>
+
+  constructor(
+    text: string,
+    readonly schema: Schema,
+  ) {
+    this.#text = text
+    this.#lineEnd = /\r?\n/.exec(text)?.[0] ?? '\n'
+    const blocks = this.#split(text.replaceAll('\r\n', '\n'))
+    this.#definitions = blocks
+      .filter(({ kind }) => kind === 'def')
+      .map((block) => block.text)
+      .join('\n')
+
+    let at = 0
+    // Line ends may differ within a file.
+    const take = (part: string) => {
+      const start = at
+      for (let index = 0; index < part.length; index++) {
+        at += part[index] === '\n' && text[at] === '\r' ? 2 : 1
+      }
+      return text.slice(start, at)
+    }
+    let gap = ''
+    for (const { kind, text: block } of blocks) {
+      const end = block.trimEnd().length
+      const start = kind === 'space' ? end : /^\n*/.exec(block)![0].length
+      gap += take(block.slice(0, start))
+      if (end > start) {
+        const body = block.slice(start, end)
+        this.#gaps.push(gap)
+        this.#passages.push({ source: take(body), nodes: this.#read(kind, body) })
+        gap = ''
+      }
+      gap += take(block.slice(Math.max(end, start)))
+    }
+    this.#gaps.push(gap)
+
+    this.#nodes = this.#passages.flatMap(({ nodes }, passage) => nodes.map((node) => ({ node, passage })))
+    this.#places = new Map(this.#nodes.map(({ node }, index) => [node, index]))
+    const nodes = this.#nodes.map(({ node }) => node)
+    // There must be a place to go on writing, also behind a table.
+    if (nodes.at(-1)?.type.name !== 'paragraph') nodes.push(schema.nodes.paragraph!.create())
+    this.doc = schema.topNodeType.create(null, nodes)
+  }
+
+  #split(text: string) {
+    const lead = /^\uFEFF?(?:[ \t]*\n)*/.exec(text)![0]
+    const matter = FRONT_MATTER.exec(text.slice(lead.length))?.[0] ?? ''
+    const body = text.slice(lead.length + matter.length)
+    const blocks = [
+      { kind: 'space', text: lead },
+      { kind: 'matter', text: matter },
+      ...this.#dialect.split(body),
+    ]
+    // Something was read in a way that gives no places: better one piece of source than a damaged note.
+    const isWhole = blocks.reduce((length, block) => length + block.text.length, 0) === text.length
+    return isWhole ? blocks : [{ kind: 'html', text }]
+  }
+
+  #read(kind: string, text: string): readonly Node[] {
+    const { schema } = this
+    const { read, write, show } = this.#dialect
+    if (kind === 'matter') {
+      return [schema.nodes.yamlFrontMatter!.create({ content: FRONT_MATTER.exec(text)?.[1] ?? '' })]
+    }
+    if (!FOREIGN.has(kind)) {
+      try {
+        const nodes = read(this.schema, text, this.#definitions)
+        const isHeld = nodes.length > 0 && show(text, this.#definitions) === show(write(nodes))
+        if (isHeld) return nodes
+      } catch {
+        // The schema has no place for it.
+      }
+    }
+    return [schema.nodes.sourceBlock!.create(null, schema.text(text))]
+  }
+
+  /** The note as it stands in the editor now. */
+  write(doc: Node): string {
+    if (doc.eq(this.doc)) return this.#text
+    const blankLine = this.#lineEnd.repeat(2)
+    let text = this.#gaps[0]!
+    let last: Piece | undefined
+    for (const piece of this.#collectPieces(doc)) {
+      if (last) {
+        const isNext = last.passage !== undefined && piece.passage === last.passage + 1
+        const gap = isNext ? this.#gaps[piece.passage!]! : blankLine
+        text += this.#keepsApart(last, gap, piece) ? gap : blankLine
+      }
+      text += piece.text
+      last = piece
+    }
+    if (!last) return ''
+    return text + (this.#passages.length > 0 ? this.#gaps.at(-1)! : this.#lineEnd)
+  }
+
+  /** The text of each block, and the passage that it was. */
+  #collectPieces(doc: Node): Piece[] {
+    const nodes = doc.children.filter((node) => !isBlank(node) || this.#places.has(node))
+    const groups: { passage?: number; nodes: Node[] }[] = []
+    this.#findOrigins(nodes).forEach((origin, index) => {
+      const passage = origin === undefined ? undefined : this.#nodes[origin]!.passage
+      const group = groups.at(-1)
+      if (group && passage !== undefined && group.passage === passage) group.nodes.push(nodes[index]!)
+      else groups.push({ passage, nodes: [nodes[index]!] })
+    })
+    return groups
+      .map(({ passage, nodes }) => {
+        const old = passage === undefined ? undefined : this.#passages[passage]!
+        if (old && isSame(old.nodes, nodes)) return { passage, text: old.source, isTouched: false }
+        const text = this.#compose(nodes, old).replaceAll('\n', this.#lineEnd)
+        return { passage, text, isTouched: true }
+      })
+      .filter(({ text }) => text)
+  }
+
+  /** For each node the one that it was when the note was read. */
+  #findOrigins(nodes: readonly Node[]): (number | undefined)[] {
+    const used = new Set<number>()
+    const take = (origin: number | undefined) => {
+      if (origin === undefined || used.has(origin)) return undefined
+      used.add(origin)
+      return origin
+    }
+    const origins = nodes.map((node) => take(this.#places.get(node)))
+    // What was changed stands between what was not.
+    for (let start = 0; start < nodes.length; start++) {
+      if (origins[start] !== undefined) continue
+      let end = start
+      while (end < nodes.length && origins[end] === undefined) end++
+      const from = start > 0 ? origins[start - 1]! + 1 : 0
+      const to = end < nodes.length ? origins[end]! : this.#nodes.length
+      const free: number[] = []
+      for (let origin = from; origin < to; origin++) if (!used.has(origin)) free.push(origin)
+      const isOneEach = free.length === end - start
+      for (let index = start; index < end && free.length > 0; index++) {
+        const same = isOneEach ? 0 : free.findIndex((origin) => this.#nodes[origin]!.node.eq(nodes[index]!))
+        const [origin] = free.splice(0, Math.max(0, same) + 1).slice(-1)
+        origins[index] = take(origin)
+      }
+      start = end
+    }
+    return origins
+  }
+
+  #compose(nodes: readonly Node[], old?: Passage): string {
+    const { write } = this.#dialect
+    const written = write(nodes)
+    const source = old?.source.replaceAll('\r\n', '\n')
+    const carried = old && carryOver(source!, write(old.nodes), written)
+    if (carried !== undefined && this.#says(carried, nodes, written)) return carried
+    const says = (text: string) => this.#says(text, nodes, written)
+    return relax(written, says) ?? (says(written) ? written : guard(written))
+  }
+
+  /** Whether the editor would read these nodes from the text. */
+  #says(text: string, nodes: readonly Node[], written: string): boolean {
+    const { read, write } = this.#dialect
+    try {
+      const again = read(this.schema, text, this.#definitions)
+      return again.join() === nodes.join() && write(again) === written
+    } catch {
+      return false
+    }
+  }
+
+  /** Two blocks without a blank line between them may have become one. */
+  #keepsApart(before: Piece, gap: string, after: Piece): boolean {
+    if ((!before.isTouched && !after.isTouched) || /\n[ \t]*\r?\n/.test(gap)) return true
+    const { show } = this.#dialect
+    return show(before.text + gap + after.text) === show(`${before.text}\n\n${after.text}`)
+  }
+}
+
+interface Piece {
+  passage: number | undefined
+  text: string
+  isTouched: boolean
+}
+
+const isBlank = (node: Node): boolean => node.type.name === 'paragraph' && node.childCount === 0
+const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
+  a.length === b.length && a.every((node, index) => node.eq(b[index]!))
+
+const ESCAPE = /\\([\\`*_[\]~])|&(?:lt|gt|amp);/g
+const ENTITIES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&amp;': '&' }
+
+/** Without the backslashes that nobody needs, as in "[[another note]]". */
+function relax(text: string, says: (text: string) => boolean): string | undefined {
+  const bare = text.replaceAll(ESCAPE, (all, letter: string) => letter ?? ENTITIES[all])
+  return says(bare) ? bare : undefined
+}
+
+/** A text that only looks like a list, a heading or a formula. */
+const guard = (text: string): string =>
+  text
+    .replaceAll(/^(\s*)([-+#>=]|\d+(?=[.)]))/gm, (_, blank: string, mark: string) =>
+      /\d/.test(mark) ? `${blank}${mark}\\` : `${blank}\\${mark}`,
+    )
+    .replaceAll('$', '\\$')

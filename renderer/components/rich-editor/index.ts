@@ -1,0 +1,1 @@
+export { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor'

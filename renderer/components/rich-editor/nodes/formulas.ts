@@ -1,0 +1,48 @@
+import { Node } from '@tiptap/core'
+
+/** A formula that stands by itself: `$$…$$`. */
+export const BlockMath = Node.create({
+  name: 'blockMath',
+  group: 'block',
+  atom: true,
+  addAttributes: () => ({ latex: { default: '' } }),
+  parseHTML: () => [{ tag: 'div[data-type="block-math"]' }],
+  renderHTML: ({ HTMLAttributes }) => ['div', { ...HTMLAttributes, 'data-type': 'block-math' }],
+  renderText: ({ node }) => `$$${node.attrs.latex}$$`,
+
+  markdownTokenizer: {
+    name: 'blockMath',
+    level: 'block',
+    start: (source) => source.search(/\n {0,3}\$\$[^$]/),
+    tokenize: (source) => {
+      const match = /^ {0,3}\$\$([^$]+)\$\$[ \t]*(?:\n|$)/.exec(source)
+      return match ? { type: 'blockMath', raw: match[0], text: match[1]! } : undefined
+    },
+  },
+  parseMarkdown: (token, { createNode }) => createNode('blockMath', { latex: (token.text ?? '').trim() }),
+  renderMarkdown: ({ attrs }) => `$$\n${attrs?.latex}\n$$`,
+})
+
+/** A formula within a line: `$…$`. A price is none: "$5 and $6". */
+export const InlineMath = Node.create({
+  name: 'inlineMath',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  addAttributes: () => ({ latex: { default: '' } }),
+  parseHTML: () => [{ tag: 'span[data-type="inline-math"]' }],
+  renderHTML: ({ HTMLAttributes }) => ['span', { ...HTMLAttributes, 'data-type': 'inline-math' }],
+  renderText: ({ node }) => `$${node.attrs.latex}$`,
+
+  markdownTokenizer: {
+    name: 'inlineMath',
+    level: 'inline',
+    start: (source) => source.indexOf('$'),
+    tokenize: (source) => {
+      const match = /^\$([^$\s](?:[^$\n]*[^$\s\\])?)\$(?![\d$])/.exec(source)
+      return match ? { type: 'inlineMath', raw: match[0], text: match[1]! } : undefined
+    },
+  },
+  parseMarkdown: (token, { createNode }) => createNode('inlineMath', { latex: token.text ?? '' }),
+  renderMarkdown: ({ attrs }) => `$${attrs?.latex}$`,
+})

@@ -1,0 +1,80 @@
+import { Node } from '@tiptap/core'
+
+/** What the editor can't show as it looks: HTML, comments, notes at the foot. It stands there as source and can be edited. */
+export const SourceBlock = Node.create({
+  name: 'sourceBlock',
+  group: 'block',
+  content: 'text*',
+  marks: '',
+  code: true,
+  defining: true,
+  parseHTML: () => [{ tag: 'pre[data-type="source"]', preserveWhitespace: 'full' }],
+  renderHTML: () => ['pre', { 'data-type': 'source', class: 'source-block' }, 0],
+  renderMarkdown: (node) => (node.content ?? []).map(({ text }) => text).join(''),
+})
+
+const TAG = /^<(?:\/?[a-z][\w-]*(?:\s[^<>]*)?\/?|!--[\s\S]*?--)>/i
+
+/** A tag or comment within a line. */
+export const InlineSource = Node.create({
+  name: 'inlineSource',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  addAttributes: () => ({ source: { default: '' } }),
+  parseHTML: () => [
+    { tag: 'span[data-type="source"]', getAttrs: (element) => ({ source: element.textContent }) },
+  ],
+  renderHTML: ({ node }) => ['span', { 'data-type': 'source', class: 'inline-source' }, node.attrs.source],
+  renderText: ({ node }) => node.attrs.source,
+
+  markdownTokenizer: {
+    name: 'inlineSource',
+    level: 'inline',
+    start: (source) => source.indexOf('<'),
+    tokenize: (source) => {
+      const raw = TAG.exec(source)?.[0]
+      // Those two have nodes of their own.
+      if (!raw || /^<(?:\/?u|br\s*\/?)>$/i.test(raw)) return undefined
+      return { type: 'inlineSource', raw, text: raw }
+    },
+  },
+  parseMarkdown: (token, { createNode }) => createNode('inlineSource', { source: token.raw }),
+  renderMarkdown: ({ attrs }) => attrs?.source ?? '',
+})
+
+/** Where a line ends in the file without ending on the page of most programs. */
+export const SoftBreak = Node.create({
+  name: 'softBreak',
+  group: 'inline',
+  inline: true,
+  selectable: false,
+  parseHTML: () => [{ tag: 'br[data-soft]', priority: 60 }],
+  renderHTML: () => ['br', { 'data-soft': '' }],
+  renderText: () => '\n',
+  renderMarkdown: () => '\n',
+})
+
+/** The properties of a note, between two lines of "---" at its very top. */
+export const YamlFrontMatter = Node.create({
+  name: 'yamlFrontMatter',
+  group: 'block',
+  atom: true,
+  addAttributes: () => ({ content: { default: '' } }),
+  parseHTML: () => [
+    {
+      tag: 'div[data-type="yamlFrontMatter"]',
+      getAttrs: (element) => ({ content: element.dataset.content ?? element.textContent }),
+    },
+  ],
+  renderHTML: ({ node }) => [
+    'div',
+    { 'data-type': 'yamlFrontMatter', 'data-content': node.attrs.content },
+    node.attrs.content,
+  ],
+  renderMarkdown: ({ attrs }) => {
+    const content: string = attrs?.content ?? ''
+    if (!content.trim()) return ''
+    return /\n---\s*$/.test(content) ? `---\n${content.trimEnd()}` : `---\n${content}\n---`
+  },
+})
