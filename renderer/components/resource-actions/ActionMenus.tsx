@@ -7,7 +7,12 @@ import { CommandContextMenu, CommandPopupMenu } from '@renderer/command'
 import { ConfirmActionPopup, ConfirmDialog, type ConfirmDialogProps } from '../kit'
 import { useResourceListActions } from '../resource-list/context'
 import { GroupHeaderActionButton } from '../resource-list/headers'
-import { type ActionConfirm, actionsToCommandMenuExtraItems, type ResolvedAction } from './actions'
+import {
+  type ActionConfirm,
+  actionsToCommandMenuExtraItems,
+  type ResolvedAction,
+  runResolvedAction,
+} from './actions'
 
 /** Runs an action, after asking where it wants that. */
 async function runAction(
@@ -33,10 +38,11 @@ async function runAction(
 interface ActionMenuProps {
   /** Asked when the menu opens: a row with all its actions at hand would take a while to draw. */
   getActions: () => readonly ResolvedAction[]
-  onAction: (action: ResolvedAction) => unknown
+  /** Absent: the actions know by themselves. */
+  onAction?: (action: ResolvedAction) => unknown
 }
 
-const itemsOf = ({ getActions, onAction }: ActionMenuProps) =>
+const itemsOf = ({ getActions, onAction = runResolvedAction }: ActionMenuProps) =>
   actionsToCommandMenuExtraItems(getActions(), (action) => void runAction(action, onAction))
 
 interface ContextMenuProps {
@@ -44,7 +50,7 @@ interface ContextMenuProps {
   itemId: string
   actions?: readonly ResolvedAction[]
   getActions?: () => readonly ResolvedAction[]
-  onAction: (action: ResolvedAction) => unknown
+  onAction?: (action: ResolvedAction) => unknown
   children: ReactNode
 }
 

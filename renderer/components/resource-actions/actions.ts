@@ -32,7 +32,11 @@ export interface ResolvedAction {
   group?: string
   shortcut?: string
   confirm?: ActionConfirm
+  /** Without it whoever shows the menu knows what to do. */
+  run?: () => unknown
 }
+
+export const runResolvedAction = ({ run }: ResolvedAction): unknown => run?.()
 
 /** An action that a menu shows and that can be used, unless told otherwise. */
 export const createAction = (

@@ -18,12 +18,14 @@ export const buildResolvedIconTypeActions = (
   parentId: string,
   current: ResourceIconType,
   t: Translate,
+  onChoose?: (type: ResourceIconType) => unknown,
 ): ResolvedAction[] =>
   RESOURCE_ICON_TYPE_OPTIONS.map((type) =>
     createAction({
       id: `${parentId}.${type}`,
       label: t(RESOURCE_ICON_TYPE_LABEL_KEYS[type]),
       icon: checkOr(type === current, 'chat.build-resolved-icon-type'),
+      run: () => onChoose?.(type),
     }),
   )
 

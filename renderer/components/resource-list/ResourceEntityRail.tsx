@@ -21,7 +21,6 @@ import { ResourceListProvider, type ResourceListProviderProps } from './Resource
 
 interface RowActions {
   getActions?: (item: EntityRailItem) => readonly ResolvedAction[]
-  onAction?: (item: EntityRailItem, action: ResolvedAction) => unknown
 }
 
 interface ResourceEntityRailProps
@@ -46,7 +45,6 @@ export function ResourceEntityRail({
   items,
   onSelect,
   getActions,
-  onAction,
   isGrouped = false,
   header,
   variant,
@@ -59,7 +57,7 @@ export function ResourceEntityRail({
     () => (isGrouped ? sortEntityRailItemsForGroupGrouping(items) : items),
     [items, isGrouped],
   )
-  const latest = useLatest({ getActions, onAction })
+  const latest = useLatest({ getActions })
   const renderItem = useCallback(
     (item: EntityRailItem) => <EntityRailRow item={item} {...latest.current} />,
     [latest],
@@ -84,12 +82,11 @@ export function ResourceEntityRail({
   )
 }
 
-function EntityRailRow({ item, getActions, onAction }: RowActions & { item: EntityRailItem }) {
+function EntityRailRow({ item, getActions }: RowActions & { item: EntityRailItem }) {
   const { id, name, icon, tooltip, trailingAction } = item
   const actions = getActions?.(item) ?? []
   const read = () => getActions?.(item) ?? []
-  const run = (action: ResolvedAction) => onAction?.(item, action)
-  const hasMenu = onAction !== undefined && actions.some(({ availability }) => availability.visible)
+  const hasMenu = actions.some(({ availability }) => availability.visible)
   const buttons = Number(hasMenu) + Number(Boolean(trailingAction))
   const row = (
     <Item item={item} tooltip={tooltip} data-testid="resource-entity-rail-row">
@@ -102,15 +99,15 @@ function EntityRailRow({ item, getActions, onAction }: RowActions & { item: Enti
       </ItemTitle>
       {buttons > 0 && (
         <ItemActions onClick={(event) => event.stopPropagation()}>
-          {hasMenu && <ResourceListMoreButton getActions={read} onAction={run} name={name} />}
+          {hasMenu && <ResourceListMoreButton getActions={read} name={name} />}
           {trailingAction}
         </ItemActions>
       )}
     </Item>
   )
-  if (!actions.length || !onAction) return row
+  if (!actions.length) return row
   return (
-    <ResourceListActionContextMenu key={id} itemId={id} getActions={read} onAction={run}>
+    <ResourceListActionContextMenu key={id} itemId={id} getActions={read}>
       {row}
     </ResourceListActionContextMenu>
   )

@@ -1,25 +1,20 @@
 import type { AgentSession } from '@shared/data/agent'
 import { BotIcon } from 'lucide-react'
-import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, toast } from '@renderer/components/kit'
+import { Button } from '@renderer/components/kit'
 import { AgentCreateWizard } from '@renderer/components/resource-dialogs'
-import { ConversationSidebarToggleButton } from '@renderer/components/resource-list'
 import { useActiveSession, useAgentSessionAutoRenameSync, useAgents } from '@renderer/hooks/agents'
 import { usePersistCache } from '@renderer/hooks/useCache'
-import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessage } from '@renderer/services/errors'
 import {
-  ConversationShell,
-  ConversationTopBarPortalHost,
-  RightPanelViewport,
-  useConversationCenterSurface,
-  useConversationShellPaneState,
+  ConversationPage,
+  SingleConversation,
+  useConversationEntry,
+  useConversationPage,
 } from '@renderer/shell/conversation-shell'
 import { conversationRoutes } from '@renderer/shell/navigation/conversationRoute'
-import { useCloseCurrentTab } from '@renderer/shell/navigation/useCloseCurrentTab'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 import { resolveAgentEntrySessionId } from '@renderer/shell/sources/entryResolvers'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
@@ -30,8 +25,9 @@ import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 import { SessionHistory } from '../history/SessionHistory'
 import { SessionRightPaneProvider, SessionRightPaneShortcuts } from './rightPane/SessionRightPane'
 import { SessionConversation } from './SessionConversation'
-import { seedOf, SessionList } from './sessions/SessionList'
+import { seedOf } from './sessions/SessionList'
 import { SessionListMenu } from './sessions/SessionListMenu'
+import { useSessionLists } from './sessions/useSessionLists'
 import { type NewSession, useEmptySession } from './useEmptySession'
 
 /** The sessions of agents and the one that is open, or one alone. */
@@ -45,25 +41,16 @@ export function AgentPage() {
 
 function SingleSession({ sessionId }: { sessionId: string }) {
   const { session, isGone, error, refetch } = useActiveSession(sessionId)
-  const close = useCloseCurrentTab()
-  useEffect(() => {
-    if (isGone) close()
-  }, [isGone, close])
   return (
     <SessionRightPaneProvider session={session}>
-      <ConversationShell
-        topBar={<ConversationTopBarPortalHost />}
+      <SingleConversation
+        isGone={isGone}
+        error={error}
+        onRetry={refetch}
         topRightTool={<SessionRightPaneShortcuts />}
-        showTopRightToolWhenPaneOpen
-        rightPane={<RightPanelViewport />}
-        center={
-          session ? (
-            <OpenSession session={session} />
-          ) : (
-            error && !isGone && <ReadFailure error={error} onRetry={refetch} />
-          )
-        }
-      />
+      >
+        {session && <OpenSession session={session} />}
+      </SingleConversation>
     </SessionRightPaneProvider>
   )
 }
@@ -105,79 +92,38 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
   }
 
   const isNowhere = sessionId === undefined || isGone
-  const enter = useEffectEvent(async (isWanted: () => boolean) => {
-    try {
+  useConversationEntry({
+    isNowhere,
+    async findEntry() {
       const id = await resolveAgentEntrySessionId()
-      if (id && isWanted()) navigate(urlForSession(id), { replace: true })
-    } catch (failure) {
-      toast.error(formatErrorMessage(failure))
-    }
+      return id && urlForSession(id)
+    },
   })
-  useEffect(() => {
-    if (!isNowhere) return
-    let isWanted = true
-    void enter(() => isWanted)
-    return () => {
-      isWanted = false
-    }
-  }, [isNowhere])
 
-  const [isListShown, setIsListShown] = usePreference('topic.tab.show')
-  const pane = useConversationShellPaneState({
-    persistedPaneOpen: isListShown,
-    // The setter has told of a failure in the log, and the list shows what is stored.
-    setPersistedPaneOpen: (isOpen) => void setIsListShown(isOpen).catch(() => {}),
-  })
-  const surface = useConversationCenterSurface({ conversationKey: shownId ?? '' })
-  const sidebarToggle = (
-    <ConversationSidebarToggleButton
-      sidebarOpen={pane.shellPaneOpen}
-      onSidebarToggle={pane.toggleShellPane}
-      tooltipPlacement="bottom"
-    />
-  )
+  const page = useConversationPage(shownId, open)
   const readError = source.error ?? source.refreshError
+  const { list, resourcePane } = useSessionLists({
+    session,
+    onOpen: open,
+    onNewSession: startSession,
+    menu: <SessionListMenu onCreateAgent={() => setIsCreateOpen(true)} onOpenHistory={page.toggleHistory} />,
+    failure: readError && <ReadFailure error={readError} onRetry={source.reload} className="shrink-0 p-2" />,
+  })
   return (
     <div data-ui="agent.view" id="agent-page" className="contents">
-      <SessionRightPaneProvider session={session}>
-        <ConversationShell
+      <SessionRightPaneProvider
+        key={resourcePane ? 'right' : 'left'}
+        session={session}
+        resourcePane={resourcePane}
+        present={!page.isHistoryShown}
+      >
+        <ConversationPage
+          page={page}
+          list={list}
+          history={<SessionHistory {...page.historyProps} />}
           topRightTool={<SessionRightPaneShortcuts />}
-          showTopRightToolWhenPaneOpen
-          rightPane={<RightPanelViewport />}
-          pane={
-            <SessionList
-              activeId={shownId}
-              onOpen={open}
-              onNewSession={startSession}
-              headerActions={
-                <SessionListMenu
-                  onCreateAgent={() => setIsCreateOpen(true)}
-                  onOpenHistory={surface.toggleHistory}
-                />
-              }
-              failure={
-                readError && (
-                  <ReadFailure error={readError} onRetry={source.reload} className="shrink-0 p-2" />
-                )
-              }
-            />
-          }
-          paneOpen={pane.shellPaneOpen}
-          onPaneCollapse={() => pane.setShellPaneOpen(false)}
-          onPaneAutoCollapseChange={pane.handlePaneAutoCollapseChange}
-          topBar={<ConversationTopBarPortalHost>{sidebarToggle}</ConversationTopBarPortalHost>}
           center={
-            surface.historyActive ? (
-              <SessionHistory
-                activeId={shownId}
-                onShow={open}
-                onOpen={(id) => {
-                  surface.closeSurface()
-                  open(id)
-                }}
-                onClose={surface.closeSurface}
-              />
-            ) : session ? (
+            session ? (
               <OpenSession session={session} />
             ) : error && !isGone ? (
               <ReadFailure error={error} onRetry={refetch} />

@@ -1,6 +1,6 @@
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { Topic } from '@shared/data/topic'
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -8,22 +8,18 @@ import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { toast } from '@renderer/components/kit'
 import { RenamePopup } from '@renderer/components/resource-actions'
-import { ConversationSidebarToggleButton } from '@renderer/components/resource-list'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
-import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { openRoute } from '@renderer/services/openRoute'
 import {
-  ConversationShell,
-  ConversationTopBarPortalHost,
-  RightPanelViewport,
-  useConversationCenterSurface,
-  useConversationShellPaneState,
+  ConversationPage,
+  SingleConversation,
+  useConversationEntry,
+  useConversationPage,
 } from '@renderer/shell/conversation-shell'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
-import { useCloseCurrentTab } from '@renderer/shell/navigation/useCloseCurrentTab'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 import { resolveChatEntryTopicId } from '@renderer/shell/sources/entryResolvers'
 import { useAssistantTopics } from '@renderer/shell/sources/ResourceViewSourceProvider'
@@ -42,34 +38,24 @@ export function ChatPage() {
   const { topicId, view } = useRouteSearch(parseChatRouteSearch)
   const { mode } = useWindowFrame()
   const isAlone = topicId !== undefined && (view === 'message' || mode === 'window')
-  return isAlone ? <SingleConversation topicId={topicId} /> : <Conversations topicId={topicId} />
+  return isAlone ? <SingleTopic topicId={topicId} /> : <Conversations topicId={topicId} />
 }
 
 /** A window for one conversation stays with it. */
 const openTopic = (topicId: string) => openRoute('/app/chat', { topicId })
 
-function SingleConversation({ topicId }: { topicId: string }) {
+function SingleTopic({ topicId }: { topicId: string }) {
   const { topic: stored, error, refetch } = useTopicById(topicId)
-  const close = useCloseCurrentTab()
-  const isDeleted = isDataApiNotFoundError(error)
-  useEffect(() => {
-    if (isDeleted) close()
-  }, [isDeleted, close])
   return (
     <TopicRightPaneProvider topic={stored} onOpenTopic={openTopic}>
-      <ConversationShell
-        topBar={<ConversationTopBarPortalHost />}
+      <SingleConversation
+        isGone={isDataApiNotFoundError(error)}
+        error={error}
+        onRetry={refetch}
         topRightTool={<TopicRightPaneShortcuts />}
-        showTopRightToolWhenPaneOpen
-        rightPane={<RightPanelViewport />}
-        center={
-          stored ? (
-            <OpenTopic stored={stored} />
-          ) : (
-            error && !isDeleted && <ReadFailure error={error} onRetry={refetch} />
-          )
-        }
-      />
+      >
+        {stored && <OpenTopic stored={stored} />}
+      </SingleConversation>
     </TopicRightPaneProvider>
   )
 }
@@ -89,25 +75,14 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
   const create = useCreateTopic(topics, topic?.assistantId, open)
   useCommandHandler('topic.create', () => void create())
 
-  const isNowhere = topicId === undefined || (isDataApiNotFoundError(readError) && isFullyLoaded)
-  const enter = useEffectEvent(async (isWanted: () => boolean) => {
-    try {
+  useConversationEntry({
+    isNowhere: topicId === undefined || (isDataApiNotFoundError(readError) && isFullyLoaded),
+    async findEntry() {
       const id = await resolveChatEntryTopicId()
-      if (!isWanted()) return
-      if (id) navigate(urlForTopic(id), { replace: true })
-      else await create()
-    } catch (failure) {
-      toast.error(formatErrorMessage(failure))
-    }
+      return id && urlForTopic(id)
+    },
+    onNone: create,
   })
-  useEffect(() => {
-    if (!isNowhere) return
-    let isWanted = true
-    void enter(() => isWanted)
-    return () => {
-      isWanted = false
-    }
-  }, [isNowhere])
 
   const [, setLastId] = usePersistCache('ui.chat.last_used_topic_id')
   const shownId = topic?.id
@@ -115,72 +90,32 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
     if (shownId) setLastId(shownId)
   }, [shownId, setLastId])
 
-  const [isListShown, setIsListShown] = usePreference('topic.tab.show')
-  const pane = useConversationShellPaneState({
-    persistedPaneOpen: isListShown,
-    // The setter has told of a failure in the log, and the list shows what is stored.
-    setPersistedPaneOpen: (isOpen) => void setIsListShown(isOpen).catch(() => {}),
-  })
-  const surface = useConversationCenterSurface({ conversationKey: shownId ?? '' })
+  const page = useConversationPage(shownId, open)
   const { list, resourcePane } = useConversationLists({
     topics,
     topic,
     onOpen: open,
     onNewTopic: create,
-    menu: <TopicListMenu onOpenHistory={surface.toggleHistory} />,
+    menu: <TopicListMenu onOpenHistory={page.toggleHistory} />,
     failure: topic && error && <ReadFailure error={error} onRetry={refetch} className="shrink-0 p-2" />,
   })
-  const sidebarToggle = (
-    <ConversationSidebarToggleButton
-      sidebarOpen={pane.shellPaneOpen}
-      onSidebarToggle={pane.toggleShellPane}
-      tooltipPlacement="bottom"
-    />
-  )
-  const shell = {
-    pane: list,
-    paneOpen: pane.shellPaneOpen,
-    onPaneCollapse: () => pane.setShellPaneOpen(false),
-    onPaneAutoCollapseChange: pane.handlePaneAutoCollapseChange,
-  }
   return (
     <TopicRightPaneProvider
       key={resourcePane ? 'right' : 'left'}
       topic={topic}
       resourcePane={resourcePane}
-      present={!surface.historyActive}
+      present={!page.isHistoryShown}
       onOpenTopic={open}
     >
-      {surface.historyActive ? (
-        <ConversationShell
-          {...shell}
-          center={
-            <TopicHistory
-              topics={topics}
-              activeId={shownId}
-              isLoading={source.isLoadingAll}
-              onShow={open}
-              onOpen={(id) => {
-                surface.closeSurface()
-                open(id)
-              }}
-              onClose={surface.closeSurface}
-              toolbarLeading={sidebarToggle}
-            />
-          }
-        />
-      ) : (
-        <ConversationShell
-          {...shell}
-          topBar={<ConversationTopBarPortalHost>{sidebarToggle}</ConversationTopBarPortalHost>}
-          topRightTool={<TopicRightPaneShortcuts />}
-          showTopRightToolWhenPaneOpen
-          rightPane={<RightPanelViewport />}
-          center={
-            topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />
-          }
-        />
-      )}
+      <ConversationPage
+        page={page}
+        list={list}
+        history={<TopicHistory {...page.historyProps} topics={topics} isLoading={source.isLoadingAll} />}
+        topRightTool={<TopicRightPaneShortcuts />}
+        center={
+          topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />
+        }
+      />
     </TopicRightPaneProvider>
   )
 }

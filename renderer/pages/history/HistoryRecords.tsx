@@ -17,7 +17,11 @@ import {
   SelectValue,
   Tooltip,
 } from '@renderer/components/kit'
-import { actionsToCommandMenuExtraItems, type ResolvedAction } from '@renderer/components/resource-actions'
+import {
+  actionsToCommandMenuExtraItems,
+  type ResolvedAction,
+  runResolvedAction,
+} from '@renderer/components/resource-actions'
 
 import { filterHistoryRecords, formatHistoryTime, type HistoryRecord } from './historyRecords'
 
@@ -32,7 +36,6 @@ interface HistoryRecordsProps {
   statusOptions?: readonly { value: string; label: string }[]
   /** The menu of a row. */
   getActions: (id: string) => readonly ResolvedAction[]
-  onAction: (action: ResolvedAction) => unknown
   onOpen: (id: string) => void
   onClose: () => void
   onTogglePin: (id: string) => unknown
@@ -193,10 +196,7 @@ export function HistoryRecords({
   )
 }
 
-interface HistoryRecordRowProps extends Pick<
-  HistoryRecordsProps,
-  'getActions' | 'onAction' | 'onOpen' | 'onTogglePin'
-> {
+interface HistoryRecordRowProps extends Pick<HistoryRecordsProps, 'getActions' | 'onOpen' | 'onTogglePin'> {
   record: HistoryRecord
   isActive: boolean
   isChosen: boolean
@@ -210,7 +210,6 @@ function HistoryRecordRow({
   isChosen,
   onChosenChange,
   getActions,
-  onAction,
   onOpen,
   onTogglePin,
   onDelete,
@@ -220,7 +219,7 @@ function HistoryRecordRow({
   return (
     <CommandContextMenu
       location="webcontents.context"
-      getExtraItems={() => actionsToCommandMenuExtraItems(getActions(id), onAction)}
+      getExtraItems={() => actionsToCommandMenuExtraItems(getActions(id), runResolvedAction)}
     >
       <div
         role="row"

@@ -10,7 +10,7 @@ import { useAgents, useAgentSessionStreamStatuses } from '@renderer/hooks/agents
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
-import { runSessionAction, useSessionMenu } from '../agents/sessions/useSessionMenu'
+import { useSessionMenu } from '../agents/sessions/useSessionMenu'
 import { findRecordAfterDeletion, type HistoryRecord } from './historyRecords'
 import { HistoryRecords } from './HistoryRecords'
 
@@ -68,7 +68,6 @@ export function SessionHistory({ activeId, onShow, ...view }: SessionHistoryProp
       }))}
       onTogglePin={(id) => togglePin(id).catch(tell)}
       onDelete={remove}
-      onAction={runSessionAction}
       getActions={(id) => {
         const session = sessions.find((candidate) => candidate.id === id)
         return session ? menu.getActions(session, { onRemoved: () => showAfter([id]) }) : []

@@ -16,7 +16,7 @@ import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { runTopicAction, useTopicMenu } from '../chat/topics/useTopicMenu'
+import { useTopicMenu } from '../chat/topics/useTopicMenu'
 import { findRecordAfterDeletion, type HistoryRecord } from './historyRecords'
 import { HistoryRecords } from './HistoryRecords'
 
@@ -94,7 +94,6 @@ export function TopicHistory({ topics, activeId, onShow, ...view }: TopicHistory
       searchPlaceholder={t('history.records.search.topics')}
       onTogglePin={togglePin}
       onDelete={remove}
-      onAction={runTopicAction}
       getActions={(id) => {
         const topic = topics.find((candidate) => candidate.id === id)
         if (!topic) return []

@@ -1,10 +1,15 @@
 export { ConversationShell } from './ConversationShell'
+export { ConversationPage, SingleConversation, useConversationPage } from './ConversationPage'
 export {
   type ComposerPlacement,
   ConversationGreeting,
   ConversationStageCenter,
   MessageListInitialLoading,
 } from './ConversationStage'
+export { ConversationView } from './ConversationView'
+export { ConversationList } from './list/ConversationList'
+export { ConversationListMenu } from './list/ConversationListMenu'
+export { ConversationRow, type ConversationRowActions } from './list/ConversationRow'
 export type { RightPanelCapability, RightPanelInstance, RightPanelProps } from './right-pane/panels'
 export { RightPanelHeader, RightPanelHeaderControls } from './right-pane/RightPanel'
 export {
@@ -29,4 +34,7 @@ export {
 export { findLatestUpdated, isUntouchedSinceCreation } from './untouched'
 export { useConversationCenterSurface } from './useCenterSurface'
 export { useClassicLayoutRightPaneOpen } from './useClassicLayoutRightPaneOpen'
+export { arrangeConversationLists, EntityRail, UNLINKED_ENTITY_ID } from './list/EntityRail'
+export { useConversationActions } from './list/useConversationActions'
+export { useConversationEntry } from './useConversationEntry'
 export { useConversationShellPaneState } from './usePaneState'

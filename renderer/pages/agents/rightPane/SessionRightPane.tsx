@@ -1,5 +1,5 @@
 import type { AgentSession } from '@shared/data/agent'
-import { ActivityIcon, FolderIcon, ListTodoIcon } from 'lucide-react'
+import { ActivityIcon, FolderIcon, ListIcon, ListTodoIcon } from 'lucide-react'
 import { createContext, lazy, type ReactNode, Suspense, use, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -7,9 +7,11 @@ import type { MessageListActions } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
 import i18n from '@renderer/i18n'
 import {
+  RESOURCE_PANE_TAB,
   type RightPanelCapability,
   RightPanelProvider,
   RightPanelShortcut,
+  useClassicLayoutRightPaneOpen,
   useRightPanelActions,
 } from '@renderer/shell/conversation-shell'
 
@@ -31,6 +33,8 @@ export interface ToolFlow {
 }
 
 interface PaneScope {
+  /** The list of sessions, in the layout that has it here. */
+  resourcePane: ReactNode
   session: AgentSession | undefined
   /** What a helper does, while somebody looks at it. */
   flow: ToolFlow | undefined
@@ -40,6 +44,13 @@ interface PaneScope {
 
 /** What can stand beside a session. */
 const panels: readonly RightPanelCapability<PaneScope>[] = [
+  {
+    resolve: ({ resourcePane }) =>
+      resourcePane
+        ? { id: RESOURCE_PANE_TAB, instanceKey: RESOURCE_PANE_TAB, title: i18n.t('agent.session.list') }
+        : null,
+    component: ({ scope }) => scope.resourcePane,
+  },
   {
     resolve: ({ session }) =>
       session
@@ -108,25 +119,45 @@ export function usePaneActions(): PaneActions {
 
 interface SessionRightPaneProviderProps {
   session: AgentSession | undefined
+  resourcePane?: ReactNode
+  present?: boolean
   children: ReactNode
 }
 
 /** Lives as long as the page; another session begins with nothing chosen. */
-export function SessionRightPaneProvider({ session, children }: SessionRightPaneProviderProps) {
+export function SessionRightPaneProvider({
+  session,
+  resourcePane,
+  present,
+  children,
+}: SessionRightPaneProviderProps) {
+  const isClassic = resourcePane !== undefined
+  const [isListOpen, setIsListOpen] = useClassicLayoutRightPaneOpen('agent', {
+    enabled: isClassic,
+    defaultOpen: true,
+  })
   const [chosen, setChosen] = useState<{ sessionId?: string; flow?: ToolFlow; file?: string }>({})
   const sessionId = session?.id
   const { flow, file } = chosen.sessionId === sessionId ? chosen : {}
   const scope = useMemo(
     () => ({
+      resourcePane,
       session,
       flow,
       file,
       onFileChange: (path: string | undefined) => setChosen({ sessionId, flow, file: path }),
     }),
-    [session, sessionId, flow, file],
+    [resourcePane, session, sessionId, flow, file],
   )
   return (
-    <RightPanelProvider capabilities={panels} scope={scope} defaultPanelId={STATUS}>
+    <RightPanelProvider
+      capabilities={panels}
+      scope={scope}
+      defaultPanelId={isClassic ? RESOURCE_PANE_TAB : STATUS}
+      defaultOpen={isListOpen}
+      onOpenChange={(isOpen) => setIsListOpen(isOpen)}
+      present={present}
+    >
       <PaneActionsProvider
         workspacePath={session?.workspace.path ?? ''}
         onFlow={(next) => setChosen({ sessionId, file, flow: next })}
@@ -168,6 +199,11 @@ export function SessionRightPaneShortcuts() {
   const { t } = useTranslation()
   return (
     <>
+      <RightPanelShortcut
+        tab={RESOURCE_PANE_TAB}
+        label={t('agent.session.list')}
+        icon={<ListIcon size={18} />}
+      />
       <RightPanelShortcut
         tab={FILES}
         label={t('agent.right_pane.tabs.files')}

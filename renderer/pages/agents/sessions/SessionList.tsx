@@ -1,4 +1,4 @@
-import type { AgentSession } from '@shared/data/agent'
+import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
 import { SquarePenIcon } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -17,26 +17,34 @@ import {
   PINNED_GROUP_ID,
   sortSessionsForDisplayGroups,
 } from '@renderer/components/session-list'
+import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
 import { pinnedFirst } from '@renderer/components/resource-selector'
 import { useAgents } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
+import {
+  ConversationList,
+  ConversationRow,
+  type ConversationRowActions,
+} from '@renderer/shell/conversation-shell'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
 import type { NewSession } from '../useEmptySession'
-import { SessionRow, type SessionRowActions } from './SessionRow'
 import { useGroupMenu } from './useGroupMenu'
-import { runSessionAction, useSessionMenu } from './useSessionMenu'
+import { useSessionMenu } from './useSessionMenu'
 
 type ListedSession = AgentSession & { pinned: boolean }
 
 interface SessionListProps {
+  sessions: readonly AgentSession[]
   activeId: string | undefined
   /** Without one the last session is gone. */
   onOpen: (sessionId: string | undefined) => void
   onNewSession: (like?: NewSession) => unknown
+  /** Several went away at once. */
+  onRemoved: (sessionIds: readonly string[]) => void
   headerActions?: ReactNode
   failure?: ReactNode
 }
@@ -44,16 +52,22 @@ interface SessionListProps {
 const idOf = ({ id }: AgentSession) => id
 
 /** All sessions, below their folders, their agents or the days on which something last happened in them. */
-export function SessionList({ activeId, onOpen, onNewSession, headerActions, failure }: SessionListProps) {
+export function SessionList({
+  sessions: stored,
+  activeId,
+  onOpen,
+  onNewSession,
+  onRemoved,
+  headerActions,
+  failure,
+}: SessionListProps) {
   const { t } = useTranslation()
   const menu = useSessionMenu()
-  const { sessions, groupBy, isByTime, agents, workdirDisplay } = useGroupedSessions()
-  const groupMenu = useGroupMenu((removedIds) => {
-    if (!activeId || !removedIds.includes(activeId)) return
-    onOpen(sessions.find(({ id }) => !removedIds.includes(id))?.id)
-  })
+  const { sessions, groupBy, mode, agents, workdirDisplay } = useGroupedSessions(stored)
+  const groupMenu = useGroupMenu(onRemoved)
+  const agentOf = (groupId: string) => agents.find(({ id }) => id === getAgentIdFromGroupId(groupId))
   const getGroupActions = (groupId: string) => {
-    const agent = agents.find(({ id }) => id === getAgentIdFromGroupId(groupId))
+    const agent = agentOf(groupId)
     if (agent) return groupMenu.ofAgent(agent)
     const workspaceId = workdirDisplay.workspaceIdByGroupId.get(groupId)
     if (!workspaceId) return []
@@ -73,8 +87,8 @@ export function SessionList({ activeId, onOpen, onNewSession, headerActions, fai
     if (next || !gone.agentId) return onOpen(next?.id)
     return onNewSession({ ...seedOf(gone)!, excludedId: gone.id })
   }
-  const latest = useLatest({ menu, leaveRemoved, sessions, groupBy, onNewSession, getGroupActions })
-  const actions = useMemo<SessionRowActions>(
+  const latest = useLatest({ menu, leaveRemoved, sessions, groupBy, onNewSession, agentOf, getGroupActions })
+  const actions = useMemo<ConversationRowActions<AgentSession>>(
     () => ({
       getActions: (session, startRename) =>
         latest.current.menu.getActions(session, {
@@ -85,11 +99,26 @@ export function SessionList({ activeId, onOpen, onNewSession, headerActions, fai
     }),
     [latest],
   )
-  const renderSession = useCallback(
-    (session: ListedSession) => <SessionRow session={session} actions={actions} />,
-    [actions],
-  )
   const nameOf = useCallback((session: AgentSession) => session.name || t('agent.session.new'), [t])
+  const renderSession = useCallback(
+    (session: ListedSession) => (
+      <ConversationRow
+        item={session}
+        name={nameOf(session)}
+        topicId={buildAgentSessionTopicId(session.id)}
+        actions={actions}
+      />
+    ),
+    [nameOf, actions],
+  )
+  const { iconType } = groupMenu
+  const getGroupHeaderIcon = useCallback(
+    ({ id }: ResourceGroup) => {
+      const agent = latest.current.agentOf(id)
+      return agent && renderAgentEntityIcon(iconType, agent)
+    },
+    [latest, iconType],
+  )
   const getGroupHeaderAction = useCallback(
     ({ id, label }: ResourceGroup) => {
       if (id === PINNED_GROUP_ID) return null
@@ -101,11 +130,7 @@ export function SessionList({ activeId, onOpen, onNewSession, headerActions, fai
       return (
         <>
           {label && (
-            <ResourceListMoreButton
-              name={label}
-              getActions={() => latest.current.getGroupActions(id)}
-              onAction={runSessionAction}
-            />
+            <ResourceListMoreButton name={label} getActions={() => latest.current.getGroupActions(id)} />
           )}
           <ResourceList.GroupHeaderActionButton
             aria-label={`${t('agent.session.new')}: ${label}`}
@@ -120,48 +145,36 @@ export function SessionList({ activeId, onOpen, onNewSession, headerActions, fai
     [latest, t],
   )
   return (
-    <ResourceList.Provider
+    <ConversationList
+      name="agents.session-list"
+      label={t('agent.session.list')}
+      searchLabel={t('history.records.search.sessions')}
+      emptyText={t('agent.session.empty.title')}
+      buttons={
+        <>
+          {headerActions}
+          <ResourceList.HeaderActionButton
+            aria-label={t('agent.session.new')}
+            title={t('agent.session.new')}
+            onClick={() => onNewSession()}
+          >
+            <SquarePenIcon aria-hidden />
+          </ResourceList.HeaderActionButton>
+        </>
+      }
+      failure={failure}
       variant="session"
       items={sessions}
       getItemId={idOf}
       getItemLabel={nameOf}
       groupBy={groupBy}
       selectedId={activeId}
-      getGroupHeaderAction={isByTime ? undefined : getGroupHeaderAction}
+      getGroupHeaderIcon={mode === 'agent' ? getGroupHeaderIcon : undefined}
+      getGroupHeaderAction={mode === 'time' ? undefined : getGroupHeaderAction}
       onSelectItem={onOpen}
       onRename={menu.rename}
-    >
-      <nav data-ui="agents.session-list" aria-label={t('agent.session.list')} className="group/list h-full">
-        <ResourceList.Frame>
-          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
-            <ResourceList.Search
-              aria-label={t('history.records.search.sessions')}
-              placeholder={t('history.records.search.sessions')}
-            />
-            {headerActions}
-            <ResourceList.HeaderActionButton
-              aria-label={t('agent.session.new')}
-              title={t('agent.session.new')}
-              onClick={() => onNewSession()}
-            >
-              <SquarePenIcon aria-hidden />
-            </ResourceList.HeaderActionButton>
-          </div>
-          <div className="min-h-0 flex-1">
-            <ResourceList.Body
-              renderItem={renderSession}
-              ariaLabel={t('agent.session.list')}
-              emptyFallback={
-                <p className="px-4 py-2 text-sm text-muted-foreground">
-                  {t(sessions.length ? 'common.no_results' : 'agent.session.empty.title')}
-                </p>
-              }
-            />
-          </div>
-          {failure}
-        </ResourceList.Frame>
-      </nav>
-    </ResourceList.Provider>
+      renderItem={renderSession}
+    />
   )
 }
 
@@ -174,10 +187,10 @@ export function seedOf({ agentId, workspace }: AgentSession): NewSession | undef
   }
 }
 
-function useGroupedSessions() {
+function useGroupedSessions(stored: readonly AgentSession[]) {
   const { t } = useTranslation()
   const today = useToday()
-  const { sessions: stored, pinIdBySessionId } = useAgentSessions()
+  const { pinIdBySessionId } = useAgentSessions()
   const { agents } = useAgents()
   const { pinnedIds } = usePins('agent')
   const { data: workspaces } = useQuery('/agent-workspaces')
@@ -202,7 +215,7 @@ function useGroupedSessions() {
       },
     })
     return {
-      isByTime: mode === 'time',
+      mode,
       agents,
       workdirDisplay,
       groupBy,

@@ -1,66 +1,37 @@
-import { HistoryIcon, ListFilterIcon, PlusIcon } from 'lucide-react'
+import { PlusIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-  toast,
-} from '@renderer/components/kit'
-import { ResourceList } from '@renderer/components/resource-list'
+import { DropdownMenuItem } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessage } from '@renderer/services/errors'
-
-const MODES = ['workdir', 'agent', 'time'] as const
+import { ConversationListMenu } from '@renderer/shell/conversation-shell'
 
 interface SessionListMenuProps {
   onCreateAgent: () => void
   onOpenHistory: () => void
 }
 
-/** How the sessions are listed, and more agents. Shows itself with the pointer or the keyboard. */
+/** How the sessions are listed, the way to all of them, and more agents. */
 export function SessionListMenu({ onCreateAgent, onOpenHistory }: SessionListMenuProps) {
   const { t } = useTranslation()
   const [mode, setMode] = usePreference('ui.session_list.display_mode')
+  const [position, setPosition] = usePreference('ui.session_list.position')
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <ResourceList.HeaderActionButton
-          aria-label={t('chat.topics.view')}
-          className="opacity-0 group-hover/list:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100"
-        >
-          <ListFilterIcon aria-hidden />
-        </ResourceList.HeaderActionButton>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        <DropdownMenuRadioGroup
-          value={mode}
-          onValueChange={(next) =>
-            void setMode(next as typeof mode).catch((error: unknown) =>
-              toast.error(formatErrorMessage(error)),
-            )
-          }
-        >
-          {MODES.map((each) => (
-            <DropdownMenuRadioItem key={each} value={each}>
-              {t(`agent.session.group_by.${each}`)}
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-        <DropdownMenuSeparator />
-        <DropdownMenuItem onSelect={onCreateAgent}>
-          <PlusIcon aria-hidden />
-          {t('library.create_menu.create', { type: t('library.type.agent') })}
-        </DropdownMenuItem>
-        <DropdownMenuItem onSelect={onOpenHistory}>
-          <HistoryIcon aria-hidden />
-          {t('history.records.shortTitle')}
-        </DropdownMenuItem>
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <ConversationListMenu
+      modes={{
+        workdir: t('agent.session.group_by.workdir'),
+        agent: t('agent.session.group_by.agent'),
+        time: t('agent.session.group_by.time'),
+      }}
+      mode={mode}
+      onModeChange={setMode}
+      position={position}
+      onPositionChange={setPosition}
+      onOpenHistory={onOpenHistory}
+    >
+      <DropdownMenuItem onSelect={onCreateAgent}>
+        <PlusIcon aria-hidden />
+        {t('library.create_menu.create', { type: t('library.type.agent') })}
+      </DropdownMenuItem>
+    </ConversationListMenu>
   )
 }

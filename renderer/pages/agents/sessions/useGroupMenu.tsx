@@ -1,20 +1,26 @@
 import type { Agent } from '@shared/data/agent'
-import { FolderOpenIcon, PencilIcon, PinIcon, PinOffIcon, Trash2Icon } from 'lucide-react'
+import { FolderOpenIcon, PencilIcon, PinIcon, PinOffIcon, ShapesIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
-import { RenamePopup } from '@renderer/components/resource-actions'
+import {
+  buildResolvedIconTypeActions,
+  createAction,
+  RenamePopup,
+  type ResolvedAction,
+} from '@renderer/components/resource-actions'
 import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
 import { useAgentMutations } from '@renderer/hooks/agents'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { usePins } from '@renderer/hooks/pins'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
-import { type SessionAction, sessionAction } from './useSessionMenu'
-
 const logger = loggerService.withContext('SessionList')
+
+const ICON_TYPE = 'iconType'
 
 /** What can be done with a whole group of sessions: with its agent or its folder. */
 export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void) {
@@ -28,6 +34,8 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
     refresh: ['/agent-workspaces', '/agent-sessions', '/agent-sessions/*'],
   })
   const { pinnedIds, togglePinSoon } = usePins('agent')
+  const [iconType, setIconType] = usePreference('ui.agent_icon_type')
+  const tell = (error: unknown) => void toast.error(formatErrorMessageWithPrefix(error, t('common.error')))
 
   const renameFolder = async (id: string, current: string) => {
     const name = await RenamePopup.show({ title: t('agent.session.workdir.rename.title'), name: current })
@@ -60,28 +68,34 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
     sessions.filter(isMeant).map(({ id }) => id)
 
   return {
-    ofAgent({ id: agentId, configuration }: Agent): SessionAction[] {
+    iconType,
+    ofAgent({ id: agentId, configuration }: Agent): ResolvedAction[] {
       // The application's own assistant stays; its sessions can go.
       const isBuiltin = configuration?.builtin_role === 'assistant'
       const isPinned = pinnedIds.includes(agentId)
       const Pin = isPinned ? PinOffIcon : PinIcon
       return [
-        sessionAction({
+        createAction({
           id: 'agent.edit',
           label: t('agent.edit.title'),
           icon: <PencilIcon aria-hidden />,
           run: () => openResourceEditDialog({ kind: 'agent', id: agentId }),
         }),
-        sessionAction({
+        createAction({
           id: 'agent.pin',
           label: t(isPinned ? 'agent.unpin.title' : 'agent.pin.title'),
           icon: <Pin aria-hidden />,
-          run: () =>
-            togglePinSoon(agentId).catch((error: unknown) =>
-              toast.error(formatErrorMessageWithPrefix(error, t('common.error'))),
-            ),
+          run: () => togglePinSoon(agentId).catch(tell),
         }),
-        sessionAction({
+        createAction({
+          id: ICON_TYPE,
+          label: t('agent.icon.type'),
+          icon: <ShapesIcon aria-hidden />,
+          children: buildResolvedIconTypeActions(ICON_TYPE, iconType, t, (type) =>
+            setIconType(type).catch(tell),
+          ),
+        }),
+        createAction({
           id: 'agent.delete',
           label: t(isBuiltin ? 'agent.session.agent.delete.trigger' : 'agent.delete.title'),
           icon: <Trash2Icon aria-hidden />,
@@ -101,9 +115,9 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
         }),
       ]
     },
-    ofFolder(workspaceId: string, path: string, name: string): SessionAction[] {
+    ofFolder(workspaceId: string, path: string, name: string): ResolvedAction[] {
       return [
-        sessionAction({
+        createAction({
           id: 'folder.open',
           label: t('files.show_in_folder'),
           icon: <FolderOpenIcon aria-hidden />,
@@ -112,13 +126,13 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
               .openPath(path)
               .catch((error: unknown) => toast.error(formatErrorMessageWithPrefix(error, path))),
         }),
-        sessionAction({
+        createAction({
           id: 'folder.rename',
           label: t('common.rename'),
           icon: <PencilIcon aria-hidden />,
           run: () => renameFolder(workspaceId, name),
         }),
-        sessionAction({
+        createAction({
           id: 'folder.delete',
           label: t('agent.session.workdir.delete.title'),
           icon: <Trash2Icon aria-hidden />,

@@ -26,6 +26,11 @@ import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { loggerService } from '@renderer/services/LoggerService'
+import {
+  ConversationList,
+  ConversationRow,
+  type ConversationRowActions,
+} from '@renderer/shell/conversation-shell'
 import { useCurrentTabId } from '@renderer/shell/tabs/TabsProvider'
 
 import {
@@ -38,7 +43,6 @@ import {
   sortAssistantsByTag,
 } from './groups'
 import { planTopicMove, type TopicMove } from './topicMoves'
-import { TopicRow, type TopicRowActions } from './TopicRow'
 import { useAssistantMenu } from './useAssistantMenu'
 import { useTopicKeys } from './useTopicKeys'
 import { useTopicMenu } from './useTopicMenu'
@@ -90,7 +94,7 @@ export function TopicList({
     onOpen((ordered[index + 1] ?? ordered[index - 1])?.id)
   }
   const latest = useLatest({ menu, openNeighbour, isPinned, togglePinned })
-  const actions = useMemo<TopicRowActions>(() => {
+  const actions = useMemo<ConversationRowActions<Topic>>(() => {
     // Once it is gone, a newer list no longer tells what stood beside it.
     const leaving = (topic: Topic) => {
       const { openNeighbour: openNext } = latest.current
@@ -100,19 +104,21 @@ export function TopicList({
       getActions: (topic, startRename) =>
         latest.current.menu.getActions(topic, {
           isPinned: latest.current.isPinned(topic.id),
-          togglePin: () =>
-            latest.current.togglePinned(topic.id).catch((error: unknown) => {
-              void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
-            }),
+          togglePin: () => latest.current.togglePinned(topic.id),
           startRename,
           onRemoved: leaving(topic),
         }),
       remove: (topic) => latest.current.menu.remove(topic, leaving(topic)),
     }
-  }, [latest, t])
+  }, [latest])
   const revealRequest = useRevealRequest()
-  const renderTopic = useCallback((topic: Topic) => <TopicRow topic={topic} actions={actions} />, [actions])
   const nameOf = useCallback((topic: Topic) => topic.name || t('chat.conversation.new'), [t])
+  const renderTopic = useCallback(
+    (topic: Topic) => (
+      <ConversationRow item={topic} name={nameOf(topic)} topicId={topic.id} actions={actions} />
+    ),
+    [nameOf, actions],
+  )
 
   const assistantMenu = useAssistantMenu({ onCleared: onNewTopic })
   const assistantOf = ({ id }: ResourceGroup) =>
@@ -136,7 +142,6 @@ export function TopicList({
           <ResourceListMoreButton
             name={assistant.name}
             getActions={() => header.current.assistantMenu.getActions(assistant)}
-            onAction={(action) => header.current.assistantMenu.run(assistant, action)}
           />
           <ResourceList.GroupHeaderActionButton
             data-ui="chat.topic-list.action.create"
@@ -172,7 +177,25 @@ export function TopicList({
   }
 
   return (
-    <ResourceList.Provider
+    <ConversationList
+      name="chat.topic-list"
+      label={t('chat.topics.title')}
+      searchLabel={t('history.records.search.topics')}
+      emptyText={t('chat.topics.empty.title')}
+      buttons={
+        <>
+          {headerActions}
+          <CommandTooltip command="topic.create" placement="bottom">
+            <ResourceList.HeaderActionButton
+              aria-label={t('chat.conversation.new')}
+              onClick={() => commands.execute('topic.create')}
+            >
+              <SquarePenIcon aria-hidden />
+            </ResourceList.HeaderActionButton>
+          </CommandTooltip>
+        </>
+      }
+      failure={failure}
       variant="topic"
       items={ordered}
       getItemId={idOf}
@@ -185,47 +208,17 @@ export function TopicList({
       getGroupHeaderAction={isByAssistant ? getGroupHeaderAction : undefined}
       onSelectItem={onOpen}
       onRename={menu.rename}
-    >
-      <nav data-ui="chat.topic-list" aria-label={t('chat.topics.title')} className="group/list h-full">
-        <ResourceList.Frame>
-          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
-            <ResourceList.Search
-              aria-label={t('history.records.search.topics')}
-              placeholder={t('history.records.search.topics')}
-            />
-            {headerActions}
-            <CommandTooltip command="topic.create" placement="bottom">
-              <ResourceList.HeaderActionButton
-                aria-label={t('chat.conversation.new')}
-                onClick={() => commands.execute('topic.create')}
-              >
-                <SquarePenIcon aria-hidden />
-              </ResourceList.HeaderActionButton>
-            </CommandTooltip>
-          </div>
-          <div className="min-h-0 flex-1">
-            <ResourceList.Body
-              renderItem={renderTopic}
-              ariaLabel={t('chat.topics.title')}
-              draggable={isByAssistant}
-              canDragItem={(topic: Topic) => !isPinned(topic.id)}
-              canDragGroup={({ id }) => kindOfGroup(id) !== undefined}
-              canDropGroup={({ activeGroup, overGroup }) =>
-                kindOfGroup(activeGroup.id) === kindOfGroup(overGroup.id)
-              }
-              canDropItem={({ overGroup }) => getAssistantIdFromGroup(overGroup.id) !== undefined}
-              onMove={drop}
-              emptyFallback={
-                <p className="px-4 py-2 text-sm text-muted-foreground">
-                  {t(topics.length ? 'common.no_results' : 'chat.topics.empty.title')}
-                </p>
-              }
-            />
-          </div>
-          {failure}
-        </ResourceList.Frame>
-      </nav>
-    </ResourceList.Provider>
+      renderItem={renderTopic}
+      drag={{
+        draggable: isByAssistant,
+        canDragItem: (topic) => !isPinned(topic.id),
+        canDragGroup: ({ id }) => kindOfGroup(id) !== undefined,
+        canDropGroup: ({ activeGroup, overGroup }) =>
+          kindOfGroup(activeGroup.id) === kindOfGroup(overGroup.id),
+        canDropItem: ({ overGroup }) => getAssistantIdFromGroup(overGroup.id) !== undefined,
+        onMove: drop,
+      }}
+    />
   )
 }
 

@@ -72,24 +72,33 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
       const isPinned = pinnedIds.includes(assistant.id)
       const Pin = isPinned ? PinOffIcon : PinIcon
       return [
-        createAction({ id: 'edit', label: t('assistants.edit.title'), icon: <PencilIcon aria-hidden /> }),
+        createAction({
+          id: 'edit',
+          label: t('assistants.edit.title'),
+          icon: <PencilIcon aria-hidden />,
+          run: () => openResourceEditDialog({ kind: 'assistant', id: assistant.id }),
+        }),
         createAction({
           id: 'togglePin',
           label: isPinned ? t('assistants.unpin.title') : t('assistants.pin.title'),
           icon: <Pin aria-hidden />,
+          run: () => togglePinSoon(assistant.id).catch(tell),
         }),
         createAction({
           id: ICON_TYPE,
           label: t('assistants.icon.type'),
           icon: <ShapesIcon aria-hidden />,
           group: 'look',
-          children: buildResolvedIconTypeActions(ICON_TYPE, iconType, t),
+          children: buildResolvedIconTypeActions(ICON_TYPE, iconType, t, (type) =>
+            setIconType(type).catch(tell),
+          ),
         }),
         createAction({
           id: 'toggleGrouping',
           label: isByTag ? t('assistants.groups.ungroup') : t('assistants.groups.group_by'),
           icon: <TagsIcon aria-hidden />,
           group: 'look',
+          run: () => setIsByTag(!isByTag).catch(tell),
         }),
         createAction({
           id: 'clear',
@@ -97,6 +106,7 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
           icon: <Trash2Icon aria-hidden />,
           danger: true,
           group: 'danger',
+          run: () => alone(() => clear(assistant)),
         }),
         createAction({
           id: 'remove',
@@ -104,16 +114,9 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
           icon: <Trash2Icon aria-hidden />,
           danger: true,
           group: 'danger',
+          run: () => alone(() => remove(assistant)),
         }),
       ]
-    },
-    run(assistant: Assistant, { id }: ResolvedAction): void {
-      if (id === 'edit') openResourceEditDialog({ kind: 'assistant', id: assistant.id })
-      else if (id === 'togglePin') togglePinSoon(assistant.id).catch(tell)
-      else if (id === 'toggleGrouping') setIsByTag(!isByTag).catch(tell)
-      else if (id === 'clear') void alone(() => clear(assistant))
-      else if (id === 'remove') void alone(() => remove(assistant))
-      else setIconType(id.slice(ICON_TYPE.length + 1) as typeof iconType).catch(tell)
     },
   }
 }

@@ -3,9 +3,9 @@ import type { ReactNode } from 'react'
 
 import { useAssistants } from '@renderer/hooks/assistants'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { findLatestUpdated } from '@renderer/shell/conversation-shell'
+import { arrangeConversationLists, UNLINKED_ENTITY_ID } from '@renderer/shell/conversation-shell'
 
-import { AssistantRail, UNLINKED_ASSISTANT_ENTITY_ID } from './AssistantRail'
+import { AssistantRail } from './AssistantRail'
 import { TopicList } from './TopicList'
 
 interface ConversationListsOptions {
@@ -30,27 +30,26 @@ export function useConversationLists({
 }: ConversationListsOptions): { list: ReactNode; resourcePane?: ReactNode } {
   const [position] = usePreference('ui.topic_list.position')
   const { assistants } = useAssistants()
-  const common = { activeId: topic?.id, onOpen, onNewTopic, failure }
-  if (position === 'left') return { list: <TopicList {...common} topics={topics} headerActions={menu} /> }
-
-  const entityOf = ({ assistantId }: Topic) =>
-    assistants.some(({ id }) => id === assistantId) ? assistantId! : UNLINKED_ASSISTANT_ENTITY_ID
-  const entityId = topic && entityOf(topic)
-  const topicsOf = (id: string | undefined) => topics.filter((other) => entityOf(other) === id)
-  return {
-    list: (
-      <AssistantRail
-        topics={topics}
-        activeId={entityId}
+  return arrangeConversationLists({
+    position,
+    items: topics,
+    active: topic,
+    entityOf: ({ assistantId }) =>
+      assistants.some(({ id }) => id === assistantId) ? assistantId! : UNLINKED_ENTITY_ID,
+    onOpen,
+    onNew: onNewTopic,
+    renderList: (listed) => (
+      <TopicList
+        topics={listed}
+        activeId={topic?.id}
+        onOpen={onOpen}
         onNewTopic={onNewTopic}
-        headerActions={menu}
-        onOpen={(id) => {
-          const latest = findLatestUpdated(topicsOf(id))
-          if (latest) onOpen(latest.id)
-          else onNewTopic(id)
-        }}
+        headerActions={position === 'left' && menu}
+        failure={failure}
       />
     ),
-    resourcePane: <TopicList {...common} topics={topicsOf(entityId)} />,
-  }
+    renderRail: (rail) => (
+      <AssistantRail {...rail} topics={topics} onNewTopic={onNewTopic} headerActions={menu} />
+    ),
+  })
 }

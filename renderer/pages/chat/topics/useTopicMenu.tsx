@@ -1,21 +1,10 @@
 import { sanitizeFilename } from '@shared/data/file'
 import type { Topic } from '@shared/data/topic'
-import {
-  BrushCleaningIcon,
-  CopyIcon,
-  FileDownIcon,
-  FolderInputIcon,
-  PencilIcon,
-  PinIcon,
-  PinOffIcon,
-  SparklesIcon,
-  SquarePlusIcon,
-  Trash2Icon,
-} from 'lucide-react'
+import { BrushCleaningIcon, CopyIcon, FileDownIcon, FolderInputIcon, SparklesIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { dropDraft, hasDraft } from '@renderer/components/composer/drafts'
-import { EmojiIcon, OpenInNewWindowIcon, popup, toast } from '@renderer/components/kit'
+import { EmojiIcon, popup } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
 import { captureTopic } from '@renderer/conversation/capture/captureTopic'
@@ -31,27 +20,14 @@ import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { finishTopicRenaming, startTopicRenaming, useTopicMutations } from '@renderer/hooks/topics'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { fetchMessagesSummary } from '@renderer/services/generate/generate'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { useConversationNavigation } from '@renderer/shell/navigation/useConversationNavigation'
-
-/** An entry of a menu that knows what it does. */
-export interface TopicAction extends ResolvedAction {
-  run?: () => unknown
-}
-
-export const runTopicAction = (action: ResolvedAction): unknown => (action as TopicAction).run?.()
-
-const topicAction = (action: Parameters<typeof createAction>[0] & Pick<TopicAction, 'run'>): TopicAction => ({
-  ...createAction(action),
-  run: action.run,
-})
+import { useConversationActions } from '@renderer/shell/conversation-shell'
 
 /** What only the list knows in which the menu opens. */
 export interface TopicPlace {
   isPinned: boolean
-  togglePin: () => unknown
+  togglePin: () => Promise<unknown>
   startRename?: () => void
   /** The topic is gone. */
   onRemoved: () => void
@@ -71,13 +47,9 @@ export function useTopicMenu() {
   const { assistants } = useAssistants()
   const [exports] = useMultiplePreferences(EXPORTS)
   const invalidate = useInvalidateCache()
-  const { openConversationTab, openConversationWindow } = useConversationNavigation('assistants')
+  const { actionsOf, telling } = useConversationActions('assistants')
 
   const nameOf = ({ name }: Topic) => name || t('chat.conversation.new')
-  const telling = (work: () => Promise<unknown>) => () =>
-    work().catch((error: unknown) =>
-      toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
-    )
   const ask = (title: string, content: string, okText: string, focusOnClose?: () => void) =>
     popup.confirm({ title, content, okText, okButtonProps: { danger: true }, focusOnClose })
 
@@ -124,41 +96,33 @@ export function useTopicMenu() {
     await ipcApi.request('export.word.from_markdown', { markdown, fileName: sanitizeFilename(name, '') })
   }
 
-  const getActions = (topic: Topic, place: TopicPlace): TopicAction[] => {
+  const getActions = (topic: Topic, place: TopicPlace): ResolvedAction[] => {
     const named = { id: topic.id, name: nameOf(topic) }
     const isEmpty = topic.activeNodeId === null
     const written = { visible: !isEmpty, enabled: !isEmpty }
-    const Pin = place.isPinned ? PinOffIcon : PinIcon
     const targets = assistants.filter(({ id }) => id !== topic.assistantId)
+    const common = actionsOf({
+      ...named,
+      ...place,
+      remove: () => remove(topic, place.onRemoved),
+    })
     const entries = [
-      place.startRename &&
-        topicAction({
-          id: 'topic.rename',
-          label: t('common.rename'),
-          icon: <PencilIcon aria-hidden />,
-          shortcut: 'F2',
-          run: place.startRename,
-        }),
-      topicAction({
+      ...common.rename,
+      createAction({
         id: 'topic.auto-rename',
         label: t('chat.topics.auto_rename'),
         icon: <SparklesIcon aria-hidden />,
         availability: written,
         run: telling(() => generateName(topic)),
       }),
-      topicAction({
-        id: 'topic.pin',
-        label: place.isPinned ? t('chat.topics.unpin') : t('chat.topics.pin'),
-        icon: <Pin aria-hidden />,
-        run: place.togglePin,
-      }),
+      common.pin,
       targets.length > 0 &&
-        topicAction({
+        createAction({
           id: 'topic.move',
           label: t('chat.topics.move_to'),
           icon: <FolderInputIcon aria-hidden />,
           children: targets.map(({ id: assistantId, name, emoji }) =>
-            topicAction({
+            createAction({
               id: `topic.move.${assistantId}`,
               label: name,
               icon: <EmojiIcon emoji={emoji} size={18} fontSize={12} />,
@@ -166,38 +130,25 @@ export function useTopicMenu() {
             }),
           ),
         }),
-      topicAction({
-        id: 'topic.open-tab',
-        label: t('common.open_in_new_tab'),
-        icon: <SquarePlusIcon aria-hidden />,
-        group: 'open',
-        run: () => openConversationTab(named.id, named.name),
-      }),
-      topicAction({
-        id: 'topic.open-window',
-        label: t('common.open_in_new_window'),
-        icon: <OpenInNewWindowIcon aria-hidden />,
-        group: 'open',
-        run: () => openConversationWindow(named.id, named.name),
-      }),
-      topicAction({
+      ...common.open,
+      createAction({
         id: 'topic.copy',
         label: t('chat.topics.copy.title'),
         icon: <CopyIcon aria-hidden />,
         group: 'share',
         availability: written,
         children: [
-          topicAction({
+          createAction({
             id: 'topic.copy.image',
             label: t('chat.topics.copy.image'),
             run: () => captureTopic(topic, 'copy'),
           }),
-          topicAction({
+          createAction({
             id: 'topic.copy.markdown',
             label: t('chat.topics.copy.markdown'),
             run: () => copyTopicAsMarkdown(named),
           }),
-          topicAction({
+          createAction({
             id: 'topic.copy.plain-text',
             label: t('chat.topics.copy.plain_text'),
             run: () => copyTopicAsPlainText(named),
@@ -205,7 +156,7 @@ export function useTopicMenu() {
         ],
       }),
       !isEmpty && exportAction(topic, named),
-      topicAction({
+      createAction({
         id: 'topic.clear',
         label: t('chat.topics.clear_messages'),
         icon: <BrushCleaningIcon aria-hidden />,
@@ -214,42 +165,34 @@ export function useTopicMenu() {
         availability: written,
         run: telling(() => clearMessages(topic)),
       }),
-      topicAction({
-        id: 'topic.delete',
-        label: t('common.delete'),
-        icon: <Trash2Icon aria-hidden />,
-        danger: true,
-        group: 'danger',
-        shortcut: 'Del',
-        run: telling(() => remove(topic, place.onRemoved)),
-      }),
+      common.remove,
     ]
-    return entries.filter((entry) => Boolean(entry)) as TopicAction[]
+    return entries.filter((entry) => Boolean(entry)) as ResolvedAction[]
   }
 
   /** The settings say which ways out are offered. */
   const exportAction = (topic: Topic, named: { id: string; name: string }) => {
     const children = [
       exports.image &&
-        topicAction({
+        createAction({
           id: 'topic.export.image',
           label: t('chat.topics.export.image'),
           run: () => captureTopic(topic, 'export'),
         }),
       exports.markdown &&
-        topicAction({
+        createAction({
           id: 'topic.export.markdown',
           label: t('chat.topics.export.md.label'),
           run: () => exportTopicAsMarkdown(named),
         }),
       exports.markdownReason &&
-        topicAction({
+        createAction({
           id: 'topic.export.markdown-reason',
           label: t('chat.topics.export.md.reason'),
           run: () => exportTopicAsMarkdown(named, true),
         }),
       exports.docx &&
-        topicAction({
+        createAction({
           id: 'topic.export.word',
           label: t('chat.topics.export.word'),
           run: telling(() => exportAsWord(topic)),
@@ -257,7 +200,7 @@ export function useTopicMenu() {
     ].filter((entry) => entry !== false)
     return (
       children.length > 0 &&
-      topicAction({
+      createAction({
         id: 'topic.export',
         label: t('chat.topics.export.title'),
         icon: <FileDownIcon aria-hidden />,
@@ -270,8 +213,8 @@ export function useTopicMenu() {
   return {
     getActions,
     rename: (topicId: string, name: string) =>
-      void telling(() => patchTopic(topicId, { name, isNameManuallyEdited: true }))(),
-    remove: (topic: Topic, onRemoved: () => void) => void telling(() => remove(topic, onRemoved))(),
+      telling(() => patchTopic(topicId, { name, isNameManuallyEdited: true }))(),
+    remove: (topic: Topic, onRemoved: () => void) => telling(() => remove(topic, onRemoved))(),
   }
 }
 

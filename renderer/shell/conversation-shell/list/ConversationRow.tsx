@@ -1,9 +1,14 @@
-import type { Topic } from '@shared/data/topic'
+import { isAgentSessionTopic } from '@shared/data/agent'
 import { CircleAlertIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, DotsLoader } from '@renderer/components/kit'
-import { ResourceListActionContextMenu, ResourceListMoreButton } from '@renderer/components/resource-actions'
+import {
+  type ResolvedAction,
+  ResourceListActionContextMenu,
+  ResourceListMoreButton,
+} from '@renderer/components/resource-actions'
 import {
   getEntityRailTrailingActionPaddingClassName,
   ResourceList,
@@ -13,52 +18,66 @@ import {
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
 import { useCache } from '@renderer/hooks/useCache'
 
-import { runTopicAction, type TopicAction } from './useTopicMenu'
-
 /** The same functions for all rows and for good. */
-export interface TopicRowActions {
-  getActions: (topic: Topic, startRename: () => void) => readonly TopicAction[]
-  remove: (topic: Topic) => void
+export interface ConversationRowActions<Item> {
+  getActions: (item: Item, startRename: () => void) => readonly ResolvedAction[]
+  remove: (item: Item) => void
 }
 
-export function TopicRow({ topic, actions }: { topic: Topic; actions: TopicRowActions }) {
+interface ConversationRowProps<Item> {
+  /** A topic, or the session of an agent. */
+  item: Item
+  name: string
+  /** Under which its answers come. */
+  topicId: string
+  leading?: ReactNode
+  actions: ConversationRowActions<Item>
+}
+
+export function ConversationRow<Item extends { id: string }>({
+  item,
+  name,
+  topicId,
+  leading,
+  actions,
+}: ConversationRowProps<Item>) {
   const { t } = useTranslation()
-  const { selected, renaming } = useResourceListRowState(topic.id)
+  const { id } = item
+  const { selected, renaming } = useResourceListRowState(id)
   const { startRename } = useResourceListActions()
   const [beingNamed] = useCache('topic.renaming')
-  const name = topic.name || t('chat.conversation.new')
-  const rename = () => startRename(topic.id)
-  const getActions = () => actions.getActions(topic, rename)
-
+  const rename = () => startRename(id)
+  const getActions = () => actions.getActions(item, rename)
   return (
-    <ResourceListActionContextMenu itemId={topic.id} getActions={getActions} onAction={runTopicAction}>
+    <ResourceListActionContextMenu itemId={id} getActions={getActions}>
       <ResourceList.Item
-        item={topic}
-        data-topic={topic.id}
+        item={item}
+        data-topic={id}
         aria-label={name}
         aria-current={selected ? 'page' : undefined}
         onDoubleClick={rename}
         onKeyDown={(event) => {
           if (event.target !== event.currentTarget) return
           if (event.key === 'F2') rename()
-          else if (event.key === 'Delete') actions.remove(topic)
+          else if (event.key === 'Delete') actions.remove(item)
         }}
       >
         {renaming ? (
-          <ResourceList.RenameField item={topic} aria-label={t('chat.topics.edit.title')} />
+          <ResourceList.RenameField item={item} aria-label={t('common.rename')} />
         ) : (
           <>
+            {leading}
             <ResourceList.ItemTitle
               className={cn(
                 getEntityRailTrailingActionPaddingClassName(1),
-                beingNamed.includes(topic.id) && 'animate-pulse',
+                beingNamed.includes(id) && 'animate-pulse',
               )}
             >
               {name}
             </ResourceList.ItemTitle>
-            <TopicStreamIndicator topicId={topic.id} isActive={selected} />
+            <StreamIndicator topicId={topicId} isActive={selected} />
             <ResourceList.ItemActions>
-              <ResourceListMoreButton getActions={getActions} onAction={runTopicAction} name={name} />
+              <ResourceListMoreButton getActions={getActions} name={name} />
             </ResourceList.ItemActions>
           </>
         )}
@@ -68,7 +87,7 @@ export function TopicRow({ topic, actions }: { topic: Topic; actions: TopicRowAc
 }
 
 /** Whether an answer is coming, has failed, or has come and wasn't read. Gives way to the buttons of the row. */
-function TopicStreamIndicator({ topicId, isActive }: { topicId: string; isActive: boolean }) {
+function StreamIndicator({ topicId, isActive }: { topicId: string; isActive: boolean }) {
   const { t } = useTranslation()
   const { status, isPending, isFulfilled } = useTopicStreamStatus(topicId)
   const state = isPending
@@ -89,7 +108,11 @@ function TopicStreamIndicator({ topicId, isActive }: { topicId: string; isActive
     <span
       role="img"
       aria-label={state.label}
-      data-ui="app.topic-stream-indicator.img"
+      data-ui={
+        isAgentSessionTopic(topicId)
+          ? 'agents.session-stream-indicator.img'
+          : 'app.topic-stream-indicator.img'
+      }
       className="shrink-0 group-focus-within/item:invisible group-hover/item:invisible"
     >
       {state.sign}

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 
-import { useWishedMessage } from '@renderer/shell/navigation/wishedMessage'
+import { useWishedMessage } from '../navigation/wishedMessage'
 
 /** Shows the message for which the search has opened this tab. */
 export function useShowWishedMessage(

@@ -1,0 +1,58 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ResourceList, type ResourceListProviderProps } from '@renderer/components/resource-list'
+
+interface ConversationListProps<Item> extends Omit<ResourceListProviderProps<Item>, 'children'> {
+  name: string
+  label: string
+  searchLabel: string
+  emptyText: string
+  /** Stand beside the search. */
+  buttons: ReactNode
+  renderItem: (item: Item) => ReactNode
+  /** What can be dragged, and where to. */
+  drag?: Omit<Parameters<typeof ResourceList.Body<Item>>[0], 'renderItem'>
+  /** Says why conversations are missing. */
+  failure?: ReactNode
+}
+
+/** The topics or sessions beside the one that is open. */
+export function ConversationList<Item>({
+  name,
+  label,
+  searchLabel,
+  emptyText,
+  buttons,
+  renderItem,
+  drag,
+  failure,
+  ...list
+}: ConversationListProps<Item>) {
+  const { t } = useTranslation()
+  return (
+    <ResourceList.Provider {...list}>
+      <nav data-ui={name} aria-label={label} className="group/list h-full">
+        <ResourceList.Frame>
+          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
+            <ResourceList.Search aria-label={searchLabel} placeholder={searchLabel} />
+            {buttons}
+          </div>
+          <div className="min-h-0 flex-1">
+            <ResourceList.Body
+              renderItem={renderItem}
+              ariaLabel={label}
+              emptyFallback={
+                <p className="px-4 py-2 text-sm text-muted-foreground">
+                  {list.items.length ? t('common.no_results') : emptyText}
+                </p>
+              }
+              {...drag}
+            />
+          </div>
+          {failure}
+        </ResourceList.Frame>
+      </nav>
+    </ResourceList.Provider>
+  )
+}

@@ -1,0 +1,83 @@
+import { ArrowLeftRightIcon, HistoryIcon, ListFilterIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  toast,
+} from '@renderer/components/kit'
+import { ResourceList } from '@renderer/components/resource-list'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+type Position = 'left' | 'right'
+
+interface ConversationListMenuProps<Mode extends string> {
+  /** By what conversations can be grouped, with their names. */
+  modes: Record<Mode, string>
+  mode: Mode
+  onModeChange: (mode: Mode) => Promise<unknown>
+  position: Position
+  onPositionChange: (position: Position) => Promise<unknown>
+  onOpenHistory: () => void
+  /** More entries. */
+  children?: ReactNode
+}
+
+/** How conversations are listed, and the way to all of them. Shows itself with the pointer or the keyboard. */
+export function ConversationListMenu<Mode extends string>({
+  modes,
+  mode,
+  onModeChange,
+  position,
+  onPositionChange,
+  onOpenHistory,
+  children,
+}: ConversationListMenuProps<Mode>) {
+  const { t } = useTranslation()
+  const telling = (work: Promise<unknown>) =>
+    void work.catch((error: unknown) => toast.error(formatErrorMessage(error)))
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <ResourceList.HeaderActionButton
+          aria-label={t('chat.topics.view')}
+          className="opacity-0 group-hover/list:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100"
+        >
+          <ListFilterIcon aria-hidden />
+        </ResourceList.HeaderActionButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {position === 'left' && (
+          <>
+            <DropdownMenuRadioGroup
+              value={mode}
+              onValueChange={(next) => telling(onModeChange(next as Mode))}
+            >
+              {Object.entries<string>(modes).map(([value, label]) => (
+                <DropdownMenuRadioItem key={value} value={value}>
+                  {label}
+                </DropdownMenuRadioItem>
+              ))}
+            </DropdownMenuRadioGroup>
+            <DropdownMenuSeparator />
+          </>
+        )}
+        {children}
+        <DropdownMenuItem onSelect={() => telling(onPositionChange(position === 'left' ? 'right' : 'left'))}>
+          <ArrowLeftRightIcon aria-hidden />
+          {t('chat.topics.pane_position')}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={onOpenHistory}>
+          <HistoryIcon aria-hidden />
+          {t('history.records.shortTitle')}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
