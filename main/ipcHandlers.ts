@@ -14,6 +14,7 @@ import { backupHandlers } from './backup/backupHandlers'
 import { cleanupHandlers } from './backup/cleanup/cleanup'
 import { diagnosticsHandlers } from './backup/diagnostics/exportBundle'
 import { lanTransferHandlers } from './backup/lan/LanTransferService'
+import { chatChannelHandlers } from './channels/ChannelManager'
 import { codeCliHandlers } from './coding-tools/claudeLogin'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
@@ -46,6 +47,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiTraceHandlers,
   ...appHandlers,
   ...backupHandlers,
+  ...chatChannelHandlers,
   ...citationHandlers,
   ...cleanupHandlers,
   ...codeCliHandlers,

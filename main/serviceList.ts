@@ -7,6 +7,7 @@ import { ImageGenerationService } from './ai/images/ImageGenerationService'
 import { TraceStorageService } from './ai/observability/TraceStorageService'
 import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
+import { ChannelManager } from './channels/ChannelManager'
 import { IpcApiService } from './core/ipc/IpcApiService'
 import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
@@ -78,6 +79,7 @@ export const serviceList = {
   SkillService,
   AgentSessionRuntimeService,
   AgentJobsService,
+  ChannelManager,
   AutoBackupService,
   LanTransferService,
   WindowManager,

@@ -11,6 +11,7 @@ export const WRITERS: readonly NameOf<Writer>[] = [
   'AiStreamManager',
   'AgentSessionRuntimeService',
   'JobManager',
+  'ChannelManager',
 ]
 
 type NameOf<Member> = { [Name in ServiceName]: Services[Name] extends Member ? Name : never }[ServiceName]

@@ -8,6 +8,7 @@ import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { aiTraceRoutes } from './aiTrace'
 import { appRoutes } from './app'
 import { backupRoutes, type BackupEvents } from './backup'
+import { chatChannelRoutes, type ChatChannelEvents } from './chatChannels'
 import { citationRoutes } from './citation'
 import { cleanupRoutes } from './cleanup'
 import { codeCliRoutes } from './codeCli'
@@ -50,6 +51,7 @@ export const ipcRequestSchemas = {
   ...aiTraceRoutes,
   ...appRoutes,
   ...backupRoutes,
+  ...chatChannelRoutes,
   ...citationRoutes,
   ...cleanupRoutes,
   ...codeCliRoutes,
@@ -90,6 +92,7 @@ export interface IpcEvents
   extends
     AiStreamEvents,
     BackupEvents,
+    ChatChannelEvents,
     FileEvents,
     LanTransferEvents,
     McpEvents,

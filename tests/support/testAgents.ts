@@ -18,6 +18,7 @@ import { agentService } from '@main/data/agent/AgentService'
 import { agentSessionMessageService } from '@main/data/agent/AgentSessionMessageService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentWorkspaceService } from '@main/data/agent/AgentWorkspaceService'
+import { ChannelManager } from '@main/channels/ChannelManager'
 import { IpcApiService } from '@main/core/ipc/IpcApiService'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
@@ -50,6 +51,7 @@ const SERVICES = {
   SchedulerService,
   JobManager,
   AgentJobsService,
+  ChannelManager,
 }
 
 /** Agents on a fresh profile, run by the real program, with a model server that answers. */

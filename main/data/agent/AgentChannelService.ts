@@ -11,6 +11,7 @@ import { DataApiErrorFactory, toDataApiError } from '@shared/data/api/errors'
 import { normalizeAgentTaskTemplate } from '@shared/data/job'
 import { and, eq } from 'drizzle-orm'
 
+import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { type ConstraintHandlers, withSqliteErrors } from '../db/constraints'
@@ -20,15 +21,17 @@ import { timesOf } from '../db/rows'
 import { agentChannelTable, agentChannelTaskTable, jobScheduleTable } from '../db/schema'
 import { keepStoredValues, maskValues } from '../db/secretValues'
 import { registerDataService } from '../registry'
+import { findChatOfSession, findSessionOfChat, linkSessionTx } from './channelChats'
 import { agentTaskService } from './AgentTaskService'
 
 const logger = loggerService.withContext('DataApi:AgentChannelService')
 
-/**
- * The bots through which agents answer on chat platforms, with their secrets. Connections don't follow by
- * themselves: whoever changes a channel sees to them.
- */
+/** The bots through which agents answer on chat platforms, with their secrets. */
 export class AgentChannelService {
+  private readonly changed = new Emitter<{ channelId: string; isConnectionChanged: boolean }>()
+  /** After the commit. Connections follow. */
+  readonly onDidChange = this.changed.event
+
   constructor(private readonly database: DataSource = applicationDatabase) {}
 
   listChannels({ agentId, type }: { agentId?: string; type?: ChannelType } = {}): AgentChannel[] {
@@ -52,14 +55,30 @@ export class AgentChannelService {
     return row && rowToChannel(row)
   }
 
+  /** The channel whose chats are answered in this session, or once were. */
   findBySessionId(sessionId: string): AgentChannel | undefined {
-    const row = this.database
-      .getDb()
+    const db = this.database.getDb()
+    const channelId = findChatOfSession(db, sessionId)?.channelId
+    const row = db
       .select()
       .from(agentChannelTable)
-      .where(eq(agentChannelTable.sessionId, sessionId))
+      .where(channelId ? eq(agentChannelTable.id, channelId) : eq(agentChannelTable.sessionId, sessionId))
       .get()
     return row && rowToChannel(row)
+  }
+
+  /** In which a chat goes on. */
+  findChatSessionId(channelId: string, chatId: string): string | undefined {
+    return findSessionOfChat(this.database.getDb(), { channelId, chatId })
+  }
+
+  /** The chat goes on in this session; those it had before stay known as the channel's. */
+  linkChatSession(channelId: string, chatId: string, sessionId: string): void {
+    this.database.withWriteTx((tx) => {
+      linkSessionTx(tx, sessionId, { channelId, chatId })
+      tx.update(agentChannelTable).set({ sessionId }).where(eq(agentChannelTable.id, channelId)).run()
+    })
+    announce('projection', channelId)
   }
 
   createChannel({ workspace = { type: 'system' }, ...input }: CreateAgentChannel): AgentChannel {
@@ -76,10 +95,13 @@ export class AgentChannelService {
     )
     logger.info('Created channel', { id: row.id, type: row.type })
     announce('membership', row.id)
+    this.changed.fire({ channelId: row.id, isConnectionChanged: true })
     return rowToChannel(row)
   }
 
-  /** A secret that comes back as a page was shown it, masked, stays as it is stored. */
+  /**
+   * What the configuration doesn't name stays as it is; so does a secret that comes back as a page was shown it, masked.
+   */
   updateChannel(id: string, patch: UpdateAgentChannel): AgentChannel {
     let taskIds: string[] = []
     const row = withSqliteErrors(
@@ -89,7 +111,8 @@ export class AgentChannelService {
           if (!stored) throw DataApiErrorFactory.notFound('Channel', id)
           // Its tasks are those of the agent that it leaves.
           if (patch.agentId !== undefined && patch.agentId !== stored.agentId) taskIds = unsubscribeTx(tx, id)
-          const config = patch.config && parseConfig(stored.type, patch.config, stored.config)
+          const config =
+            patch.config && parseConfig(stored.type, { ...stored.config, ...patch.config }, stored.config)
           return tx
             .update(agentChannelTable)
             .set({ ...patch, config, updatedAt: Date.now() })
@@ -101,6 +124,8 @@ export class AgentChannelService {
     )
     logger.info('Updated channel', { id, changes: Object.keys(patch) })
     announce('projection', id, taskIds)
+    const isConnectionChanged = (['config', 'agentId', 'isActive'] as const).some((name) => name in patch)
+    this.changed.fire({ channelId: id, isConnectionChanged })
     return rowToChannel(row)
   }
 
@@ -113,6 +138,7 @@ export class AgentChannelService {
     })
     logger.info('Deleted channel', { id })
     announce('membership', id, taskIds)
+    this.changed.fire({ channelId: id, isConnectionChanged: true })
   }
 
   // ---- the tasks that report to a channel -------------------------------------------------------------

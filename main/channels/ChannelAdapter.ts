@@ -1,0 +1,240 @@
+import type { AgentChannel, ChannelConfig, ChannelType } from '@shared/data/agentChannel'
+import type { ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/chatChannels'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+import { hideSecrets } from '@shared/utils/hideSecrets'
+
+import { loggerService } from '../core/logger'
+import { keepConnected } from './keepConnected'
+import { plainReply, type Reply } from './replies/Reply'
+
+export type MessageId = string | number
+
+export interface ImageAttachment {
+  /** In base64. */
+  data: string
+  media_type: string
+}
+export interface FileAttachment extends ImageAttachment {
+  filename: string
+  size: number
+}
+export interface ChannelMedia {
+  images?: ImageAttachment[]
+  files?: FileAttachment[]
+}
+
+interface Written {
+  /** Names one conversation on the platform; allow lists hold these. */
+  chatId: string
+  userId: string
+  /** Whatever the person calls themself. */
+  userName: string
+  /** That of the platform, where it has one. */
+  messageId?: MessageId
+}
+export interface ChannelMessage extends Written {
+  text: string
+  /** It may still be loading. */
+  media?: Promise<ChannelMedia>
+}
+export interface ChannelCommand extends Written {
+  /** Without its slash. */
+  command: string
+  args?: string
+}
+
+export interface SendOptions {
+  /** The message that is answered. */
+  replyToMessageId?: MessageId
+}
+
+/** What an adapter tells the rest of the program. */
+export interface ChannelEvents {
+  message: ChannelMessage
+  command: ChannelCommand
+  log: ChannelLogEntry
+  statusChange: ChannelStatus
+  /** Somebody has to scan a code, or has done so. */
+  qr: Omit<ChannelSignIn, 'channelId'>
+  /** A sign-in has brought new keys; the channel is connected anew with them. */
+  credentials: Record<string, string>
+}
+
+/** The end of the adapter's world. It outlives the adapter, which is made anew whenever its channel changes. */
+export interface ChannelHost {
+  emit<Name extends keyof ChannelEvents>(name: Name, payload: ChannelEvents[Name]): void
+  /** False when the channel knows the message already: platforms send again what they believe lost. */
+  isNew(chatId: string, messageId: MessageId): boolean
+}
+
+type ConfigOf<Type extends ChannelType> = Extract<ChannelConfig, { type: Type }>
+export type ChannelOf<Type extends ChannelType> = AgentChannel & { agentId: string; config: ConfigOf<Type> }
+
+/**
+ * One bot on one platform. A subclass says how it connects (`hold`), sends, and shows a growing answer (`openReply`), and
+ * hands in what it is told with `receive`.
+ */
+export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
+  readonly channelId: string
+  readonly agentId: string
+  protected readonly config: ConfigOf<Type>
+  private readonly ending = new AbortController()
+  private working: Promise<void> = Promise.resolve()
+  private isConnected = false
+
+  constructor(
+    readonly channel: ChannelOf<Type>,
+    private readonly host: ChannelHost,
+  ) {
+    this.channelId = channel.id
+    this.agentId = channel.agentId
+    this.config = channel.config
+  }
+
+  /** The chats that may talk to the bot; they also get what nobody asked for, such as the results of tasks. */
+  get notifyChatIds(): readonly string[] {
+    const config: ChannelConfig = this.config
+    return 'allowed_channel_ids' in config ? config.allowed_channel_ids : config.allowed_chat_ids
+  }
+
+  // ---- the connection -------------------------------------------------------------------------------------
+
+  get connected(): boolean {
+    return this.isConnected
+  }
+
+  /**
+   * Resolves with the first connection, and fails with what has hindered it. The adapter goes on trying until it is
+   * disconnected, unless the platform refuses its key.
+   */
+  connect(): Promise<void> {
+    const first = Promise.withResolvers<void>()
+    this.working = keepConnected({
+      signal: this.ending.signal,
+      log: this.log,
+      hold: (connected) =>
+        this.hold(this.ending.signal, () => {
+          connected()
+          this.setStatus(true)
+          first.resolve()
+        }),
+      onLost: (error) => {
+        this.setStatus(false, error)
+        first.reject(new Error(error))
+      },
+    }).finally(first.resolve)
+    return first.promise
+  }
+
+  /** Resolves when nothing of the connection is left. */
+  async disconnect(): Promise<void> {
+    this.ending.abort(new Error('The channel was disconnected'))
+    this.isConnected = false
+    await this.working
+  }
+
+  /**
+   * Opens one connection, calls `connected` once the platform serves it, and settles when it is over and closed: only
+   * then comes the next one. A `RefusedError` ends the attempts.
+   */
+  protected abstract hold(signal: AbortSignal, connected: () => void): Promise<void>
+
+  private setStatus(connected: boolean, error?: string): void {
+    this.isConnected = connected
+    this.emit('statusChange', { channelId: this.channelId, connected, ...(error && { error }) })
+  }
+
+  // ---- what comes in --------------------------------------------------------------------------------------
+
+  /**
+   * For every message of the platform. Whoever isn't on the list hears nothing, but for the id of the chat, with which
+   * its owner can put it there. Media are loaded for those alone who may talk.
+   */
+  protected async receive(
+    { text, ...written }: Written & { text: string },
+    loadMedia?: () => Promise<ChannelMedia>,
+  ): Promise<void> {
+    const { chatId, messageId } = written
+    if (messageId !== undefined && !this.host.isNew(chatId, messageId)) return
+    const command = parseCommand(text)
+    if (command?.command === 'whoami') return this.tellChatId(chatId, messageId)
+    if (!this.notifyChatIds.includes(chatId)) {
+      this.log.warn(`Ignored a message: the chat ${chatId} is not on the list of this channel`)
+      return
+    }
+    if (command && !loadMedia) return this.emit('command', { ...written, ...command })
+    this.emit('message', { ...written, text, ...(loadMedia && { media: this.load(loadMedia) }) })
+  }
+
+  /** As the settings call the list; see the texts of the page. */
+  protected readonly allowListName: string = 'Allowed Chat IDs'
+
+  private async tellChatId(chatId: string, replyToMessageId?: MessageId): Promise<void> {
+    const text = `Chat ID: ${chatId}\n\nPut it into "${this.allowListName}" in the settings of this channel, and I answer here.`
+    try {
+      await this.sendMessage(chatId, text, { replyToMessageId })
+    } catch (error) {
+      this.log.warn('Failed to answer /whoami', { error })
+    }
+  }
+
+  private async load(loadMedia: () => Promise<ChannelMedia>): Promise<ChannelMedia> {
+    try {
+      return await loadMedia()
+    } catch (error) {
+      this.log.warn('Failed to load what came with a message', { error })
+      return {}
+    }
+  }
+
+  // ---- what goes out --------------------------------------------------------------------------------------
+
+  /** The whole text, in as many messages as the platform needs for it. Works without a connection, too. */
+  abstract sendMessage(chatId: string, text: string, options?: SendOptions): Promise<void>
+
+  async sendFile(_chatId: string, _file: FileAttachment): Promise<void> {
+    throw new Error(`Channel type "${this.channel.type}" does not support sending files`)
+  }
+
+  /** The answer of one turn. Platforms that can show it while it grows override this. */
+  openReply(chatId: string, options?: SendOptions): Reply {
+    return plainReply((text) => this.sendMessage(chatId, text, options))
+  }
+
+  /** Shows for a few seconds that an answer is being prepared. */
+  sendTypingIndicator?(chatId: string): Promise<void>
+
+  // ---- for subclasses -------------------------------------------------------------------------------------
+
+  protected emit<Name extends keyof ChannelEvents>(name: Name, payload: ChannelEvents[Name]): void {
+    this.host.emit(name, payload)
+  }
+
+  /** Into the program's log and into that of the channel, which the settings show. */
+  readonly log: ChannelLogger = {
+    debug: (...line) => this.write('debug', ...line),
+    info: (...line) => this.write('info', ...line),
+    warn: (...line) => this.write('warn', ...line),
+    error: (...line) => this.write('error', ...line),
+  }
+
+  private write(level: ChannelLogEntry['level'], text: string, details: { error?: unknown } = {}): void {
+    const { channelId, agentId } = this
+    const { error } = details
+    const reason = error === undefined ? '' : `: ${getErrorMessage(error)}`
+    const logger = loggerService.withContext(`Channel:${this.channel.type}`)
+    logger[level](text, { agentId, channelId, ...details })
+    this.emit('log', { timestamp: Date.now(), level, message: hideSecrets(text + reason), channelId })
+  }
+}
+
+export type ChannelLogger = Record<
+  ChannelLogEntry['level'],
+  (text: string, details?: { error?: unknown } & Record<string, unknown>) => void
+>
+
+/** "/new" and "/new@my_bot" are commands, "/etc/hosts" is not. */
+export function parseCommand(text: string): { command: string; args?: string } | undefined {
+  const [, command, args] = /^\/([a-z][\w-]*)(?:@\w+)?(?:\s+([^]*))?$/i.exec(text.trim()) ?? []
+  return command ? { command: command.toLowerCase(), ...(args && { args }) } : undefined
+}

@@ -1,0 +1,203 @@
+import type { AgentChannel, ChannelType } from '@shared/data/agentChannel'
+import type { HandlersOf } from '@shared/ipc/define'
+import type {
+  chatChannelRoutes,
+  ChannelLogEntry,
+  ChannelSignIn,
+  ChannelStatus,
+} from '@shared/ipc/chatChannels'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
+
+import { application } from '../core/application'
+import { BaseService, DependsOn, type Disposable, Injectable, Phase, ServicePhase } from '../core/lifecycle'
+import { loggerService } from '../core/logger'
+import { agentChannelService } from '../data/agent/AgentChannelService'
+import { agentService } from '../data/agent/AgentService'
+import { WindowType } from '../services/windows/windowTypes'
+import { createAdapter } from './adapters'
+import type { ChannelAdapter, ChannelEvents, ChannelHost, ChannelOf } from './ChannelAdapter'
+import { ChannelMessageHandler } from './ChannelMessageHandler'
+
+const logger = loggerService.withContext('ChannelManager')
+
+const KEPT_LOG_ENTRIES = 200
+/** Platforms send again what they believe lost, within minutes. */
+const KEPT_MESSAGE_IDS = 500
+
+/** What outlives the connections of a channel. */
+interface ChannelMemory {
+  log: ChannelLogEntry[]
+  messageIds: Set<string>
+  status?: ChannelStatus
+  signIn?: ChannelSignIn
+}
+
+/**
+ * The bots through which agents answer on chat platforms: `application.get('ChannelManager')`. Each channel that is
+ * switched on has one adapter, which follows every change of its record.
+ */
+@Injectable('ChannelManager')
+@ServicePhase(Phase.WhenReady)
+@DependsOn(['AgentSessionRuntimeService', 'IpcApiService', 'WindowManager'])
+export class ChannelManager extends BaseService {
+  private readonly adapters = new Map<string, ChannelAdapter>()
+  private readonly memories = new Map<string, ChannelMemory>()
+  private readonly turns = new KeyedMutex()
+  private readonly signInWaiters = new Map<string, Set<(url: string) => void>>()
+  private readonly handler = new ChannelMessageHandler((channelId) => this.adapters.get(channelId))
+  private isStopping = false
+
+  protected override onInit(): void {
+    this.isStopping = false
+    this.registerDisposable(
+      agentChannelService.onDidChange(({ channelId, isConnectionChanged }) => {
+        if (isConnectionChanged) void this.syncChannel(channelId).catch(() => {}) // It stands in the channel's log.
+      }),
+    )
+    this.registerDisposable(agentService.onAgentDeleted(({ agentId }) => void this.disconnectAgent(agentId)))
+  }
+
+  protected override onAllReady(): void {
+    for (const { id } of agentChannelService.listChannels()) void this.syncChannel(id).catch(() => {})
+  }
+
+  protected override async onStop(): Promise<void> {
+    this.isStopping = true
+    this.handler.stop()
+    await Promise.all([...this.adapters.keys()].map((id) => this.syncChannel(id)))
+  }
+
+  // ---- connections ----------------------------------------------------------------------------------------
+
+  /**
+   * Brings the channel's connection in line with its record. One change follows the other, so that there are never two
+   * bots. Resolves when the old connection is gone; with `awaitConnect` when the new one stands, or fails with what hindered it.
+   */
+  async syncChannel(channelId: string, { awaitConnect = false } = {}): Promise<void> {
+    const adapter = await this.turns.runExclusive(channelId, async () => {
+      await this.disconnect(channelId)
+      const channel = this.isStopping ? undefined : agentChannelService.getChannel(channelId)
+      if (!channel || !isWanted(channel)) return undefined
+      const created = await createAdapter(channel, this.hostFor(channelId))
+      this.adapters.set(channelId, created)
+      return created
+    })
+    const connected = adapter?.connect()
+    if (awaitConnect) await connected
+    else connected?.catch(() => {}) // It goes on trying, and its log says why.
+  }
+
+  private async disconnect(channelId: string): Promise<void> {
+    const adapter = this.adapters.get(channelId)
+    if (!adapter) return
+    this.adapters.delete(channelId)
+    try {
+      await adapter.disconnect()
+    } catch (error) {
+      logger.warn('Error disconnecting adapter', { channelId, error })
+    }
+    this.setStatus({ channelId, connected: false })
+  }
+
+  private async disconnectAgent(agentId: string): Promise<void> {
+    const own = [...this.adapters.values()].filter((adapter) => adapter.agentId === agentId)
+    this.handler.forgetAgent(agentId)
+    await Promise.all(own.map(({ channelId }) => this.syncChannel(channelId)))
+  }
+
+  getAdapter = (channelId: string): ChannelAdapter | undefined => this.adapters.get(channelId)
+
+  getAgentAdapters = (agentId: string): ChannelAdapter[] =>
+    [...this.adapters.values()].filter((adapter) => adapter.agentId === agentId)
+
+  // ---- what adapters tell -----------------------------------------------------------------------------------
+
+  private memoryOf(channelId: string): ChannelMemory {
+    const memory = this.memories.get(channelId) ?? { log: [], messageIds: new Set() }
+    this.memories.set(channelId, memory)
+    return memory
+  }
+
+  private hostFor(channelId: string): ChannelHost {
+    const { messageIds } = this.memoryOf(channelId)
+    const listeners: { [Name in keyof ChannelEvents]: (payload: ChannelEvents[Name]) => void } = {
+      message: (message) => this.handler.handleIncoming(channelId, message),
+      command: (command) => this.handler.handleCommand(channelId, command),
+      log: (entry) => this.addLogEntry(entry),
+      statusChange: (status) => this.setStatus(status),
+      qr: (signIn) => this.setSignIn({ channelId, ...signIn }),
+      credentials: (credentials) =>
+        void agentChannelService.updateChannel(channelId, { config: credentials }),
+    }
+    return {
+      emit: (name, payload) => listeners[name](payload),
+      isNew: (chatId, messageId) => {
+        const key = `${chatId} ${messageId}`
+        if (messageIds.has(key)) return false
+        messageIds.add(key)
+        if (messageIds.size > KEPT_MESSAGE_IDS) messageIds.delete(messageIds.values().next().value!)
+        return true
+      },
+    }
+  }
+
+  private addLogEntry(entry: ChannelLogEntry): void {
+    const { log } = this.memoryOf(entry.channelId)
+    log.push(entry)
+    if (log.length > KEPT_LOG_ENTRIES) log.shift()
+    application.get('IpcApiService').broadcastToType(WindowType.Main, 'channel.log', entry)
+  }
+
+  private setStatus(status: ChannelStatus): void {
+    this.memoryOf(status.channelId).status = status
+    application.get('IpcApiService').broadcastToType(WindowType.Main, 'channel.status', status)
+  }
+
+  private setSignIn(signIn: ChannelSignIn): void {
+    const { channelId, url, status } = signIn
+    this.memoryOf(channelId).signIn = signIn
+    const type = this.adapters.get(channelId)?.channel.type
+    if (type === 'feishu' || type === 'wechat') {
+      application.get('IpcApiService').broadcastToType(WindowType.Main, `channel.${type}.qr_login`, signIn)
+    }
+    if (status !== 'pending' || !url) return
+    for (const resolve of this.signInWaiters.get(channelId) ?? []) resolve(url)
+    this.signInWaiters.delete(channelId)
+  }
+
+  /** The next code that somebody has to scan. */
+  async waitForQrUrl(channelId: string, timeoutMs = 30_000): Promise<string> {
+    const { promise, resolve, reject } = Promise.withResolvers<string>()
+    const waiters = this.signInWaiters.get(channelId) ?? new Set()
+    this.signInWaiters.set(channelId, waiters.add(resolve))
+    const timer = setTimeout(() => reject(new Error('Timed out waiting for QR code')), timeoutMs)
+    return promise.finally(() => {
+      clearTimeout(timer)
+      waiters.delete(resolve)
+    })
+  }
+
+  getChannelLogs = (channelId: string): ChannelLogEntry[] => this.memories.get(channelId)?.log ?? []
+  getAllStatuses = (): ChannelStatus[] =>
+    [...this.adapters.keys()].map(
+      (id) => this.memories.get(id)?.status ?? { channelId: id, connected: false },
+    )
+  getSignIn = (channelId: string): ChannelSignIn | null => this.memories.get(channelId)?.signIn ?? null
+
+  // ---- quiet for a restore --------------------------------------------------------------------------------
+
+  pause = (reason?: string): Disposable => this.handler.pause(reason)
+  drainInFlight = (options: { timeoutMs: number }) => this.handler.drainInFlight(options)
+  listActiveWork = () => this.handler.listActiveWork()
+}
+
+const isWanted = (channel: AgentChannel): channel is ChannelOf<ChannelType> =>
+  channel.isActive && channel.agentId !== null
+
+const channels = () => application.get('ChannelManager')
+
+export const chatChannelHandlers: HandlersOf<typeof chatChannelRoutes> = {
+  'channel.get_logs': (channelId) => channels().getChannelLogs(channelId),
+  'channel.get_statuses': () => channels().getAllStatuses(),
+  'channel.get_sign_in': (channelId) => channels().getSignIn(channelId),
+}

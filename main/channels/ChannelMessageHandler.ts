@@ -1,0 +1,240 @@
+import { delay } from '@shared/utils/delay'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { PauseHolds } from '../ai/stream/PauseHolds'
+import type { Disposable } from '../core/lifecycle'
+import { loggerService } from '../core/logger'
+import type {
+  ChannelAdapter,
+  ChannelCommand,
+  ChannelMedia,
+  ChannelMessage,
+  MessageId,
+} from './ChannelAdapter'
+import { createChatSession, describeCommands, findProgramCommand } from './chatSessions'
+import { runChatTurn } from './chatTurn'
+import { timing } from './timing'
+
+const logger = loggerService.withContext('ChannelMessageHandler')
+
+/** One conversation on a platform: what is written there is gathered, then answered, one turn after the other. */
+interface Chat {
+  channelId: string
+  agentId: string
+  chatId: string
+  waiting: ChannelMessage[]
+  timer?: NodeJS.Timeout
+  /** The end of everything that was begun; what comes next follows it. */
+  tail: Promise<void>
+  /** Ends what is being done now. */
+  current: AbortController
+}
+
+/** The messages of a chat that are answered together. */
+export interface ChatQuestion {
+  channelId: string
+  chatId: string
+  userId: string
+  userName: string
+  text: string
+  /** The last one. */
+  messageId?: MessageId
+  media: ChannelMedia
+  /** For the agent's program itself, which knows what it means. */
+  isCommand?: boolean
+}
+
+/** Turns what people write to the bots into turns of the agents. */
+export class ChannelMessageHandler {
+  private readonly chats = new Map<string, Chat>()
+  private readonly running = new Map<Promise<unknown>, string>()
+  /** Whatever comes while a backup is being restored waits, and is answered if the program goes on after all. */
+  private readonly holds = new PauseHolds('ChannelMessageHandler', () => this.release())
+  private released = Promise.withResolvers<void>()
+
+  constructor(private readonly findAdapter: (channelId: string) => ChannelAdapter | undefined) {}
+
+  handleIncoming(channelId: string, message: ChannelMessage): void {
+    const chat = this.chatOf(channelId, message.chatId)
+    chat.waiting.push(message)
+    this.answerWhenQuiet(chat)
+  }
+
+  handleCommand(channelId: string, { command, args, ...sender }: ChannelCommand): void {
+    const chat = this.chatOf(channelId, sender.chatId)
+    const { agentId, chatId } = chat
+    const say = (text: string) =>
+      this.findAdapter(channelId)?.sendMessage(chatId, text, { replyToMessageId: sender.messageId })
+    switch (command) {
+      case 'start':
+      case 'help':
+        return this.enqueue(chat, sender.messageId, async () => say(describeCommands(channelId, chatId)))
+      case 'new':
+        // What was written before belongs to the old session; whoever wants a new one doesn't wait for its answer.
+        this.flush(chat)
+        chat.current.abort(new Error('A new session was begun'))
+        return this.enqueue(chat, sender.messageId, async () => {
+          await this.begin(chat, async () => createChatSession(agentId, channelId, chatId))
+          await say('New session started.')
+        })
+    }
+    const text = `/${command}${args ? ` ${args}` : ''}`
+    if (!findProgramCommand(channelId, chatId, command)) {
+      return this.handleIncoming(channelId, { ...sender, text })
+    }
+    this.flush(chat)
+    this.enqueue(chat, sender.messageId, (signal) =>
+      this.answer(chat, { ...sender, channelId, text, media: {}, isCommand: true }, signal),
+    )
+  }
+
+  private chatOf(channelId: string, chatId: string): Chat {
+    const agentId = this.findAdapter(channelId)?.agentId ?? ''
+    const key = `${agentId}:${channelId}:${chatId}`
+    const chat = this.chats.get(key) ?? {
+      channelId,
+      agentId,
+      chatId,
+      waiting: [],
+      tail: Promise.resolve(),
+      current: new AbortController(),
+    }
+    this.chats.set(key, chat)
+    return chat
+  }
+
+  // ---- one answer for what belongs together -----------------------------------------------------------------
+
+  private answerWhenQuiet(chat: Chat): void {
+    clearTimeout(chat.timer)
+    if (!this.holds.isHeld) chat.timer = setTimeout(() => this.flush(chat), timing.batchMs)
+  }
+
+  private flush(chat: Chat): void {
+    clearTimeout(chat.timer)
+    const messages = chat.waiting.splice(0)
+    const last = messages.at(-1)
+    if (!last) return
+    this.enqueue(chat, last.messageId, async (signal) => {
+      const question = await mergeMessages(chat.channelId, messages)
+      await this.answer(chat, question, signal)
+    })
+  }
+
+  private async answer(chat: Chat, question: ChatQuestion, signal: AbortSignal): Promise<void> {
+    const { channelId, agentId } = chat
+    const findAdapter = () => this.findAdapter(channelId)
+    for (;;) {
+      const outcome = await this.begin(chat, () => runChatTurn(agentId, question, findAdapter, signal))
+      if (outcome === 'answered') return
+      // The person sits before the same session, or a restore has just begun.
+      await delay(timing.busyMs, signal)
+    }
+  }
+
+  /** One after the other; a failure doesn't hold up what follows. */
+  private enqueue(
+    chat: Chat,
+    replyToMessageId: MessageId | undefined,
+    work: (signal: AbortSignal) => Promise<void>,
+  ): void {
+    const { channelId, chatId } = chat
+    chat.tail = chat.tail.then(async () => {
+      const { signal } = (chat.current = new AbortController())
+      try {
+        await work(signal)
+      } catch (error) {
+        if (signal.aborted) return
+        const adapter = this.findAdapter(channelId)
+        logger.error('Channel message processing failed', { channelId, chatId, error })
+        adapter?.log.error('Failed to answer a message', { error })
+        await adapter
+          ?.sendMessage(chatId, APOLOGY, { replyToMessageId })
+          .catch((reason: unknown) =>
+            logger.debug('Failed to send error notification to channel', { error: getErrorMessage(reason) }),
+          )
+      }
+    })
+  }
+
+  /** The agent is gone, or works elsewhere: nothing more is answered in its name. */
+  forgetAgent(agentId: string): void {
+    for (const [key, chat] of this.chats) {
+      if (chat.agentId !== agentId) continue
+      this.drop(chat)
+      this.chats.delete(key)
+    }
+  }
+
+  stop(): void {
+    for (const chat of this.chats.values()) this.drop(chat)
+    this.chats.clear()
+  }
+
+  private drop(chat: Chat): void {
+    clearTimeout(chat.timer)
+    chat.waiting = []
+    chat.current.abort(new Error('The channel has no agent any more'))
+  }
+
+  // ---- quiet for a restore --------------------------------------------------------------------------------
+
+  private async begin<Result>({ channelId, chatId }: Chat, work: () => Promise<Result>): Promise<Result> {
+    while (this.holds.isHeld) await this.released.promise
+    const running = work()
+    this.running.set(running, `${channelId}:${chatId}`)
+    try {
+      return await running
+    } finally {
+      this.running.delete(running)
+    }
+  }
+
+  /** Nothing new is begun; what an agent is answering goes on until it is delivered. */
+  pause(reason?: string): Disposable {
+    for (const chat of this.chats.values()) clearTimeout(chat.timer)
+    return this.holds.hold(reason)
+  }
+
+  private release(): void {
+    this.released.resolve()
+    this.released = Promise.withResolvers()
+    for (const chat of this.chats.values()) if (chat.waiting.length > 0) this.answerWhenQuiet(chat)
+  }
+
+  drainInFlight = ({ timeoutMs }: { timeoutMs: number }) => this.holds.drain(() => this.running, timeoutMs)
+
+  listActiveWork = () => [
+    ...[...this.chats].flatMap(([id, { waiting }]) =>
+      waiting.length > 0 ? { id, summary: `buffered=${waiting.length}` } : [],
+    ),
+    ...[...this.running.values()].map((id) => ({ id, summary: 'a turn is answered' })),
+  ]
+}
+
+const APOLOGY = '\u26A0\uFE0F An error occurred while processing your message. Please try again later.'
+
+async function mergeMessages(channelId: string, messages: readonly ChannelMessage[]): Promise<ChatQuestion> {
+  const [first] = messages
+  const { chatId, userId, userName } = first!
+  const media = await Promise.all(
+    messages.map(async (message): Promise<ChannelMedia> => (await message.media) ?? {}),
+  )
+  const authors = new Set(messages.map((message) => message.userId))
+  return {
+    channelId,
+    chatId,
+    userId,
+    userName,
+    // Of several people in a group the agent must know who says what.
+    text: messages
+      .filter(({ text }) => text)
+      .map(({ text, userName: author }) => (authors.size > 1 ? `${author}: ${text}` : text))
+      .join('\n'),
+    messageId: messages.findLast(({ messageId }) => messageId !== undefined)?.messageId,
+    media: {
+      images: media.flatMap(({ images = [] }) => images),
+      files: media.flatMap(({ files = [] }) => files),
+    },
+  }
+}

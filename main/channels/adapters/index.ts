@@ -1,0 +1,23 @@
+import type { ChannelType } from '@shared/data/agentChannel'
+
+import type { ChannelAdapter, ChannelHost, ChannelOf } from '../ChannelAdapter'
+
+type AdapterClass<Type extends ChannelType> = new (
+  channel: ChannelOf<Type>,
+  host: ChannelHost,
+) => ChannelAdapter<Type>
+
+/** Every platform on which agents answer. It is loaded when the first channel needs it. */
+const ADAPTERS: { readonly [Type in ChannelType]?: () => Promise<AdapterClass<Type>> } = {
+  telegram: async () => (await import('./telegram/TelegramAdapter')).TelegramAdapter,
+}
+
+export async function createAdapter(
+  channel: ChannelOf<ChannelType>,
+  host: ChannelHost,
+): Promise<ChannelAdapter> {
+  const load = ADAPTERS[channel.type] as (() => Promise<AdapterClass<ChannelType>>) | undefined
+  if (!load) throw new Error(`Channels of the type "${channel.type}" are not supported yet`)
+  const Adapter = await load()
+  return new Adapter(channel, host)
+}

@@ -1,0 +1,89 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+
+import type { AgentSession } from '@shared/data/agent'
+
+import { application } from '../core/application'
+import { agentChannelService } from '../data/agent/AgentChannelService'
+import { agentSessionService } from '../data/agent/AgentSessionService'
+import { extensionOf } from '../files/mimeTypes'
+import type { ChannelMedia } from './ChannelAdapter'
+
+/** Each chat has a session of its own: nobody hears what was said in another one. */
+export function resolveSession(agentId: string, channelId: string, chatId: string): AgentSession {
+  return findSession(agentId, channelId, chatId) ?? createChatSession(agentId, channelId, chatId)
+}
+
+function findSession(
+  agentId: string | undefined,
+  channelId: string,
+  chatId: string,
+): AgentSession | undefined {
+  const id = agentChannelService.findChatSessionId(channelId, chatId)
+  const session = id === undefined ? undefined : agentSessionService.getById(id)
+  return session?.agentId === agentId ? session : undefined
+}
+
+export function createChatSession(agentId: string, channelId: string, chatId: string): AgentSession {
+  const channel = agentChannelService.getChannel(channelId)
+  if (!channel) throw new Error(`Channel not found: ${channelId}`)
+  const { workspace } = channel
+  const session = agentSessionService.create({ agentId, name: 'Channel session', workspace })
+  agentChannelService.linkChatSession(channelId, chatId, session.id)
+  return session
+}
+
+// ---- commands -------------------------------------------------------------------------------------------
+
+const SLASH_COMMANDS = [
+  { name: 'new', description: 'Start a new session' },
+  { name: 'compact', description: 'Shorten what the agent remembers of this session' },
+  { name: 'help', description: 'Show the available commands' },
+  { name: 'whoami', description: 'Show the ID of this chat' },
+]
+
+/** Those of the agent's program are known once it has run. */
+function listProgramCommands(channelId: string, chatId: string) {
+  const agentId = agentChannelService.getChannel(channelId)?.agentId ?? undefined
+  const session = findSession(agentId, channelId, chatId)
+  const cache = application.get('CacheService')
+  return (session && cache.getShared(`agent.session.slash_commands.${session.id}`)) ?? []
+}
+
+export const findProgramCommand = (channelId: string, chatId: string, name: string): boolean =>
+  name === 'compact' || listProgramCommands(channelId, chatId).some((command) => command.name === name)
+
+export function describeCommands(channelId: string, chatId: string): string {
+  const own = new Set(SLASH_COMMANDS.map(({ name }) => name))
+  const others = listProgramCommands(channelId, chatId).filter(({ name }) => !own.has(name))
+  const lines = [...SLASH_COMMANDS, ...others].map(({ name, description }) => `/${name} - ${description}`)
+  return ['Write to me as you would in the application. Commands:', '', ...lines].join('\n')
+}
+
+// ---- files ----------------------------------------------------------------------------------------------
+
+/** Into the workspace, where the agent can read them; answers their paths in it. */
+export async function saveMedia(
+  workspace: string,
+  { images = [], files = [] }: ChannelMedia,
+): Promise<string[]> {
+  const named = [
+    ...images.map(({ data, media_type }) => {
+      const extension = extensionOf(media_type) ?? 'png'
+      return { data, folder: 'channel-images', name: `${crypto.randomUUID().slice(0, 8)}.${extension}` }
+    }),
+    ...files.map(({ data, filename }) => ({ data, folder: 'channel-files', name: safeNameOf(filename) })),
+  ]
+  return Promise.all(
+    named.map(async ({ data, folder, name }, index) => {
+      const relative = path.join('.zentri-studio', folder, `${Date.now() + index}-${name}`)
+      const file = path.join(workspace, relative)
+      await mkdir(path.dirname(file), { recursive: true })
+      await writeFile(file, data, { encoding: 'base64', flag: 'wx' })
+      return relative
+    }),
+  )
+}
+
+/** Long names are refused by file systems; their end says what the file is. */
+const safeNameOf = (name: string): string => name.replace(/[\\/:*?"<>|\p{C}]/gu, '_').slice(-100)

@@ -1,0 +1,82 @@
+import { buildAgentSessionTopicId } from '@shared/data/agent'
+
+import { application } from '../core/application'
+import type { ChannelAdapter } from './ChannelAdapter'
+import { ChannelAdapterListener } from './ChannelAdapterListener'
+import type { ChatQuestion } from './ChannelMessageHandler'
+import { resolveSession, saveMedia } from './chatSessions'
+import { wrapExternalContent } from './content/externalContent'
+import { timing } from './timing'
+
+/**
+ * Has the agent answer in the session of the chat, and resolves when the answer is delivered. Or nothing is begun: somebody
+ * else is being answered there, or the program is about to start anew.
+ */
+export async function runChatTurn(
+  agentId: string,
+  question: ChatQuestion,
+  findAdapter: () => ChannelAdapter | undefined,
+  signal: AbortSignal,
+): Promise<'answered' | 'busy'> {
+  const { channelId, chatId, messageId } = question
+  const runtime = application.get('AgentSessionRuntimeService')
+  const streams = application.get('AiStreamManager')
+  const session = resolveSession(agentId, channelId, chatId)
+  const { id: sessionId, workspace } = session
+  if (runtime.isSessionBusy(sessionId) || streams.isWriteQuiesced) return 'busy'
+
+  const topicId = buildAgentSessionTopicId(sessionId)
+  const listener = new ChannelAdapterListener({ findAdapter, chatId, replyToMessageId: messageId })
+  const end = () => streams.abort(topicId, 'channel-session-aborted')
+  const typing = showTyping(findAdapter, chatId)
+  try {
+    const text = await describeQuestion(question, workspace.path, findAdapter()?.channel.type ?? '')
+    signal.throwIfAborted()
+    const result = await runtime.startAgentSessionRun({
+      sessionId,
+      userParts: [{ type: 'text', text }],
+      listeners: [listener],
+      headless: true,
+      requireIdle: { expectedAgentId: agentId },
+    })
+    if (result.mode === 'not-started') return 'busy'
+    signal.addEventListener('abort', end, { once: true })
+    if (signal.aborted) end()
+    await listener.delivered
+    return 'answered'
+  } finally {
+    typing.stop()
+    signal.removeEventListener('abort', end)
+    streams.removeListener(topicId, listener.id)
+  }
+}
+
+async function describeQuestion(
+  question: ChatQuestion,
+  workspace: string,
+  channelType: string,
+): Promise<string> {
+  const { text, media, isCommand } = question
+  // A program reads commands at the very beginning alone; what follows the name is a stranger's text all the same.
+  if (isCommand) {
+    const [command = '', ...args] = text.split(' ')
+    return args.length > 0
+      ? `${command} ${wrapExternalContent(args.join(' '), { ...question, channelType })}`
+      : command
+  }
+  const files = await saveMedia(workspace, media)
+  const list =
+    files.length > 0 ? ['', 'Attached files, in the workspace:', ...files.map((file) => `- ${file}`)] : []
+  return wrapExternalContent([text, ...list].join('\n').trim(), { ...question, channelType })
+}
+
+function showTyping(findAdapter: () => ChannelAdapter | undefined, chatId: string): { stop(): void } {
+  // Nobody misses it when it can't be shown.
+  const show = () =>
+    void findAdapter()
+      ?.sendTypingIndicator?.(chatId)
+      .catch(() => {})
+  show()
+  const timer = setInterval(show, timing.typingMs)
+  return { stop: () => clearInterval(timer) }
+}

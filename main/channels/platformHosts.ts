@@ -1,0 +1,11 @@
+/**
+ * Where the platforms are reached. A company may have a server of its own between, and a test a stand-in: the
+ * environment variable of the same name takes the address's place.
+ */
+const HOSTS = {
+  TELEGRAM_API_URL: 'https://api.telegram.org',
+}
+
+/** Without a slash at its end. */
+export const hostOf = (name: keyof typeof HOSTS): string =>
+  (process.env[name] || HOSTS[name]).replace(/\/+$/, '')

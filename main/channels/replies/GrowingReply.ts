@@ -1,0 +1,90 @@
+import type { ChannelLogger, MessageId } from '../ChannelAdapter'
+import { FlushController } from './FlushController'
+import type { Reply } from './Reply'
+import { cutToLength, splitMessage } from './splitMessage'
+
+/** How one message of a chat is made to grow. */
+export interface GrowingMessage {
+  /** Of the text as the platform gets it. */
+  maxLength: number
+  /** Platforms refuse who edits too often. */
+  everyMs: number
+  /** Nothing when the platform doesn't say which message it became. */
+  create(text: string): Promise<MessageId | undefined>
+  edit(id: MessageId, text: string): Promise<void>
+  /** Ordinary messages, for what doesn't fit into the first one. */
+  send(text: string): Promise<void>
+  /** It disappears by itself, and all of the answer must be sent. */
+  isDraft?: boolean
+  /** Into what the platform writes. */
+  format?(text: string): string
+  log: ChannelLogger
+}
+
+/** One message that the reader sees growing. In the end it holds the first piece of the answer; the others follow it. */
+export class GrowingReply implements Reply {
+  private read: () => string = () => ''
+  private id: MessageId | undefined
+  /** The platform didn't take the first piece: all comes at the end. */
+  private isHopeless = false
+  private readonly flush: FlushController
+
+  constructor(private readonly message: GrowingMessage) {
+    this.flush = new FlushController(() => this.show(), message.everyMs)
+  }
+
+  update(read: () => string): void {
+    this.read = read
+    if (!this.isHopeless) this.flush.update()
+  }
+
+  async finish(text: string): Promise<void> {
+    await this.flush.complete()
+    if (this.id === undefined || this.message.isDraft) return this.message.send(text)
+    const first = this.firstPieceOf(text)
+    try {
+      await this.message.edit(this.id, this.format(first))
+    } catch (error) {
+      this.message.log.warn('Failed to finalize the streaming message', { error })
+      return this.message.send(text)
+    }
+    const rest = text.slice(first.length).trimStart()
+    if (rest) await this.message.send(rest)
+  }
+
+  async fail(reason: string): Promise<void> {
+    await this.flush.complete()
+    const said = this.read().trim()
+    if (this.id === undefined || this.message.isDraft) return this.message.send(`Error: ${reason}`)
+    const text = `${said ? `${said}\n\n---\n` : ''}**Error**: ${reason}`
+    return this.message.edit(this.id, cutToLength(this.format(text), this.message.maxLength))
+  }
+
+  drop(): void {
+    void this.flush.complete()
+  }
+
+  private async show(): Promise<void> {
+    const text = cutToLength(this.format(this.read()), this.message.maxLength)
+    if (!text.trim()) return
+    if (this.id !== undefined) return this.message.edit(this.id, text)
+    try {
+      this.id = await this.message.create(text)
+    } catch (error) {
+      this.message.log.warn('Failed to create the streaming message', { error })
+    }
+    this.isHopeless = this.id === undefined
+  }
+
+  private readonly format = (text: string): string => this.message.format?.(text) ?? text
+
+  /** Formatted, a text can be longer than before. */
+  private firstPieceOf(text: string): string {
+    const { maxLength } = this.message
+    let first = text
+    for (let length = maxLength; this.format(first).length > maxLength; length = Math.floor(length * 0.8)) {
+      first = splitMessage(text, length)[0]!
+    }
+    return first
+  }
+}

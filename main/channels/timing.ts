@@ -1,0 +1,15 @@
+/** How long channels wait for what. Tests shorten it. */
+export const timing = {
+  /** So long must a chat be quiet before its messages are answered together. */
+  batchMs: 8000,
+  /** Platforms forget after a few seconds that somebody is typing. */
+  typingMs: 4000,
+  /** Between the attempts to connect, and the last one for ever. */
+  reconnectMs: [1000, 2000, 5000, 10_000, 30_000, 60_000],
+  /** A connection that has lasted so long was a good one: the next attempt comes soon again. */
+  stableAfterMs: 60_000,
+  /** Between two looks at a session that is at work for somebody else. */
+  busyMs: 500,
+  /** What is said after a pause is gathered for a moment before it is shown. */
+  gatherMs: 300,
+}
