@@ -7,6 +7,7 @@ import { skillHandlers } from './agents/skills/SkillService'
 import { aiHandlers } from './ai/aiHandlers'
 import { aiImageHandlers } from './ai/images/imageHandlers'
 import { aiTraceHandlers } from './ai/observability/traceHandlers'
+import { shortAnswerHandlers } from './ai/stream/shortAnswers'
 import { aiStreamHandlers } from './ai/stream/streamHandlers'
 import { oauthHandlers } from './ai/providers/oauth/oauthHandlers'
 import { providerImportHandlers } from './ai/providers/providerImport'
@@ -69,6 +70,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...oauthHandlers,
   ...profileHandlers,
   ...providerImportHandlers,
+  ...shortAnswerHandlers,
   ...skillHandlers,
   ...systemHandlers,
   ...tabHandlers,

@@ -31,6 +31,7 @@ import { oauthRoutes, type OAuthEvents } from './oauth'
 import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
 import { providerImportRoutes } from './providerImport'
+import { shortAnswerRoutes } from './shortAnswer'
 import { skillRoutes } from './skills'
 import { systemRoutes, type SystemEvents } from './system'
 import { translateRoutes } from './translate'
@@ -73,6 +74,7 @@ export const ipcRequestSchemas = {
   ...oauthRoutes,
   ...profileRoutes,
   ...providerImportRoutes,
+  ...shortAnswerRoutes,
   ...skillRoutes,
   ...systemRoutes,
   ...tabRoutes,

@@ -41,6 +41,8 @@ export const tabRoutes = {
 export interface WindowEvents {
   'window.maximized_changed': boolean
   'window.fullscreen_changed': boolean
+  /** The window is off the screen until its owner shows it again. */
+  'window.hidden': undefined
   /** A window that was kept has a new task; the payload is its new init data. */
   'window.reused': unknown
   /** A tab comes back from a window of its own. */

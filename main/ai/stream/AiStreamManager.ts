@@ -90,6 +90,12 @@ export class AiStreamManager extends BaseService {
     endStaleAnswers()
     this.reconciled.resolve()
     this.registerDisposable(application.get('AiService').registerTopicTurns(this.decidedAnswers))
+    this.registerDisposable(
+      application.get('WindowManager').onWindowDestroyed(() => {
+        // An answer that was for this window alone ends, also when no piece of it would tell.
+        for (const stream of this.streams.values()) stream.removeListeners((listener) => !listener.isAlive())
+      }),
+    )
     this.registerDisposable(topicService.onDidDelete((ids) => ids.forEach((id) => this.forgetTopic(id))))
   }
 

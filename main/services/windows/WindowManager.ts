@@ -285,6 +285,7 @@ export class WindowManager extends BaseService {
     const { id, type, window } = managed
     window.on('maximize', () => this.sendEvent(id, 'window.maximized_changed', true))
     window.on('unmaximize', () => this.sendEvent(id, 'window.maximized_changed', false))
+    window.on('hide', () => this.sendEvent(id, 'window.hidden', undefined))
     window.on('enter-full-screen', () => this.sendEvent(id, 'window.fullscreen_changed', true))
     window.on('leave-full-screen', () => this.sendEvent(id, 'window.fullscreen_changed', false))
     window.page.on('did-navigate', () => this.askedForInitData.delete(id))

@@ -7,7 +7,14 @@ import type { StreamListener } from '../StreamListener'
 /** One answer that no topic keeps: a translation, or a request of another program. */
 export interface PromptStream extends Pick<
   ChatRequest,
-  'messages' | 'callOverrides' | 'contextOwner' | 'reasoningEffort' | 'fastMode' | 'usageContext'
+  | 'messages'
+  | 'assistantId'
+  | 'mcpToolIds'
+  | 'callOverrides'
+  | 'contextOwner'
+  | 'reasoningEffort'
+  | 'fastMode'
+  | 'usageContext'
 > {
   /** Chosen by the caller, as the stream's topic id. */
   streamId: string

@@ -1,0 +1,68 @@
+import { type CSSProperties, useMemo } from 'react'
+
+import { MessageErrorBoundary } from '@renderer/components/error/MessageErrorBoundary'
+import { cn, LoadingIcon } from '@renderer/components/kit'
+import { MessageContent } from '@renderer/components/message'
+import {
+  MessageContentProvider,
+  type MessageListItem,
+  useMessageListRenderConfig,
+  useMessagePlatformActions,
+} from '@renderer/components/message-list'
+import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
+
+interface ShortMessagesProps {
+  /** The oldest first. */
+  messages: readonly UiMessage[]
+  /** Until the last question has an answer, something turns below it. */
+  isWaiting: boolean
+  /** The question was put together from a feature and a text that the person knows. */
+  hidesFirst?: boolean
+}
+
+const NOWHERE = { assistantId: '', topicId: '' }
+
+/**
+ * A short conversation without all that surrounds a kept one. The view opens at its end and stays there while text
+ * comes, unless somebody has scrolled away: put it into an element that scrolls and has `flex-col-reverse`.
+ */
+export function ShortMessages({ messages, isWaiting, hidesFirst = false }: ShortMessagesProps) {
+  const { renderConfig } = useMessageListRenderConfig()
+  const actions = useMessagePlatformActions()
+  const items = useMemo(() => messages.map((message) => toMessageListItem(message, NOWHERE)), [messages])
+  const parts = useMemo(() => Object.fromEntries(messages.map(({ id, parts }) => [id, parts])), [messages])
+  const { messageFont, fontSize } = renderConfig
+  const looks = {
+    '--message-size': `${fontSize / 16}rem`,
+    ...(messageFont === 'serif' && { '--message-font': 'var(--font-family-serif)' }),
+  } as CSSProperties
+  return (
+    <MessageContentProvider
+      messages={items}
+      partsByMessageId={parts}
+      renderConfig={renderConfig}
+      actions={actions}
+    >
+      <div className="flex flex-col gap-3" style={looks}>
+        {items.slice(hidesFirst ? 1 : 0).map((item) => (
+          <ShortMessage key={item.id} message={item} />
+        ))}
+        {isWaiting && <LoadingIcon size={16} className="text-muted-foreground" />}
+      </div>
+    </MessageContentProvider>
+  )
+}
+
+function ShortMessage({ message }: { message: MessageListItem }) {
+  const isQuestion = message.role === 'user'
+  return (
+    <div
+      data-ui="quick-assistant.message-item"
+      className={cn('max-w-200', isQuestion ? 'self-end rounded-lg bg-muted px-3 py-2' : 'w-full')}
+    >
+      <MessageErrorBoundary>
+        <MessageContent message={message} />
+      </MessageErrorBoundary>
+    </div>
+  )
+}
