@@ -158,6 +158,8 @@ export interface WindowOptions extends Partial<Rectangle> {
   backgroundColor?: string
   icon?: string
   webPreferences?: PagePreferences
+  /** Shows a foreign site. There is no address bar, so the title names the host. */
+  isForeign?: boolean
 }
 
 export interface CloseRequest {
@@ -263,6 +265,45 @@ export interface GuestOptions {
   onLink?: (url: string) => void
 }
 
+export interface SiteOptions {
+  url: string
+  /** Keys that together with Ctrl or Cmd never reach the site, in small letters. */
+  heldKeys?: readonly string[]
+}
+
+export interface SiteState {
+  url: string
+  title: string
+  canGoBack: boolean
+  canGoForward: boolean
+  isLoading: boolean
+}
+
+export interface SiteEvents {
+  changed: SiteState
+  /** A held key, or Escape or Enter, which the site gets as well. */
+  key: { key: string; control: boolean; meta: boolean; shift: boolean; alt: boolean }
+  /** The user wants to see the address in another window; nothing opens by itself. */
+  link: string
+  /** It talks with this one; people sign in so. */
+  'window-opened': AppWindow
+  /** Its frame is no more. */
+  gone: undefined
+}
+
+/** A foreign site in a frame of a page. */
+export interface Site {
+  /** The first frame that loads this address shows the site from then on. */
+  readonly address: string
+  on<E extends keyof SiteEvents>(event: E, listener: (value: SiteEvents[E]) => void): Unsubscribe
+  once<E extends keyof SiteEvents>(event: E, listener: (value: SiteEvents[E]) => void): Unsubscribe
+  getState(): SiteState
+  go(step: -1 | 1): Promise<void>
+  reload(): Promise<void>
+  /** Marks a text and shows the next place of it; an empty text takes the marks away. */
+  find(text: string, step?: 1 | -1): Promise<{ count: number; current: number }>
+}
+
 export interface Page {
   readonly id: number
   /** A page shown inside another one (a "webview") is never trusted. */
@@ -288,6 +329,11 @@ export interface Page {
    * can't go elsewhere. It posts `{ guest: 'height', value }` to the page around it whenever its height changes.
    */
   addGuest(options: GuestOptions): Promise<string>
+  /**
+   * Prepares a foreign site for one frame of this page. Give the frame the sandbox of `siteSandbox`: the site then
+   * works as in a browser, and reaches nothing of the page around it.
+   */
+  addSite(options: SiteOptions): Promise<Site>
   executeScript<T = unknown>(source: string): Promise<T>
   /** The script call stack of a page that hangs, or an empty text. */
   collectCallStack(): Promise<string>

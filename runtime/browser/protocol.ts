@@ -55,8 +55,16 @@ export interface Commands {
     { format?: 'png' | 'jpeg'; quality?: number; captureBeyondViewport?: boolean },
     { data: string },
   ]
+  'Page.createIsolatedWorld': [{ frameId: string; worldName: string }, { executionContextId: number }]
   'Page.close': [undefined, object]
   'Page.enable': [undefined, object]
+  'Network.deleteCookies': [
+    { name: string; domain: string; path: string; partitionKey?: PartitionKey },
+    object,
+  ]
+  'Network.enable': [{ maxTotalBufferSize?: number; maxResourceBufferSize?: number }, object]
+  'Network.getCookies': [{ urls: string[] }, { cookies: Cookie[] }]
+  'Network.setBypassServiceWorker': [{ bypass: boolean }, object]
   'Network.clearBrowserCache': [undefined, object]
   'Network.clearBrowserCookies': [undefined, object]
   'Page.getLayoutMetrics': [undefined, { cssVisualViewport: { zoom: number } }]
@@ -77,10 +85,17 @@ export interface Commands {
   'Runtime.addBinding': [{ name: string; executionContextName?: string }, object]
   'Runtime.enable': [undefined, object]
   'Runtime.evaluate': [
-    { expression: string; awaitPromise?: boolean; returnByValue?: boolean; userGesture?: boolean },
+    {
+      expression: string
+      contextId?: number
+      awaitPromise?: boolean
+      returnByValue?: boolean
+      userGesture?: boolean
+    },
     { result: RemoteValue; exceptionDetails?: ExceptionDetails },
   ]
   'Runtime.runIfWaitingForDebugger': [undefined, object]
+  'Storage.setCookies': [{ cookies: CookieToSet[] }, object]
   'Target.attachToTarget': [{ targetId: string; flatten: true }, { sessionId: string }]
   'Target.closeTarget': [{ targetId: string }, object]
   'Target.createBrowserContext': [{ disposeOnDetach: boolean }, { browserContextId: string }]
@@ -119,6 +134,7 @@ export interface Events {
     responseStatusCode?: number
     responseHeaders?: HttpHeader[]
   }
+  'Network.responseReceivedExtraInfo': { blockedCookies: BlockedCookie[] }
   'Page.domContentEventFired': object
   'Page.frameAttached': { frameId: string }
   'Page.frameDetached': { frameId: string }
@@ -126,6 +142,8 @@ export interface Events {
     frame: { id: string; parentId?: string; url: string; urlFragment?: string; unreachableUrl?: string }
   }
   'Page.frameRequestedNavigation': { frameId: string; url: string }
+  'Page.frameStartedLoading': { frameId: string }
+  'Page.frameStoppedLoading': { frameId: string }
   'Page.frameStartedNavigating': { frameId: string; url: string; navigationType: string }
   'Page.javascriptDialogClosed': object
   'Page.javascriptDialogOpening': { type: 'alert' | 'beforeunload' | 'confirm' | 'prompt' }
@@ -145,6 +163,39 @@ export interface HttpHeader {
   value: string
 }
 
+export interface Cookie {
+  name: string
+  value: string
+  /** Begins with a dot when it is for the hosts below as well. */
+  domain: string
+  path: string
+  expires: number
+  session: boolean
+  httpOnly: boolean
+  sourceScheme: 'Unset' | 'NonSecure' | 'Secure'
+  sourcePort: number
+  partitionKey?: PartitionKey
+}
+
+interface PartitionKey {
+  topLevelSite: string
+  hasCrossSiteAncestor: boolean
+}
+
+interface CookieToSet extends Pick<Cookie, 'name' | 'value' | 'path' | 'httpOnly' | 'partitionKey'> {
+  url: string
+  domain?: string
+  expires?: number
+  secure: boolean
+  sameSite: 'None'
+}
+
+export interface BlockedCookie {
+  blockedReasons: string[]
+  /** Absent when nothing can be made of it. */
+  cookie?: Cookie
+}
+
 export interface WindowBounds {
   left: number
   top: number
@@ -159,6 +210,7 @@ export interface TargetInfo {
   url: string
   title: string
   openerId?: string
+  openerFrameId?: string
 }
 
 export interface CallFrame {

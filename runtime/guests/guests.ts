@@ -1,8 +1,9 @@
 import { type DevTools, GoneError } from '../browser/devtools'
 import type { Commands, Events } from '../browser/protocol'
 import { reportError } from '../errors'
-import type { GuestOptions } from '../types'
+import type { GuestOptions, Site, SiteOptions } from '../types'
 import type { Guest, GuestPages } from './guestPages'
+import { Sites } from './sites'
 
 /** The page around a guest. */
 interface Host {
@@ -29,12 +30,17 @@ export class Guests {
   private readonly sessions = new Map<string, Guest>()
   private readonly watchedHosts = new WeakSet<Host>()
   private followedAt = -Infinity
+  readonly sites: Sites
 
   constructor(
     private readonly devtools: DevTools,
     private readonly pages: GuestPages,
+    origin: string,
   ) {
-    devtools.on('Target.attachedToTarget', (event) => this.watch(event))
+    this.sites = new Sites(devtools, origin, WATCH)
+    devtools.on('Target.attachedToTarget', (event, session = '') => {
+      if (event.targetInfo.type === 'iframe' && !this.sites.watch(event, session)) this.watch(event)
+    })
     devtools.on('Target.detachedFromTarget', ({ sessionId }) => this.forget(sessionId))
     devtools.on('Fetch.requestPaused', (event, sessionId = '') => {
       const guest = this.sessions.get(sessionId)
@@ -47,11 +53,19 @@ export class Guests {
   }
 
   async add(host: Host, options: GuestOptions): Promise<string> {
-    if (!this.watchedHosts.has(host)) {
-      await host.command('Target.setAutoAttach', WATCH)
-      this.watchedHosts.add(host)
-    }
+    await this.watchFrames(host)
     return `http://${this.pages.add(options).host}/`
+  }
+
+  async addSite(host: Host, options: SiteOptions): Promise<Site> {
+    await this.watchFrames(host)
+    return this.sites.add(options)
+  }
+
+  private async watchFrames(host: Host): Promise<void> {
+    if (this.watchedHosts.has(host)) return
+    await host.command('Target.setAutoAttach', WATCH)
+    this.watchedHosts.add(host)
   }
 
   /** Asked for each document that a frame is about to load. */
@@ -66,7 +80,6 @@ export class Guests {
 
   /** The browser has made a frame for a foreign page, of which nothing runs yet. */
   private watch({ sessionId, targetInfo }: Events['Target.attachedToTarget']): void {
-    if (targetInfo.type !== 'iframe') return
     const send = <Method extends keyof Commands>(method: Method, params?: Commands[Method][0]) =>
       this.devtools.send(method, params, { sessionId })
     const guest = this.frames.get(targetInfo.targetId)
@@ -106,6 +119,7 @@ export class Guests {
   private forget(sessionId: string): void {
     const guest = this.sessions.get(sessionId)
     this.sessions.delete(sessionId)
+    this.sites.forget(sessionId)
     if (guest) this.pages.remove(guest)
   }
 

@@ -1,4 +1,4 @@
-import type { DevTools } from '../browser/devtools'
+import { type DevTools, GoneError } from '../browser/devtools'
 import type { Events } from '../browser/protocol'
 import { reportError } from '../errors'
 import type { Unsubscribe } from '../types'
@@ -43,14 +43,17 @@ function accompanyPage(): void {
 /**
  * For the window that a page opens to talk with, a sign-in for instance: it stays in touch with its opener, also
  * where its page forbids that to the browser, and its links to further windows come to `onLink`. The commands are
- * sent before it returns.
+ * sent before it returns. `onAnswer` may hold up each answer that the page gets.
  */
 export function accompany(
   devtools: DevTools,
   { sessionId }: Target,
   onLink: (url: string) => void,
+  onAnswer: (url: string) => Promise<unknown>,
 ): { ready: Promise<unknown>; stop: Unsubscribe } {
-  const patterns = [{ resourceType: 'Document', requestStage: 'Response' as const }]
+  const patterns = ['Document', 'Fetch', 'XHR'].map((resourceType) => {
+    return { resourceType, requestStage: 'Response' as const }
+  })
   const script = { source: `(${String(accompanyPage)})()`, worldName: WORLD }
   const ready = Promise.all([
     devtools.send('Fetch.enable', { patterns }, { sessionId }),
@@ -64,11 +67,13 @@ export function accompany(
     }),
     devtools.on('Fetch.requestPaused', (answer, session) => {
       if (session !== sessionId) return
-      passOn(devtools, sessionId, answer).catch((error: unknown) => {
-        // The page may have gone elsewhere meanwhile.
-        if (!/invalid interceptionid|gone/i.test(String(error)))
-          reportError(error, 'answering a sign-in page')
-      })
+      onAnswer(answer.request.url)
+        .then(() => passOn(devtools, sessionId, answer))
+        .catch((error: unknown) => {
+          // The page may have gone elsewhere meanwhile.
+          if (!(error instanceof GoneError) && !/invalid interceptionid/i.test(String(error)))
+            reportError(error, 'answering a sign-in page')
+        })
     }),
   ]
   return { ready, stop: () => stops.forEach((stop) => stop()) }
@@ -80,9 +85,9 @@ async function passOn(
   sessionId: string,
   answer: Events['Fetch.requestPaused'],
 ): Promise<void> {
-  const { requestId, request, responseStatusCode: responseCode, responseHeaders = [] } = answer
+  const { requestId, request, resourceType, responseStatusCode: responseCode, responseHeaders = [] } = answer
   const kept = responseHeaders.filter(({ name }) => name.toLowerCase() !== OPENER_POLICY)
-  if (!responseCode || kept.length === responseHeaders.length) {
+  if (resourceType !== 'Document' || !responseCode || kept.length === responseHeaders.length) {
     await devtools.send('Fetch.continueRequest', { requestId }, { sessionId })
     return
   }

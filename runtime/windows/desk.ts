@@ -66,7 +66,7 @@ export class Desk implements PageHost {
     const { browser, gate, environment, traceHangs, headless } = options
     this.devtools = browser.devtools
     this.gate = gate
-    this.guests = new Guests(browser.devtools, gate.guests)
+    this.guests = new Guests(browser.devtools, gate.guests, gate.addresses.origin)
     this.environment = environment
     this.traceHangs = traceHangs
     this.headless = headless
@@ -176,7 +176,9 @@ export class Desk implements PageHost {
   }
 
   /** Closes a window of the browser without asking. */
-  dismiss({ targetId }: Target): void {
+  dismiss({ targetId, sessionId }: Target): void {
+    // Closed while it waits for us, it would keep the page that asked for it waiting as well.
+    this.devtools.send('Runtime.runIfWaitingForDebugger', undefined, { sessionId }).catch(() => {})
     this.devtools.send('Target.closeTarget', { targetId }).catch(() => {}) // Gone already is as good.
   }
 
@@ -239,7 +241,12 @@ export class Desk implements PageHost {
     if (targetInfo.type !== 'page') return // Somebody here asked for it.
     const target = { sessionId, targetId: targetInfo.targetId }
     const opener = this.windowOf.get(targetInfo.openerId ?? '')
-    if (opener) {
+    const site = this.guests.sites.find(targetInfo.openerFrameId)
+    if (site) {
+      if (site.mayKeepWindow(this.gate.addresses.origin))
+        site.adopt(this.createWindow({ isForeign: true }, target))
+      else this.dismiss(target)
+    } else if (opener) {
       if (opener.page.mayKeepWindow()) opener.page.adopt(this.createWindow({}, target))
       else this.dismiss(target)
     } else if (this.claim) {
@@ -292,6 +299,7 @@ export class Desk implements PageHost {
     if (!this.windowOf.has(frameId)) await this.claim?.settled
     const page = this.windowOf.get(frameId)?.page
     const url = request.url + (request.urlFragment ?? '')
+    if (!page && this.guests.sites.enter(event)) return
     // Frames load what the page's content policy lets them, except for those of guests.
     const isAllowed = page
       ? await page.mayRequest(url, redirectedRequestId !== undefined)

@@ -41,6 +41,7 @@ export interface PageHost {
 
 /** What a page tells its window. */
 export interface WindowSide {
+  readonly isForeign: boolean
   onState(state: PageState): void
   onPaint(): void
   /** The user closes the window; false keeps it. */
@@ -128,6 +129,7 @@ export class BrowserPage implements Page {
   getURL = (): string => this.host.gate.addresses.toApplication(this.url)
   setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.decideWindow = handler)
   addGuest: Page['addGuest'] = (options) => this.host.guests.add(this, options)
+  addSite: Page['addSite'] = (options) => this.host.guests.addSite(this, options)
 
   async loadFile(file: string, { query = {}, hash = '' }: Parameters<Page['loadFile']>[1] = {}) {
     const url = pathToFileURL(file)
@@ -253,8 +255,11 @@ export class BrowserPage implements Page {
       steps.push(addScript(bridgeSource(this.preferences.bridge, gate.addresses.origin, identity)))
     }
     if (isChild) {
-      const child = accompany(this.host.devtools, target, (url) =>
-        this.decideWindow({ url, isDialog: false }),
+      const child = accompany(
+        this.host.devtools,
+        target,
+        (url) => this.decideWindow({ url, isDialog: false }),
+        (url) => this.host.guests.sites.share(target.sessionId, url),
       )
       this.subscriptions.push(child.stop)
       steps.push(child.ready)
@@ -282,7 +287,9 @@ export class BrowserPage implements Page {
   /** Asked for each document that the page is about to load, redirects included. */
   async mayRequest(url: string, isRedirect: boolean): Promise<boolean> {
     // Our own server waits as well, and meanwhile the request is on its way.
-    if (!url.startsWith(`${this.host.gate.addresses.origin}/`)) await this.prepared.promise
+    const isOurs = url.startsWith(`${this.host.gate.addresses.origin}/`)
+    if (!isOurs) await this.prepared.promise
+    else if (this.window.isForeign) return false // Whoever opened this window might talk with a page of ours.
     if (!isRedirect) this.isOrdered = withoutHash(url) === this.orderedUrl
     if (!this.isOrdered && this.isRefused(url)) {
       this.leavingSince = -Infinity

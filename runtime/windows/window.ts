@@ -82,6 +82,7 @@ export class BrowserWindow implements AppWindow {
     this.page = new BrowserPage(
       desk,
       {
+        isForeign: options.isForeign ?? false,
         onState: (state) => this.learn(state),
         onPaint: () => this.ready(),
         mayClose: () => this.mayUserClose(),
@@ -333,7 +334,7 @@ export class BrowserWindow implements AppWindow {
         url,
         bounds,
         isHidden: !this.visible,
-        take: (target) => this.take(target),
+        take: (target) => this.take(target, this.options.isForeign),
       })
     } catch (error) {
       // Whoever waits for the window must not wait for ever. Without its browser there is nothing to decide.

@@ -112,6 +112,7 @@ class FakePage implements Page {
   send = (...message: unknown[]) => void this.sent.push(message)
   setWindowOpenHandler: Page['setWindowOpenHandler'] = (handler) => (this.decideWindow = handler)
   addGuest = () => Promise.reject(new Error('A fake page shows no guests'))
+  addSite = () => Promise.reject(new Error('A fake page shows no sites'))
   executeScript = () => Promise.reject(new Error('A fake page runs no scripts'))
   collectCallStack = async () => ''
   toggleDevTools(): void {}
