@@ -11,6 +11,7 @@ import {
   type LucideIcon,
   MessageCircleIcon,
   MessageSquareTextIcon,
+  MessagesSquareIcon,
   PaletteIcon,
   PlugIcon,
   ScanTextIcon,
@@ -86,6 +87,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: CalendarClockIcon,
     group: 'assistants',
     page: lazyRouteComponent(() => import('./tasks/TaskSettings'), 'TaskSettings'),
+  },
+  {
+    path: '/settings/channels',
+    titleKey: 'settings.menu.channels',
+    icon: MessagesSquareIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(() => import('./channels/ChannelsSettings'), 'ChannelsSettings'),
   },
   {
     path: '/settings/api-gateway',

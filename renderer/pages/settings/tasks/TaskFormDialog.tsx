@@ -253,17 +253,18 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
           {own.length > 0 && (
             <fieldset className="flex flex-col gap-3">
               <legend className="pb-2 text-sm font-medium">{t('agent.tasks.channels.label')}</legend>
-              {own.map(({ id, name, type, activeChatIds }) => {
+              {own.map(({ id, name, type, config, activeChatIds }) => {
                 const isOn = draft.channelIds.includes(id)
+                const allowed =
+                  'allowed_chat_ids' in config ? config.allowed_chat_ids : config.allowed_channel_ids
+                const hasChats = allowed.length + activeChatIds.length > 0
                 const others = draft.channelIds.filter((other) => other !== id)
                 return (
                   <SwitchField
                     key={id}
                     id={`task-channel-${id}`}
                     label={name || type}
-                    help={
-                      isOn && !activeChatIds.length ? t('agent.tasks.channels.noActiveChatIds') : undefined
-                    }
+                    help={isOn && !hasChats ? t('agent.tasks.channels.noActiveChatIds') : undefined}
                     checked={isOn}
                     onChange={(next) => change({ channelIds: next ? [...others, id] : others })}
                   />

@@ -1,0 +1,106 @@
+import type { AgentChannel } from '@shared/data/agentChannel'
+import type { ChannelStatus } from '@shared/ipc/chatChannels'
+import { ScrollTextIcon, Trash2Icon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, IndicatorLight, NormalTooltip, popup, Switch } from '@renderer/components/kit'
+import { SettingGroup } from '@renderer/components/settings'
+import { useChannels } from '@renderer/hooks/channels'
+
+import { ChannelForm } from './ChannelForm'
+import { ChannelLogModal } from './ChannelLogModal'
+import { getChannelSummary } from './channelSummary'
+import type { Platform } from './platforms'
+
+interface ChannelCardProps {
+  /** With its secrets masked. */
+  channel: AgentChannel
+  platform: Platform
+  status: ChannelStatus | undefined
+  startsOpen: boolean
+}
+
+/** One bot: how it is doing, its switch, and behind its name all that can be set. */
+export function ChannelCard({ channel, platform, status, startsOpen }: ChannelCardProps) {
+  const { t } = useTranslation()
+  const { updateChannel, deleteChannel } = useChannels()
+  const [isOpen, setIsOpen] = useState(startsOpen)
+  const [areLogsShown, setAreLogsShown] = useState(false)
+  const { id, name, isActive, agentId } = channel
+  const isConnected = isActive && status?.connected
+  const fault = !agentId ? t('agent.channels.no_agent') : isActive && !isConnected ? status?.error : undefined
+
+  const remove = async () => {
+    const isSure = await popup.confirm({
+      title: t('agent.channels.delete_title', { name }),
+      content: t('agent.channels.delete_content'),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (isSure) await deleteChannel(id)
+  }
+  return (
+    <SettingGroup aria-label={name}>
+      <div className="flex min-h-14 items-center gap-1 px-4 py-2">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          className="flex min-w-0 flex-1 items-center gap-3 text-left"
+          onClick={() => setIsOpen(!isOpen)}
+        >
+          <IndicatorLight
+            color={isConnected ? 'green' : 'var(--muted-foreground)'}
+            animation={false}
+            shadow={false}
+          />
+          <span className="min-w-0 flex-1">
+            <span className="block truncate text-sm">{name}</span>
+            <span className="block truncate text-xs text-muted-foreground">
+              {[
+                t(`agent.channels.${isConnected ? 'connected' : 'not_connected'}`),
+                getChannelSummary(channel),
+              ]
+                .filter(Boolean)
+                .join(' · ')}
+            </span>
+            {fault && <span className="block text-xs text-pretty text-destructive">{fault}</span>}
+          </span>
+        </button>
+        <RowButton label={`${t('agent.channels.logs')}: ${name}`} onClick={() => setAreLogsShown(true)}>
+          <ScrollTextIcon aria-hidden />
+        </RowButton>
+        <RowButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
+          <Trash2Icon aria-hidden />
+        </RowButton>
+        <Switch
+          size="sm"
+          aria-label={`${t('common.enabled')}: ${name}`}
+          checked={isActive}
+          onCheckedChange={(isOn) => void updateChannel(id, { isActive: isOn })}
+        />
+      </div>
+      {isOpen && <ChannelForm channel={channel} platform={platform} />}
+      <ChannelLogModal
+        open={areLogsShown}
+        channelId={id}
+        channelName={name}
+        onClose={() => setAreLogsShown(false)}
+      />
+    </SettingGroup>
+  )
+}
+
+interface RowButtonProps {
+  label: string
+  onClick: () => void
+  children: React.ReactNode
+}
+
+const RowButton = ({ label, onClick, children }: RowButtonProps) => (
+  <NormalTooltip content={label} delayDuration={500}>
+    <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
+      {children}
+    </Button>
+  </NormalTooltip>
+)

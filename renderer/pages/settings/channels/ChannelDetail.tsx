@@ -1,0 +1,60 @@
+import { PlusIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { Button, EmptyState } from '@renderer/components/kit'
+import { SettingsContentColumn } from '@renderer/components/settings'
+import { useAgents } from '@renderer/hooks/agents'
+import { useChannels } from '@renderer/hooks/channels'
+
+import { ChannelCard } from './ChannelCard'
+import type { Platform } from './platforms'
+import { useChannelStatuses } from './useChannelStatuses'
+
+/** The channels of one platform. */
+export function ChannelDetail({ platform }: { platform: Platform }) {
+  const { type } = platform
+  const { t } = useTranslation()
+  const { agents } = useAgents()
+  const { channels, isLoading, error, refetch, createChannel } = useChannels(type)
+  const statuses = useChannelStatuses()
+  /** Its fields are shown at once. */
+  const [newId, setNewId] = useState<string>()
+
+  const add = async () => {
+    const name = t(`agent.channels.${type}.title`)
+    const credentials = platform.credentials.map(({ key }) => [key, ''])
+    const config = { ...platform.initialConfig, ...Object.fromEntries(credentials) }
+    const created = await createChannel({ type, name, config, agentId: agents[0]?.id ?? null })
+    if (created) setNewId(created.id)
+  }
+  return (
+    <SettingsContentColumn
+      title={t(`agent.channels.${type}.title`)}
+      actions={
+        <Button size="sm" variant="outline" disabled={agents.length === 0} onClick={() => void add()}>
+          <PlusIcon aria-hidden />
+          {t('agent.channels.add')}
+        </Button>
+      }
+    >
+      {error && channels.length === 0 ? (
+        <ReadFailure error={error} onRetry={refetch} />
+      ) : (
+        channels.map((channel) => (
+          <ChannelCard
+            key={channel.id}
+            channel={channel}
+            platform={platform}
+            status={statuses.get(channel.id)}
+            startsOpen={channel.id === newId}
+          />
+        ))
+      )}
+      {!isLoading && !error && channels.length === 0 && (
+        <EmptyState compact title={t('agent.channels.empty')} description={t('agent.channels.empty_help')} />
+      )}
+    </SettingsContentColumn>
+  )
+}

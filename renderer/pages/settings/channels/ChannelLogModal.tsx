@@ -1,0 +1,84 @@
+import type { ChannelLogEntry } from '@shared/ipc/chatChannels'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn, CopyButton, Dialog, DialogContent, DialogTitle, Scrollbar } from '@renderer/components/kit'
+import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('ChannelsSettings')
+
+const MOST_ENTRIES = 200
+
+const LEVEL_CLASSES: Partial<Record<ChannelLogEntry['level'], string>> = {
+  info: 'text-link',
+  warn: 'text-warning',
+  error: 'text-destructive',
+}
+
+interface ChannelLogModalProps {
+  open: boolean
+  channelId: string
+  channelName: string
+  onClose: () => void
+}
+
+/** What the bot of a channel does, line by line as it happens. */
+export function ChannelLogModal({ open, channelName, onClose, channelId }: ChannelLogModalProps) {
+  return (
+    <Dialog open={open} onOpenChange={(isOpen) => isOpen || onClose()}>
+      <DialogContent size="lg" aria-describedby={undefined} className="flex max-h-[calc(100%-2rem)] flex-col">
+        <ChannelLog channelId={channelId} channelName={channelName} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'channelId' | 'channelName'>) {
+  const { t } = useTranslation()
+  const [entries, setEntries] = useState<readonly ChannelLogEntry[]>([])
+  const end = useRef<HTMLLIElement>(null)
+  useEffect(() => {
+    ipcApi
+      .request('channel.get_logs', channelId)
+      .then((kept) => setEntries(kept.slice(-MOST_ENTRIES)))
+      .catch((error: unknown) => logger.warn('Failed to load channel logs', { channelId, error }))
+  }, [channelId])
+  useIpcOn('channel.log', (entry) => {
+    if (entry.channelId === channelId) setEntries((old) => [...old, entry].slice(-MOST_ENTRIES))
+  })
+  useEffect(() => end.current?.scrollIntoView({ behavior: 'smooth', block: 'end' }), [entries])
+
+  const text = entries
+    .map(({ timestamp, level, message }) => `${formatTime(timestamp)} [${level.toUpperCase()}] ${message}`)
+    .join('\n')
+  return (
+    <>
+      <DialogTitle className="flex items-center gap-2">
+        {channelName} — {t('agent.channels.logs')}
+        {entries.length > 0 && <CopyButton textToCopy={text} size={14} />}
+      </DialogTitle>
+      {entries.length === 0 ? (
+        <p className="py-8 text-center text-sm text-muted-foreground">{t('agent.channels.noLogs')}</p>
+      ) : (
+        <Scrollbar className="min-h-0 flex-1">
+          <ol className="font-mono text-xs leading-relaxed select-text">
+            {entries.map(({ timestamp, level, message }, index) => (
+              <li key={index} ref={index === entries.length - 1 ? end : undefined} className="break-all">
+                <time className="text-muted-foreground">{formatTime(timestamp)}</time>{' '}
+                <span className={cn(LEVEL_CLASSES[level] ?? 'text-muted-foreground')}>
+                  [{level.toUpperCase()}]
+                </span>{' '}
+                {message}
+              </li>
+            ))}
+          </ol>
+        </Scrollbar>
+      )}
+    </>
+  )
+}
+
+const formatTime = (timestamp: number): string =>
+  new Date(timestamp).toLocaleTimeString(undefined, { hourCycle: 'h23' })
