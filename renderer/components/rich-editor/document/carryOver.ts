@@ -4,19 +4,26 @@ const FAR = 200
 
 /**
  * Makes the change that leads from `before` to `after` in a source that says the same as `before`, with its own marks and
- * line breaks. The result has to be read again to know whether it is right.
+ * line breaks. There is more than one guess; each has to be read again to know whether it is right.
  */
-export function carryOver(source: string, before: string, after: string): string | undefined {
+export function* carryOver(source: string, before: string, after: string): Generator<string> {
   const head = countEqual(before, after)
   const rest = Math.min(before.length, after.length) - head
   const tail = Math.min(rest, countEqual(reverse(before), reverse(after)))
-  const from = findPlace(source, before, head)
-  const to = source.length - findPlace(reverse(source), reverse(before), tail)
-  if (to < from) return undefined
+  const removed = before.slice(head, before.length - tail)
   const bullet = /^\s*([*+])\s/.exec(source)?.[1]
   const part = after.slice(head, after.length - tail)
   const added = bullet ? part.replaceAll(/(^|\n)([ \t]*)-(?= )/g, `$1$2${bullet}`) : part
-  return source.slice(0, from) + added + source.slice(to)
+
+  const from = findPlace(source, before, head)
+  if (source.startsWith(removed, from)) {
+    yield source.slice(0, from) + added + source.slice(from + removed.length)
+  }
+  const to = source.length - findPlace(reverse(source), reverse(before), tail)
+  if (source.endsWith(removed, to)) {
+    yield source.slice(0, to - removed.length) + added + source.slice(to)
+  }
+  if (from < to) yield source.slice(0, from) + added + source.slice(to)
 }
 
 const reverse = (text: string): string => text.split('').reverse().join('')
@@ -48,8 +55,9 @@ function findNextEqual(a: string, atA: number, b: string, atB: number): [number,
   for (let distance = 1; distance < FAR; distance++) {
     for (let skip = 0; skip <= distance; skip++) {
       const [inA, inB] = [atA + skip, atB + distance - skip]
-      if (inA > a.length || inB > b.length) continue
-      if (a.slice(inA, inA + SURE) === b.slice(inB, inB + SURE)) return [skip, distance - skip]
+      const length = Math.min(distance > 2 ? SURE : 2, a.length - inA, b.length - inB)
+      if (length <= 0) continue
+      if (a.slice(inA, inA + length) === b.slice(inB, inB + length)) return [skip, distance - skip]
     }
   }
   return [a.length - atA, b.length - atB]

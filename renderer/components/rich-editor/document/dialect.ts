@@ -3,6 +3,7 @@ import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
 
 import { noteNodes } from '../nodes'
+import { ADDRESS } from '../nodes/EnhancedLink'
 import { BlockMath, InlineMath } from '../nodes/formulas'
 
 /** A piece of the text that stands by itself. */
@@ -48,7 +49,8 @@ function createDialect(): Dialect {
       }),
     write: (nodes) =>
       manager
-        .serialize({ type: 'doc', content: nodes.map((node) => node.toJSON() as JSONContent) })
+        .serialize({ type: 'doc', content: joinLines(nodes.map((node) => node.toJSON() as JSONContent)) })
+        .replaceAll(ADDRESSES, (_, address: string) => `<${address.replaceAll(/\\(.)/g, '$1')}>`)
         .trimEnd(),
     show: (text, definitions) =>
       plain
@@ -57,9 +59,19 @@ function createDialect(): Dialect {
         .replaceAll(/<\/p>\s*<p>/g, '¶')
         .replaceAll(/<\/?p>/g, ' ')
         .replaceAll(/\s+/g, ' ')
-        .replaceAll(/> | </g, (edge) => edge.trim()),
+        .replaceAll(/> | </g, (edge) => edge.trim())
+        .replaceAll('&gt;', '>')
+        // A bold link or a bold text that is a link.
+        .replaceAll(/(?:<[^>]+>){2,}/g, (tags) =>
+          tags
+            .match(/<[^>]+>/g)!
+            .toSorted()
+            .join(''),
+        ),
   }
 }
+
+const ADDRESSES = new RegExp(`${ADDRESS.start}([^]*?)${ADDRESS.end}`, 'g')
 
 const VERBATIM = new Set(['codeBlock', 'sourceBlock'])
 
@@ -80,3 +92,10 @@ function breakLines(nodes: JSONContent[]): JSONContent[] {
       ])
   })
 }
+
+/** Back again: a link or a bold text may go on behind the end of a line. */
+const joinLines = (nodes: JSONContent[]): JSONContent[] =>
+  nodes.map((node) => {
+    if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
+    return node.content ? { ...node, content: joinLines(node.content) } : node
+  })

@@ -1,7 +1,7 @@
 import type { Node, Schema } from '@tiptap/pm/model'
 
 import { carryOver } from './carryOver'
-import { getDialect } from './dialect'
+import { type Block, getDialect } from './dialect'
 
 /** A block as it stands in the file, and what the editor shows for it: mostly one node. */
 interface Passage {
@@ -80,7 +80,7 @@ export class NoteText {
     const blocks = [
       { kind: 'space', text: lead },
       { kind: 'matter', text: matter },
-      ...this.#dialect.split(body),
+      ...joinForeign(this.#dialect.split(body)),
     ]
     // Something was read in a way that gives no places: better one piece of source than a damaged note.
     const isWhole = blocks.reduce((length, block) => length + block.text.length, 0) === text.length
@@ -96,8 +96,8 @@ export class NoteText {
     if (!FOREIGN.has(kind)) {
       try {
         const nodes = read(this.schema, text, this.#definitions)
-        const isHeld = nodes.length > 0 && show(text, this.#definitions) === show(write(nodes))
-        if (isHeld) return nodes
+        const isHeld = kind === 'code' || show(text, this.#definitions) === show(write(nodes))
+        if (nodes.length > 0 && isHeld) return nodes
       } catch {
         // The schema has no place for it.
       }
@@ -175,11 +175,13 @@ export class NoteText {
 
   #compose(nodes: readonly Node[], old?: Passage): string {
     const { write } = this.#dialect
+    if (nodes.length === 1 && nodes[0]!.type.name === 'sourceBlock') return nodes[0]!.textContent
     const written = write(nodes)
-    const source = old?.source.replaceAll('\r\n', '\n')
-    const carried = old && carryOver(source!, write(old.nodes), written)
-    if (carried !== undefined && this.#says(carried, nodes, written)) return carried
     const says = (text: string) => this.#says(text, nodes, written)
+    if (old) {
+      const source = old.source.replaceAll('\r\n', '\n')
+      for (const text of carryOver(source, write(old.nodes), written)) if (says(text)) return text
+    }
     return relax(written, says) ?? (says(written) ? written : guard(written))
   }
 
@@ -202,6 +204,18 @@ export class NoteText {
   }
 }
 
+/** Definitions that stand in a row are one block to look at. */
+function joinForeign(blocks: Block[]): Block[] {
+  const joined: Block[] = []
+  for (const block of blocks) {
+    const last = joined.at(-1)
+    const isOne = last?.kind === block.kind && FOREIGN.has(block.kind) && !last.text.endsWith('\n\n')
+    if (isOne) last.text += block.text
+    else joined.push({ ...block })
+  }
+  return joined
+}
+
 interface Piece {
   passage: number | undefined
   text: string
@@ -215,10 +229,11 @@ const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
 const ESCAPE = /\\([\\`*_[\]~])|&(?:lt|gt|amp);/g
 const ENTITIES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&amp;': '&' }
 
-/** Without the backslashes that nobody needs, as in "[[another note]]". */
+/** Without the marks that nobody needs, as in "[[another note]]" or around an address. */
 function relax(text: string, says: (text: string) => boolean): string | undefined {
-  const bare = text.replaceAll(ESCAPE, (all, letter: string) => letter ?? ENTITIES[all])
-  return says(bare) ? bare : undefined
+  const unescape = (part: string) => part.replaceAll(ESCAPE, (all, letter: string) => letter ?? ENTITIES[all])
+  const free = text.replaceAll(/<((?:https?:\/\/|[^\s<>:/]+@)[^\s<>]+)>/g, '$1')
+  return [unescape(free), free, unescape(text)].find(says)
 }
 
 /** A text that only looks like a list, a heading or a formula. */

@@ -13,7 +13,8 @@ export const BlockMath = Node.create({
   markdownTokenizer: {
     name: 'blockMath',
     level: 'block',
-    start: (source) => source.search(/\n {0,3}\$\$[^$]/),
+    // Within the paragraph: all the rest of a long note would be searched at each.
+    start: (source) => source.split('\n\n', 1)[0]!.search(/\n {0,3}\$\$[^$]/),
     tokenize: (source) => {
       const match = /^ {0,3}\$\$([^$]+)\$\$[ \t]*(?:\n|$)/.exec(source)
       return match ? { type: 'blockMath', raw: match[0], text: match[1]! } : undefined

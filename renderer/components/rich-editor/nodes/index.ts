@@ -1,11 +1,14 @@
 import type { Extensions } from '@tiptap/core'
-import { Image } from '@tiptap/extension-image'
+import { Code } from '@tiptap/extension-code'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { Paragraph } from '@tiptap/extension-paragraph'
-import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { StarterKit } from '@tiptap/starter-kit'
 
+import { EnhancedImage } from './EnhancedImage'
+import { EnhancedLink } from './EnhancedLink'
 import { BlockMath, InlineMath } from './formulas'
+import { MarkdownTable } from './MarkdownTable'
 import { InlineSource, SoftBreak, SourceBlock, YamlFrontMatter } from './sources'
 
 /** A picture is part of its line, also when it stands there alone. */
@@ -14,12 +17,17 @@ const NoteParagraph = Paragraph.extend({
     createNode('paragraph', undefined, parseInline(token.tokens ?? [])),
 })
 
+/** A link may be code, too. */
+const NoteCode = Code.extend({ excludes: '' })
+
 /** All that a note can be made of. */
 export const noteNodes: Extensions = [
-  StarterKit.configure({ paragraph: false }),
+  StarterKit.configure({ paragraph: false, code: false, link: false }),
+  NoteCode,
+  EnhancedLink,
   NoteParagraph,
-  Image.configure({ inline: true }),
-  Table,
+  EnhancedImage,
+  MarkdownTable,
   TableRow,
   TableHeader,
   TableCell,

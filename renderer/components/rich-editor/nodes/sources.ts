@@ -33,9 +33,11 @@ export const InlineSource = Node.create({
     level: 'inline',
     start: (source) => source.indexOf('<'),
     tokenize: (source) => {
+      const lineEnd = /^<br\s*\/?>(?:[ \t]*\n)?/i.exec(source)?.[0]
+      if (lineEnd) return { type: 'br', raw: lineEnd }
       const raw = TAG.exec(source)?.[0]
-      // Those two have nodes of their own.
-      if (!raw || /^<(?:\/?u|br\s*\/?)>$/i.test(raw)) return undefined
+      // Underlined text has a mark of its own.
+      if (!raw || /^<\/?u>$/i.test(raw)) return undefined
       return { type: 'inlineSource', raw, text: raw }
     },
   },

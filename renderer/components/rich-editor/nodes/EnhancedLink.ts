@@ -1,0 +1,109 @@
+import { combineTransactionSteps, getChangedRanges, getMarkRange, type JSONContent } from '@tiptap/core'
+import { Link } from '@tiptap/extension-link'
+import type { Mark, MarkType, Node } from '@tiptap/pm/model'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    enhancedLink: {
+      setEnhancedLink: (attributes: { href: string }) => ReturnType
+      unsetEnhancedLink: () => ReturnType
+    }
+  }
+}
+
+/** Around an address that stands in the text as itself; whoever writes the text decides how it is marked. */
+export const ADDRESS = { start: '\uE010', end: '\uE011' } as const
+
+export const EnhancedLink = Link.extend({
+  name: 'enhancedLink',
+  inclusive: false,
+  addOptions() {
+    return {
+      ...this.parent!(),
+      openOnClick: false,
+      defaultProtocol: 'https',
+      HTMLAttributes: { target: null, rel: null, class: null },
+    }
+  },
+  addCommands() {
+    return {
+      setEnhancedLink:
+        ({ href }) =>
+        ({ commands }) =>
+          commands.setMark(this.name, { href }),
+      unsetEnhancedLink:
+        () =>
+        ({ commands }) =>
+          commands.unsetMark(this.name, { extendEmptyMarkRange: true }),
+    }
+  },
+  addProseMirrorPlugins() {
+    return [...this.parent!(), createLinkAutoUpdatePlugin(this.type)]
+  },
+
+  // The framework marks texts alone, and a picture would lose its link.
+  parseMarkdown: (token, { parseInline }) => {
+    const link = { type: 'enhancedLink', attrs: { href: token.href, title: token.title || null } }
+    return parseInline(token.tokens ?? []).map((node): JSONContent => ({
+      ...node,
+      marks: [...(node.marks ?? []), link],
+    }))
+  },
+  renderMarkdown: ({ attrs, ...node }, { renderChildren }, context) => {
+    const text = renderChildren(node)
+    const href: string = attrs?.href ?? ''
+    const shown = context.meta?.markText as string | undefined
+    const isAddress = href === `mailto:${shown}` || (href === shown && /^https?:/.test(href))
+    return isAddress && !attrs?.title ? ADDRESS.start + text + ADDRESS.end : writeLink(text, attrs)
+  },
+})
+
+/** For pictures too, with a "!" before it. */
+export function writeLink(text: string, { href, title }: Record<string, string | null> = {}): string {
+  const place = /[\s()<>]/.test(href ?? '') ? `<${href}>` : (href ?? '')
+  return `[${text}](${place}${title ? ` "${title.replaceAll(/["\\]/g, '\\$&')}"` : ''})`
+}
+
+const SCHEME = /^(?:https?:\/\/|mailto:|tel:)/
+
+/** The address that a text names, if it names one. */
+const spellAddress = (text: string, scheme = 'https://'): string =>
+  SCHEME.test(text) || !text.includes('.') ? text : scheme + text
+
+/** A link that shows its own address still does when that text is edited. Others keep where they lead. */
+export function createLinkAutoUpdatePlugin(type: MarkType): Plugin {
+  return new Plugin({
+    key: new PluginKey('linkAutoUpdatePlugin'),
+    appendTransaction: (transactions, before, { doc, tr }) => {
+      if (!transactions.some(({ docChanged }) => docChanged)) return null
+      const changes = getChangedRanges(combineTransactionSteps(before.doc, [...transactions]))
+      for (const { oldRange, newRange } of changes) {
+        const link = findLink(doc, type, newRange.from, newRange.to)
+        if (!link || !link.text || /\s/.test(link.text)) continue
+        const href: string = link.mark.attrs.href ?? ''
+        const old = findLink(before.doc, type, oldRange.from, oldRange.to)
+        const scheme = SCHEME.exec(href)?.[0]
+        const showedItself = old?.mark.eq(link.mark) && [old.text, scheme + old.text].includes(href)
+        const next = spellAddress(link.text, scheme)
+        if ((href && !showedItself) || next === href) continue
+        tr.addMark(link.from, link.to, type.create({ ...link.mark.attrs, href: next }))
+      }
+      return tr.docChanged ? tr : null
+    },
+  })
+}
+
+function findLink(doc: Node, type: MarkType, from: number, to: number) {
+  for (const position of [from, to]) {
+    const place = doc.resolve(Math.min(position, doc.content.size))
+    const range = getMarkRange(place, type)
+    if (!range) continue
+    const mark = findMark(doc, range.from, type)
+    if (mark) return { ...range, mark, text: doc.textBetween(range.from, range.to).trim() }
+  }
+  return undefined
+}
+
+const findMark = (doc: Node, position: number, type: MarkType): Mark | undefined =>
+  type.isInSet(doc.nodeAt(position)?.marks ?? [])
