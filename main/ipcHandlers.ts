@@ -16,7 +16,8 @@ import { cleanupHandlers } from './backup/cleanup/cleanup'
 import { diagnosticsHandlers } from './backup/diagnostics/exportBundle'
 import { lanTransferHandlers } from './backup/lan/LanTransferService'
 import { chatChannelHandlers } from './channels/ChannelManager'
-import { codeCliHandlers } from './coding-tools/claudeLogin'
+import { binaryHandlers } from './binaries/BinaryManager'
+import { codeCliHandlers } from './coding-tools/CodeCliService'
 import { exportHandlers } from './export/exportHandlers'
 import { fileHandlers } from './files/fileHandlers'
 import { fileProcessingHandlers } from './files/processing/FileProcessingService'
@@ -49,6 +50,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...appHandlers,
   ...backupHandlers,
   ...chatChannelHandlers,
+  ...binaryHandlers,
   ...citationHandlers,
   ...cleanupHandlers,
   ...codeCliHandlers,

@@ -8,6 +8,8 @@ import { TraceStorageService } from './ai/observability/TraceStorageService'
 import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { ChannelManager } from './channels/ChannelManager'
+import { BinaryManager } from './binaries/BinaryManager'
+import { CodeCliService } from './coding-tools/CodeCliService'
 import { IpcApiService } from './core/ipc/IpcApiService'
 import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
@@ -75,6 +77,8 @@ export const serviceList = {
   KnowledgeVectorStoreService,
   KnowledgeService,
   ApiGatewayService,
+  BinaryManager,
+  CodeCliService,
   ClaudeCodeProcessManager,
   SkillService,
   AgentSessionRuntimeService,

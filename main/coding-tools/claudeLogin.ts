@@ -3,9 +3,6 @@ import path from 'node:path'
 
 import { askProgram } from '@runtime/desktop/askProgram'
 
-import type { HandlersOf } from '@shared/ipc/define'
-import type { codeCliRoutes } from '@shared/ipc/codeCli'
-
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { isMac } from '../core/platform'
@@ -33,8 +30,4 @@ export async function checkClaudeLogin(): Promise<boolean> {
     logger.warn('Failed to probe Claude login state; reporting not signed in', error)
     return false
   }
-}
-
-export const codeCliHandlers: HandlersOf<typeof codeCliRoutes> = {
-  'code_cli.check_claude_login': checkClaudeLogin,
 }

@@ -9,6 +9,7 @@ import { aiTraceRoutes } from './aiTrace'
 import { appRoutes } from './app'
 import { backupRoutes, type BackupEvents } from './backup'
 import { chatChannelRoutes, type ChatChannelEvents } from './chatChannels'
+import { binaryRoutes, type BinaryEvents } from './binary'
 import { citationRoutes } from './citation'
 import { cleanupRoutes } from './cleanup'
 import { codeCliRoutes } from './codeCli'
@@ -53,6 +54,7 @@ export const ipcRequestSchemas = {
   ...appRoutes,
   ...backupRoutes,
   ...chatChannelRoutes,
+  ...binaryRoutes,
   ...citationRoutes,
   ...cleanupRoutes,
   ...codeCliRoutes,
@@ -95,6 +97,7 @@ export interface IpcEvents
     AiStreamEvents,
     BackupEvents,
     ChatChannelEvents,
+    BinaryEvents,
     FileEvents,
     LanTransferEvents,
     McpEvents,

@@ -24,6 +24,10 @@ export function getBinaryExecutionEnv(): Environment {
     MISE_YES: '1',
     MISE_NO_ANALYTICS: '1',
     MISE_EXPERIMENTAL: '1',
+    // Nothing but our own settings: those in the folder where a tool runs could run commands, and with MISE_YES nobody
+    // would be asked.
+    MISE_OVERRIDE_CONFIG_FILENAMES: toolsFolder('config', 'config.toml'),
+    MISE_OVERRIDE_TOOL_VERSIONS_FILENAMES: 'none',
   }
 }
 

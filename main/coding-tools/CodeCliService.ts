@@ -1,0 +1,197 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+import { askProgram } from '@runtime/desktop/askProgram'
+import { powerShellProgram } from '@runtime/desktop/windowsProgram'
+
+import { CODE_CLI_TOOL_PRESET_MAP } from '@shared/data/codingTool'
+import { CodeCli } from '@shared/data/preference'
+import type { CliLaunch, CliLaunched, codeCliRoutes, TerminalEntry } from '@shared/ipc/codeCli'
+import type { HandlersOf } from '@shared/ipc/define'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { application } from '../core/application'
+import { t } from '../core/i18n'
+import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
+import { loggerService } from '../core/logger'
+import { isLinux, isMac, isWin } from '../core/platform'
+import { type Environment, getBinaryExecutionEnv, getBundledGitDir } from '../services/environment/binaries'
+import { findCommandInShellEnv } from '../services/environment/executables'
+import { dedupePathSegments, searchPathKeys, splitSearchPath } from '../services/environment/searchPath'
+import { getRawShellEnv } from '../services/environment/shellEnvironment'
+import { checkClaudeLogin } from './claudeLogin'
+import { readCliConfigFiles, writeCliConfig } from './configFiles'
+import { type Launch, toPowerShellScript, toShellScript } from './launchScript'
+import { chooseTerminal, systemTerminals, type Terminal } from './terminals'
+
+const logger = loggerService.withContext('CodeCliService')
+
+const TERMINALS_CACHE_DURATION = 300_000
+/** A terminal may have to be started first, and PowerShell takes its time. */
+const START_TIMEOUT_MS = 15_000
+
+interface AvailableTerminal extends Terminal {
+  program: string
+}
+
+/** Starts the coding programs of others in the person's terminal. */
+@Injectable('CodeCliService')
+@DependsOn(['BinaryManager'])
+export class CodeCliService extends BaseService {
+  private terminals: { available: AvailableTerminal[]; timestamp: number } | undefined
+
+  /** Answers when the tool's terminal is there; what happens in it is between the person and the tool. */
+  async run(
+    { cliTool, directory, terminal, env }: CliLaunch,
+    args: readonly string[] = [],
+  ): Promise<CliLaunched> {
+    const { executable } = CODE_CLI_TOOL_PRESET_MAP[cliTool]
+    try {
+      const { availability } = await application.get('BinaryManager').getToolSnapshot(executable)
+      if (availability.source === 'none') throw new Error(t('codeCli.not_installed', { tool: executable }))
+      if (!(await fs.stat(directory)).isDirectory()) throw new Error(`Not a folder: ${directory}`)
+      logger.info('Setting environment variables:', { names: Object.keys(env ?? {}) })
+      await this.openInTerminal(terminal, {
+        program: availability.path,
+        args,
+        directory,
+        env: {
+          ...toolEnvironment(await getRawShellEnv()),
+          ...(availability.source === 'mise' && getBinaryExecutionEnv()),
+          ...env,
+        },
+        failureText: t('codeCli.ended_with_error', { tool: executable }),
+      })
+      return { success: true }
+    } catch (error) {
+      logger.error(`Starting ${executable} failed`, error)
+      return { success: false, message: getErrorMessage(error) }
+    }
+  }
+
+  private async openInTerminal(requested: CliLaunch['terminal'], launch: Launch): Promise<void> {
+    const available = await this.getAvailableTerminals()
+    const terminal = chooseTerminal(available, requested) as AvailableTerminal | undefined
+    if (!terminal) throw new Error(t('codeCli.no_terminal'))
+    if (requested && terminal.id !== requested)
+      logger.warn(`Requested terminal ${requested} not available, falling back to system default`)
+
+    const folder = application.getPath('app.temp')
+    await fs.mkdir(folder, { recursive: true, mode: 0o700 })
+    const file = path.join(folder, `start-${randomUUID()}.${isWin ? 'ps1' : 'command'}`)
+    const script = isWin ? toPowerShellScript(file, launch) : toShellScript(file, launch)
+    // Terminal, the program, only runs files that may be run.
+    await fs.writeFile(file, script, { mode: isMac ? 0o700 : 0o600, flag: 'wx' })
+    try {
+      await startAndWait(terminal.open(interpreterOf(file), terminal.program), file)
+    } finally {
+      await fs.rm(file, { force: true })
+    }
+  }
+
+  /** What the person can choose from. Linux has a choice of its own, which is followed. */
+  async getAvailableTerminalsForPlatform(): Promise<TerminalEntry[]> {
+    if (isLinux) return []
+    return (await this.getAvailableTerminals()).map(({ id, name }) => ({ id, name }))
+  }
+
+  /** When the system doesn't answer, those of the last time. */
+  private async getAvailableTerminals(): Promise<AvailableTerminal[]> {
+    const timestamp = Date.now()
+    if (this.terminals && timestamp - this.terminals.timestamp < TERMINALS_CACHE_DURATION)
+      return this.terminals.available
+    const probes = await Promise.allSettled(systemTerminals().map(probe))
+    const available = probes.flatMap((result) =>
+      result.status === 'fulfilled' && result.value ? [result.value] : [],
+    )
+    if (probes.some(({ status }) => status === 'rejected')) {
+      logger.warn('Terminal availability check was incomplete; preserving the previous cache if available')
+      return this.terminals?.available ?? available
+    }
+    this.terminals = { available, timestamp }
+    return available
+  }
+
+  protected override onAllReady(): void {
+    // The dialog that offers them opens with the list ready.
+    if (!isLinux) void this.getAvailableTerminals()
+  }
+
+  protected override onStop(): void {
+    this.terminals = undefined
+  }
+}
+
+/** In the order of the search path, with Git at its end where it ships with us. */
+function toolEnvironment(env: Environment): Environment {
+  const git = getBundledGitDir()
+  const segments = searchPathKeys(env).flatMap((key) => splitSearchPath(env[key]))
+  return { PATH: dedupePathSegments([...segments, ...(git ? [git] : [])]).join(path.delimiter) }
+}
+
+// ---- terminals ------------------------------------------------------------------------------------------------
+
+const interpreterOf = (file: string): string[] =>
+  isWin ? [powerShellProgram(), '-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', file] : ['/bin/sh', file]
+
+/** The script removes itself, and so tells that it runs. */
+async function startAndWait([program, ...args]: readonly [string, ...string[]], file: string): Promise<void> {
+  const env = await getRawShellEnv()
+  const child = spawn(program, args, { env, detached: true, stdio: 'ignore', windowsHide: false })
+  child.unref()
+  let failure: Error | undefined
+  child.once('error', (error) => (failure = error))
+  child.once('exit', (code) => {
+    // Many hand the work to one that runs already, and end well.
+    if (code) failure = new Error(`${path.basename(program)} ended with code ${code}`)
+  })
+  for (const end = performance.now() + START_TIMEOUT_MS; existsSync(file); await sleep(50)) {
+    if (failure) throw failure
+    if (performance.now() > end) throw new Error(t('codeCli.terminal_silent'))
+  }
+}
+
+const LOOK_UP = [
+  '-e',
+  'on run argv',
+  '-e',
+  'POSIX path of (path to application id (item 1 of argv))',
+  '-e',
+  'end run',
+]
+
+async function probe(terminal: Terminal): Promise<AvailableTerminal | undefined> {
+  const { id, bundleId, programs } = terminal
+  if (bundleId) {
+    if (id === 'Terminal') return { ...terminal, program: '' }
+    const found = await askProgram('/usr/bin/osascript', [...LOOK_UP, bundleId]).catch(() => '')
+    return found.trim() ? { ...terminal, program: '' } : undefined
+  }
+  const env = await getRawShellEnv()
+  for (const name of programs) {
+    const program = await findCommandInShellEnv(name, env)
+    if (program) return { ...terminal, program }
+  }
+  return undefined
+}
+
+// ---- routes ---------------------------------------------------------------------------------------------------
+
+const service = () => application.get('CodeCliService')
+
+export const codeCliHandlers: HandlersOf<typeof codeCliRoutes> = {
+  'code_cli.check_claude_login': checkClaudeLogin,
+  'code_cli.sign_in_claude': () =>
+    service().run({ cliTool: CodeCli.CLAUDE_CODE, directory: application.getPath('sys.home') }, [
+      'auth',
+      'login',
+    ]),
+  'code_cli.read_config': async ({ cliTool }) => ({ files: await readCliConfigFiles(cliTool) }),
+  'code_cli.write_config': writeCliConfig,
+  'code_cli.run': (launch) => service().run(launch),
+  'code_cli.get_available_terminals': () => service().getAvailableTerminalsForPlatform(),
+}

@@ -1,0 +1,98 @@
+import { TerminalApp } from '@shared/data/preference'
+
+import { isMac, isWin } from '../core/platform'
+
+export interface Terminal {
+  id: TerminalApp
+  name: string
+  /** How macOS knows it. */
+  bundleId?: string
+  /** The programs of which one must be there, where the system can't be asked otherwise. */
+  programs: readonly string[]
+  /** What opens a window in which `command` runs. */
+  open: (command: readonly string[], program: string) => readonly [program: string, ...args: string[]]
+}
+
+/** Ids on Linux only choose; the desktop's own terminal has none of its own there. */
+const onLinux = (
+  program: string,
+  id: TerminalApp = TerminalApp.SYSTEM_DEFAULT,
+  ...before: string[]
+): Terminal => ({
+  id,
+  name: program,
+  programs: [program],
+  open: (command, found) => [found, ...(before.length > 0 ? before : ['-e']), ...command],
+})
+
+/** In the order in which they are tried; the first is the one that the person or the system has chosen. */
+export const LINUX_TERMINALS: readonly Terminal[] = [
+  onLinux('x-terminal-emulator'),
+  onLinux('gnome-terminal', undefined, '--'),
+  onLinux('konsole'),
+  onLinux('xfce4-terminal', undefined, '-x'),
+  onLinux('mate-terminal', undefined, '-x'),
+  onLinux('kitty', TerminalApp.KITTY, '--'),
+  onLinux('alacritty', TerminalApp.ALACRITTY),
+  onLinux('wezterm', TerminalApp.WEZTERM, 'start', '--'),
+  onLinux('ghostty', TerminalApp.GHOSTTY),
+  onLinux('foot', undefined, '--'),
+  onLinux('xterm'),
+]
+
+/** Terminals that run a file which is handed to them, and those that take a command. */
+const onMac = (id: TerminalApp, bundleId: string, ...before: string[]): Terminal => ({
+  id,
+  name: id,
+  bundleId,
+  programs: [],
+  open: (command) =>
+    before.length > 0
+      ? ['/usr/bin/open', '-n', '-b', bundleId, '--args', ...before, ...command]
+      : ['/usr/bin/open', '-b', bundleId, command.at(-1)!],
+})
+
+export const MACOS_TERMINALS: readonly Terminal[] = [
+  onMac(TerminalApp.SYSTEM_DEFAULT, 'com.apple.Terminal'),
+  onMac(TerminalApp.ITERM2, 'com.googlecode.iterm2'),
+  onMac(TerminalApp.KITTY, 'net.kovidgoyal.kitty', '--'),
+  onMac(TerminalApp.ALACRITTY, 'org.alacritty', '-e'),
+  onMac(TerminalApp.WEZTERM, 'com.github.wez.wezterm', 'start', '--'),
+  onMac(TerminalApp.GHOSTTY, 'com.mitchellh.ghostty', '-e'),
+  onMac(TerminalApp.TABBY, 'org.tabby', 'run'),
+]
+
+const onWindows = (
+  id: TerminalApp,
+  name: string,
+  programs: readonly string[],
+  ...before: string[]
+): Terminal => ({ id, name, programs, open: (command, found) => [found, ...before, ...command] })
+
+const toWslPath = (file: string): string =>
+  file.replace(/^(\w):/, (_, drive: string) => `/mnt/${drive.toLowerCase()}`).replaceAll('\\', '/')
+
+export const WINDOWS_TERMINALS: readonly Terminal[] = [
+  onWindows(TerminalApp.CMD, 'Command Prompt', ['cmd'], '/d', '/c'),
+  onWindows(TerminalApp.POWERSHELL, 'PowerShell', ['powershell', 'pwsh'], '-NoProfile', '-Command', '&'),
+  onWindows(TerminalApp.WINDOWS_TERMINAL, 'Windows Terminal', ['wt'], 'new-tab', '--'),
+  {
+    ...onWindows(TerminalApp.WSL, 'WSL', ['wsl']),
+    open: ([interpreter = '', ...args], found) => [found, '--exec', toWslPath(interpreter), ...args],
+  },
+  onWindows(TerminalApp.ALACRITTY, 'Alacritty', ['alacritty'], '-e'),
+  onWindows(TerminalApp.WEZTERM, 'WezTerm', ['wezterm'], 'start', '--'),
+]
+
+export const systemTerminals = (): readonly Terminal[] =>
+  isWin ? WINDOWS_TERMINALS : isMac ? MACOS_TERMINALS : LINUX_TERMINALS
+
+/** The requested one, else the usual one of the system, else any. */
+export function chooseTerminal(
+  available: readonly Terminal[],
+  requested: TerminalApp | undefined,
+): Terminal | undefined {
+  const usual = isWin ? TerminalApp.CMD : TerminalApp.SYSTEM_DEFAULT
+  const find = (id: TerminalApp | undefined) => available.find((terminal) => terminal.id === id)
+  return find(requested) ?? find(usual) ?? available[0]
+}

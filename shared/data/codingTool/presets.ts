@@ -1,0 +1,80 @@
+import { CodeCli } from '../preference'
+
+/** A coding program of somebody else that people work with in a terminal. */
+export interface CodeCliToolPreset {
+  readonly id: CodeCli
+  /** Its command, and its name in everything that concerns its installation. */
+  readonly executable: string
+  readonly packageName: string
+  /** "registry": mise knows it by the name of its command. */
+  readonly install: 'registry' | 'npm'
+  /** What mise installs. */
+  readonly miseTool: string
+}
+
+export const defineCodeCliTool = (preset: Omit<CodeCliToolPreset, 'miseTool'>): CodeCliToolPreset =>
+  Object.freeze({
+    ...preset,
+    miseTool: preset.install === 'npm' ? `npm:${preset.packageName}` : preset.executable,
+  })
+
+export const CODE_CLI_TOOL_PRESETS: readonly CodeCliToolPreset[] = Object.freeze([
+  defineCodeCliTool({
+    id: CodeCli.CLAUDE_CODE,
+    executable: 'claude',
+    packageName: '@anthropic-ai/claude-code',
+    install: 'registry',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.OPENAI_CODEX,
+    executable: 'codex',
+    packageName: '@openai/codex',
+    install: 'registry',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.OPEN_CODE,
+    executable: 'opencode',
+    packageName: 'opencode-ai',
+    install: 'registry',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.OPENCLAW,
+    executable: 'openclaw',
+    packageName: 'openclaw',
+    install: 'npm',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.GEMINI_CLI,
+    executable: 'gemini',
+    packageName: '@google/gemini-cli',
+    install: 'npm',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.QWEN_CODE,
+    executable: 'qwen',
+    packageName: '@qwen-code/qwen-code',
+    install: 'npm',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.KIMI_CODE,
+    executable: 'kimi',
+    packageName: '@moonshot-ai/kimi-code',
+    install: 'npm',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.QODER_CLI,
+    executable: 'qoderclicn',
+    packageName: '@qodercn-ai/qoderclicn',
+    install: 'npm',
+  }),
+  defineCodeCliTool({
+    id: CodeCli.GITHUB_COPILOT_CLI,
+    executable: 'copilot',
+    packageName: '@github/copilot',
+    install: 'npm',
+  }),
+])
+
+export const CODE_CLI_TOOL_PRESET_MAP = Object.fromEntries(
+  CODE_CLI_TOOL_PRESETS.map((preset) => [preset.id, preset]),
+) as Readonly<Record<CodeCli, CodeCliToolPreset>>

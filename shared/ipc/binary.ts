@@ -1,0 +1,41 @@
+import { z } from 'zod'
+
+import type { BinaryRegistryEntry, BinaryRemoval, BinaryToolSnapshot } from '../data/binary'
+import { defineRoute, nothing } from './define'
+
+const name = z.string().min(1)
+const versions = z.record(z.string(), z.string())
+
+/** Helper programs that we install, each by the name of its command. */
+export const binaryRoutes = {
+  'binary.get_tool_snapshots': defineRoute({
+    input: z.array(name),
+    output: z.custom<Record<string, BinaryToolSnapshot>>(),
+  }),
+  /** Answers when it can be used; the snapshot tells of the work meanwhile. */
+  'binary.install_tool': defineRoute({
+    input: z.strictObject({ name, targetVersion: z.string().optional() }),
+    output: nothing,
+  }),
+  /** Fails only while nothing is stored; a failed installation stands in the snapshot. */
+  'binary.add_custom_tool': defineRoute({
+    input: z.strictObject({ name: z.string(), tool: z.string(), requestedVersion: z.string().optional() }),
+    output: nothing,
+  }),
+  'binary.remove_tool': defineRoute({
+    input: z.strictObject({ name, definitionOnly: z.boolean().optional() }),
+    output: z.custom<BinaryRemoval>(),
+  }),
+  /** By tool; `true` asks mise again. */
+  'binary.get_latest_versions': defineRoute({ input: z.boolean(), output: versions }),
+  /** At most fifty. */
+  'binary.search_registry': defineRoute({
+    input: z.string(),
+    output: z.custom<BinaryRegistryEntry[]>(),
+  }),
+}
+
+export interface BinaryEvents {
+  /** A tool came, went or is being worked on: snapshots are out of date. */
+  'binary.availability_changed': undefined
+}
