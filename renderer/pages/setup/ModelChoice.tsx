@@ -96,7 +96,7 @@ export function ModelChoice({ connection, onDone }: ModelChoiceProps) {
           </ModelRow>
         )}
       </ul>
-      <footer className="sticky bottom-0 mt-auto flex flex-col gap-3 bg-background py-4">
+      <footer className="sticky bottom-0 flex flex-col gap-3 bg-background py-4">
         {failure !== undefined && <Alert type="error" showIcon message={formatErrorMessage(failure)} />}
         <Button
           size="lg"
