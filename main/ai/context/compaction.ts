@@ -9,7 +9,7 @@ import {
   toModelMessages,
 } from '../requests/messages/history'
 import { coalesceConsecutiveSameRole } from '../requests/messages/modelPrompt'
-import { estimateHistoryMessage, estimateObject } from './estimates'
+import { estimateHistoryMessage } from './estimates'
 import { formatCompactSummary, getCompactSummaryWrapper, withAdditionalInstructions } from './prompts'
 import type { CompressionModel } from './settings'
 
@@ -41,11 +41,17 @@ export async function summarizeHistory(
   const assemble = (threshold?: number) => [...describeForSummary(messages, threshold), instruction]
   let request = assemble(toolResultStubThreshold)
   for (const threshold of STUB_ESCALATION) {
-    if (estimateObject(request) <= maxInputTokens) break
+    if (fits(request, maxInputTokens)) break
     if (threshold < (toolResultStubThreshold ?? Infinity)) request = assemble(threshold)
   }
   const answer = await compressor(clampToInputBudget(request, maxInputTokens))
   return formatCompactSummary(answer)
+}
+
+/** Counts no further than it must: a conversation may be a thousand times as long as what fits. */
+function fits(messages: readonly HistoryMessage[], budget: number): boolean {
+  let sum = 0
+  return messages.every((message) => (sum += estimateHistoryMessage(message)) <= budget)
 }
 
 /** Without files and, above the threshold, without outputs of tools; both are mentioned. */

@@ -8,6 +8,7 @@ import { parseJSON } from '@shared/utils/parseJson'
 import { z } from 'zod'
 
 import { loggerService } from '../../core/logger'
+import { shareThread } from '../../core/shareThread'
 import { messageService } from '../../data/message/MessageService'
 import type { CompactionSink } from '../requests/AiRequest'
 import { collectFileAttachments } from '../requests/messages/attachments'
@@ -55,7 +56,11 @@ export async function resolveCompactedHistory(scope: HistoryScope): Promise<Turn
   if (!compressionModel || window === Infinity) return { messages: rows.map(toServed) }
 
   const known = findSummary(rows)
-  const sizes = rows.map(({ data }) => estimatePartsTokens(data.parts))
+  const sizes: number[] = []
+  for (const { data } of rows) {
+    await shareThread()
+    sizes.push(estimatePartsTokens(data.parts))
+  }
   const total = sum(sizes.slice(known?.boundary)) + (known ? estimateSummary(known.summary) : 0)
   if (total <= window * CONTEXT_COMPACT_TRIGGER_RATIO) return serve(rows, known)
 

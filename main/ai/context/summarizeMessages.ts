@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@shared/ai/chat'
 
+import { shareThread } from '../../core/shareThread'
 import { fromModelMessages, type HistoryMessage } from '../requests/messages/history'
 import { toModelPrompt } from '../requests/messages/modelPrompt'
 import { resolveCompressionInputTokens, resolveCompressionOutputTokens } from './budgets'
@@ -10,6 +11,8 @@ import { getCompactSummaryWrapper } from './prompts'
 
 /** A conversation many times as long as the window is read in so many pieces at most. */
 const MAX_PASSES = 8
+/** Turning many at once into what models read would hold up everything else. */
+const MESSAGES_A_STEP = 50
 /** The words around the summary so far, and what the model is told to do. */
 const FRAME_TOKENS = 200
 
@@ -23,8 +26,7 @@ export async function summarizeMessages(
   const maxInputTokens = resolveCompressionInputTokens(contextWindow)
   const outputTokens = resolveCompressionOutputTokens(contextWindow)
   const compressor = createCompressor(model, outputTokens, signal)
-  const prompt = await toModelPrompt(renderPersistedToolOutputs(messages))
-  const pieces = inPieces(fromModelMessages(prompt), maxInputTokens - outputTokens - FRAME_TOKENS)
+  const pieces = await inPieces(messages, maxInputTokens - outputTokens - FRAME_TOKENS)
   let summary = before ?? ''
   for (const piece of pieces) {
     const known: HistoryMessage[] = summary
@@ -37,18 +39,22 @@ export async function summarizeMessages(
   return summary
 }
 
-function inPieces(history: readonly HistoryMessage[], budget: number): HistoryMessage[][] {
+async function inPieces(messages: ChatMessage[], budget: number): Promise<HistoryMessage[][]> {
   const pieces: HistoryMessage[][] = [[]]
   let size = 0
-  for (const message of history) {
-    const tokens = estimateHistoryMessage(message)
-    const isFull = size > 0 && size + tokens > budget
-    if (isFull && message.role !== 'tool' && pieces.length < MAX_PASSES) {
-      pieces.push([])
-      size = 0
+  for (let start = 0; start < messages.length; start += MESSAGES_A_STEP) {
+    const some = renderPersistedToolOutputs(messages.slice(start, start + MESSAGES_A_STEP))
+    for (const message of fromModelMessages(await toModelPrompt(some))) {
+      await shareThread()
+      const tokens = estimateHistoryMessage(message)
+      const isFull = size > 0 && size + tokens > budget
+      if (isFull && message.role !== 'tool' && pieces.length < MAX_PASSES) {
+        pieces.push([])
+        size = 0
+      }
+      pieces.at(-1)!.push(message)
+      size += tokens
     }
-    pieces.at(-1)!.push(message)
-    size += tokens
   }
   return pieces
 }
