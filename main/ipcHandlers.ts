@@ -32,6 +32,7 @@ import { navigationHandlers, tabHandlers, windowHandlers } from './services/wind
 import { gatewayHandlers } from './gateway/ApiGatewayService'
 import { knowledgeHandlers } from './knowledge/knowledgeHandlers'
 import { mcpHandlers } from './mcp/mcpHandlers'
+import { notesHandlers } from './notes/notesHandlers'
 import { translateHandlers } from './translate/TranslateService'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
@@ -68,6 +69,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...logoHandlers,
   ...mcpHandlers,
   ...navigationHandlers,
+  ...notesHandlers,
   ...notificationHandlers,
   ...oauthHandlers,
   ...profileHandlers,

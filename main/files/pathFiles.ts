@@ -10,6 +10,7 @@ import {
   type PhysicalFileMetadata,
 } from '@shared/data/file'
 import { IpcError } from '@shared/ipc/IpcError'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { atomicWriteIfUnchanged } from '../core/atomicFiles/atomicWrite'
 import { PathStaleVersionError } from '../core/atomicFiles/fileVersion'
@@ -32,6 +33,9 @@ export async function describeFile(file: string): Promise<PhysicalFileMetadata |
   }
 }
 
+/** Two windows that store at the same moment must not both find the file unchanged. */
+const writers = new KeyedMutex()
+
 export async function overwritePath(
   target: string,
   data: Uint8Array,
@@ -40,7 +44,9 @@ export async function overwritePath(
   await assertOutsideManagedStorageMutation(target)
   const { file, options } = await findOverwriteTarget(target)
   try {
-    return await atomicWriteIfUnchanged(file, data, expected, undefined, options)
+    return await writers.runExclusive(file, () =>
+      atomicWriteIfUnchanged(file, data, expected, undefined, options),
+    )
   } catch (error) {
     if (!(error instanceof PathStaleVersionError)) throw error
     throw new IpcError(fileErrorCodes.STALE_VERSION, error.message)

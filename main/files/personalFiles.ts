@@ -155,11 +155,18 @@ async function copyMarkdown(source: string, root: string, folders: Set<string>):
   await writeNewNote(folder, path.basename(source).replace(/\.(?:md|markdown)$/i, ''), text)
 }
 
-async function writeNewNote(folder: string, wanted: string, text: string): Promise<void> {
+/** Answers where it is: under the first free name. */
+export async function writeNewNote(
+  folder: string,
+  wanted: string,
+  text: string | Uint8Array,
+): Promise<string> {
   for (;;) {
     const { safeName } = await findFreeName(folder, wanted, true)
+    const file = path.join(folder, `${safeName}.md`)
     try {
-      return await fs.writeFile(path.join(folder, `${safeName}.md`), text, { flag: 'wx' })
+      await fs.writeFile(file, text, { flag: 'wx' })
+      return file
     } catch (error) {
       // Another one has taken the name since; the next free one is looked for.
       if (!isNodeError(error, 'EEXIST')) throw error

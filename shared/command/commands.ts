@@ -45,6 +45,7 @@ const commands = {
     titleKey: 'chat.message.search.placeholder',
   },
   'chat.model.select': { category: 'chat', scope: 'page' },
+  'notes.print': { category: 'tools', scope: 'page' },
 } satisfies Record<string, CommandRow>
 
 export type CommandId = keyof typeof commands

@@ -27,6 +27,7 @@ import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
 import { mcpRoutes, type McpEvents } from './mcp'
 import { navigationRoutes, type NavigationEvents } from './navigation'
+import { notesRoutes } from './notes'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import { oauthRoutes, type OAuthEvents } from './oauth'
 import { profileRoutes } from './profile'
@@ -72,6 +73,7 @@ export const ipcRequestSchemas = {
   ...logoRoutes,
   ...mcpRoutes,
   ...navigationRoutes,
+  ...notesRoutes,
   ...notificationRoutes,
   ...oauthRoutes,
   ...profileRoutes,

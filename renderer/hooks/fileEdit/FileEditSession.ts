@@ -1,8 +1,8 @@
-import type { FileHandle } from '@shared/data/file'
+import { createFilePathHandle, type FileHandle, type FileVersion } from '@shared/data/file'
 
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { readFile } from './fileText'
+import { encodeFileText, readFile } from './fileText'
 import { type FileEditModel, saveDraft } from './saveDraft'
 
 const logger = loggerService.withContext('useFileEditSession')
@@ -12,8 +12,12 @@ const SAVE_AFTER_MS = 800
 const RETRY_MS = 5000
 
 export interface FileEditState {
-  /** Undefined until the file is read. */
+  /** Where the file is now; it may be moved while it is edited. */
+  handle: FileHandle
+  /** Undefined until the file is read. Of an editor that writes its text later, this is what it wrote last. */
   draft: string | undefined
+  /** Changes whenever `draft` comes from the disk and not from an editor. */
+  loads: number
   /** Why the file can't be read or edited. */
   readError: unknown
   isDirty: boolean
@@ -22,28 +26,44 @@ export interface FileEditState {
   lastWriteError: unknown
 }
 
-const UNREAD: FileEditState = {
-  draft: undefined,
-  readError: undefined,
-  isDirty: false,
-  isSaving: false,
-  conflict: false,
-  lastWriteError: null,
+/** What a window that closes has still to store, in one message. */
+export interface UnsavedText {
+  handle: FileHandle
+  data: Uint8Array<ArrayBuffer>
+  /** Absent where somebody else has written another text. */
+  expectedVersion?: FileVersion
+  /** What is being stored just now. */
+  underway?: Uint8Array<ArrayBuffer>
+  /** For a window that stays after all: this text is in the file now. Until then nothing else is stored. */
+  onStored: () => Promise<void>
 }
+
+/** All that is edited in this window, by its place. */
+const sessions = new Map<string, FileEditSession>()
+
+const keyOf = (handle: FileHandle) =>
+  handle.kind === 'path' ? handle.path.replaceAll('\\', '/') : `entry:${handle.entryId}`
 
 /** The text of one file while views of this window edit it. Two views of a file share it, and so never disagree. */
 export class FileEditSession {
   private model: FileEditModel | undefined
-  private state = UNREAD
+  private state: FileEditState
   private views = 0
-  private timer: number | undefined
+  private loads = 0
+  private timer: { due: number; id: number } | undefined
   private saving: Promise<void> | undefined
+  /** An editor has changed, and not yet been asked for its text. */
+  private readDraft: (() => string) | undefined
+  /** The file is on its way to another place, or somebody else stores the draft. */
+  private isHeld = false
   private readonly listeners = new Set<() => void>()
 
   constructor(
-    private readonly handle: FileHandle,
-    private readonly onUnused: () => void,
-  ) {}
+    private handle: FileHandle,
+    private readonly acceptsMixedLineEnds = false,
+  ) {
+    this.state = this.unread()
+  }
 
   getState = (): FileEditState => this.state
 
@@ -55,46 +75,92 @@ export class FileEditSession {
   /** Called by each view that shows; the last one that leaves has the draft stored at once. */
   open(): () => void {
     this.views += 1
-    if (this.views === 1 && !this.state.isDirty) void this.load()
+    this.enlist() // A view that was hidden comes back to the session that it had.
+    if (this.views === 1) {
+      if (this.model) void this.refresh()
+      else void this.load()
+    }
     return () => {
+      this.take()
       this.views -= 1
       if (this.views > 0) return
       void this.save().then(() => {
-        if (this.views === 0 && !this.state.isDirty) this.onUnused()
+        if (this.views === 0 && !this.state.isDirty) this.leaveList()
       })
     }
   }
 
-  setDraft = (text: string): void => {
+  /** Takes the text, or a way to read it when it is stored: for editors that need time to write it. */
+  setDraft = (text: string | (() => string)): void => {
     if (!this.model) return
-    this.model.draft = text.replace(/\r\n?/g, '\n')
+    if (typeof text === 'string') {
+      this.readDraft = undefined
+      this.model.draft = this.withOwnLineEnds(text)
+    } else {
+      this.readDraft = text
+    }
     this.publish()
     this.saveAfter(SAVE_AFTER_MS)
   }
 
+  /** Asks the editor for its text, for instance before it goes away. */
+  take = (): void => {
+    const read = this.readDraft
+    this.readDraft = undefined
+    if (!read || !this.model) return
+    this.model.draft = this.withOwnLineEnds(read())
+    this.publish()
+  }
+
   /** Resolves when nothing more can be stored now; the state tells what came of it. */
   save = async (): Promise<void> => {
-    clearTimeout(this.timer)
+    this.stopTimer()
+    this.take()
     const { model } = this
-    if (!model) return
-    this.saving ??= saveDraft(model, this.publish).finally(() => {
-      this.saving = undefined
+    if (!model || this.isHeld) return
+    if (!this.saving) {
+      this.saving = saveDraft(model, this.publish).finally(() => {
+        this.saving = undefined
+        this.publish()
+        const { isDirty, conflict, lastWriteError } = this.state
+        if (isDirty && !conflict) this.saveAfter(lastWriteError ? RETRY_MS : SAVE_AFTER_MS)
+      })
       this.publish()
-      if (this.state.isDirty && !this.state.conflict) this.saveAfter(RETRY_MS)
-    })
-    this.publish()
+    }
     await this.saving
   }
 
   /** Takes what the disk has, and lets the draft go. */
   reload = (): Promise<void> => this.load()
 
+  /**
+   * For whoever hears that the file has changed: shows it anew, unless something here isn't stored yet. With the time
+   * of the change, if it is known, what was stored from here is told apart at once.
+   */
+  refresh = async (changedAt?: number): Promise<void> => {
+    const { model } = this
+    if (!model || this.saving || this.isHeld || model.snapshot.version.mtime === changedAt) return
+    if (this.state.isDirty) return this.save()
+    try {
+      const disk = await this.read(model.handle)
+      // Something may have been typed or stored meanwhile.
+      if (model !== this.model || this.saving || this.isHeld) return
+      if (this.readDraft || model.draft !== model.snapshot.content) return await this.save()
+      if (disk.content !== model.draft) this.loads += 1
+      this.model = { ...model, draft: disk.content, snapshot: disk }
+      this.publish()
+    } catch (error) {
+      // The editor keeps what it has; storing it would tell.
+      logger.debug('The file could not be looked at', { handle: model.handle, error })
+    }
+  }
+
   /** Ends a conflict in favour of the draft: the text that somebody else wrote is lost. */
   overwrite = async (): Promise<void> => {
     const { model } = this
     if (!model) return
     try {
-      model.snapshot = await readFile(this.handle)
+      model.snapshot = await this.read(model.handle)
       model.conflict = false
       await this.save()
     } catch (error) {
@@ -103,31 +169,127 @@ export class FileEditSession {
     }
   }
 
+  /** For the end of a window, when there is no time to wait for answers. */
+  takeUnsaved(): UnsavedText | undefined {
+    this.take()
+    const { model } = this
+    if (!model || (!this.state.isDirty && !this.saving)) return undefined
+    const { handle, draft, snapshot, conflict, underway } = model
+    this.hold()
+    return {
+      handle,
+      data: encodeFileText(draft, snapshot.lineEnding, snapshot.hasBom),
+      ...(!conflict && { expectedVersion: snapshot.version }),
+      ...(this.saving && underway && { underway }),
+      onStored: async () => {
+        await this.saving
+        const disk = await this.read(handle)
+        if (disk.content === draft)
+          Object.assign(model, { snapshot: disk, conflict: false, lastWriteError: null })
+        this.release()
+      },
+    }
+  }
+
+  /** Nothing is stored from here until `release`. */
+  hold(): void {
+    this.isHeld = true
+  }
+
+  /** With the new place, or none where it is the old one. */
+  release(handle = this.handle): void {
+    this.isHeld = false
+    this.handle = handle
+    if (this.model) this.model.handle = handle
+    this.state = { ...this.state, handle }
+    this.publish()
+    if (this.state.isDirty) void this.save()
+  }
+
+  /** The file is gone, and with it whatever an editor may still say of it. */
+  discard(): void {
+    this.stopTimer()
+    this.isHeld = false
+    this.model = undefined
+    this.readDraft = undefined
+    this.state = this.unread()
+    this.tell()
+  }
+
+  private readonly read = (handle: FileHandle) => readFile(handle, this.acceptsMixedLineEnds)
+
+  private withOwnLineEnds(text: string): string {
+    return this.model?.snapshot.lineEnding === 'mixed' ? text : text.replace(/\r\n?/g, '\n')
+  }
+
+  private enlist(): void {
+    const key = keyOf(this.handle)
+    if (!sessions.has(key)) sessions.set(key, this)
+  }
+
+  private leaveList(): void {
+    const key = keyOf(this.handle)
+    if (sessions.get(key) === this) sessions.delete(key)
+  }
+
   private async load(): Promise<void> {
     try {
-      const snapshot = await readFile(this.handle)
+      const { handle } = this
+      const snapshot = await this.read(handle)
       const draft = snapshot.content
-      this.model = { handle: this.handle, draft, snapshot, conflict: false, lastWriteError: null }
+      this.readDraft = undefined
+      this.loads += 1
+      const { acceptsMixedLineEnds } = this
+      this.model = {
+        handle: this.handle,
+        draft,
+        snapshot,
+        conflict: false,
+        lastWriteError: null,
+        acceptsMixedLineEnds,
+      }
       this.publish()
     } catch (error) {
       logger.warn('The file could not be opened for editing', { handle: this.handle, error })
-      this.state = { ...UNREAD, readError: error }
+      this.state = { ...this.unread(), readError: error }
       this.tell()
     }
   }
 
+  /** What is due earlier stays: who never stops typing has the text stored all the same. */
   private saveAfter(milliseconds: number): void {
-    clearTimeout(this.timer)
-    this.timer = window.setTimeout(() => void this.save(), milliseconds)
+    const due = performance.now() + milliseconds
+    if (this.timer && this.timer.due <= due) return
+    this.stopTimer()
+    this.timer = { due, id: window.setTimeout(() => void this.save(), milliseconds) }
+  }
+
+  private stopTimer(): void {
+    clearTimeout(this.timer?.id)
+    this.timer = undefined
   }
 
   private readonly publish = (): void => {
     if (!this.model) return
-    const { draft, snapshot, conflict, lastWriteError } = this.model
-    const isDirty = draft !== snapshot.content
+    const { handle, draft, snapshot, conflict, lastWriteError } = this.model
+    const isDirty = this.readDraft !== undefined || draft !== snapshot.content
     const isSaving = this.saving !== undefined
-    this.state = { draft, readError: undefined, isDirty, isSaving, conflict, lastWriteError }
+    const { loads } = this
+    this.state = { handle, draft, loads, readError: undefined, isDirty, isSaving, conflict, lastWriteError }
     this.tell()
+  }
+
+  private unread(): FileEditState {
+    return {
+      handle: this.handle,
+      draft: undefined,
+      loads: this.loads,
+      readError: undefined,
+      isDirty: false,
+      isSaving: false,
+      conflict: false,
+      lastWriteError: null,
+    }
   }
 
   private tell(): void {
@@ -135,11 +297,48 @@ export class FileEditSession {
   }
 }
 
-const sessions = new Map<string, FileEditSession>()
+// ---- all files that are edited ----------------------------------------------------------------------------
 
-export function getFileEditSession(handle: FileHandle): FileEditSession {
-  const key = handle.kind === 'path' ? handle.path : `entry:${handle.entryId}`
-  const session = sessions.get(key) ?? new FileEditSession(handle, () => sessions.delete(key))
+/** Mixed line ends are for editors that keep each as it is. */
+export function getFileEditSession(
+  handle: FileHandle,
+  options: { acceptsMixedLineEnds?: boolean } = {},
+): FileEditSession {
+  const key = keyOf(handle)
+  const session = sessions.get(key) ?? new FileEditSession(handle, options.acceptsMixedLineEnds)
   sessions.set(key, session)
   return session
+}
+
+export const getFileEditSessions = (): readonly FileEditSession[] => [...sessions.values()]
+
+/**
+ * Moves or removes a file, or a folder with all below it, while nothing of it is being stored. `change` answers the
+ * new path, or none when it is gone; what was typed meanwhile goes to the new place.
+ */
+export async function changePlaceOfEditedFiles(
+  path: string,
+  change: () => Promise<string | undefined>,
+): Promise<void> {
+  const old = path.replaceAll('\\', '/')
+  const isConcerned = (key: string) => key === old || key.startsWith(`${old}/`)
+  const concerned = () => [...sessions].filter(([key]) => isConcerned(key))
+  await Promise.all(concerned().map(([, session]) => session.save()))
+  const held = concerned()
+  for (const [, session] of held) session.hold()
+  let next: string | undefined = old
+  try {
+    next = (await change())?.replaceAll('\\', '/')
+  } finally {
+    for (const [key] of held) sessions.delete(key)
+    for (const [key, session] of held) {
+      if (next === undefined) {
+        session.discard()
+        continue
+      }
+      const place = next + key.slice(old.length)
+      sessions.set(place, session)
+      session.release(createFilePathHandle(place))
+    }
+  }
 }

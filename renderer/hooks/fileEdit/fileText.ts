@@ -4,10 +4,11 @@ import { ipcApi } from '@renderer/services/ipcApi'
 
 export const MAX_EDITABLE_BYTES = 2 * 1024 * 1024
 
-export type LineEnding = 'lf' | 'crlf'
+/** "mixed": the text keeps them as they are, and so must its editor. */
+export type LineEnding = 'lf' | 'crlf' | 'mixed'
 
 export interface FileText {
-  /** With "\n" between the lines, whatever the file has. */
+  /** With "\n" between the lines, whatever the file has, unless its line ends are mixed. */
   content: string
   lineEnding: LineEnding
   /** Whether the file begins with the byte-order mark of UTF-8. */
@@ -28,12 +29,13 @@ export class UnsupportedFileTextError extends Error {
 
 const BOM = [0xef, 0xbb, 0xbf]
 
-export function decodeFileText(bytes: Uint8Array): FileText {
+export function decodeFileText(bytes: Uint8Array, acceptsMixedLineEnds = false): FileText {
   const hasBom = BOM.every((byte, index) => bytes[index] === byte)
   const text = decodeStrictly(hasBom ? bytes.subarray(BOM.length) : bytes)
   const isCrlf = text.includes('\r\n')
   const rest = text.replaceAll('\r\n', '')
   if (rest.includes('\r') || (isCrlf && rest.includes('\n'))) {
+    if (acceptsMixedLineEnds) return { content: text, lineEnding: 'mixed', hasBom }
     throw new UnsupportedFileTextError('mixed-line-endings')
   }
   return { content: text.replaceAll('\r\n', '\n'), lineEnding: isCrlf ? 'crlf' : 'lf', hasBom }
@@ -56,19 +58,22 @@ export function encodeFileText(
   lineEnding: LineEnding,
   hasBom: boolean,
 ): Uint8Array<ArrayBuffer> {
-  const plain = content.replace(/\r\n?/g, '\n')
+  const plain = lineEnding === 'mixed' ? content : content.replace(/\r\n?/g, '\n')
   const text = lineEnding === 'crlf' ? plain.replaceAll('\n', '\r\n') : plain
   const bytes = new TextEncoder().encode(text)
   return hasBom ? new Uint8Array([...BOM, ...bytes]) : bytes
 }
 
 /** A large file is refused before it is read. */
-export async function readFile(handle: FileHandle): Promise<FileTextSnapshot> {
+export async function readFile(
+  handle: FileHandle,
+  acceptsMixedLineEnds?: boolean,
+): Promise<FileTextSnapshot> {
   const metadata = await ipcApi.request('file.get_metadata', handle)
   if (metadata && metadata.size > MAX_EDITABLE_BYTES) throw new UnsupportedFileTextError('size')
   const options = { mode: 'full', encoding: 'binary' } as const
   const { content, version } = await ipcApi.request('file.read', { handle, options })
   const bytes = content as Uint8Array
   if (bytes.length > MAX_EDITABLE_BYTES) throw new UnsupportedFileTextError('size')
-  return { ...decodeFileText(bytes), version }
+  return { ...decodeFileText(bytes, acceptsMixedLineEnds), version }
 }

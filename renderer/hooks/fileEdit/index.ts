@@ -1,4 +1,10 @@
 export {
+  changePlaceOfEditedFiles,
+  type FileEditSession,
+  getFileEditSession,
+  getFileEditSessions,
+} from './FileEditSession'
+export {
   decodeFileText,
   encodeFileText,
   type FileTextSnapshot,
@@ -6,4 +12,4 @@ export {
   readFile,
   UnsupportedFileTextError,
 } from './fileText'
-export { useFileEditSession } from './useFileEditSession'
+export { useFileEditSession, useFileEditState, useOpenFileEdit } from './useFileEditSession'

@@ -18,6 +18,9 @@ export interface FileEditModel {
   /** Somebody else has written another text; nothing is stored until the user has chosen. */
   conflict: boolean
   lastWriteError: unknown
+  acceptsMixedLineEnds?: boolean
+  /** What is on its way to the disk. */
+  underway?: Uint8Array<ArrayBuffer>
 }
 
 /** So often one save goes on with a newer version whose text is the old one. */
@@ -44,6 +47,7 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
   while (!model.conflict && model.draft !== model.snapshot.content) {
     const { handle, draft, snapshot: baseline } = model
     const data = encodeFileText(draft, baseline.lineEnding, baseline.hasBom)
+    model.underway = data
     try {
       const request = { handle, data, expectedVersion: baseline.version }
       const version = await ipcApi.request('file.write_if_unchanged', request)
@@ -55,7 +59,7 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
         logger.warn('Autosave bytes committed; metadata recovery is pending', { handle, data: details })
         try {
           // Somebody may have written since; that text must not become the ground for the next save.
-          mark(draft, await readFile(handle), { lastWriteError: error })
+          mark(draft, await readFile(handle, model.acceptsMixedLineEnds), { lastWriteError: error })
         } catch (readError) {
           set({ lastWriteError: readError })
         }
@@ -69,7 +73,7 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
     }
 
     try {
-      const disk = await readFile(handle)
+      const disk = await readFile(handle, model.acceptsMixedLineEnds)
       if (disk.content === baseline.content && disk.content !== draft && rebases < MAX_STALE_REBASES) {
         rebases += 1
         set({ snapshot: disk })

@@ -6,6 +6,7 @@ import {
   LanguagesIcon,
   LayoutGridIcon,
   MessageSquareIcon,
+  NotebookTextIcon,
   PaletteIcon,
   MousePointerClickIcon,
   SettingsIcon,
@@ -55,6 +56,12 @@ export const pages = definePages([
     titleKey: 'title.knowledge',
     icon: BookOpenIcon,
     page: lazyRouteComponent(() => import('@renderer/pages/knowledge/KnowledgePage'), 'KnowledgePage'),
+  },
+  {
+    path: '/app/notes',
+    titleKey: 'title.notes',
+    icon: NotebookTextIcon,
+    page: lazyRouteComponent(() => import('@renderer/pages/notes/NotesPage'), 'NotesPage'),
   },
   {
     path: '/app/files',

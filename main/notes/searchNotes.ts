@@ -1,0 +1,117 @@
+import path from 'node:path'
+import { Worker } from 'node:worker_threads'
+
+import { type NoteSearchHit, type NoteSearchOptions, noteSearchOptionsSchema } from '@shared/ipc/notes'
+
+import { loggerService } from '../core/logger'
+import { PROGRAM_ROOT } from '../core/program'
+import { executeRipgrep } from '../files/listing/ripgrep'
+import type { SearchOrder } from './searchWorker'
+
+const logger = loggerService.withContext('NotesSearch')
+
+const WORKER = path.join(PROGRAM_ROOT, 'main/notes/searchWorker.ts')
+/** A pattern may need for ever. */
+const LONGEST_SEARCH_MS = 10_000
+
+/** The rules of the notes tree. */
+const NOTES = [
+  '--null',
+  '--no-require-git',
+  '--no-ignore-parent',
+  '--no-ignore-global',
+  '--no-ignore-dot',
+  '--iglob=*.md',
+  '--iglob=*.markdown',
+]
+
+export interface SearchResult {
+  hits: NoteSearchHit[]
+  isTooSlow: boolean
+}
+const NOTHING: SearchResult = { hits: [], isTooSlow: false }
+
+/** One after another, each in a thread that can be ended. */
+export class NoteSearch {
+  private thread: Worker | undefined
+  private current = new AbortController()
+
+  /** Ends the search before it. */
+  async search(folder: string, keyword: string, given?: Partial<NoteSearchOptions>): Promise<SearchResult> {
+    this.stop()
+    if (!keyword.trim()) return NOTHING
+    const { signal } = this.current
+    const options = noteSearchOptionsSchema.parse(given ?? {})
+    const began = performance.now()
+    try {
+      const [notes, candidates] = await Promise.all([
+        list(folder, ['--files'], signal),
+        options.useRegex
+          ? undefined
+          : list(
+              folder,
+              [
+                '--files-with-matches',
+                '--fixed-strings',
+                options.caseSensitive ? '--case-sensitive' : '--ignore-case',
+                `--regexp=${keyword}`,
+              ],
+              signal,
+            ),
+      ])
+      const limit = AbortSignal.timeout(LONGEST_SEARCH_MS)
+      const hits = await this.rank({ keyword, options, notes, candidates }, AbortSignal.any([signal, limit]))
+      if (limit.aborted && !hits) return { hits: [], isTooSlow: !signal.aborted }
+      const duration = Math.round(performance.now() - began)
+      logger.debug('Notes searched', { duration, notes: notes.length, results: hits?.length })
+      return { hits: hits ?? [], isTooSlow: false }
+    } catch (error) {
+      if (signal.aborted) return NOTHING
+      throw error
+    }
+  }
+
+  stop(): void {
+    this.current.abort()
+    this.current = new AbortController()
+  }
+
+  /** Nothing when it was ended. */
+  private rank(order: SearchOrder, signal: AbortSignal): Promise<NoteSearchHit[] | undefined> {
+    if (signal.aborted) return Promise.resolve(undefined)
+    const thread = (this.thread ??= new Worker(WORKER))
+    thread.unref()
+    return new Promise((resolve, reject) => {
+      const finish = () => {
+        signal.removeEventListener('abort', end)
+        thread.removeAllListeners()
+      }
+      const drop = () => {
+        finish()
+        if (this.thread === thread) this.thread = undefined
+      }
+      const end = () => {
+        drop()
+        void thread.terminate()
+        resolve(undefined)
+      }
+      signal.addEventListener('abort', end, { once: true })
+      thread.once('message', (hits: NoteSearchHit[]) => {
+        finish()
+        resolve(hits)
+      })
+      thread.once('error', (error) => {
+        drop()
+        reject(error)
+      })
+      thread.postMessage(order)
+    })
+  }
+}
+
+async function list(folder: string, args: string[], signal: AbortSignal): Promise<string[]> {
+  const { exitCode, output, errors } = await executeRipgrep([...args, ...NOTES, '--', folder], signal)
+  // A folder that can't be read costs only itself.
+  if (exitCode >= 2 && !output) throw new Error(`The notes could not be searched: ${errors}`)
+  return output.split('\0').filter(Boolean)
+}

@@ -1,0 +1,51 @@
+import { useTranslation } from 'react-i18next'
+
+import { EmptyState } from '@renderer/components/kit'
+import { PageFrame } from '@renderer/shell/page/PageFrame'
+
+import { NotesSidebar } from './list/NotesSidebar'
+import { NotePane } from './note/NotePane'
+import './storeLast'
+import { NotesPageProvider, useNotesPage } from './useNotesPage'
+import { useShowWorkspace } from './useShowWorkspace'
+
+/** The user's notes: Markdown files in a folder of their own. */
+export const NotesPage = () => (
+  <NotesPageProvider>
+    <NotesPageContent />
+  </NotesPageProvider>
+)
+
+function NotesPageContent() {
+  const { t } = useTranslation()
+  const { openNote, create, isLoading, nodes } = useNotesPage()
+  const { showWorkspace } = useShowWorkspace()
+  return (
+    <PageFrame list={<NotesSidebar isHidden={!showWorkspace} />} className="flex flex-col">
+      <div id="notes-page" data-ui="notes.page" className="flex min-h-0 flex-1 flex-col">
+        {openNote ? (
+          <NotePane key={keyOf(openNote)} session={openNote} />
+        ) : (
+          !isLoading && (
+            <EmptyState
+              illustration="book"
+              title={t(nodes.length === 0 ? 'notes.empty' : 'notes.none_open')}
+              description={t(nodes.length === 0 ? 'notes.empty_description' : 'notes.none_open_description')}
+              actionLabel={t('notes.new_note')}
+              onAction={() => void create('file')}
+            />
+          )
+        )}
+      </div>
+    </PageFrame>
+  )
+}
+
+/** Another note is another editor; a renamed one stays the same. */
+const keys = new WeakMap<object, number>()
+let lastKey = 0
+function keyOf(session: object): number {
+  const key = keys.get(session) ?? (lastKey += 1)
+  keys.set(session, key)
+  return key
+}

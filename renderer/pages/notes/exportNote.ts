@@ -1,0 +1,49 @@
+import { sanitizeFilename } from '@shared/data/file'
+
+import { toast } from '@renderer/components/kit'
+import { exportMarkdownContentAsFile } from '@renderer/conversation/export'
+import i18n from '@renderer/i18n'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import type { NotesTreeNode } from './noteNodes'
+
+const logger = loggerService.withContext('ExportNote')
+
+/** Every way out of a note, in the order of the menu. */
+export const NOTE_PLATFORMS = [
+  { platform: 'markdown', labelKey: 'chat.topics.export.md.label' },
+  { platform: 'docx', labelKey: 'chat.topics.export.word' },
+] as const
+export type NotePlatform = (typeof NOTE_PLATFORMS)[number]['platform']
+
+interface NoteExport {
+  node: Pick<NotesTreeNode, 'name' | 'externalPath'>
+  platform: NotePlatform
+}
+
+type Export = (note: { name: string; text: string; path: string }) => Promise<unknown>
+
+const titled = (name: string, text: string) => `# ${name}\n\n${text}`
+
+const EXPORTS: Record<NotePlatform, Export> = {
+  markdown: ({ name, text }) => exportMarkdownContentAsFile(name, text),
+  docx: ({ name, text, path }) =>
+    ipcApi.request('export.word.from_markdown', {
+      markdown: titled(name, text),
+      fileName: sanitizeFilename(name),
+      sourcePath: path,
+    }),
+}
+
+/** Takes a note elsewhere; a failure is told to the user. */
+export async function exportNote({ node: { name, externalPath }, platform }: NoteExport): Promise<void> {
+  try {
+    const text = await window.api.file.readExternal(externalPath)
+    await EXPORTS[platform]({ name, text, path: externalPath })
+  } catch (error) {
+    logger.error(`Failed to export note to ${platform}:`, error as Error)
+    toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
+  }
+}

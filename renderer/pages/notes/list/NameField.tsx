@@ -1,0 +1,36 @@
+import { useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Input } from '@renderer/components/kit'
+import { useLatest } from '@renderer/hooks/useLatest'
+
+import { useInPlaceEdit } from '../useInPlaceEdit'
+
+interface NameFieldProps {
+  value: string
+  /** An empty name changes nothing. */
+  onSave: (name: string) => Promise<unknown>
+  onDone: () => void
+}
+
+/** The name of a note or folder while it is edited. */
+export function NameField({ value, onSave, onDone }: NameFieldProps) {
+  const { t } = useTranslation()
+  const { startEdit, inputProps } = useInPlaceEdit({
+    onSave: async (name) => {
+      await onSave(name)
+      onDone()
+    },
+    onCancel: onDone,
+  })
+  const start = useLatest(() => startEdit(value))
+  useEffect(() => start.current(), [start])
+  return (
+    <Input
+      {...inputProps}
+      aria-label={t('common.name')}
+      dir="auto"
+      className="h-7 min-w-0 flex-1 px-1.5 text-sm"
+    />
+  )
+}

@@ -1,0 +1,184 @@
+import {
+  ChevronRightIcon,
+  FileTextIcon,
+  FolderIcon,
+  FolderOpenIcon,
+  FolderSearchIcon,
+  PencilIcon,
+  SparklesIcon,
+  Trash2Icon,
+} from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
+import { cn, Spinner } from '@renderer/components/kit'
+
+import { useNoteExports } from '../note/useNoteExports'
+import type { NotesTreeNode } from '../noteNodes'
+import { type NoteDropPosition, useNotesPage } from '../useNotesPage'
+import { NameField } from './NameField'
+
+const INDENT = 14
+
+interface NoteRowProps {
+  node: NotesTreeNode
+  depth: number
+  isExpanded: boolean
+  /** The id of the row that is being dragged. */
+  dragged: string | undefined
+  onDrag: (id: string | undefined) => void
+}
+
+export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowProps) {
+  const { selectedId, editingId, setEditingId, busyIds, select, rename, remove, move } = useNotesPage()
+  const getMenu = useRowMenu(node)
+  const [position, setPosition] = useState<NoteDropPosition>()
+  const isFolder = node.type === 'folder'
+  const isSelected = node.id === selectedId
+  const Glyph = isFolder ? (isExpanded ? FolderOpenIcon : FolderIcon) : FileTextIcon
+  const indent = { paddingLeft: 6 + depth * INDENT }
+
+  if (editingId === node.id) {
+    return (
+      <div className="flex h-8 items-center pr-1" style={indent}>
+        <NameField
+          value={node.name}
+          onSave={(name) => rename(node.id, name)}
+          onDone={() => setEditingId(undefined)}
+        />
+      </div>
+    )
+  }
+  return (
+    <CommandContextMenu location="webcontents.context" getExtraItems={getMenu}>
+      <button
+        type="button"
+        role="treeitem"
+        data-note={node.id}
+        aria-selected={isSelected}
+        aria-expanded={isFolder ? isExpanded : undefined}
+        aria-level={depth + 1}
+        aria-busy={busyIds.has(node.id)}
+        draggable
+        style={indent}
+        className={cn(
+          'relative flex h-8 w-full items-center gap-1.5 rounded-md pr-2 text-left text-sm',
+          isSelected ? 'bg-sidebar-accent' : 'hover:bg-sidebar-accent/60',
+          position === 'inside' && 'ring-1 ring-primary',
+          position === 'before' && 'shadow-[0_-2px_0_var(--primary)]',
+          position === 'after' && 'shadow-[0_2px_0_var(--primary)]',
+        )}
+        onClick={() => select(node)}
+        onKeyDown={(event) => {
+          if (event.key === 'F2') setEditingId(node.id)
+          else if (event.key === 'Delete') void remove(node)
+          else if (event.key === 'ArrowDown') focusRow(event.currentTarget, 1)
+          else if (event.key === 'ArrowUp') focusRow(event.currentTarget, -1)
+          else if (isFolder && event.key === (isExpanded ? 'ArrowLeft' : 'ArrowRight')) select(node)
+          else return
+          event.preventDefault()
+        }}
+        onDragStart={(event) => {
+          event.dataTransfer.effectAllowed = 'move'
+          event.dataTransfer.setData('text/plain', node.name)
+          onDrag(node.id)
+        }}
+        onDragEnd={() => onDrag(undefined)}
+        onDragOver={(event) => {
+          if (!dragged || dragged === node.id) return
+          event.preventDefault()
+          setPosition(positionOf(event, isFolder))
+        }}
+        onDragLeave={() => setPosition(undefined)}
+        onDrop={(event) => {
+          if (!dragged) return
+          event.preventDefault()
+          event.stopPropagation()
+          setPosition(undefined)
+          onDrag(undefined)
+          if (dragged !== node.id) void move(dragged, node.id, positionOf(event, isFolder))
+        }}
+      >
+        <ChevronRightIcon
+          aria-hidden
+          size={12}
+          className={cn(
+            'shrink-0 text-icon transition-transform',
+            isExpanded && 'rotate-90',
+            !isFolder && 'invisible',
+          )}
+        />
+        {busyIds.has(node.id) ? (
+          <Spinner className="size-3.75 shrink-0" />
+        ) : (
+          <Glyph size={15} aria-hidden className="shrink-0 text-icon" />
+        )}
+        <span dir="auto" title={node.name} className="truncate">
+          {node.name}
+        </span>
+      </button>
+    </CommandContextMenu>
+  )
+}
+
+/** The edges of a row mean beside it; the middle of a folder means into it. */
+function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition {
+  const { top, height } = event.currentTarget.getBoundingClientRect()
+  const part = (event.clientY - top) / height
+  if (isFolder && part > 0.25 && part < 0.75) return 'inside'
+  return part < 0.5 ? 'before' : 'after'
+}
+
+function focusRow(from: HTMLElement, step: number): void {
+  const rows = [...(from.closest('[role=tree]')?.querySelectorAll<HTMLElement>('[role=treeitem]') ?? [])]
+  const inOrder = rows.toSorted((a, b) => a.getBoundingClientRect().top - b.getBoundingClientRect().top)
+  inOrder[inOrder.indexOf(from) + step]?.focus()
+}
+
+function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
+  const { t } = useTranslation()
+  const { setEditingId, autoRename, remove } = useNotesPage()
+  const { getExportItems } = useNoteExports()
+  const isNote = node.type === 'file'
+  return () => [
+    {
+      type: 'item',
+      id: 'notes.rename',
+      label: t('common.rename'),
+      icon: <PencilIcon aria-hidden />,
+      shortcutLabel: 'F2',
+      // The menu gives the focus back first.
+      onSelect: () => setTimeout(() => setEditingId(node.id)),
+    },
+    ...(isNote
+      ? [
+          {
+            type: 'item',
+            id: 'notes.auto-rename',
+            label: t('notes.auto_rename.label'),
+            icon: <SparklesIcon aria-hidden />,
+            onSelect: () => void autoRename(node),
+          } as const,
+        ]
+      : []),
+    {
+      type: 'item',
+      id: 'notes.show-in-folder',
+      label: t('notes.show_in_folder'),
+      icon: <FolderSearchIcon aria-hidden />,
+      onSelect: () => void window.api.file.showInFolder(node.externalPath),
+    },
+    ...(isNote ? getExportItems(node) : []),
+    { type: 'separator' },
+    {
+      type: 'item',
+      id: 'notes.delete',
+      label: t('common.delete'),
+      icon: <Trash2Icon aria-hidden />,
+      destructive: true,
+      shortcutLabel: 'Del',
+      onSelect: () => void remove(node),
+    },
+  ]
+}

@@ -1,0 +1,77 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { DynamicVirtualList, type VirtualListHandle } from '@renderer/components/kit'
+import { flattenTree } from '@renderer/components/tree-view'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import type { NotesTreeNode } from '../noteNodes'
+import { useNotesPage } from '../useNotesPage'
+import { NoteRow } from './NoteRow'
+
+const ROW_HEIGHT = 32
+const ADAPTER = {
+  getId: (node: NotesTreeNode) => node.id,
+  getChildren: (node: NotesTreeNode) => node.children,
+}
+
+export function NotesTree() {
+  const { t } = useTranslation()
+  const { nodes, error, isLoading, expandedIds, selectedId, move } = useNotesPage()
+  const rows = useMemo(() => flattenTree(nodes, ADAPTER, expandedIds), [nodes, expandedIds])
+  const list = useRef<VirtualListHandle>(null)
+  const [dragged, setDragged] = useState<string>()
+
+  /** A new note may stand where nobody looks. */
+  const selectedIndex = rows.findIndex(({ id }) => id === selectedId)
+  const shown = useRef<string>(undefined)
+  useEffect(() => {
+    if (selectedIndex === -1 || shown.current === selectedId) return
+    shown.current = selectedId
+    list.current?.scrollToIndex(selectedIndex, { align: 'auto' })
+  }, [selectedIndex, selectedId])
+
+  if (error) {
+    return (
+      <p role="alert" className="px-4.5 py-6 text-sm text-muted-foreground">
+        {formatErrorMessage(error)}
+      </p>
+    )
+  }
+  if (isLoading) {
+    return <p className="py-6 text-center text-sm text-muted-foreground">{t('common.loading')}</p>
+  }
+  return (
+    <div
+      role="tree"
+      aria-label={t('title.notes')}
+      className="min-h-0 flex-1"
+      onDragOver={(event) => dragged && event.preventDefault()}
+      onDrop={(event) => {
+        if (!dragged) return
+        event.preventDefault()
+        // Beside all rows: to the top.
+        void move(dragged, undefined, 'inside')
+        setDragged(undefined)
+      }}
+    >
+      <DynamicVirtualList
+        ref={list}
+        list={rows}
+        estimateSize={() => ROW_HEIGHT}
+        getItemKey={(index) => rows[index]!.id}
+        className="px-2.5 pb-2.5"
+      >
+        {({ node, depth }) => (
+          <NoteRow
+            node={node}
+            depth={depth}
+            isExpanded={expandedIds.has(node.id)}
+            dragged={dragged}
+            onDrag={setDragged}
+          />
+        )}
+      </DynamicVirtualList>
+    </div>
+  )
+}

@@ -1,0 +1,92 @@
+import { useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
+import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
+import { withChatPlugins } from '@renderer/components/message/markdown/syntax/plugins'
+import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { type LocatedLine, pathOf, useNotesPage } from '../useNotesPage'
+import { useNotesSettings } from '../useNotesSettings'
+
+const logger = loggerService.withContext('NotesPage')
+
+/** How the note is shown; "read" can't be changed. */
+export type NoteMode = 'rich' | 'source' | 'read'
+
+interface NoteEditorProps {
+  mode: NoteMode
+  session: FileEditSession
+}
+
+export const NoteEditor = ({ mode, session }: NoteEditorProps) =>
+  mode === 'read' ? <ReadView session={session} /> : <SourceView session={session} />
+
+const PLUGINS = withChatPlugins({ singleDollarMath: true })
+
+function ReadView({ session }: { session: FileEditSession }) {
+  const { t } = useTranslation()
+  const id = useId()
+  const { settings } = useNotesSettings()
+  const { draft = '' } = useFileEditState(session)
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto px-5 py-4">
+      <Markdown
+        id={id}
+        plugins={PLUGINS}
+        footnoteLabel={t('common.footnotes')}
+        className={cn('mx-auto', !settings.isFullWidth && 'max-w-168')}
+      >
+        {draft}
+      </Markdown>
+    </div>
+  )
+}
+
+function SourceView({ session }: { session: FileEditSession }) {
+  const { t } = useTranslation()
+  const { settings } = useNotesSettings()
+  const text = useLoadedText(session)
+  const editor = useRef<CodeEditorHandle>(null)
+  useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
+  return (
+    <CodeEditor
+      ref={editor}
+      value={text}
+      language="markdown"
+      aria-label={t('notes.text')}
+      fontSize={settings.fontSize}
+      height="100%"
+      options={{ lineNumbers: false }}
+      className={cn('mx-auto min-h-0 w-full flex-1', !settings.isFullWidth && 'max-w-176')}
+      onChange={session.setDraft}
+      onSave={() => void session.save()}
+      onBlur={() => void session.save()}
+    />
+  )
+}
+
+/** What came from the disk. What the editor itself has said is never written back to it: it may be further by then. */
+function useLoadedText(session: FileEditSession): string {
+  const { draft = '', loads } = useFileEditState(session)
+  const [loaded, setLoaded] = useState({ draft, loads })
+  if (loaded.loads === loads) return loaded.draft
+  setLoaded({ draft, loads })
+  return draft
+}
+
+/** Shows the line that was searched for, once the note is there. */
+function useLocatedLine(session: FileEditSession, show: (line: LocatedLine) => void): void {
+  const { located } = useNotesPage()
+  const shown = useRef<LocatedLine>(undefined)
+  useEffect(() => {
+    if (!located || shown.current === located || located.noteId !== pathOf(session)) return
+    shown.current = located
+    try {
+      show(located)
+    } catch (error) {
+      logger.warn('Failed to scroll to line:', { error })
+    }
+  })
+}

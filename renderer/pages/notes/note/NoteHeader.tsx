@@ -1,0 +1,132 @@
+import { CodeXmlIcon, EyeIcon, PencilLineIcon } from 'lucide-react'
+import { Fragment, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, NormalTooltip, SidebarCollapseIcon, SidebarExpandIcon } from '@renderer/components/kit'
+import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
+import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
+
+import { useNotesPage } from '../useNotesPage'
+import { useNotesSettings } from '../useNotesSettings'
+import { useShowWorkspace } from '../useShowWorkspace'
+import { BreadcrumbItem, BreadcrumbList, BreadcrumbSeparator } from './Breadcrumbs'
+import type { NoteMode } from './NoteEditor'
+import { NoteMenu } from './NoteMenu'
+
+interface NoteHeaderProps {
+  session: FileEditSession
+  mode: NoteMode
+  onModeChange: (mode: NoteMode) => void
+}
+
+/** Where the note is, its name, and what can be done with it. */
+export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
+  const { t } = useTranslation()
+  const { folder, revealFolder } = useNotesPage()
+  const { settings } = useNotesSettings()
+  const { showWorkspace, toggleShowWorkspace } = useShowWorkspace()
+  const { handle, isDirty } = useFileEditState(session)
+  const path = handle.kind === 'path' ? handle.path.replaceAll('\\', '/') : ''
+  const segments = path.slice((folder?.length ?? 0) + 1).split('/')
+  const name = segments.pop()!.replace(/\.md$/i, '')
+  const place = (index: number) => [folder, ...segments.slice(0, index + 1)].join('/')
+  useTabSelfVisuals({
+    title: settings.showTabStatus && isDirty ? `${name} •` : name,
+    appId: 'notes',
+  })
+
+  const SidebarIcon = showWorkspace ? SidebarCollapseIcon : SidebarExpandIcon
+  const sidebarLabel = t(showWorkspace ? 'notes.hide_list' : 'notes.show_list')
+  return (
+    <header className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-3 pl-3">
+      <NormalTooltip content={sidebarLabel}>
+        <Button variant="ghost" size="icon-sm" aria-label={sidebarLabel} onClick={toggleShowWorkspace}>
+          <SidebarIcon aria-hidden />
+        </Button>
+      </NormalTooltip>
+      <BreadcrumbList className="flex-1">
+        {segments.map((title, index) => (
+          <Fragment key={place(index)}>
+            <BreadcrumbItem className="shrink-0">
+              <button
+                type="button"
+                title={title}
+                className="max-w-37.5 truncate rounded-sm text-muted-foreground hover:text-foreground"
+                onClick={() => revealFolder(place(index))}
+              >
+                {title}
+              </button>
+            </BreadcrumbItem>
+            <BreadcrumbSeparator />
+          </Fragment>
+        ))}
+        <BreadcrumbItem className="flex-1">
+          <TitleField key={path} path={path} name={name} />
+        </BreadcrumbItem>
+      </BreadcrumbList>
+      <ModeButton
+        label={t(mode === 'read' ? 'notes.mode.edit' : 'notes.mode.read')}
+        onClick={() => onModeChange(mode === 'read' ? settings.defaultEditMode : 'read')}
+      >
+        {mode === 'read' ? <PencilLineIcon aria-hidden /> : <EyeIcon aria-hidden />}
+      </ModeButton>
+      <ModeButton
+        label={t('notes.mode.source')}
+        isOn={mode === 'source'}
+        onClick={() => onModeChange(mode === 'source' ? 'rich' : 'source')}
+      >
+        <CodeXmlIcon aria-hidden />
+      </ModeButton>
+      <NoteMenu session={session} path={path} name={name} />
+    </header>
+  )
+}
+
+interface ModeButtonProps {
+  label: string
+  isOn?: boolean
+  onClick: () => void
+  children: React.ReactNode
+}
+
+const ModeButton = ({ label, isOn, onClick, children }: ModeButtonProps) => (
+  <NormalTooltip content={label}>
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      aria-label={label}
+      aria-pressed={isOn}
+      className="aria-pressed:bg-selected"
+      onClick={onClick}
+    >
+      {children}
+    </Button>
+  </NormalTooltip>
+)
+
+/** The name of the file: stored when the field is left or with Enter; Escape takes it back. */
+function TitleField({ path, name }: { path: string; name: string }) {
+  const { t } = useTranslation()
+  const { rename } = useNotesPage()
+  const [draft, setDraft] = useState<string>()
+  const commit = async () => {
+    const wished = draft?.trim()
+    if (wished && wished !== name) await rename(path, wished)
+    setDraft(undefined)
+  }
+  return (
+    <input
+      aria-label={t('notes.title')}
+      dir="auto"
+      value={draft ?? name}
+      className="w-full min-w-0 truncate bg-transparent font-medium outline-none"
+      onChange={({ target }) => setDraft(target.value)}
+      onBlur={() => void commit()}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return
+        if (event.key === 'Enter') event.currentTarget.blur()
+        if (event.key === 'Escape') setDraft(undefined)
+      }}
+    />
+  )
+}

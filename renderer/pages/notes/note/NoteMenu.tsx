@@ -1,0 +1,137 @@
+import { sanitizeFilename } from '@shared/data/file'
+import { CopyIcon, EllipsisIcon, FileTextIcon, PrinterIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  type CommandMenuExtraItem,
+  CommandPopupMenu,
+  useCommandHandler,
+  useResolvedCommand,
+} from '@renderer/command'
+import { Button, toast } from '@renderer/components/kit'
+import type { FileEditSession } from '@renderer/hooks/fileEdit'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+
+import { type NotesSettings, useNotesSettings } from '../useNotesSettings'
+import { useNoteExports } from './useNoteExports'
+
+interface NoteMenuProps {
+  session: FileEditSession
+  path: string
+  name: string
+}
+
+/** What can be done with the open note, and how notes look. */
+export function NoteMenu({ session, path, name }: NoteMenuProps) {
+  const { t } = useTranslation()
+  const { settings, updateSettings } = useNotesSettings()
+  const [checksSpelling, setChecksSpelling] = usePreference('app.spell_check.enabled')
+  const { getExportItems } = useNoteExports()
+  const shortcut = useResolvedCommand('notes.print')?.shortcutLabel
+
+  const telling = async (work: Promise<unknown>, failure: string) => {
+    try {
+      await work
+    } catch (error) {
+      toast.error(formatErrorMessageWithPrefix(error, t(failure)))
+    }
+  }
+  const getText = () => {
+    session.take()
+    return session.getState().draft ?? ''
+  }
+  const copy = async () => {
+    await navigator.clipboard.writeText(getText())
+    toast.success(t('common.copied'))
+  }
+  const getPrintable = () => ({ title: name, markdown: getText(), sourcePath: path })
+  const print = () =>
+    telling(ipcApi.request('export.print.markdown', getPrintable()), 'chat.topics.export.failed')
+  useCommandHandler('notes.print', print)
+
+  const item = (
+    id: string,
+    labelKey: string,
+    onSelect: () => unknown,
+    more: Partial<Extract<CommandMenuExtraItem, { type: 'item' }>> = {},
+  ): CommandMenuExtraItem => ({
+    type: 'item',
+    id: `notes.${id}`,
+    label: t(labelKey),
+    onSelect: () => void onSelect(),
+    ...more,
+  })
+  const choice = (id: string, labelKey: string, checked: boolean, values: Partial<NotesSettings>) =>
+    item(id, `notes.settings.display.${labelKey}`, () => updateSettings(values), { checked })
+  const { isFullWidth, showTableOfContents, fontFamily, fontSize } = settings
+
+  const getItems = (): CommandMenuExtraItem[] => [
+    item('copy-content', 'notes.copyContent', () => telling(copy(), 'common.copy_failed'), {
+      icon: <CopyIcon aria-hidden />,
+    }),
+    item(
+      'export-to-word',
+      'notes.exportToWord',
+      () =>
+        telling(
+          ipcApi.request('export.word.from_markdown', {
+            markdown: getText(),
+            fileName: sanitizeFilename(name),
+            sourcePath: path,
+          }),
+          'chat.topics.export.failed',
+        ),
+      { icon: <FileTextIcon aria-hidden /> },
+    ),
+    item(
+      'export-to-pdf',
+      'notes.exportToPDF',
+      () => telling(ipcApi.request('export.pdf.from_markdown', getPrintable()), 'chat.topics.export.failed'),
+      { icon: <FileTextIcon aria-hidden /> },
+    ),
+    item('print', 'notes.print', print, { icon: <PrinterIcon aria-hidden />, shortcutLabel: shortcut }),
+    ...getExportItems({ name, externalPath: path }),
+    { type: 'separator' },
+    choice('fullwidth', 'compress_content', !isFullWidth, { isFullWidth: !isFullWidth }),
+    choice('table-of-contents', 'show_table_of_contents', showTableOfContents, {
+      showTableOfContents: !showTableOfContents,
+    }),
+    item(
+      'spell-check',
+      'notes.spell_check',
+      () => setChecksSpelling(!checksSpelling).catch(() => toast.error(t('notes.settings.save_failed'))),
+      { checked: checksSpelling },
+    ),
+    { type: 'separator' },
+    {
+      type: 'submenu',
+      id: 'notes.font',
+      label: t('notes.settings.display.font_title'),
+      children: [
+        choice('default-font', 'default_font', fontFamily === 'default', { fontFamily: 'default' }),
+        choice('serif-font', 'serif_font', fontFamily === 'serif', { fontFamily: 'serif' }),
+        { type: 'separator' },
+        choice('font-size-small', 'font_size_small', fontSize === 14, { fontSize: 14 }),
+        choice('font-size-medium', 'font_size_medium', fontSize === 16, { fontSize: 16 }),
+        choice('font-size-large', 'font_size_large', fontSize === 20, { fontSize: 20 }),
+      ],
+    },
+    { type: 'separator' },
+    item('more-settings', 'settings.moresetting.label', () => openSettingsTab('/settings/notes')),
+  ]
+  return (
+    <CommandPopupMenu
+      location="webcontents.context"
+      getExtraItems={getItems}
+      deferActionsUntilClosed
+      align="end"
+    >
+      <Button variant="ghost" size="icon-sm" aria-label={`${t('common.more')}: ${name}`}>
+        <EllipsisIcon aria-hidden />
+      </Button>
+    </CommandPopupMenu>
+  )
+}

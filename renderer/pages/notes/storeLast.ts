@@ -1,0 +1,39 @@
+import { toast } from '@renderer/components/kit'
+import { type FileEditSession, getFileEditSessions } from '@renderer/hooks/fileEdit'
+import i18n from '@renderer/i18n'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('NotesPage')
+
+/**
+ * Stores what is not stored yet in one message, so that it works at the end of a window as well. A text that has no
+ * place in its file, since somebody else has written another one, becomes a note beside it.
+ */
+export async function storeLast(session: FileEditSession): Promise<void> {
+  const unsaved = session.takeUnsaved()
+  if (!unsaved) return
+  const { handle, onStored, ...draft } = unsaved
+  if (handle.kind !== 'path') return session.release()
+  let place: string
+  try {
+    place = await ipcApi.request('notes.store_last', { path: handle.path, ...draft })
+  } catch (error) {
+    logger.error('The last text of a note could not be stored', error as Error)
+    return session.release()
+  }
+  if (place === handle.path.replaceAll('\\', '/')) return onStored()
+  session.release()
+  await session.reload()
+  const name = place.slice(place.lastIndexOf('/') + 1).replace(/\.md$/i, '')
+  toast.info(i18n.t('notes.kept_beside', { name }))
+}
+
+/** For notes alone; the window may also stay, as when it only hides. */
+window.addEventListener('beforeunload', () => {
+  for (const session of getFileEditSessions()) {
+    const { handle } = session.getState()
+    if (handle.kind === 'path' && /\.(?:md|markdown)$/i.test(handle.path)) void storeLast(session)
+    else void session.save()
+  }
+})

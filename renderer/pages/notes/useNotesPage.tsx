@@ -1,0 +1,266 @@
+import { createFilePathHandle } from '@shared/data/file'
+import { createContext, type ReactNode, use, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import { type FileEditSession, getFileEditSession } from '@renderer/hooks/fileEdit'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+import { fetchNoteSummary } from '@renderer/services/generate/generate'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { addDir, addNote, delNode, folderOf, relocate } from './noteFiles'
+import { findNode, type NotesTreeNode } from './noteNodes'
+import { type UploadedFile, uploadNotes } from './uploadNotes'
+import { useNote } from './useNote'
+import { useNotesFolder } from './useNotesFolder'
+import { useNotesTree } from './useNotesTree'
+
+const logger = loggerService.withContext('NotesPage')
+
+export type NoteDropPosition = 'before' | 'inside' | 'after'
+
+/** A line of a note, to be shown. */
+export interface LocatedLine {
+  noteId: string
+  lineNumber: number
+  lineContent: string
+}
+
+/** What all parts of the page share: the notes, which one is open, and what can be done with them. */
+function useController() {
+  const { t } = useTranslation()
+  const folder = useNotesFolder()
+  const { nodes, isLoading, error, treeId, reorder } = useNotesTree(folder)
+  const { noteByPath, patchNode, removePath, rewritePath } = useNote(folder)
+  /** The open note. The session stays the same when its file is renamed. */
+  const [openNote, setOpenNote] = useState<FileEditSession>()
+  const [selectedId, setSelectedId] = useState<string>()
+  const [editingId, setEditingId] = useState<string>()
+  const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set())
+  const [located, setLocated] = useState<LocatedLine>()
+
+  /** What was just folded, until it is stored. */
+  const [folding, setFolding] = useState<ReadonlyMap<string, boolean>>(new Map())
+  const expandedIds = useMemo(() => {
+    const stored = Array.from(noteByPath.values(), ({ path, isExpanded }) => [path, isExpanded] as const)
+    return new Set([...new Map([...stored, ...folding])].flatMap(([path, isOpen]) => (isOpen ? path : [])))
+  }, [noteByPath, folding])
+  const setFolderExpandedByPath = async (path: string, isExpanded: boolean) => {
+    if (path === folder || expandedIds.has(path) === isExpanded) return
+    setFolding((now) => new Map(now).set(path, isExpanded))
+    try {
+      await patchNode({ externalPath: path }, { isExpanded })
+    } catch {
+      return // It is in the log, and folds all the same.
+    }
+    setFolding((now) => {
+      if (now.get(path) !== isExpanded) return now
+      const next = new Map(now)
+      next.delete(path)
+      return next
+    })
+  }
+
+  const telling = async (work: () => Promise<unknown>, log: string, failure: string) => {
+    try {
+      await work()
+      return true
+    } catch (cause) {
+      logger.error(log, cause as Error)
+      toast.error(t(failure))
+      return false
+    }
+  }
+
+  const openPath = (path: string) => {
+    setSelectedId(path)
+    setOpenNote(getFileEditSession(createFilePathHandle(path), { acceptsMixedLineEnds: true }))
+  }
+  const select = (node: NotesTreeNode) => {
+    if (node.type === 'file') return openPath(node.id)
+    setSelectedId(node.id)
+    void setFolderExpandedByPath(node.id, !expandedIds.has(node.id))
+  }
+
+  /** New notes come into the selected folder, or beside the selected note. */
+  const targetFolder = () => {
+    const node = selectedId === undefined ? undefined : findNode(nodes, selectedId)
+    return node ? (node.type === 'folder' ? node.id : folderOf(node.id)) : folder
+  }
+  const create = (kind: NotesTreeNode['type']) =>
+    telling(
+      async () => {
+        const target = targetFolder()
+        if (!target) throw new Error('No folder path selected')
+        const name = t(kind === 'file' ? 'notes.untitled_note' : 'notes.untitled_folder')
+        const path = await (kind === 'file' ? addNote : addDir)(target, name)
+        await setFolderExpandedByPath(target, true)
+        if (kind === 'file') openPath(path)
+        else setSelectedId(path)
+        setEditingId(path)
+      },
+      'Failed to create:',
+      'notes.create_failed',
+    )
+
+  /** Shows a folder in the tree, with what it holds. */
+  const revealFolder = (path: string) => {
+    setSelectedId(path)
+    for (let above = path; folder && above.startsWith(`${folder}/`); above = folderOf(above)) {
+      void setFolderExpandedByPath(above, true)
+    }
+  }
+
+  const follow = (node: NotesTreeNode) => (from: string, to: string) =>
+    rewritePath(from, to, node.type === 'folder')
+  /** So that the tree shows one change and not two. It would find out by itself as well. */
+  const tellTree = async (oldPath: string, newPath: string) => {
+    if (!treeId || oldPath === newPath) return
+    const newName = newPath.slice(newPath.lastIndexOf('/') + 1)
+    await ipcApi
+      .request('file.tree.rename', { treeId, oldPath, newName })
+      .catch((cause: unknown) => logger.warn('Failed to notify tree of rename', { cause }))
+  }
+  const rename = async (id: string, name: string) => {
+    const node = findNode(nodes, id)
+    if (!node || !name || node.name === name) return true
+    return telling(
+      async () => {
+        const next = await relocate(node, { name, follow: follow(node) })
+        await tellTree(id, next)
+        setSelectedId((now) => (now === id ? next : now))
+      },
+      'Failed to rename node:',
+      'notes.rename_failed',
+    )
+  }
+  const move = async (sourceId: string, targetId: string | undefined, position: NoteDropPosition) => {
+    const source = findNode(nodes, sourceId)
+    const target = targetId === undefined ? undefined : findNode(nodes, targetId)
+    if (!folder || !source || (position === 'inside' && target?.type === 'file')) return
+    const into = target ? (position === 'inside' ? target.id : folderOf(target.id)) : folder
+    if (`${into}/`.startsWith(`${sourceId}/`)) return // Nothing goes into itself.
+    if (into === folderOf(sourceId)) {
+      if (target && position !== 'inside') reorder({ source: sourceId, target: target.id, position })
+      return
+    }
+    await telling(
+      async () => {
+        const next = await relocate(source, { folder: into, follow: follow(source) })
+        setSelectedId((now) => (now === sourceId ? next : now))
+        await setFolderExpandedByPath(into, true)
+      },
+      'Failed to move nodes:',
+      'notes.move_failed',
+    )
+  }
+  const remove = (node: NotesTreeNode) =>
+    telling(
+      async () => {
+        await delNode(node)
+        const isGone = (path: string) => path === node.id || path.startsWith(`${node.id}/`)
+        setOpenNote((now) => (now && isGone(pathOf(now)) ? undefined : now))
+        setSelectedId((now) => (now && isGone(now) ? undefined : now))
+        await removePath(node.id, node.type === 'folder').catch(() => {}) // Nobody asks for it any more.
+      },
+      'Failed to delete node:',
+      'notes.delete_failed',
+    )
+
+  const autoRename = async (node: NotesTreeNode) => {
+    const setBusy = (isBusy: boolean) =>
+      setBusyIds((now) => {
+        const next = new Set(now)
+        if (isBusy) next.add(node.id)
+        else next.delete(node.id)
+        return next
+      })
+    setBusy(true)
+    try {
+      const text = await window.api.file.readExternal(node.externalPath)
+      if (!text.trim()) return void toast.warning(t('notes.auto_rename.empty_note'))
+      const title = await fetchNoteSummary({ content: text })
+      if (!title) return void toast.error(t('notes.auto_rename.failed'))
+      if (await rename(node.id, title)) toast.success(t('notes.auto_rename.success'))
+    } catch (cause) {
+      logger.error('Failed to auto-rename note:', cause as Error)
+      toast.error(t('notes.auto_rename.failed'))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  const upload = async (files: readonly UploadedFile[], into = targetFolder()) => {
+    if (files.length === 0) return void toast.warning(t('notes.no_file_selected'))
+    await telling(
+      async () => {
+        if (!into) throw new Error('No folder path selected')
+        const { fileCount, failedFiles } = await uploadNotes(files, into)
+        if (fileCount === 0 && failedFiles > 0) {
+          toast.error(t('notes.upload_all_failed', { failed: failedFiles }))
+        } else if (fileCount === 0) {
+          toast.warning(t('notes.no_valid_files'))
+        } else {
+          await setFolderExpandedByPath(into, true)
+          if (failedFiles === 0) toast.success(t('notes.upload_success'))
+          else toast.warning(t('notes.upload_partial_failed', { uploaded: fileCount, failed: failedFiles }))
+        }
+      },
+      'Failed to handle file upload:',
+      'notes.upload_failed',
+    )
+  }
+
+  const locate = useEffectEvent((line: LocatedLine) => {
+    if (findNode(nodes, line.noteId)?.type !== 'file') {
+      logger.warn('Target note not found or not a file', { noteId: line.noteId })
+      return
+    }
+    openPath(line.noteId)
+    setLocated({ ...line })
+  })
+  useEffect(() => EventEmitter.on<LocatedLine>(EVENT_NAMES.LOCATE_NOTE_LINE, (line) => locate(line)), [])
+
+  return {
+    folder,
+    nodes,
+    isLoading,
+    error,
+    openNote,
+    selectedId,
+    editingId,
+    setEditingId,
+    busyIds,
+    expandedIds,
+    located,
+    select,
+    revealFolder,
+    create,
+    rename,
+    move,
+    remove,
+    autoRename,
+    upload,
+  }
+}
+
+/** Where the file of a session is now. */
+export function pathOf(session: FileEditSession): string {
+  const { handle } = session.getState()
+  return handle.kind === 'path' ? handle.path : ''
+}
+
+type Controller = ReturnType<typeof useController>
+
+const PageContext = createContext<Controller | undefined>(undefined)
+
+export const NotesPageProvider = ({ children }: { children: ReactNode }) => (
+  <PageContext value={useController()}>{children}</PageContext>
+)
+
+export function useNotesPage(): Controller {
+  const controller = use(PageContext)
+  if (!controller) throw new Error('useNotesPage needs a NotesPageProvider')
+  return controller
+}

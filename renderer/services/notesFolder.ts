@@ -1,0 +1,43 @@
+import { preferenceService } from './PreferenceService'
+import { ipcApi } from './ipcApi'
+import { loggerService } from './LoggerService'
+
+const logger = loggerService.withContext('NotesService')
+
+const normalize = (path: string) => path.replaceAll('\\', '/').replace(/(?<=[^/:])\/+$/, '')
+
+let defaultPath: string | undefined
+export async function getDefaultNotesPath(): Promise<string> {
+  defaultPath ??= normalize((await ipcApi.request('app.get_info')).notesPath)
+  return defaultPath
+}
+
+export interface ResolvedNotesPath {
+  path: string
+  /** The default folder stands in for another one. */
+  isFallback: boolean
+}
+
+/** The folder itself where notes can be kept in it; without one the default folder is meant. */
+export async function resolveNotesPath(wished: string): Promise<ResolvedNotesPath> {
+  const standard = await getDefaultNotesPath()
+  const path = normalize(wished)
+  if (!path || path === standard || path.startsWith(`${standard}/`)) {
+    return { path: path || standard, isFallback: false }
+  }
+  try {
+    if (await window.api.file.validateNotesDirectory(path)) return { path, isFallback: false }
+    logger.warn('Invalid notes path, fallback to default', { path, standard })
+  } catch (error) {
+    logger.warn('Failed to validate notes directory, fallback to default', { path, error })
+  }
+  return { path: standard, isFallback: true }
+}
+
+/** Where the user keeps notes just now. */
+export const getNotesFolder = async (): Promise<string> =>
+  (await resolveNotesPath(await preferenceService.get('feature.notes.path'))).path
+
+/** A new note in the notes folder; answers its path. */
+export const saveAsNote = async (name: string, text: string): Promise<string> =>
+  ipcApi.request('notes.create', { folder: await getNotesFolder(), name, text })

@@ -1,0 +1,75 @@
+import { z } from 'zod'
+
+import { AbsoluteFilePathSchema, FileVersionSchema } from '../data/file'
+import { defineRoute } from './define'
+
+export const noteSearchOptionsSchema = z.strictObject({
+  caseSensitive: z.boolean().default(false),
+  /** The keyword is a pattern. */
+  useRegex: z.boolean().default(false),
+  /** Longer notes are left out; in characters. */
+  maxFileSize: z
+    .int()
+    .positive()
+    .default(10 * 1024 * 1024),
+  maxMatchesPerFile: z.int().positive().default(50),
+  /** So many characters are shown after a match. */
+  contextLength: z.int().nonnegative().default(50),
+})
+export type NoteSearchOptions = z.infer<typeof noteSearchOptionsSchema>
+
+export interface NotesSearchMatch {
+  /** From 1 on. */
+  lineNumber: number
+  lineContent: string
+  /** The place of the match within its line, cut to what can be shown. */
+  context: string
+  /** Where the match stands in `context`. */
+  matchStart: number
+  matchEnd: number
+}
+
+export interface NoteSearchHit {
+  /** With "/" between the names, on every system. */
+  path: string
+  matchType: 'filename' | 'content' | 'both'
+  matches: NotesSearchMatch[]
+  score: number
+}
+
+const path = AbsoluteFilePathSchema
+
+export const notesRoutes = {
+  /**
+   * The notes below a folder that have the keyword in their name or text, best first. A new search of a window ends
+   * the one before it, which then answers what nobody needs: an empty list.
+   */
+  'notes.search': defineRoute({
+    input: z.strictObject({
+      folder: path,
+      keyword: z.string(),
+      options: noteSearchOptionsSchema.partial().optional(),
+    }),
+    output: z.object({ hits: z.array(z.custom<NoteSearchHit>()), isTooSlow: z.boolean() }),
+  }),
+  /** A new note in the folder, which is made where it is missing. Answers its path: under the first free name. */
+  'notes.create': defineRoute({
+    input: z.strictObject({ folder: path, name: z.string(), text: z.string() }),
+    output: path,
+  }),
+  /**
+   * The last that a window has to say about a note: what can't be stored in its file becomes a new note beside it.
+   * Answers where the text is.
+   */
+  'notes.store_last': defineRoute({
+    input: z.strictObject({
+      path,
+      data: z.instanceof(Uint8Array),
+      /** Absent: the text belongs beside the file in any case. */
+      expectedVersion: FileVersionSchema.optional(),
+      /** What the window was just storing. */
+      underway: z.instanceof(Uint8Array).optional(),
+    }),
+    output: path,
+  }),
+}
