@@ -6,6 +6,7 @@ import { AiService } from './ai/AiService'
 import { ImageGenerationService } from './ai/images/ImageGenerationService'
 import { TraceStorageService } from './ai/observability/TraceStorageService'
 import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
+import { NotesService } from './notes/NotesService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { ChannelManager } from './channels/ChannelManager'
 import { BinaryManager } from './binaries/BinaryManager'
@@ -86,6 +87,7 @@ export const serviceList = {
   ChannelManager,
   AutoBackupService,
   LanTransferService,
+  NotesService,
   WindowManager,
   MainWindowService,
   CommandService,

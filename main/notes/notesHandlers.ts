@@ -1,26 +1,29 @@
-import type { HandlersOf } from '@shared/ipc/define'
+import type { HandlerContext, HandlersOf } from '@shared/ipc/define'
 import type { notesRoutes } from '@shared/ipc/notes'
 
+import { application } from '../core/application'
 import { refusePrivateFiles } from '../files/pageAccess'
-import { NoteSearch } from './searchNotes'
-import { createNote, storeLast } from './noteFiles'
 
-/** One a window. */
-const searches = new Map<string | null, NoteSearch>()
+const service = () => application.get('NotesService')
+
+function callerOf({ senderId }: HandlerContext): string {
+  if (senderId === null) throw new Error('Notes belong to windows of the application')
+  return senderId
+}
 
 export const notesHandlers: HandlersOf<typeof notesRoutes> = {
-  'notes.search': async ({ folder, keyword, options }, { senderId }) => {
+  'notes.follow': (_, context) => service().follow(callerOf(context)),
+  'notes.stored': (_, context) => service().noteStored(callerOf(context)),
+  'notes.search': async ({ folder, keyword, options }, context) => {
     await refusePrivateFiles(folder)
-    const search = searches.get(senderId) ?? new NoteSearch()
-    searches.set(senderId, search)
-    return search.search(folder, keyword, options)
+    return service().search(callerOf(context), folder, keyword, options)
   },
   'notes.create': async ({ folder, name, text }) => {
     await refusePrivateFiles(folder)
-    return createNote(folder, name, text)
+    return service().create(folder, name, text)
   },
   'notes.store_last': async (draft) => {
     await refusePrivateFiles(draft.path)
-    return storeLast(draft)
+    return service().storeLast(draft)
   },
 }

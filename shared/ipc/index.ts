@@ -27,7 +27,7 @@ import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
 import { mcpRoutes, type McpEvents } from './mcp'
 import { navigationRoutes, type NavigationEvents } from './navigation'
-import { notesRoutes } from './notes'
+import { notesRoutes, type NotesEvents } from './notes'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import { oauthRoutes, type OAuthEvents } from './oauth'
 import { profileRoutes } from './profile'
@@ -104,6 +104,7 @@ export interface IpcEvents
     LanTransferEvents,
     McpEvents,
     NavigationEvents,
+    NotesEvents,
     NotificationEvents,
     OAuthEvents,
     ProtocolEvents,

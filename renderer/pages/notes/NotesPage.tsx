@@ -5,7 +5,6 @@ import { PageFrame } from '@renderer/shell/page/PageFrame'
 
 import { NotesSidebar } from './list/NotesSidebar'
 import { NotePane } from './note/NotePane'
-import './storeLast'
 import { NotesPageProvider, useNotesPage } from './useNotesPage'
 import { useShowWorkspace } from './useShowWorkspace'
 

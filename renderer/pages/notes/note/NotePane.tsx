@@ -13,7 +13,7 @@ import { toError } from '@shared/utils/errorMessage'
 import { useKeepTabAwake } from '@renderer/shell/tabs/useKeepTabAwake'
 
 import { findNode } from '../noteNodes'
-import { storeLast } from '../storeLast'
+import { storeAtTheEnd, storeLast } from '../storeLast'
 import { pathOf, useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { NoteEditor, type NoteMode } from './NoteEditor'
@@ -30,6 +30,7 @@ export function NotePane({ session }: { session: FileEditSession }) {
     settings.defaultViewMode === 'read' ? 'read' : settings.defaultEditMode,
   )
   useKeepTabAwake(isDirty)
+  useEffect(storeAtTheEnd, [])
 
   const updatedAt = findNode(nodes, pathOf(session))?.updatedAt
   useEffect(() => {

@@ -1,0 +1,117 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+import { askDataApi } from '@tests/support/askDataApi'
+import { startApp, type StartedApp } from '@tests/support/startApp'
+import { expect, it } from 'vitest'
+
+/** The notes folder with these files, shown by the program. */
+async function openNotes(app: StartedApp, files: Record<string, string>) {
+  const { page, userData } = app
+  const folder = path.join(userData, 'Data/Notes')
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(folder, name)), { recursive: true })
+    writeFileSync(path.join(folder, name), text)
+  }
+  // Without a model to talk to, the program first asks for one.
+  const endpoint = 'openai-chat-completions'
+  const endpointConfigs = { [endpoint]: { baseUrl: 'http://127.0.0.1:1' } }
+  await askDataApi(page, 'POST', '/providers', {
+    providerId: 'mine',
+    name: 'Mine',
+    defaultChatEndpoint: endpoint,
+    endpointConfigs,
+  })
+  await askDataApi(page, 'POST', '/providers/mine/api-keys', { key: 'any', label: 'any' })
+  await askDataApi(page, 'PATCH', '/providers/mine', { isEnabled: true })
+  await askDataApi(page, 'POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  await page.evaluate(() => window.api.preference.set('feature.notes.default_edit_mode', 'source'))
+  await page.reload()
+  await page
+    .getByRole('link', { name: 'Notes' })
+    .or(page.getByRole('button', { name: 'Notes' }))
+    .first()
+    .click()
+
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
+  return {
+    page,
+    row,
+    read: (name: string) => readFileSync(path.join(folder, name), 'utf8'),
+    write: (name: string, text: string) => writeFileSync(path.join(folder, name), text),
+    list: () => readdirSync(folder, { recursive: true, encoding: 'utf8' }).toSorted(),
+    exists: (name: string) => existsSync(path.join(folder, name)),
+    remove: (name: string) => rmSync(path.join(folder, name)),
+    editor: page.getByRole('textbox', { name: 'Text of the note' }),
+    /** Writes at the beginning of the open note, and waits for nothing. */
+    async type(text: string) {
+      await page.getByRole('textbox', { name: 'Text of the note' }).click()
+      await page.keyboard.press('ControlOrMeta+Home')
+      await page.keyboard.type(text)
+    },
+  }
+}
+
+it('has what was typed in the right file, whatever happens to notes and folders right afterwards', async () => {
+  await using app = await startApp()
+  const notes = await openNotes(app, {
+    'House/Plan.md': '# Plan\r\n\r\nwalls\ndoor\n',
+    'House/Costs.md': 'costs\n',
+    'Other.md': 'other\n',
+  })
+  const { page, row, read, type } = notes
+
+  await row('House').click()
+  await row('Plan').click()
+  await type('one ')
+  await row('Other').click()
+  await expect.poll(() => read('House/Plan.md')).toBe('one # Plan\r\n\r\nwalls\ndoor\n')
+  expect(read('Other.md')).toBe('other\n')
+
+  // The folder above gets another name while the note is open and typed into.
+  await row('Plan').click()
+  await type('two ')
+  await row('House').press('F2')
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Home')
+  await page.keyboard.press('Enter')
+  await type('three ')
+  await expect
+    .poll(() => notes.exists('Home/Plan.md') && read('Home/Plan.md'))
+    .toContain('three two one # Plan')
+  expect(notes.exists('House')).toBe(false)
+
+  // What an editor still says of a deleted note lands nowhere.
+  await type('four ')
+  await row('Plan').press('Delete')
+  await expect.poll(() => notes.exists('Home/Plan.md')).toBe(false)
+  await row('Costs').click()
+  await type('last ')
+  await page.close({ runBeforeUnload: true })
+  await app.quit()
+  expect(read('Home/Costs.md')).toBe('last costs\n')
+  expect(notes.list()).toEqual(['Home', 'Home/Costs.md', 'Other.md'])
+})
+
+it('keeps both texts when another program writes the open note, until the person chooses', async () => {
+  await using app = await startApp()
+  const notes = await openNotes(app, { 'Plan.md': 'old\n' })
+  const { page, row, read, write, type, editor } = notes
+  await row('Plan').click()
+  await expect.poll(() => editor.textContent()).toContain('old')
+  write('Plan.md', 'from a shell\n')
+  await expect.poll(() => editor.textContent()).toContain('from a shell')
+
+  await type('mine ')
+  write('Plan.md', 'again\n')
+  await page.getByRole('button', { name: 'Keep both' }).click()
+  await expect.poll(() => notes.list()).toEqual(['Plan.md', 'Plan1.md'])
+  expect([read('Plan.md'), read('Plan1.md')]).toEqual(['again\n', 'mine from a shell\n'])
+  await expect.poll(() => editor.textContent()).toContain('again')
+
+  // A window that closes has no time to ask.
+  await type('late ')
+  write('Plan.md', 'newest\n')
+  await page.close({ runBeforeUnload: true })
+  await app.quit()
+  expect([read('Plan.md'), read('Plan2.md')]).toEqual(['newest\n', 'late again\n'])
+})
