@@ -25,6 +25,7 @@ import { profileHandlers } from './files/profileHandlers'
 import { logoHandlers } from './files/logoHandlers'
 import { appHandlers } from './services/app/appHandlers'
 import { commandHandlers } from './services/command/commandHandlers'
+import { selectionHandlers } from './selection/selectionHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
 import { userDataHandlers } from './services/userData/userDataHandlers'
@@ -75,6 +76,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...profileHandlers,
   ...providerImportHandlers,
   ...shortAnswerHandlers,
+  ...selectionHandlers,
   ...skillHandlers,
   ...systemHandlers,
   ...tabHandlers,

@@ -31,6 +31,7 @@ import { McpRuntimeService } from './mcp/McpRuntimeService'
 import { McpPackageService } from './mcp/packages/McpPackageService'
 import { PythonService } from './services/app/PythonService'
 import { StorageMonitorService } from './services/app/StorageMonitorService'
+import { SelectionService } from './selection/SelectionService'
 import { CommandService } from './services/command/CommandService'
 import { ShortcutService } from './services/command/ShortcutService'
 import { ThemeService } from './services/desktop/ThemeService'
@@ -91,6 +92,7 @@ export const serviceList = {
   WindowManager,
   MainWindowService,
   CommandService,
+  SelectionService,
   ProtocolService,
   ShortcutService,
   TrayService,

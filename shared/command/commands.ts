@@ -60,6 +60,8 @@ export const mainProcessCommands = [
   'app.zoom.in',
   'app.zoom.out',
   'app.zoom.reset',
+  'selection.toggle',
+  'selection.capture_text',
 ] as const satisfies CommandId[]
 export type MainProcessCommand = (typeof mainProcessCommands)[number]
 

@@ -34,6 +34,7 @@ import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
 import { providerImportRoutes } from './providerImport'
 import { shortAnswerRoutes } from './shortAnswer'
+import { selectionRoutes, type SelectionEvents } from './selection'
 import { skillRoutes } from './skills'
 import { systemRoutes, type SystemEvents } from './system'
 import { translateRoutes } from './translate'
@@ -79,6 +80,7 @@ export const ipcRequestSchemas = {
   ...profileRoutes,
   ...providerImportRoutes,
   ...shortAnswerRoutes,
+  ...selectionRoutes,
   ...skillRoutes,
   ...systemRoutes,
   ...tabRoutes,
@@ -108,6 +110,7 @@ export interface IpcEvents
     NotificationEvents,
     OAuthEvents,
     ProtocolEvents,
+    SelectionEvents,
     SystemEvents,
     WindowEvents {}
 export type IpcEvent = keyof IpcEvents & string

@@ -64,7 +64,10 @@ it('hides a closed window and brings it back for the next task', async () => {
     true,
     'second',
   ])
-  expect(window(id).page.sent).toEqual([[IpcChannel.IpcApi_Event, 'window.reused', 'second']])
+  expect(window(id).page.sent).toEqual([
+    [IpcChannel.IpcApi_Event, 'window.hidden', undefined],
+    [IpcChannel.IpcApi_Event, 'window.reused', 'second'],
+  ])
   expect(window(id).getBounds()).toEqual({ x: 7, y: 8, width: 500, height: 400 })
 })
 

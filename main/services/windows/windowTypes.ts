@@ -121,7 +121,7 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
   SelectionToolbar: {
     lifecycle: 'default',
     showMode: 'manual',
-    htmlPath: 'windows/selection/toolbar/index.html',
+    htmlPath: 'windows/selectionToolbar/index.html',
     windowOptions: {
       width: 350,
       height: 43,
@@ -140,7 +140,7 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
   SelectionAction: {
     lifecycle: 'pooled',
     showMode: 'manual',
-    htmlPath: 'windows/selection/action/index.html',
+    htmlPath: 'windows/selectionAction/index.html',
     windowOptions: {
       title: 'Vorelith',
       width: ACTION_WINDOW_WIDTH,
@@ -149,8 +149,8 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
       minHeight: 200,
       frame: false,
     },
-    // None in advance: an eager pool would load its page at every start, also while nobody uses the selection.
-    poolConfig: { recycleMinSize: 1, recycleMaxSize: 3, warmup: 'lazy' },
+    // The selection service holds the pool back while nobody uses it.
+    poolConfig: { recycleMinSize: 1, recycleMaxSize: 3, warmup: 'eager' },
   },
   McpBrowser: {
     lifecycle: 'default',

@@ -1,0 +1,14 @@
+/** Where selected text can be looked up; the text goes to the end of the address. */
+export const SEARCH_ENGINES = {
+  google: { name: 'Google', address: 'https://www.google.com/search?q=' },
+  bing: { name: 'Bing', address: 'https://www.bing.com/search?q=' },
+  duckduckgo: { name: 'DuckDuckGo', address: 'https://duckduckgo.com/?q=' },
+  baidu: { name: 'Baidu', address: 'https://www.baidu.com/s?wd=' },
+} as const
+export type SearchEngineId = keyof typeof SEARCH_ENGINES
+
+export const DEFAULT_SEARCH_ENGINE: SearchEngineId = 'google'
+
+/** The engine of a search action; one that nobody knows any more counts as the default. */
+export const searchEngineOf = (id?: string): SearchEngineId =>
+  id && Object.hasOwn(SEARCH_ENGINES, id) ? (id as SearchEngineId) : DEFAULT_SEARCH_ENGINE
