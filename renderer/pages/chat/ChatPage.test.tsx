@@ -32,3 +32,20 @@ it('says that the list of conversations ends too early, and reads on when asked'
   await expect.element(list.getByRole('option', { name: 'Topic b', exact: true })).toBeVisible()
   await expect.element(retry).not.toBeInTheDocument()
 })
+
+it('leads to the last conversation, unless another was chosen meanwhile', async () => {
+  const topics = ['a', 'b'].map((id) => ({ id, name: `Topic ${id}`, activeNodeId: null }) as Topic)
+  let answer = (_: unknown) => {}
+  mainProcess.serve('GET', '/pins', () => [])
+  mainProcess.serve('GET', '/assistants', () => ({ items: [] }))
+  mainProcess.serve('GET', '/topics', () => ({ items: topics }))
+  mainProcess.serve('GET', '/topics/latest', () => new Promise((resolve) => (answer = resolve)))
+  await page.viewport(1000, 700)
+  await renderPage(ChatPage, { url: '/app/chat' })
+  const row = (id: string) => page.getByRole('option', { name: `Topic ${id}`, exact: true })
+  await expect.element(row('b')).toBeVisible()
+  ;(row('b').element() as HTMLElement).click()
+  answer({ topic: topics[0] })
+  await expect.element(row('b')).toHaveAttribute('aria-current', 'page')
+  await expect.element(row('a')).not.toHaveAttribute('aria-current')
+})

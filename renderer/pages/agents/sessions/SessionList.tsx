@@ -9,6 +9,7 @@ import {
   ResourceList,
   TIME_BUCKET_LABEL_KEYS,
   useToday,
+  withSoleGroupLabelHidden,
 } from '@renderer/components/resource-list'
 import {
   createSessionDisplayGroupResolver,
@@ -63,7 +64,7 @@ export function SessionList({
 }: SessionListProps) {
   const { t } = useTranslation()
   const menu = useSessionMenu()
-  const { sessions, groupBy, mode, agents, workdirDisplay } = useGroupedSessions(stored)
+  const { sessions, groupBy, mode, agents, workdirDisplay, isArranging } = useGroupedSessions(stored)
   const groupMenu = useGroupMenu(onRemoved)
   const agentOf = (groupId: string) => agents.find(({ id }) => id === getAgentIdFromGroupId(groupId))
   const getGroupActions = (groupId: string) => {
@@ -150,6 +151,7 @@ export function SessionList({
       label={t('agent.session.list')}
       searchLabel={t('history.records.search.sessions')}
       emptyText={t('agent.session.empty.title')}
+      isArranging={isArranging}
       buttons={
         <>
           {headerActions}
@@ -191,11 +193,12 @@ function useGroupedSessions(stored: readonly AgentSession[]) {
   const { t } = useTranslation()
   const today = useToday()
   const { pinIdBySessionId } = useAgentSessions()
-  const { agents } = useAgents()
-  const { pinnedIds } = usePins('agent')
-  const { data: workspaces } = useQuery('/agent-workspaces')
+  const { agents, isLoading: areAgentsLoading } = useAgents()
+  const { pinnedIds, isLoading: arePinsLoading } = usePins('agent')
+  const { data: workspaces, isLoading: areWorkspacesLoading } = useQuery('/agent-workspaces')
   const [mode] = usePreference('ui.session_list.display_mode')
-  return useMemo(() => {
+  const [position] = usePreference('ui.session_list.position')
+  const arranged = useMemo(() => {
     const listed = stored.map((session) => ({ ...session, pinned: pinIdBySessionId.has(session.id) }))
     const workdirDisplay = createSessionWorkdirDisplayMaps(listed, workspaces ?? [])
     const display = { mode, now: today, workdirDisplay }
@@ -218,11 +221,13 @@ function useGroupedSessions(stored: readonly AgentSession[]) {
       mode,
       agents,
       workdirDisplay,
-      groupBy,
+      // Beside the list of agents their names say nothing new.
+      groupBy: mode === 'agent' && position === 'right' ? withSoleGroupLabelHidden(groupBy, listed) : groupBy,
       sessions: sortSessionsForDisplayGroups(listed, {
         ...display,
         agentRankById: new Map(pinnedFirst(agents, pinnedIds).map(({ id }, index) => [id, index])),
       }),
     }
-  }, [stored, pinIdBySessionId, agents, pinnedIds, workspaces, mode, today, t])
+  }, [stored, pinIdBySessionId, agents, pinnedIds, workspaces, mode, position, today, t])
+  return { ...arranged, isArranging: areAgentsLoading || arePinsLoading || areWorkspacesLoading }
 }

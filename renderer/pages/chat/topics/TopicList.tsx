@@ -80,7 +80,7 @@ export function TopicList({
     onTogglePin: pins.togglePinSoon,
   })
   const { topics, move } = useTopicMoves(stored)
-  const { grouped, isByAssistant, assistants, sectionBy } = useGroupedTopics(topics, pinnedIds)
+  const { grouped, isByAssistant, assistants, sectionBy, isArranging } = useGroupedTopics(topics, pinnedIds)
   const { ordered } = grouped
   const groupBy = useMemo(
     () => withSoleGroupLabelHidden(grouped.groupBy, grouped.ordered, { ignoreGroupIds: [PINNED_GROUP_ID] }),
@@ -182,6 +182,7 @@ export function TopicList({
       label={t('chat.topics.title')}
       searchLabel={t('history.records.search.topics')}
       emptyText={t('chat.topics.empty.title')}
+      isArranging={pins.isLoading || isArranging}
       buttons={
         <>
           {headerActions}
@@ -229,9 +230,9 @@ const kindOfGroup = (id: string) =>
 function useGroupedTopics(topics: readonly Topic[], pinnedIds: readonly string[]) {
   const { t } = useTranslation()
   const today = useToday()
-  const { assistants } = useAssistants()
-  const { pinnedIds: pinnedAssistantIds } = usePins('assistant')
-  const { groups: tags } = useGroups('assistant')
+  const { assistants, isLoading: areAssistantsLoading } = useAssistants()
+  const { pinnedIds: pinnedAssistantIds, isLoading: arePinsLoading } = usePins('assistant')
+  const { groups: tags, isLoading: areTagsLoading } = useGroups('assistant')
   const [isByTag] = usePreference('ui.topic_list.group_by_tag')
   const [mode] = usePreference('ui.topic_list.display_mode')
   const isByAssistant = mode === 'assistant'
@@ -252,7 +253,8 @@ function useGroupedTopics(topics: readonly Topic[], pinnedIds: readonly string[]
       ? groupTopicsByAssistant({ ...options, assistants: inOrder })
       : groupTopicsByTime({ ...options, today })
   }, [topics, pinnedIds, inOrder, isByAssistant, today, t])
-  return { grouped, isByAssistant, assistants, sectionBy }
+  const isArranging = areAssistantsLoading || arePinsLoading || areTagsLoading
+  return { grouped, isByAssistant, assistants, sectionBy, isArranging }
 }
 
 /** A topic that was dropped stands in its new place at once, and goes back when that can't be stored. */

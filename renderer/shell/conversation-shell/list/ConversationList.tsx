@@ -8,6 +8,8 @@ interface ConversationListProps<Item> extends Omit<ResourceListProviderProps<Ite
   label: string
   searchLabel: string
   emptyText: string
+  /** What arranges the list is still being read: rows that change their places are easily missed. */
+  isArranging: boolean
   /** Stand beside the search. */
   buttons: ReactNode
   renderItem: (item: Item) => ReactNode
@@ -23,6 +25,7 @@ export function ConversationList<Item>({
   label,
   searchLabel,
   emptyText,
+  isArranging,
   buttons,
   renderItem,
   drag,
@@ -39,16 +42,18 @@ export function ConversationList<Item>({
             {buttons}
           </div>
           <div className="min-h-0 flex-1">
-            <ResourceList.Body
-              renderItem={renderItem}
-              ariaLabel={label}
-              emptyFallback={
-                <p className="px-4 py-2 text-sm text-muted-foreground">
-                  {list.items.length ? t('common.no_results') : emptyText}
-                </p>
-              }
-              {...drag}
-            />
+            {!isArranging && (
+              <ResourceList.Body
+                renderItem={renderItem}
+                ariaLabel={label}
+                emptyFallback={
+                  <p className="px-4 py-2 text-sm text-muted-foreground">
+                    {list.items.length ? t('common.no_results') : emptyText}
+                  </p>
+                }
+                {...drag}
+              />
+            )}
           </div>
           {failure}
         </ResourceList.Frame>
