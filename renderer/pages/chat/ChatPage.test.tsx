@@ -35,7 +35,7 @@ it('says that the list of conversations ends too early, and reads on when asked'
 
 it('leads to the last conversation, unless another was chosen meanwhile', async () => {
   const topics = ['a', 'b'].map((id) => ({ id, name: `Topic ${id}`, activeNodeId: null }) as Topic)
-  let answer = (_: unknown) => {}
+  let answer: (latest: unknown) => void
   mainProcess.serve('GET', '/pins', () => [])
   mainProcess.serve('GET', '/assistants', () => ({ items: [] }))
   mainProcess.serve('GET', '/topics', () => ({ items: topics }))
@@ -45,7 +45,7 @@ it('leads to the last conversation, unless another was chosen meanwhile', async 
   const row = (id: string) => page.getByRole('option', { name: `Topic ${id}`, exact: true })
   await expect.element(row('b')).toBeVisible()
   ;(row('b').element() as HTMLElement).click()
-  answer({ topic: topics[0] })
+  answer!({ topic: topics[0] })
   await expect.element(row('b')).toHaveAttribute('aria-current', 'page')
   await expect.element(row('a')).not.toHaveAttribute('aria-current')
 })
