@@ -10,6 +10,7 @@ import type { BinaryToolDefinition } from '@shared/data/preference'
 import type { binaryRoutes } from '@shared/ipc/binary'
 import type { HandlersOf } from '@shared/ipc/define'
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { hideSecrets } from '@shared/utils/hideSecrets'
 import { isRecord } from '@shared/utils/isRecord'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
@@ -109,7 +110,7 @@ export class BinaryManager extends BaseService {
   private setOperation(name: string, operation?: BinaryOperation): void {
     const { [name]: _before, ...others } = this.operations
     application.get('CacheService').set(OPERATIONS, operation ? { ...others, [name]: operation } : others)
-    application.get('IpcApiService').broadcast('binary.availability_changed', undefined)
+    application.getReady('IpcApiService')?.broadcast('binary.availability_changed', undefined)
   }
 
   // ---- installing -------------------------------------------------------------------------------------------
@@ -290,7 +291,7 @@ export class BinaryManager extends BaseService {
     cause: unknown,
     targetVersion?: string,
   ): void {
-    const error = getErrorMessage(cause)
+    const error = hideSecrets(getErrorMessage(cause))
     logger.error(`Failed to ${action} ${name}`, cause)
     this.setOperation(name, {
       status: 'failed',

@@ -71,10 +71,12 @@ export class Mise {
   }
 }
 
+/** Pages show the first line, and all of it when asked. */
 function describeFailure(command: string, timeoutMs: number, isLate: boolean, said: string): string {
+  const [, reason = `mise ${command} failed`] = /^mise ERROR (.+)$/m.exec(said) ?? []
   const what = isLate
     ? `mise ${command} timed out after ${Math.round(timeoutMs / 1000)}s — a slow network or a runtime download can exceed the budget; retry or configure a mirror in install settings`
-    : `mise ${command} failed`
+    : reason
   return said ? `${what}\n${said}` : what
 }
 
@@ -113,12 +115,9 @@ async function unpackShipped(): Promise<string | undefined> {
     if ((await existing()) && (await fs.readFile(marker, 'utf8').catch(() => '')) === version) return target
     await fs.mkdir(folder, { recursive: true })
     const temporary = `${target}.tmp-${process.pid}`
-    await fs.copyFile(
-      path.join(path.dirname(manifest), 'bin', getBinaryName('mise')),
-      temporary,
-      fs.constants.COPYFILE_FICLONE,
-    )
-    if (!isWin) await fs.chmod(temporary, 0o755)
+    const shipped = path.join(path.dirname(manifest), 'bin', getBinaryName('mise'))
+    // It is large. A second name for the same file costs nothing, where the disk and the system allow it.
+    await fs.link(shipped, temporary).catch(() => fs.copyFile(shipped, temporary))
     await fs.rename(temporary, target)
     await fs.writeFile(marker, version)
     logger.info('Extracted bundled mise', { folder, version })
