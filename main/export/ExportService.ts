@@ -1,11 +1,11 @@
-import { type AppWindow, dialogs } from '@runtime'
+import { type AppWindow, dialogs, type FileFilter } from '@runtime'
 
 import { sanitizeFilename } from '@shared/data/file'
 
 import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
 import { t } from '../core/i18n'
 import { loggerService } from '../core/logger'
-import { makeWordDocument } from './makeDocument'
+import { makeSpreadsheet, makeWordDocument } from './makeDocument'
 import type { WordPayload } from './wordDocument'
 
 const logger = loggerService.withContext('ExportService')
@@ -16,21 +16,38 @@ export async function exportToWord(
   fileName: string,
   window?: AppWindow,
 ): Promise<void> {
+  const filter = { name: t('dialog.word_document'), extensions: ['docx'] }
+  await exportDocument('Word', await makeWordDocument(payload), filter, fileName, window)
+}
+
+/** The same for a table. */
+export async function exportToExcel(
+  rows: readonly (readonly string[])[],
+  fileName: string,
+  window?: AppWindow,
+): Promise<boolean> {
+  const filter = { name: t('dialog.excel_document'), extensions: ['xlsx'] }
+  return exportDocument('Excel', await makeSpreadsheet(rows), filter, fileName, window)
+}
+
+async function exportDocument(
+  program: string,
+  document: Uint8Array,
+  filter: FileFilter,
+  fileName: string,
+  window?: AppWindow,
+): Promise<boolean> {
   try {
-    const document = await makeWordDocument(payload)
     const { filePath } = await dialogs.showSaveDialog(
-      {
-        title: t('dialog.save_file'),
-        defaultPath: sanitizeFilename(fileName),
-        filters: [{ name: t('dialog.word_document'), extensions: ['docx'] }],
-      },
+      { title: t('dialog.save_file'), defaultPath: sanitizeFilename(fileName), filters: [filter] },
       window,
     )
-    if (!filePath) return
+    if (!filePath) return false
     await atomicWriteFile(filePath, document)
     logger.debug('Document exported successfully')
+    return true
   } catch (error) {
-    logger.error('Export to Word failed:', error)
+    logger.error(`Export to ${program} failed:`, error)
     throw error
   }
 }

@@ -1,12 +1,19 @@
 import { parentPort, workerData } from 'node:worker_threads'
 
 import { buildPrintableHtml, type PrintablePayload } from './printableHtml.ts'
+import { buildSpreadsheet } from './spreadsheet.ts'
 import { buildWordDocument, type WordPayload } from './wordDocument.ts'
 
 export type DocumentOrder =
   | { kind: 'html'; payload: PrintablePayload }
   | { kind: 'word'; payload: WordPayload }
+  | { kind: 'excel'; payload: readonly (readonly string[])[] }
 
 /** Makes one document and ends. */
-const { kind, payload } = workerData as DocumentOrder
-parentPort!.postMessage(kind === 'html' ? buildPrintableHtml(payload) : await buildWordDocument(payload))
+const order = workerData as DocumentOrder
+parentPort!.postMessage(await make())
+
+function make(): string | Uint8Array | Promise<Uint8Array> {
+  if (order.kind === 'html') return buildPrintableHtml(order.payload)
+  return order.kind === 'word' ? buildWordDocument(order.payload) : buildSpreadsheet(order.payload)
+}

@@ -12,6 +12,8 @@ const WORKER = path.join(PROGRAM_ROOT, 'main/export/documentWorker.ts')
 export const makePrintableHtml = (payload: PrintablePayload): Promise<string> =>
   make({ kind: 'html', payload })
 export const makeWordDocument = (payload: WordPayload): Promise<Uint8Array> => make({ kind: 'word', payload })
+export const makeSpreadsheet = (payload: readonly (readonly string[])[]): Promise<Uint8Array> =>
+  make({ kind: 'excel', payload })
 
 function make<Made>(order: DocumentOrder): Promise<Made> {
   return new Promise((resolve, reject) => {

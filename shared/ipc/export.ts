@@ -25,6 +25,11 @@ export const exportRoutes = {
   }),
   /** Asks for a place first; false when the user has chosen none. */
   'export.pdf.from_markdown': defineRoute({ input: printableSchema, output: z.boolean() }),
+  /** The same; the first row is the head of the table. */
+  'export.excel.from_table': defineRoute({
+    input: z.object({ rows: z.array(z.array(z.string())), fileName: z.string() }),
+    output: z.boolean(),
+  }),
   'export.print.markdown': defineRoute({ input: printableSchema, output: nothing }),
   'export.obsidian.get_vaults': defineRoute({
     input: nothing,

@@ -54,6 +54,12 @@ export function useMessagePlatformActions() {
         const name = getMessageListItemModelName(message) || t('common.you')
         if (await window.api.file.saveImage(name, image)) tellSuccess(t('chat.topics.export.image_saved'))
       }),
+      exportTableAsExcel: telling(async (table: HTMLTableElement) => {
+        const rows = Array.from(table.rows, ({ cells }) => Array.from(cells, (cell) => cell.innerText.trim()))
+        const fileName = t('message.table.file_name')
+        if (await ipcApi.request('export.excel.from_table', { rows, fileName }))
+          tellSuccess(t('common.saved'))
+      }),
       openPath: telling((path: string) => safeOpen(createFilePathHandle(path))),
       openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
       notifyInfo: (text: string) => void toast.info(text),

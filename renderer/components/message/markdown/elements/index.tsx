@@ -11,6 +11,7 @@ import { Formula } from './Formula'
 import { Link } from './Link'
 import { Picture } from './Picture'
 import { MarkdownSvgRenderer } from './SvgDrawing'
+import { Table } from './Table'
 import type { ElementProps, MarkdownComponents } from './types'
 
 export type { MarkdownComponents }
@@ -75,13 +76,6 @@ function NumberedList({ node, ...rest }: ElementProps<'ol'>) {
   )
 }
 
-/** A wide table scrolls by itself; the text around it stays where it is. */
-const ScrollingTable = ({ node: _node, ...rest }: ElementProps<'table'>) => (
-  <div className="table-scroll" tabIndex={0}>
-    <table {...rest} />
-  </div>
-)
-
 /** The mark of a task; a model's text can't be ticked off. */
 const TaskMark = ({ node: _node, ...rest }: ElementProps<'input'>) => (
   <input {...rest} readOnly aria-label={rest.checked ? '✓' : '–'} />
@@ -96,6 +90,6 @@ export const CHAT_MARKDOWN_COMPONENTS: MarkdownComponents = {
   pre: Preformatted,
   code: InlineCode,
   ol: NumberedList,
-  table: ScrollingTable,
+  table: Table,
   input: TaskMark,
 }
