@@ -28,6 +28,7 @@ import { commandHandlers } from './services/command/commandHandlers'
 import { selectionHandlers } from './selection/selectionHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
+import { quickAssistantHandlers } from './services/quickAssistant/QuickAssistantService'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
 import { gatewayHandlers } from './gateway/ApiGatewayService'
@@ -75,6 +76,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...oauthHandlers,
   ...profileHandlers,
   ...providerImportHandlers,
+  ...quickAssistantHandlers,
   ...shortAnswerHandlers,
   ...selectionHandlers,
   ...skillHandlers,

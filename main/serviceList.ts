@@ -40,6 +40,7 @@ import { JobManager } from './services/jobs/JobManager'
 import { ProxyService } from './services/network/ProxyService'
 import { PowerService } from './services/power/PowerService'
 import { ProtocolService } from './services/protocol/ProtocolService'
+import { QuickAssistantService } from './services/quickAssistant/QuickAssistantService'
 import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
 import { WindowManager } from './services/windows/WindowManager'
@@ -94,6 +95,7 @@ export const serviceList = {
   CommandService,
   SelectionService,
   ProtocolService,
+  QuickAssistantService,
   ShortcutService,
   TrayService,
 }

@@ -506,6 +506,8 @@ export interface Displays {
   getPrimary(): Display
   /** The display that overlaps the rectangle most, else the nearest. */
   getMatching(rectangle: Rectangle): Display
+  /** Null where the desktop doesn't tell; only X11 does. */
+  getPointer(): Promise<{ x: number; y: number } | null>
   /** Resolves once the system has told its displays. Until then there is one made up, on some desktops for ever. */
   whenKnown(): Promise<void>
 }

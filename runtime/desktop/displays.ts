@@ -4,7 +4,7 @@ import { askProgram } from './askProgram'
 import { powerShellProgram } from './windowsProgram'
 import { isX11Session } from './x11/index'
 import { openConnection } from './x11/connection'
-import { createMonitors } from './x11/monitors'
+import { createMonitors, type Monitors } from './x11/monitors'
 
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 }
 
@@ -17,6 +17,7 @@ const FRESH_MS = 10_000
 let known: Display[] = [MADE_UP]
 let ask: (() => Promise<Display[]>) | null = null
 let askedAt = Infinity
+let monitors: Monitors | null = null
 const firstAnswer = Promise.withResolvers<void>()
 
 /** Asks the system; `prepareDesktop` calls it once. Afterwards `displays` answers at once and stays up to date. */
@@ -37,6 +38,7 @@ export const displays: Displays = {
   getAll: () => current(),
   getPrimary: () => current().find((display) => display.isPrimary)!,
   getMatching: (rectangle) => matching(current(), rectangle),
+  getPointer: async () => (await monitors?.readPointer()) ?? null,
   whenKnown: () => firstAnswer.promise,
 }
 
@@ -76,7 +78,7 @@ const distance = (a: Rectangle, b: Rectangle) =>
 async function findSource(): Promise<() => Promise<Display[]>> {
   if (process.platform === 'linux') {
     if (!isX11Session()) return async () => [MADE_UP]
-    const monitors = await createMonitors(await openConnection(process.env.DISPLAY!))
+    monitors = await createMonitors(await openConnection(process.env.DISPLAY!))
     monitors.onChanged(refreshDisplays)
     return monitors.read
   }

@@ -103,19 +103,19 @@ export class Desk implements PageHost {
         flatten: true,
         filter,
       }),
-      this.showFonts(),
+      this.permit('local-fonts'),
+      this.permit('clipboard-read'),
       // The first window would have to wait for it.
       this.headless ? null : this.reachX11(),
     ])
   }
 
-  /** Pages may list the fonts of this computer without the browser asking the person. */
-  private async showFonts(): Promise<void> {
+  /** Our own pages may do so without the browser asking the person. */
+  private async permit(name: string): Promise<void> {
     const { origin } = this.gate.addresses
-    const permission = { name: 'local-fonts' }
-    // A browser that doesn't know of it has no such list.
+    // A browser that doesn't know of it has nothing to ask.
     await this.devtools
-      .send('Browser.setPermission', { origin, permission, setting: 'granted' })
+      .send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' })
       .catch(() => {})
   }
 

@@ -62,6 +62,7 @@ export const mainProcessCommands = [
   'app.zoom.reset',
   'selection.toggle',
   'selection.capture_text',
+  'quick_assistant.toggle',
 ] as const satisfies CommandId[]
 export type MainProcessCommand = (typeof mainProcessCommands)[number]
 

@@ -33,6 +33,7 @@ import { oauthRoutes, type OAuthEvents } from './oauth'
 import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
 import { providerImportRoutes } from './providerImport'
+import { quickAssistantRoutes, type QuickAssistantEvents } from './quickAssistant'
 import { shortAnswerRoutes } from './shortAnswer'
 import { selectionRoutes, type SelectionEvents } from './selection'
 import { skillRoutes } from './skills'
@@ -79,6 +80,7 @@ export const ipcRequestSchemas = {
   ...oauthRoutes,
   ...profileRoutes,
   ...providerImportRoutes,
+  ...quickAssistantRoutes,
   ...shortAnswerRoutes,
   ...selectionRoutes,
   ...skillRoutes,
@@ -111,6 +113,7 @@ export interface IpcEvents
     OAuthEvents,
     ProtocolEvents,
     SelectionEvents,
+    QuickAssistantEvents,
     SystemEvents,
     WindowEvents {}
 export type IpcEvent = keyof IpcEvents & string

@@ -19,6 +19,8 @@ export interface StartOptions {
   /** Further arguments of the program. */
   args?: string[]
   env?: Record<string, string>
+  /** False: on the display of the environment. */
+  headless?: boolean
   /** False: don't wait for a window, for starts that are not meant to open one. */
   waitForWindow?: boolean
 }
@@ -29,6 +31,7 @@ export interface StartedApp extends AsyncDisposable {
   folder: string
   userData: string
   pid: number
+  debugPort: number
   /** The main window's page. */
   page: Page
   pages(): Page[]
@@ -55,14 +58,20 @@ export interface StartedApp extends AsyncDisposable {
  *     await app.page.getByRole('button', { name: 'Send' }).click()
  */
 export async function startApp(options: StartOptions = {}): Promise<StartedApp> {
-  const { args = [], env, waitForWindow = true } = options
+  const { args = [], env, headless = true, waitForWindow = true } = options
   const folder = options.folder ?? mkdtempSync(path.join(os.tmpdir(), 'vorelith-e2e-'))
   const userData = path.join(folder, 'userData')
   const outside = pretendToOpen(folder)
   const port = await freePort()
   const program = spawn(
     process.execPath,
-    [PROGRAM, '--headless', `--user-data-dir=${userData}`, `--debug-port=${port}`, ...args],
+    [
+      PROGRAM,
+      ...(headless ? ['--headless'] : []),
+      `--user-data-dir=${userData}`,
+      `--debug-port=${port}`,
+      ...args,
+    ],
     { env: { ...withoutOwnFolders(process.env), ...outside.env, HOME: folder, USERPROFILE: folder, ...env } },
   )
   const output = collectOutput(program)
@@ -121,6 +130,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
       folder,
       userData,
       pid: program.pid!,
+      debugPort: port,
       get page() {
         if (!page) throw new Error('This start did not wait for a window')
         return page

@@ -48,10 +48,18 @@ export class TrayService extends BaseService {
       title: PROGRAM_NAME,
       icon: path.join(application.getPath('app.root.resources'), 'icon.png'),
       menu: menuItems(),
-      onClick: () => this.mainWindow.toggleMainWindow(),
+      onClick: () => this.openByClick(),
     })
     tray.onShownChanged(() => this.keepWindowInReach())
     return tray
+  }
+
+  private openByClick(): void {
+    const opensQuickAssistant =
+      this.preferences.get('feature.quick_assistant.enabled') &&
+      this.preferences.get('feature.quick_assistant.open_on_tray_click')
+    if (opensQuickAssistant) application.get('CommandService').execute('quick_assistant.toggle')
+    else this.mainWindow.toggleMainWindow()
   }
 
   /** Without the icon nobody could bring a hidden window back. */

@@ -242,7 +242,8 @@ function guardAccountPage(page: Page): void {
   page.on('window-opened', (child) => guardAccountPage(child.page))
 }
 
-function openOrRefuse(url: string): void {
+/** Whatever a page links to leaves the application, or nothing happens. */
+export function openOrRefuse(url: string): void {
   if (isSafeExternalUrl(url)) {
     openWebsite(url).catch((error: unknown) => logger.warn(`Could not open ${url}`, error))
   } else {

@@ -86,7 +86,8 @@ export function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
   }
 }
 
-function centre({ width = 0, height = 0 }: WindowOptions, area: Rectangle): Rectangle {
+/** A rectangle of this size in the middle of the area. */
+export function centre({ width = 0, height = 0 }: WindowOptions, area: Rectangle): Rectangle {
   const x = Math.round(area.x + (area.width - width) / 2)
   const y = Math.round(area.y + (area.height - height) / 2)
   return { x, y, width, height }

@@ -17,6 +17,7 @@ import {
   ScanTextIcon,
   Settings2Icon,
   WaypointsIcon,
+  ZapIcon,
 } from 'lucide-react'
 import type { ComponentType } from 'react'
 
@@ -94,6 +95,16 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: MessagesSquareIcon,
     group: 'assistants',
     page: lazyRouteComponent(() => import('./channels/ChannelsSettings'), 'ChannelsSettings'),
+  },
+  {
+    path: '/settings/quick-assistant',
+    titleKey: 'settings.menu.quick_assistant',
+    icon: ZapIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(
+      () => import('./quick-assistant/QuickAssistantSettings'),
+      'QuickAssistantSettings',
+    ),
   },
   {
     path: '/settings/api-gateway',

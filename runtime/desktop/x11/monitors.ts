@@ -1,6 +1,6 @@
 import type { Display, Rectangle } from '../../types'
 import { request, type X11Connection } from './connection'
-import { createProtocol } from './protocol'
+import { createProtocol, type Point } from './protocol'
 
 /** Dots per inch at which the desktop draws in its normal size. */
 const NORMAL_DPI = 96
@@ -8,6 +8,7 @@ const SCREEN_CHANGED = 1
 
 export interface Monitors {
   read(): Promise<Display[]>
+  readPointer(): Promise<Point>
   /** A monitor was added, removed or moved. */
   onChanged(listener: () => void): void
 }
@@ -29,6 +30,11 @@ export async function createMonitors(connection: X11Connection): Promise<Monitor
   }
 
   return {
+    async readPointer() {
+      const [reply, scale] = await Promise.all([ask(request(38, 0, root)), scaleFactor()])
+      return { x: reply.readInt16LE(16) / scale, y: reply.readInt16LE(18) / scale }
+    },
+
     async read() {
       const [reply, scale, workArea] = await Promise.all([
         ask(request(code, 42, root, 1)),

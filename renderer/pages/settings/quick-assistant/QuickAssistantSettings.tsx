@@ -1,0 +1,121 @@
+import { InfoIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { useResolvedCommand } from '@renderer/command'
+import {
+  Button,
+  isLinux,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Switch,
+  toast,
+} from '@renderer/components/kit'
+import { SettingGroup, SettingRow, SettingsContentColumn, useSetting } from '@renderer/components/settings'
+import { useAssistants } from '@renderer/hooks/assistants'
+import { useDefaultModel } from '@renderer/hooks/models'
+import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+
+import { AssistantOption } from './AssistantOption'
+
+/** The small window that answers from any program. */
+export function QuickAssistantSettings() {
+  const { t } = useTranslation()
+  const [isEnabled, setIsEnabled] = useSetting('feature.quick_assistant.enabled')
+  const [opensByTray, setOpensByTray] = useSetting('feature.quick_assistant.open_on_tray_click')
+  const [, setHasTray] = useSetting('app.tray.enabled')
+
+  const handleEnableQuickAssistant = async (enable: boolean) => {
+    if (!(await setIsEnabled(enable))) return
+    if (!enable) void ipcApi.request('quick_assistant.close')
+    else if (opensByTray) await setHasTray(true)
+    else {
+      const title = t('settings.quickAssistant.use_shortcut_to_show')
+      toast.info({ title, icon: <InfoIcon aria-hidden />, timeout: 4000 })
+    }
+  }
+  const chooseTray = async (next: boolean) => {
+    // Without the icon there would be nothing to click.
+    if ((await setOpensByTray(next)) && next) await setHasTray(true)
+  }
+  return (
+    <SettingsContentColumn title={t('settings.menu.quick_assistant')}>
+      <SettingGroup>
+        <SettingRow label={t('settings.quickAssistant.enable')} help={t('settings.quickAssistant.help')}>
+          {(field) => (
+            <Switch
+              {...field}
+              size="sm"
+              checked={isEnabled}
+              onCheckedChange={(on) => void handleEnableQuickAssistant(on)}
+            />
+          )}
+        </SettingRow>
+        <Shortcut isEnabled={isEnabled} />
+        {isLinux && (
+          <SettingRow label={t('settings.quickAssistant.click_tray')}>
+            {(field) => (
+              <Switch
+                {...field}
+                size="sm"
+                checked={opensByTray}
+                disabled={!isEnabled}
+                onCheckedChange={(on) => void chooseTray(on)}
+              />
+            )}
+          </SettingRow>
+        )}
+        <AssistantPicker />
+      </SettingGroup>
+    </SettingsContentColumn>
+  )
+}
+
+/** Which keys open it, and whether the desktop lets them. */
+function Shortcut({ isEnabled }: { isEnabled: boolean }) {
+  const { t } = useTranslation()
+  const { shortcutLabel } = useResolvedCommand('quick_assistant.toggle')
+  const { state, keys } = useSharedCacheValue('shortcut.global_states')?.['quick_assistant.toggle'] ?? {}
+  return (
+    <SettingRow
+      label={t('settings.quickAssistant.shortcut')}
+      help={isEnabled && state === 'unsupported' && t('settings.shortcuts.only_inside')}
+      error={isEnabled && state === 'refused' && t('settings.shortcuts.system_conflict')}
+    >
+      <Button variant="outline" size="sm" onClick={() => openSettingsTab('/settings/shortcut')}>
+        {keys ?? shortcutLabel ?? t('settings.quickAssistant.no_shortcut')}
+      </Button>
+    </SettingRow>
+  )
+}
+
+function AssistantPicker() {
+  const { t } = useTranslation()
+  const [assistantId, setAssistantId] = useSetting('feature.quick_assistant.assistant_id')
+  const { assistants } = useAssistants()
+  const { quickModel } = useDefaultModel()
+  const firstId = assistants[0]?.id
+  const chosen = assistants.find(({ id }) => id === assistantId)?.id ?? firstId
+  return (
+    <SettingRow label={t('settings.quickAssistant.assistant')}>
+      {(field) => (
+        <Select value={chosen ?? ''} onValueChange={(id) => void setAssistantId(id)}>
+          <SelectTrigger {...field} size="sm" className="w-64 max-w-full">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent align="end">
+            {assistants.map((assistant) => (
+              <SelectItem key={assistant.id} value={assistant.id} textValue={assistant.name}>
+                <AssistantOption assistant={assistant} firstAssistantId={firstId} defaultModel={quickModel} />
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      )}
+    </SettingRow>
+  )
+}

@@ -1,0 +1,30 @@
+import { ShortMessages } from '@renderer/conversation/shortAnswer'
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
+
+import type { QuickRoute } from './FeatureMenus'
+
+interface ChatWindowProps {
+  route: QuickRoute
+  /** The answer has begun to come. */
+  outputted: boolean
+  loading: boolean
+  messages: readonly UiMessage[]
+}
+
+export function ChatWindow({ route, outputted, loading, messages }: ChatWindowProps) {
+  return (
+    // Turned round, it opens at its end and stays there.
+    <div
+      id="messages"
+      className="window-no-drag flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-3"
+    >
+      <div className="mb-auto">
+        <ShortMessages
+          messages={messages}
+          isWaiting={loading && !outputted}
+          hidesFirst={route === 'summary' || route === 'explanation'}
+        />
+      </div>
+    </div>
+  )
+}

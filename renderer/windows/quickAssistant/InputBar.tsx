@@ -1,0 +1,36 @@
+import type { Model } from '@shared/data/model'
+import { type ChangeEventHandler, type KeyboardEventHandler, useEffect, useRef } from 'react'
+
+import { ModelAvatar, useTimer } from '@renderer/components/kit'
+
+interface InputBarProps {
+  text: string
+  model: Model | undefined
+  placeholder: string
+  loading: boolean
+  onKeyDown: KeyboardEventHandler<HTMLInputElement>
+  onChange: ChangeEventHandler<HTMLInputElement>
+}
+
+export function InputBar({ text, model, placeholder, loading, onKeyDown, onChange }: InputBarProps) {
+  const input = useRef<HTMLInputElement>(null)
+  const { setTimeoutTimer } = useTimer()
+  // The caret comes back after every answer.
+  useEffect(() => {
+    if (!loading) setTimeoutTimer('focus', () => input.current?.focus(), 0)
+  }, [loading, setTimeoutTimer])
+  return (
+    <div data-ui="quick-assistant.input-bar" className="flex h-14 shrink-0 items-center gap-3 border-b px-4">
+      {model && <ModelAvatar model={model} size={30} />}
+      <input
+        ref={input}
+        value={text}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        onKeyDown={onKeyDown}
+        onChange={onChange}
+        className="h-full min-w-0 flex-1 bg-transparent text-base outline-none placeholder:text-muted-foreground"
+      />
+    </div>
+  )
+}

@@ -1,0 +1,140 @@
+import { type KeyboardEvent, lazy, Suspense, useCallback, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { useMessagePlatformActions } from '@renderer/components/message-list'
+import { useShortConversation } from '@renderer/conversation/shortAnswer'
+import { getRenderableTextContent } from '@renderer/services/generate/messageText'
+import { ipcApi } from '@renderer/services/ipcApi'
+import type { UiMessage } from '@renderer/services/messages/messageListItem'
+
+import { ChatWindow } from './ChatWindow'
+import { ClipboardPreview } from './ClipboardPreview'
+import { FeatureMenus, type FeatureMenusHandle, type QuickRoute } from './FeatureMenus'
+import { Footer } from './Footer'
+import { InputBar } from './InputBar'
+import { useClipboardText } from './useClipboardText'
+import { useQuickModel } from './useQuickModel'
+
+const TranslateWindow = lazy(() => import('./TranslateWindow'))
+
+const NO_TRANSLATION: { text: string; stop?: (() => void) | undefined } = { text: '' }
+
+interface QuickAssistantProps {
+  isPinned: boolean
+  onPin: (isPinned: boolean) => void
+}
+
+/** One text, typed or copied, and what can be done with it. */
+export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
+  const { t } = useTranslation()
+  const [route, setRoute] = useState<QuickRoute>('home')
+  const [userText, setUserText] = useState('')
+  const [clipboardText, clearClipboardText] = useClipboardText()
+  /** What the features were given; it is there again on the way back. */
+  const [subject, setSubject] = useState({ text: '', typed: '' })
+  const [translation, setTranslation] = useState(NO_TRANSLATION)
+  const features = useRef<FeatureMenusHandle>(null)
+  const { assistant, model } = useQuickModel()
+  const { messages, isLoading, hasOutput, ask, stop, clear } = useShortConversation()
+  const { copyText, notifyError } = useMessagePlatformActions()
+
+  const isHome = route === 'home'
+  // What was copied goes nowhere while something else is being asked: it may be a password.
+  const requestText = userText.trim() || (isHome ? clipboardText : '')
+  const loading = isLoading || translation.stop !== undefined
+
+  const send = (prompt?: string) => {
+    if (!model) return notifyError(t('error.model.not_exists'))
+    void ask({ text: requestText, prompt, assistantId: assistant?.id, modelId: model.id })
+  }
+  const leaveHome = (next: QuickRoute) => {
+    setSubject({ text: requestText, typed: userText })
+    setUserText('')
+    setRoute(next)
+  }
+  const goBack = () => {
+    clear()
+    setTranslation(NO_TRANSLATION)
+    setUserText(subject.typed)
+    setRoute('home')
+  }
+  const handleEsc = () => {
+    if (loading) (translation.stop ?? stop)()
+    else if (isHome) void ipcApi.request('quick_assistant.close')
+    else goBack()
+  }
+  const followTranslation = useCallback(
+    (text: string, stop: (() => void) | undefined) => setTranslation({ text, stop }),
+    [],
+  )
+
+  const handleKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing || event.key === 'Process') return
+    switch (event.code) {
+      case 'Enter':
+      case 'NumpadEnter':
+        if (loading) return
+        event.preventDefault()
+        if (!requestText) return
+        if (isHome) return features.current?.useFeature()
+        setRoute('chat')
+        setTranslation(NO_TRANSLATION)
+        setUserText('')
+        return send()
+      case 'Backspace':
+        if (!userText) clearClipboardText()
+        return
+      case 'ArrowUp':
+      case 'ArrowDown':
+        if (!isHome) return
+        event.preventDefault()
+        if (event.code === 'ArrowUp') features.current?.prevFeature()
+        else features.current?.nextFeature()
+        return
+      case 'Escape':
+        event.preventDefault()
+        handleEsc()
+    }
+  }
+
+  const copied = route === 'translate' ? translation.text : textOfLastAnswer(messages)
+  return (
+    <div className="flex h-dvh flex-col overflow-hidden border bg-background text-foreground">
+      <InputBar
+        text={userText}
+        model={model}
+        placeholder={t('quickAssistant.placeholder')}
+        loading={loading}
+        onKeyDown={handleKeyDown}
+        onChange={({ target }) => setUserText(target.value)}
+      />
+      {isHome ? (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          {!userText.trim() && <ClipboardPreview text={clipboardText} onClear={clearClipboardText} />}
+          <FeatureMenus ref={features} text={requestText} setRoute={leaveHome} onSend={send} />
+        </div>
+      ) : route === 'translate' ? (
+        <Suspense fallback={<div className="flex-1" />}>
+          <TranslateWindow text={subject.text} onProgress={followTranslation} />
+        </Suspense>
+      ) : (
+        <ChatWindow route={route} outputted={hasOutput} loading={isLoading} messages={messages} />
+      )}
+      <Footer
+        route={route}
+        canUseBackspace={userText !== '' || !clipboardText}
+        loading={loading}
+        onClear={clearClipboardText}
+        onEsc={handleEsc}
+        isPinned={isPinned}
+        onPin={onPin}
+        onCopy={copied ? () => void copyText(copied) : undefined}
+      />
+    </div>
+  )
+}
+
+const textOfLastAnswer = (messages: readonly UiMessage[]): string => {
+  const answer = messages.findLast(({ role }) => role === 'assistant')
+  return (answer?.parts ?? []).map(getRenderableTextContent).filter(Boolean).join('\n\n')
+}
