@@ -16,6 +16,7 @@ import {
   PlugIcon,
   ScanTextIcon,
   Settings2Icon,
+  TextSelectIcon,
   WaypointsIcon,
   ZapIcon,
 } from 'lucide-react'
@@ -104,6 +105,16 @@ export const settingsPages: readonly SettingsPageRow[] = [
     page: lazyRouteComponent(
       () => import('./quick-assistant/QuickAssistantSettings'),
       'QuickAssistantSettings',
+    ),
+  },
+  {
+    path: '/settings/selection-assistant',
+    titleKey: 'settings.menu.selection_assistant',
+    icon: TextSelectIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(
+      () => import('./selection/SelectionAssistantSettings'),
+      'SelectionAssistantSettings',
     ),
   },
   {

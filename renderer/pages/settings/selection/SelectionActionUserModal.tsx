@@ -1,0 +1,156 @@
+import type { SelectionActionItem } from '@shared/data/preference'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogTitle,
+  DynamicSelectionActionIcon,
+  Field,
+  FieldDescription,
+  FieldError,
+  FieldLabel,
+  Input,
+  isIconName,
+  TextareaInput,
+} from '@renderer/components/kit'
+import { AssistantSelector } from '@renderer/components/resource-selector'
+import { useAssistants } from '@renderer/hooks/assistants'
+
+interface FormProps {
+  /** Absent: a new one. */
+  editingAction: SelectionActionItem | undefined
+  onOk: (action: SelectionActionItem) => void
+  onClose: () => void
+}
+
+/** Writes an action of the person's own: what a model is to do with selected text. */
+export function SelectionActionUserModal({ open, ...form }: FormProps & { open: boolean }) {
+  const { t } = useTranslation()
+  const { editingAction, onClose } = form
+  return (
+    <Dialog open={open} onOpenChange={(isOpen) => isOpen || onClose()}>
+      <DialogContent closeOnOverlayClick={false} aria-describedby={undefined}>
+        <DialogTitle>
+          {t(
+            editingAction
+              ? 'selection.settings.user_modal.title_edit'
+              : 'selection.settings.user_modal.title_add',
+          )}
+        </DialogTitle>
+        <ActionForm {...form} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const NONE = ''
+
+function ActionForm({ editingAction, onOk, onClose }: FormProps) {
+  const { t } = useTranslation()
+  const { assistants } = useAssistants()
+  const [name, setName] = useState(editingAction?.name ?? '')
+  const [icon, setIcon] = useState(editingAction?.icon ?? '')
+  const [prompt, setPrompt] = useState(editingAction?.prompt ?? '')
+  const [assistantId, setAssistantId] = useState(editingAction?.assistantId ?? NONE)
+  const [errors, setErrors] = useState<{ name?: string; icon?: string }>({})
+  const assistant = assistants.find(({ id }) => id === assistantId)
+
+  const save = async () => {
+    const next = {
+      ...(!name.trim() && { name: t('selection.settings.user_modal.name.hint') }),
+      ...(icon && !(await isIconName(icon)) && { icon: t('selection.settings.user_modal.icon.error') }),
+    }
+    setErrors(next)
+    if (Object.keys(next).length > 0) return
+    onOk({
+      id: editingAction?.id ?? `user-${Date.now()}`,
+      name,
+      enabled: editingAction?.enabled ?? false,
+      isBuiltIn: editingAction?.isBuiltIn ?? false,
+      icon,
+      prompt,
+      ...(assistantId && { assistantId }),
+    })
+  }
+  return (
+    <form
+      className="flex flex-col gap-5"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void save()
+      }}
+    >
+      <Field>
+        <FieldLabel htmlFor="selection-action-name">
+          {t('selection.settings.user_modal.name.label')}
+        </FieldLabel>
+        <Input
+          id="selection-action-name"
+          autoFocus
+          value={name}
+          aria-invalid={Boolean(errors.name)}
+          onChange={(event) => setName(event.target.value)}
+        />
+        {errors.name && <FieldError>{errors.name}</FieldError>}
+      </Field>
+      <Field>
+        <FieldLabel htmlFor="selection-action-icon">
+          {t('selection.settings.user_modal.icon.label')}
+        </FieldLabel>
+        <div className="flex items-center gap-2">
+          <Input
+            id="selection-action-icon"
+            value={icon}
+            spellCheck={false}
+            placeholder="wand-sparkles"
+            aria-invalid={Boolean(errors.icon)}
+            onChange={(event) => setIcon(event.target.value.trim())}
+          />
+          <span className="size-5 shrink-0">
+            <DynamicSelectionActionIcon name={icon} size={20} />
+          </span>
+        </div>
+        {errors.icon ? (
+          <FieldError>{errors.icon}</FieldError>
+        ) : (
+          <FieldDescription>{t('selection.settings.user_modal.icon.help')}</FieldDescription>
+        )}
+      </Field>
+      <Field>
+        <FieldLabel htmlFor="selection-action-prompt">{t('selection.settings.user_modal.prompt')}</FieldLabel>
+        <TextareaInput
+          id="selection-action-prompt"
+          rows={4}
+          value={prompt}
+          className="max-h-[30vh]"
+          onValueChange={setPrompt}
+        />
+        <FieldDescription>{t('selection.settings.user_modal.prompt_help')}</FieldDescription>
+      </Field>
+      <Field>
+        <FieldLabel>{t('selection.settings.user_modal.assistant')}</FieldLabel>
+        <AssistantSelector
+          value={assistantId}
+          onChange={setAssistantId}
+          canCreate={false}
+          extraItems={[{ id: NONE, name: t('common.none') }]}
+          trigger={
+            <Button type="button" variant="outline" className="justify-start font-normal">
+              {assistant ? `${assistant.emoji ?? ''} ${assistant.name}`.trim() : t('common.none')}
+            </Button>
+          }
+        />
+      </Field>
+      <DialogFooter>
+        <Button type="button" variant="outline" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button type="submit">{t('common.save')}</Button>
+      </DialogFooter>
+    </form>
+  )
+}
