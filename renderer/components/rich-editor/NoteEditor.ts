@@ -1,9 +1,13 @@
 import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { EditorState } from '@tiptap/pm/state'
+import { EditorState, type Selection, TextSelection } from '@tiptap/pm/state'
 
+import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
-import { noteNodes } from './nodes'
+import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
+import { dropInto, pasteInto } from './paste'
+
+registerBuiltInCommands()
 
 /**
  * The editor of one note. It lives outside of the component that shows it, so that a hidden page keeps its text, cursor and
@@ -11,21 +15,34 @@ import { noteNodes } from './nodes'
  */
 export class NoteEditor {
   readonly element = document.createElement('div')
-  readonly tiptap = new Editor({
-    element: this.element,
-    extensions: noteNodes,
-    textDirection: 'auto',
-    injectCSS: false,
-    onUpdate: () => this.#onChange?.(),
-  })
+  readonly surroundings: EditorSurroundings = { codeTheme: 'one-light', onTableAction: () => {} }
+  readonly tiptap: Editor
   #onChange?: () => void
+  #onOpenLink?: (href: string) => void
   #text!: NoteText
   #lastDoc: Node | undefined
   #wasShown = false
+  readonly #listeners = new Set<() => void>()
 
   constructor(text: string) {
     destroyAbandoned()
     open.add(this)
+    this.element.className = 'note-text'
+    this.tiptap = new Editor({
+      element: this.element,
+      extensions: createRichEditorExtensions(this.surroundings),
+      textDirection: 'auto',
+      injectCSS: false,
+      coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
+      editorProps: {
+        handlePaste: (_, event) => pasteInto(this.tiptap, event),
+        handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
+        handleClick: (_, __, event) => this.#followLink(event),
+      },
+      // Whoever has the focus: a formula is written in a dialog.
+      onUpdate: () => this.#onChange?.(),
+      onTransaction: () => this.#listeners.forEach((listener) => listener()),
+    })
     this.setText(text)
   }
 
@@ -33,20 +50,37 @@ export class NoteEditor {
   setText = (text: string): void => {
     const { view, schema } = this.tiptap
     this.#text = new NoteText(text, schema)
-    view.updateState(EditorState.create({ doc: this.#text.doc, plugins: view.state.plugins }))
+    const { doc } = this.#text
+    const selection = findStart(doc)
+    view.updateState(EditorState.create({ doc, selection, plugins: view.state.plugins }))
+    this.#listeners.forEach((listener) => listener())
   }
 
-  /** Who hears of what the user has changed. */
-  reportTo(onChange: () => void): void {
+  /** Who hears of what the user has changed, and opens links. */
+  reportTo(onChange: () => void, onOpenLink: (href: string) => void): void {
     this.#onChange = onChange
+    this.#onOpenLink = onOpenLink
+  }
+
+  /** Hears of each change of the text and the selection; gives back what ends this. */
+  subscribe(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  surround(surroundings: Partial<EditorSurroundings>): void {
+    Object.assign(this.surroundings, surroundings)
   }
 
   /** The note as Markdown, also when the editor is closed. What was not touched stands there as it was read. */
   getMarkdown = (): string => this.#text.write(this.#lastDoc ?? this.tiptap.state.doc)
 
-  destroy(): void {
-    this.#lastDoc = this.tiptap.state.doc
-    this.tiptap.destroy()
+  /** A link is text to write in, so it takes Ctrl or Cmd to follow it. */
+  #followLink(event: MouseEvent): boolean {
+    const href = event.target instanceof Element && event.target.closest('a')?.getAttribute('href')
+    if (!href || !(event.ctrlKey || event.metaKey || !this.tiptap.isEditable)) return false
+    this.#onOpenLink?.(href)
+    return true
   }
 
   show(host: HTMLElement): void {
@@ -57,6 +91,21 @@ export class NoteEditor {
   get isAbandoned(): boolean {
     return this.#wasShown && !this.element.isConnected
   }
+
+  destroy(): void {
+    this.#lastDoc = this.tiptap.state.doc
+    this.tiptap.destroy()
+  }
+}
+
+/** Where somebody can write: a selected block would be replaced by the first letter. */
+function findStart(doc: Node): Selection | undefined {
+  let start: number | undefined
+  doc.descendants((node, position) => {
+    if (node.isTextblock) start ??= position + 1
+    return start === undefined
+  })
+  return start === undefined ? undefined : TextSelection.create(doc, start)
 }
 
 /** A page that is closed while it is hidden says nothing any more, so the next editor clears up behind it. */

@@ -1,8 +1,49 @@
-import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import './richEditor.css'
+
+import {
+  ArrowDownIcon,
+  ArrowLeftIcon,
+  ArrowRightIcon,
+  ArrowUpIcon,
+  type LucideIcon,
+  PlusIcon,
+  Trash2Icon,
+} from 'lucide-react'
+import {
+  type Ref,
+  type RefObject,
+  use,
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
 
 import { useLatest } from '@renderer/hooks/useLatest'
+import { loggerService } from '@renderer/services/LoggerService'
 
+import { cn } from '../kit'
+import { CodeStyleContext } from '../message/code/CodeStyleProvider'
+import { ActionMenu, type ActionMenuItem } from './blocks/ActionMenu'
+import { findElementByLine } from './blocks/findElementByLine'
+import { PlusButton } from './blocks/PlusButton'
+import { scrollAndHighlight } from './blocks/scrollAndHighlight'
+import { CommandListPopover } from './commands/CommandListPopover'
+import { MathInputDialog } from './formulas/MathInputDialog'
+import { ImageUploader } from './images/ImageUploader'
+import { LinkDialog } from './links/LinkDialog'
 import { NoteEditor } from './NoteEditor'
+import { ToC } from './outline/ToC'
+import { useOutline } from './outline/useOutline'
+import type { TableAction } from './tables/TableView'
+import { Toolbar } from './toolbar/Toolbar'
+
+const logger = loggerService.withContext('RichEditor')
 
 export interface RichEditorHandle {
   /** The note as Markdown; what was not touched is as it was read. */
@@ -19,11 +60,15 @@ export interface RichEditorProps {
   ref?: Ref<RichEditorHandle>
   /** The note as it is opened. Another note needs another `key`, another text for the same one `setText`. */
   initialText: string
+  /** Where the note lies, for pictures beside it. */
+  notePath?: string
   /**
    * The user has changed something. `getMarkdown` answers at any time, also when the editor is closed already; ask it when the
    * text is stored, not at each letter.
    */
   onChange?: (getMarkdown: () => string) => void
+  /** Without it websites open in the browser, and other links stay shut. */
+  onOpenLink?: (href: string) => void
   editable?: boolean
   placeholder?: string
   isFullWidth?: boolean
@@ -34,29 +79,197 @@ export interface RichEditorProps {
 }
 
 /** A Markdown note as it looks. */
-export function RichEditor({ ref, initialText, onChange }: RichEditorProps) {
+export function RichEditor({
+  ref,
+  initialText,
+  notePath,
+  onChange,
+  onOpenLink = openWebsite,
+  editable = true,
+  placeholder,
+  isFullWidth = false,
+  fontFamily = 'default',
+  fontSize = 16,
+  isOutlineShown = false,
+}: RichEditorProps) {
   const [editor] = useState(() => new NoteEditor(initialText))
+  const container = useRef<HTMLDivElement>(null)
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => editor.show(host.current!), [editor])
 
   const latestOnChange = useLatest(onChange)
+  const latestOnOpenLink = useLatest(onOpenLink)
   // For good: a picture may arrive while the page is hidden.
   useEffect(
-    () => editor.reportTo(() => latestOnChange.current?.(editor.getMarkdown)),
-    [editor, latestOnChange],
+    () =>
+      editor.reportTo(
+        () => latestOnChange.current?.(editor.getMarkdown),
+        (href) => latestOnOpenLink.current(href),
+      ),
+    [editor, latestOnChange, latestOnOpenLink],
   )
 
+  const codeTheme = use(CodeStyleContext)?.activeShikiTheme ?? 'one-light'
+  const [tableAction, setTableAction] = useState<TableAction>()
+  useLayoutEffect(() => {
+    editor.surround({ notePath, placeholder, codeTheme, onTableAction: setTableAction })
+    editor.tiptap.setEditable(editable, false)
+  }, [editor, notePath, placeholder, codeTheme, editable])
+
+  useEditorHandle(ref, editor, container)
+  const outline = useOutline(editor, container, isOutlineShown)
+
+  return (
+    <div
+      data-ui="ui.rich-editor"
+      className={cn('rich-editor-wrapper RichEditorWrapper', isFullWidth && 'is-full-width')}
+      style={{
+        ['--editor-font-size' as string]: `${fontSize}px`,
+        fontFamily: fontFamily === 'serif' ? 'var(--font-family-serif)' : 'var(--font-family)',
+      }}
+    >
+      {editable && <Toolbar editor={editor} />}
+      <div className="relative min-h-0 flex-1">
+        <div ref={container} className="RichEditorContent">
+          <div ref={host} className="note-column">
+            {editable && <AddBlockButton editor={editor} />}
+          </div>
+        </div>
+        {isOutlineShown && <ToC items={outline} editor={editor} scrollContainerRef={container} />}
+      </div>
+      <DrawnNodes editor={editor} />
+      <CommandListPopover editor={editor.tiptap} />
+      <TableMenu editor={editor} action={tableAction} onClose={() => setTableAction(undefined)} />
+      <MathInputDialog />
+      <LinkDialog />
+      <ImageUploader />
+    </div>
+  )
+}
+
+const openWebsite = (href: string): void => {
+  if (/^(?:https?|mailto):/i.test(href)) void window.api.openExternal(href)
+}
+
+function useEditorHandle(
+  ref: Ref<RichEditorHandle> | undefined,
+  editor: NoteEditor,
+  container: RefObject<HTMLElement | null>,
+): void {
   useImperativeHandle(
     ref,
     () => ({
       getMarkdown: editor.getMarkdown,
       setText: editor.setText,
       clear: () => editor.setText(''),
+      // At once: a frame later the first letter of a quick writer would be lost.
       focus: () => editor.tiptap.view.focus(),
-      scrollToLine: () => {},
+      scrollToLine: (lineNumber, { highlight = false, lineContent } = {}) => {
+        try {
+          const totalLines = editor.getMarkdown().split('\n').length
+          const block = findElementByLine(editor.tiptap.view.dom, lineNumber, lineContent, totalLines)
+          if (!block || !container.current) return
+          if (highlight) scrollAndHighlight(block, container.current)
+          else block.scrollIntoView({ behavior: 'smooth', block: 'start', inline: 'nearest' })
+        } catch (error) {
+          logger.error('Failed in scrollToLine:', error as Error)
+        }
+      },
     }),
-    [editor],
+    [editor, container],
   )
+}
 
-  return <div ref={host} className="rich-editor-wrapper h-full overflow-y-auto" />
+/** The parts of the text that components draw. */
+function DrawnNodes({ editor: { tiptap } }: { editor: NoteEditor }) {
+  const portals = tiptap.storage.portals.store
+  const list = useSyncExternalStore(portals.subscribe, () => portals.list)
+  return list.map(({ key, Component, ...props }) =>
+    createPortal(<Component {...props} />, props.element, `${key}`),
+  )
+}
+
+/** Begins a new block below the one at the pointer, with the menu of what it can be. */
+function AddBlockButton({ editor: { tiptap } }: { editor: NoteEditor }) {
+  const { t } = useTranslation()
+  const block = useRef<number>(undefined)
+  const remember = useCallback(({ pos }: { pos: number | undefined }) => {
+    block.current = pos
+  }, [])
+  const add = useCallback(() => {
+    const { doc } = tiptap.state
+    const place = doc.resolve(Math.min(block.current ?? 0, doc.content.size))
+    const current = place.depth > 0 ? place.node(1) : doc.nodeAt(place.pos)
+    const start = place.depth > 0 ? place.before(1) : place.pos
+    const isEmpty = current?.type.name === 'paragraph' && current.childCount === 0
+    const end = start + (current?.nodeSize ?? 0)
+    const chain = tiptap.chain().focus()
+    if (!isEmpty) chain.insertContentAt(end, { type: 'paragraph' })
+    chain
+      .setTextSelection((isEmpty ? start : end) + 1)
+      .insertContent('/')
+      .run()
+  }, [tiptap])
+  return (
+    <PlusButton editor={tiptap} onNodeChange={remember} onElementClick={add}>
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-label={t('richEditor.addBlock')}
+        title={t('richEditor.addBlock')}
+      >
+        <PlusIcon size={16} />
+      </button>
+    </PlusButton>
+  )
+}
+
+interface TableMenuProps {
+  editor: NoteEditor
+  action: TableAction | undefined
+  onClose: () => void
+}
+
+/** For the row or column that its trigger has selected. */
+function TableMenu({ editor: { tiptap }, action, onClose }: TableMenuProps) {
+  const { t } = useTranslation()
+  const item = (id: string, label: string, Icon: LucideIcon, run: () => void): ActionMenuItem => ({
+    key: id,
+    label,
+    icon: <Icon size={16} />,
+    onClick: run,
+  })
+  const chain = () => tiptap.chain().focus()
+  const items =
+    action?.kind === 'row'
+      ? [
+          item('insertRowBefore', t('richEditor.action.table.insertRowBefore'), ArrowUpIcon, () =>
+            chain().addRowBefore().run(),
+          ),
+          item('insertRowAfter', t('richEditor.action.table.insertRowAfter'), ArrowDownIcon, () =>
+            chain().addRowAfter().run(),
+          ),
+          item('deleteRow', t('richEditor.action.table.deleteRow'), Trash2Icon, () =>
+            chain().deleteRow().run(),
+          ),
+        ]
+      : [
+          item('insertColumnBefore', t('richEditor.action.table.insertColumnBefore'), ArrowLeftIcon, () =>
+            chain().addColumnBefore().run(),
+          ),
+          item('insertColumnAfter', t('richEditor.action.table.insertColumnAfter'), ArrowRightIcon, () =>
+            chain().addColumnAfter().run(),
+          ),
+          item('deleteColumn', t('richEditor.action.table.deleteColumn'), Trash2Icon, () =>
+            chain().deleteColumn().run(),
+          ),
+        ]
+  return (
+    <ActionMenu
+      show={action !== undefined}
+      position={action?.position ?? { x: 0, y: 0 }}
+      items={items}
+      onClose={onClose}
+    />
+  )
 }

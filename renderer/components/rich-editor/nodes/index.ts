@@ -1,5 +1,6 @@
 import type { Extensions } from '@tiptap/core'
 import { Code } from '@tiptap/extension-code'
+import { CodeBlock } from '@tiptap/extension-code-block'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { Paragraph } from '@tiptap/extension-paragraph'
 import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
@@ -22,8 +23,9 @@ const NoteCode = Code.extend({ excludes: '' })
 
 /** All that a note can be made of. */
 export const noteNodes: Extensions = [
-  StarterKit.configure({ paragraph: false, code: false, link: false }),
+  StarterKit.configure({ paragraph: false, code: false, codeBlock: false, link: false }),
   NoteCode,
+  CodeBlock,
   EnhancedLink,
   NoteParagraph,
   EnhancedImage,

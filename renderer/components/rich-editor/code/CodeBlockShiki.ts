@@ -1,0 +1,72 @@
+import { textblockTypeInputRule } from '@tiptap/core'
+import { CodeBlock, type CodeBlockOptions } from '@tiptap/extension-code-block'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+
+import { createCodeBlockView } from './codeBlockView'
+import { createHighlightPlugin } from './highlightPlugin'
+
+export interface CodeBlockShikiOptions extends CodeBlockOptions {
+  /** Asked for at each colouring, so that it may change. */
+  theme: () => string
+}
+
+const SHORTCUT = /^(?:```|~~~)([\w#+.-]+)\s$/
+
+export const CodeBlockShiki = CodeBlock.extend<CodeBlockShikiOptions>({
+  addOptions() {
+    return {
+      ...this.parent!(),
+      languageClassPrefix: 'language-',
+      defaultLanguage: 'text',
+      theme: () => 'one-light',
+      HTMLAttributes: { class: 'codeBlockShiki' },
+    }
+  },
+  addNodeView: () => createCodeBlockView,
+  addInputRules() {
+    const getAttributes = (match: RegExpMatchArray) => ({ language: match[1]?.toLowerCase() })
+    return [
+      ...(this.parent?.() ?? []),
+      textblockTypeInputRule({ find: SHORTCUT, type: this.type, getAttributes }),
+    ]
+  },
+  addKeyboardShortcuts() {
+    const isInside = () => this.editor.isActive(this.name)
+    return {
+      Tab: () => isInside() && this.editor.commands.insertContent('  '),
+      'Shift-Tab': () => {
+        const { selection, tr } = this.editor.state
+        const start = selection.from - readLineBefore(this.editor.view).length
+        if (!isInside() || !readLineBefore(this.editor.view).startsWith('  ')) return false
+        this.editor.view.dispatch(tr.delete(start, start + 2))
+        return true
+      },
+      // The ways out: on its last line, and where it is empty.
+      ArrowDown: this.parent?.().ArrowDown ?? (() => false),
+      Backspace: this.parent?.().Backspace ?? (() => false),
+    }
+  },
+  addProseMirrorPlugins() {
+    const events = new Plugin({
+      key: new PluginKey('codeBlockEvents'),
+      props: {
+        handleKeyDown: (view, event) => {
+          if (event.key !== 'Enter' || event.isComposing) return false
+          if (view.state.selection.$from.parent.type !== this.type) return false
+          const indent = /^[ \t]*/.exec(readLineBefore(view))![0]
+          view.dispatch(view.state.tr.insertText(`\n${indent}`).scrollIntoView())
+          return true
+        },
+      },
+    })
+    return [...(this.parent?.() ?? []), createHighlightPlugin(this.name, this.options.theme), events]
+  },
+})
+
+/** From the last line break to the cursor. */
+function readLineBefore({ state }: EditorView): string {
+  const { $from } = state.selection
+  const before = $from.parent.textBetween(0, $from.parentOffset)
+  return before.slice(before.lastIndexOf('\n') + 1)
+}

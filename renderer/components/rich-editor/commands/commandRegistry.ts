@@ -1,0 +1,76 @@
+import type { Editor } from '@tiptap/core'
+import type { LucideIcon } from 'lucide-react'
+
+export enum CommandCategory {
+  TEXT = 'text',
+  LISTS = 'lists',
+  BLOCKS = 'blocks',
+  MEDIA = 'media',
+  STRUCTURE = 'structure',
+  SPECIAL = 'special',
+}
+
+export type ToolbarGroup = 'formatting' | 'text' | 'blocks' | 'structure' | 'media' | 'history'
+
+export interface EditorCommand {
+  id: string
+  title: string
+  description?: string
+  keywords: readonly string[]
+  category: CommandCategory
+  showInToolbar?: boolean
+  /** Without one there is no button. */
+  toolbarGroup?: ToolbarGroup
+  /** Decides on tooltip and state of the button. */
+  formattingCommand?: string
+  icon: LucideIcon
+  handler: (editor: Editor) => void
+  /** False: neither offered nor to be pressed. */
+  isAvailable?: boolean
+}
+
+/** What can be done with a note, for the menu behind "/" and for the toolbar. */
+const commandRegistry = new Map<string, EditorCommand>()
+
+export const registerCommand = (command: EditorCommand): void => void commandRegistry.set(command.id, command)
+export const unregisterCommand = (id: string): void => void commandRegistry.delete(id)
+export const getCommand = (id: string): EditorCommand | undefined => commandRegistry.get(id)
+export const getAllCommands = (): EditorCommand[] => [...commandRegistry.values()]
+export const getToolbarCommands = (): EditorCommand[] =>
+  getAllCommands().filter(({ showInToolbar }) => showInToolbar)
+export const getCommandsByGroup = (group: string): EditorCommand[] =>
+  getAllCommands().filter(({ toolbarGroup }) => toolbarGroup === group)
+
+export function registerToolbarCommand(command: EditorCommand): void {
+  command.showInToolbar = true
+  registerCommand(command)
+}
+
+export function unregisterToolbarCommand(id: string): void {
+  const command = getCommand(id)
+  if (command) command.showInToolbar = false
+}
+
+export function setCommandAvailability(id: string, isAvailable: boolean): void {
+  const command = getCommand(id)
+  if (command) command.isAvailable = isAvailable
+}
+
+/** The best matches first; without a query all, as they were registered. */
+export function filterCommands({
+  query = '',
+  category,
+}: { query?: string; category?: CommandCategory } = {}) {
+  const commands = getAllCommands().filter((command) => !category || command.category === category)
+  if (!query) return commands
+  const term = query.toLowerCase().trim()
+  const rank = ({ title }: EditorCommand) => {
+    const name = title.toLowerCase()
+    return name === term ? 0 : name.includes(term) ? 1 : 2
+  }
+  return commands
+    .filter(({ title, description = '', keywords }) =>
+      [title, description, ...keywords].join(' ').toLowerCase().includes(term),
+    )
+    .toSorted((a, b) => rank(a) - rank(b) || a.title.localeCompare(b.title))
+}

@@ -1,0 +1,61 @@
+import { type Editor, Extension, type Extensions } from '@tiptap/core'
+import { Placeholder } from '@tiptap/extensions'
+
+import { CodeBlockShiki } from './code/CodeBlockShiki'
+import { CommandMenu } from './commands/CommandMenu'
+import { insertParagraphAfter } from './blocks/insertParagraphAfter'
+import { createNoteImage } from './images/NoteImage'
+import { noteNodes } from './nodes'
+import { BlockMath, InlineMath } from './nodes/formulas'
+import { ImagePlaceholder, MathPlaceholder } from './nodes/placeholders'
+import { YamlFrontMatter } from './nodes/sources'
+import { OutlineIds } from './outline/OutlineIds'
+import { createNoteTable } from './tables/NoteTable'
+import type { TableAction } from './tables/TableView'
+import { FormulaNodeView } from './views/FormulaNodeView'
+import { FrontMatterNodeView } from './views/FrontMatterNodeView'
+import { ImagePlaceholderNodeView, MathPlaceholderNodeView } from './views/Placeholders'
+import { drawWith, PortalStore } from './views/portals'
+
+/** What the editor asks of whoever shows it; all may change while it is open. */
+export interface EditorSurroundings {
+  placeholder?: string
+  codeTheme: string
+  /** Where the note lies, for pictures beside it. */
+  notePath?: string
+  onTableAction: (action: TableAction) => void
+}
+
+/** The nodes of a note with their views, and what the editor can do with them. */
+export function createRichEditorExtensions(surroundings: EditorSurroundings): Extensions {
+  const views = [
+    CodeBlockShiki.configure({ theme: () => surroundings.codeTheme }),
+    createNoteImage({ getNotePath: () => surroundings.notePath }),
+    createNoteTable((action) => surroundings.onTableAction(action)),
+    BlockMath.extend({ addNodeView: drawWith(FormulaNodeView, 'div', 'math-display') }),
+    InlineMath.extend({ addNodeView: drawWith(FormulaNodeView, 'span', 'math-inline') }),
+    MathPlaceholder.extend({
+      addNodeView: drawWith(MathPlaceholderNodeView, 'div', 'math-placeholder-wrapper'),
+    }),
+    ImagePlaceholder.extend({
+      addNodeView: drawWith(ImagePlaceholderNodeView, 'div', 'image-placeholder-wrapper'),
+    }),
+    YamlFrontMatter.extend({ addNodeView: drawWith(FrontMatterNodeView, 'div', 'front-matter') }),
+  ]
+  const names = new Set(views.map(({ name }) => name))
+  return [
+    ...noteNodes.filter(({ name }) => !names.has(name)),
+    ...views,
+    Placeholder.configure({
+      placeholder: () => surroundings.placeholder ?? '',
+      showOnlyWhenEditable: true,
+      includeChildren: false,
+    }),
+    Extension.create({ name: 'blocks', addCommands: () => ({ insertParagraphAfter }) }),
+    PortalStore,
+    CommandMenu,
+    OutlineIds,
+  ]
+}
+
+export type NoteTiptap = Editor

@@ -1,0 +1,47 @@
+import { useTranslation } from 'react-i18next'
+
+import { TextareaInput } from '../../kit'
+import { AskBox } from '../views/AskBox'
+import { useRequest } from '../views/useRequest'
+import type { MathDialogRequest } from './requests'
+
+/** The formula in the text follows each letter. */
+export function MathInputDialog() {
+  const { t } = useTranslation()
+  const [request, close] = useRequest<MathDialogRequest>('openMathDialog')
+  if (!request) return null
+  const { defaultValue, position, onSubmit, onFormulaChange, onCancel } = request
+  let formula = defaultValue
+  const submit = () => {
+    close()
+    onSubmit(formula)
+  }
+  const cancel = () => {
+    close()
+    if (defaultValue && formula !== defaultValue) onFormulaChange(defaultValue)
+    if (onCancel) onCancel()
+    else onSubmit(defaultValue)
+  }
+  return (
+    <AskBox position={position} label={t('richEditor.math.title')} onEscape={cancel} onLeave={submit}>
+      <TextareaInput
+        autoFocus
+        aria-label={t('richEditor.math.title')}
+        placeholder="E = mc^2"
+        className="font-mono"
+        spellCheck={false}
+        defaultValue={defaultValue}
+        onValueChange={(next) => {
+          formula = next
+          onFormulaChange(next)
+        }}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+          event.preventDefault()
+          submit()
+        }}
+      />
+      <p className="mt-1.5 px-1 text-xs text-muted-foreground">{t('richEditor.math.hint')}</p>
+    </AskBox>
+  )
+}

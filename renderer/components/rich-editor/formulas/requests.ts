@@ -1,0 +1,120 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+
+import { followPosition } from '../followPosition'
+import { type Anchor, anchorOf, anchorOfSelection } from '../views/anchor'
+
+export interface MathDialogRequest {
+  /** "" for a new formula. */
+  defaultValue: string
+  position?: Anchor
+  /** Confirmed. */
+  onSubmit: (formula: string) => void
+  /** While it is written. */
+  onFormulaChange: (formula: string) => void
+  onCancel?: () => void
+}
+
+const openMathDialog = (detail: MathDialogRequest): void =>
+  void window.dispatchEvent(new CustomEvent('openMathDialog', { detail }))
+
+/** For a formula that was clicked. */
+export function editFormula(editor: Editor, position: number, element: Element): void {
+  const place = followPosition(editor, position)
+  openMathDialog({
+    defaultValue: String(editor.state.doc.nodeAt(position)?.attrs.latex ?? ''),
+    position: anchorOf(element),
+    onFormulaChange: (latex) => setFormula(editor, place.position, latex),
+    onSubmit: () => {
+      place.stop()
+      editor.view.focus()
+    },
+    onCancel: place.stop,
+  })
+}
+
+function setFormula({ state, view }: Editor, position: number, latex: string): void {
+  if (!/^(?:block|inline)Math$/.test(state.doc.nodeAt(position)?.type.name ?? '')) return
+  view.dispatch(state.tr.setNodeMarkup(position, null, { latex }))
+}
+
+export function insertBlockFormula(editor: Editor): void {
+  editor.chain().focus().insertContent({ type: 'mathPlaceholder' }).run()
+  const placeholder = findBefore(editor, 'mathPlaceholder')
+  if (placeholder !== undefined) fillMathPlaceholder(editor, placeholder, anchorOfSelection(editor))
+}
+
+export function insertInlineFormula(editor: Editor): void {
+  const { from, to } = editor.state.selection
+  write(editor, anchorOfSelection(editor), from, (formula) => {
+    editor.view.dispatch(editor.state.tr.replaceWith(from, to, formula('inlineMath')))
+    return from
+  })
+}
+
+/** The formula takes the place of the placeholder, which goes when there is none. */
+export function fillMathPlaceholder(editor: Editor, position: number, anchor: Anchor): void {
+  const isInline = editor.state.doc.nodeAt(position)?.attrs.mathType === 'inline'
+  const isThere = (place: number) => editor.state.doc.nodeAt(place)?.type.name === 'mathPlaceholder'
+  write(
+    editor,
+    anchor,
+    position,
+    (formula, place) => {
+      const { tr, schema } = editor.state
+      const node = isInline
+        ? schema.nodes.paragraph!.create(null, formula('inlineMath'))
+        : formula('blockMath')
+      editor.view.dispatch(isThere(place) ? tr.replaceWith(place, place + 1, node) : tr.insert(place, node))
+      return isInline ? place + 1 : place
+    },
+    (place) => {
+      if (isThere(place)) editor.view.dispatch(editor.state.tr.delete(place, place + 1))
+    },
+  )
+}
+
+/** A formula appears as soon as something is written, and follows what is written. */
+function write(
+  editor: Editor,
+  anchor: Anchor,
+  position: number,
+  insert: (formula: (type: string) => Node, place: number) => number,
+  giveUp?: (place: number) => void,
+): void {
+  const place = followPosition(editor, position)
+  let isWritten = false
+  const end = () => {
+    if (!isWritten) giveUp?.(place.position)
+    place.stop()
+  }
+  openMathDialog({
+    defaultValue: '',
+    position: anchor,
+    onFormulaChange: (latex) => {
+      if (!latex.trim()) return
+      if (isWritten) return setFormula(editor, place.position, latex)
+      isWritten = true
+      place.position = insert((type) => editor.schema.nodes[type]!.create({ latex }), place.position)
+    },
+    onSubmit: () => {
+      end()
+      editor.view.focus()
+    },
+    onCancel: end,
+  })
+}
+
+/** The node that was just inserted; the cursor may stand behind it or in the paragraph that follows. */
+export function findBefore({ state }: Editor, type: string): number | undefined {
+  let found: number | undefined
+  const { from, to } = state.selection
+  state.doc.nodesBetween(
+    Math.max(0, from - 3),
+    Math.min(state.doc.content.size, to + 1),
+    (node, position) => {
+      if (node.type.name === type) found = position
+    },
+  )
+  return found
+}

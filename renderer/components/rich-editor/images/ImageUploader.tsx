@@ -1,0 +1,84 @@
+import { ImagePlusIcon } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogHeader,
+  DialogTitle,
+  Dropzone,
+  Input,
+  Spinner,
+  toast,
+} from '../../kit'
+import { useRequest } from '../views/useRequest'
+import type { ImageUploaderRequest } from './requests'
+import { storeImage } from './storeImage'
+
+const logger = loggerService.withContext('RichEditorImageUploader')
+
+const MAX_IMAGE_SIZE = 10 * 1024 * 1024
+
+/** A picture from this computer, which is kept with the note's others, or from an address. */
+export function ImageUploader() {
+  const { t } = useTranslation()
+  const [request, close] = useRequest<ImageUploaderRequest>('openImageUploader')
+  const [isStoring, setIsStoring] = useState(false)
+  if (!request) return null
+
+  const finish = (tell: () => void) => {
+    close()
+    tell()
+  }
+  const fail = (error: unknown) => {
+    logger.error('Failed to add an image', error as Error)
+    toast.error(formatErrorMessageWithPrefix(error, t('richEditor.image.failed')))
+  }
+  const keep = async ([file]: File[]) => {
+    if (!file) return
+    setIsStoring(true)
+    try {
+      const { src, alt } = await storeImage(file)
+      finish(() => request.onImageSelect(src, alt))
+    } catch (error) {
+      fail(error)
+    } finally {
+      setIsStoring(false)
+    }
+  }
+  return (
+    <Dialog open onOpenChange={(isOpen) => !isOpen && finish(request.onCancel)}>
+      <DialogContent className="max-w-md" onCloseAutoFocus={(event) => event.preventDefault()}>
+        <DialogHeader>
+          <DialogTitle>{t('richEditor.image.placeholder')}</DialogTitle>
+        </DialogHeader>
+        <Dropzone
+          accept={{ 'image/*': ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.avif', '.bmp'] }}
+          maxSize={MAX_IMAGE_SIZE}
+          disabled={isStoring}
+          onDrop={(files) => void keep(files)}
+          onError={fail}
+        >
+          {isStoring ? <Spinner /> : <ImagePlusIcon className="size-6 text-muted-foreground" />}
+          <span className="text-sm font-normal text-muted-foreground">{t('richEditor.image.choose')}</span>
+        </Dropzone>
+        <form
+          className="flex gap-2"
+          onSubmit={(event) => {
+            event.preventDefault()
+            const address = String(new FormData(event.currentTarget).get('address'))
+            finish(() => request.onImageSelect(address))
+          }}
+        >
+          <Input name="address" aria-label={t('richEditor.image.address')} placeholder="https://" />
+          <Button type="submit">{t('common.add')}</Button>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}

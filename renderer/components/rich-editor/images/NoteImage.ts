@@ -1,0 +1,56 @@
+import type { NodeViewRenderer } from '@tiptap/core'
+
+import { dirnameSimple, toFileUrl } from '@shared/data/file'
+
+import { toLoadableAddress } from '@renderer/services/fileAddress'
+
+import { EnhancedImage } from '../nodes/EnhancedImage'
+
+/** The name of a managed file: its id and its extension. */
+const MANAGED = /([\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12})(?:\.\w+)?$/i
+
+export interface NoteImageOptions {
+  /** Where the note lies, for pictures beside it. */
+  getNotePath: () => string | undefined
+}
+
+/** Shows pictures from where they are now; the note keeps the address that it has. */
+export const createNoteImage = ({ getNotePath }: NoteImageOptions) =>
+  EnhancedImage.extend({
+    addNodeView: (): NodeViewRenderer => (props) => {
+      const image = document.createElement('img')
+      let { node } = props
+      const show = () => {
+        const { src, alt, title } = node.attrs as Record<string, string | null>
+        image.alt = alt ?? ''
+        image.title = title ?? ''
+        const shown = node
+        void findImage(src ?? '', getNotePath()).then((address) => {
+          if (node === shown) image.src = address
+        })
+      }
+      show()
+      return {
+        dom: image,
+        update: (next) => {
+          if (next.type !== node.type) return false
+          const isOther = !next.sameMarkup(node)
+          node = next
+          if (isOther) show()
+          return true
+        },
+      }
+    },
+  })
+
+async function findImage(src: string, notePath: string | undefined): Promise<string> {
+  if (src.startsWith('file:')) {
+    // The data folder may have moved since the picture was pasted.
+    const id = MANAGED.exec(src)?.[1]
+    const path = id && (await window.api.file.getPhysicalPath({ id }).catch(() => undefined))
+    return toLoadableAddress(path ? toFileUrl(path) : src)
+  }
+  const isRelative = !/^[a-z][\w+.-]*:|^\/\//i.test(src)
+  if (!isRelative || !notePath || !src) return src
+  return toLoadableAddress(new URL(src, `${toFileUrl(dirnameSimple(notePath))}/`).href)
+}

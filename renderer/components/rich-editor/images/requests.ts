@@ -1,0 +1,56 @@
+import type { Editor } from '@tiptap/core'
+
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { findBefore } from '../formulas/requests'
+import { followPosition } from '../followPosition'
+import { storeImage } from './storeImage'
+
+const logger = loggerService.withContext('RichEditor')
+
+export interface ImageUploaderRequest {
+  /** An empty address is the same as none. */
+  onImageSelect: (url: string, alt?: string) => void
+  onCancel: () => void
+}
+
+export function insertImage(editor: Editor): void {
+  editor.chain().focus().insertContent({ type: 'imagePlaceholder' }).run()
+  const placeholder = findBefore(editor, 'imagePlaceholder')
+  if (placeholder !== undefined) fillImagePlaceholder(editor, placeholder)
+}
+
+/** The picture takes the place of the placeholder, which goes when there is none. */
+export function fillImagePlaceholder(editor: Editor, position: number): void {
+  const place = followPosition(editor, position)
+  const replace = (src?: string, alt?: string) => {
+    const { state, view, schema } = editor
+    place.stop()
+    if (state.doc.nodeAt(place.position)?.type.name !== 'imagePlaceholder') return
+    const image = src && schema.nodes.paragraph!.create(null, schema.nodes.image!.create({ src, alt }))
+    const end = place.position + 1
+    view.dispatch(
+      image ? state.tr.replaceWith(place.position, end, image) : state.tr.delete(place.position, end),
+    )
+    view.focus()
+  }
+  const detail: ImageUploaderRequest = {
+    onImageSelect: (url, alt) => replace(url.trim(), alt),
+    onCancel: () => replace(),
+  }
+  window.dispatchEvent(new CustomEvent('openImageUploader', { detail }))
+}
+
+/** Where the cursor stands when the picture is kept. */
+export async function pasteImage(editor: Editor, file: File): Promise<void> {
+  try {
+    const image = await storeImage(file)
+    if (!editor.isDestroyed) editor.chain().focus().setImage(image).run()
+  } catch (error) {
+    logger.error('Failed to handle image paste:', error as Error)
+    toast.error(formatErrorMessageWithPrefix(error, i18n.t('richEditor.image.failed')))
+  }
+}

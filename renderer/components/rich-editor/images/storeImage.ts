@@ -1,0 +1,47 @@
+import { toFileUrl } from '@shared/data/file'
+
+import { compressImage } from './compressImage'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('RichEditor')
+
+/** Pictures of a camera; a screenshot stays as sharp as it is. */
+const LARGE = 1024 * 1024
+const MAX_SIDE = 1200
+
+const EXTENSIONS: Readonly<Record<string, string>> = {
+  'image/jpeg': 'jpg',
+  'image/svg+xml': 'svg',
+  'image/x-icon': 'ico',
+  'image/vnd.microsoft.icon': 'ico',
+  'image/tiff': 'tiff',
+  'image/bmp': 'bmp',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+  'image/avif': 'avif',
+}
+
+/** Those lose their movement or their sharpness. */
+const shouldCompressImage = ({ size, type }: Blob): boolean => size > LARGE && !/gif|svg|avif/.test(type)
+
+/** Keeps a pasted or chosen picture among the managed files, and says how a note refers to it. */
+export async function storeImage(file: File): Promise<{ src: string; alt: string }> {
+  let image: Blob = file
+  if (shouldCompressImage(file)) {
+    logger.info('Image needs compression, compressing...', { size: file.size, name: file.name })
+    const outputFormat = file.type.includes('png') ? 'png' : 'jpeg'
+    image = await compressImage(file, { maxWidth: MAX_SIDE, maxHeight: MAX_SIDE, quality: 0.8, outputFormat })
+    const ratio = `${(((file.size - image.size) / file.size) * 100).toFixed(1)}%`
+    logger.info('Image compressed successfully', { before: file.size, after: image.size, ratio })
+  }
+  const entry = await window.api.file.createInternalEntry({
+    source: 'bytes',
+    data: new Uint8Array(await image.arrayBuffer()),
+    name: 'Pasted Image',
+    ext: EXTENSIONS[image.type] ?? 'png',
+    cleanupPolicy: 'manual',
+  })
+  const path = await window.api.file.getPhysicalPath({ id: entry.id })
+  logger.info('Image pasted and saved:', entry.id)
+  return { src: toFileUrl(path), alt: entry.ext ? `${entry.name}.${entry.ext}` : entry.name }
+}

@@ -1,0 +1,61 @@
+import type { Editor } from '@tiptap/core'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
+
+import { NoteText } from './document/noteText'
+import { pasteImage } from './images/requests'
+
+/** Text is taken as Markdown; what other programs add as HTML is never read. True when there is nothing left to do. */
+export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent): boolean {
+  if (!clipboardData) return false
+  const text = clipboardData.getData('text/plain')
+  const { $from } = editor.state.selection
+  const isCode = $from.parent.type.spec.code
+  if (isCode && text) return insertText(editor, text)
+  const image = [...clipboardData.items].find(({ type }) => type.startsWith('image/'))?.getAsFile()
+  if (image) {
+    void pasteImage(editor, image)
+    return true
+  }
+  return text !== '' && insertMarkdown(editor, text)
+}
+
+/** Pictures are kept where they are dropped. */
+export function dropInto(editor: Editor, event: DragEvent): boolean {
+  const images = [...(event.dataTransfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'))
+  if (images.length === 0) return false
+  event.preventDefault()
+  const place = editor.view.posAtCoords({ left: event.clientX, top: event.clientY })
+  const { doc, tr } = editor.state
+  if (place) editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))))
+  void images.reduce((last, image) => last.then(() => pasteImage(editor, image)), Promise.resolve())
+  return true
+}
+
+function insertMarkdown(editor: Editor, text: string): boolean {
+  const { $from } = editor.state.selection
+  const isWithin = $from.parentOffset > 0 && $from.parent.childCount > 0
+  const blocks = [...new NoteText(text, editor.schema).doc.children]
+  // The paragraph to go on in is there already.
+  if (blocks.length > 1 && blocks.at(-1)!.childCount === 0 && blocks.at(-1)!.isTextblock) blocks.pop()
+  if (!isWithin || /[\r\n]/.test(text)) return insert(editor, Slice.maxOpen(Fragment.from(blocks)))
+  const inline = pickInlinePasteContent(blocks)
+  return inline ? insert(editor, new Slice(inline, 0, 0)) : insertText(editor, text)
+}
+
+/** What a line says, when it is no list, heading or the like; blanks at its ends count. */
+const pickInlinePasteContent = (blocks: readonly Node[]): Fragment | undefined =>
+  blocks.length === 1 && blocks[0]!.type.name === 'paragraph' && blocks[0]!.childCount > 0
+    ? blocks[0]!.content
+    : undefined
+
+function insert({ view }: Editor, slice: Slice): boolean {
+  view.dispatch(view.state.tr.replaceSelection(slice).setMeta('uiEvent', 'paste').scrollIntoView())
+  return true
+}
+
+function insertText({ view }: Editor, text: string): boolean {
+  const plain = text.replaceAll(/\r\n?/g, '\n')
+  view.dispatch(view.state.tr.insertText(plain).setMeta('uiEvent', 'paste').scrollIntoView())
+  return true
+}

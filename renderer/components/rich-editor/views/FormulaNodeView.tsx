@@ -1,0 +1,15 @@
+import { Formula } from '../../message/markdown/elements/Formula'
+import { editFormula } from '../formulas/requests'
+import type { NodeViewProps } from './portals'
+
+export function FormulaNodeView({ node, editor, getPos, element }: NodeViewProps) {
+  const edit = () => {
+    const position = getPos()
+    if (position !== undefined && editor.isEditable) editFormula(editor, position, element)
+  }
+  return (
+    <button type="button" className="note-formula" onClick={edit}>
+      <Formula tex={String(node.attrs.latex)} isDisplay={node.type.name === 'blockMath'} />
+    </button>
+  )
+}
