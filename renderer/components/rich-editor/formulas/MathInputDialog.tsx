@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { TextareaInput } from '../../kit'
@@ -7,11 +8,14 @@ import type { MathDialogRequest } from './requests'
 
 /** The formula in the text follows each letter. */
 export function MathInputDialog() {
-  const { t } = useTranslation()
   const [request, close] = useRequest<MathDialogRequest>('openMathDialog')
-  if (!request) return null
+  return request && <MathInput request={request} close={close} />
+}
+
+function MathInput({ request, close }: { request: MathDialogRequest; close: () => void }) {
+  const { t } = useTranslation()
   const { defaultValue, position, onSubmit, onFormulaChange, onCancel } = request
-  let formula = defaultValue
+  const [formula, setFormula] = useState(defaultValue)
   const submit = () => {
     close()
     onSubmit(formula)
@@ -30,9 +34,9 @@ export function MathInputDialog() {
         placeholder="E = mc^2"
         className="font-mono"
         spellCheck={false}
-        defaultValue={defaultValue}
+        value={formula}
         onValueChange={(next) => {
-          formula = next
+          setFormula(next)
           onFormulaChange(next)
         }}
         onKeyDown={(event) => {

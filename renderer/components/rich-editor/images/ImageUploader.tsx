@@ -26,10 +26,14 @@ const MAX_IMAGE_SIZE = 10 * 1024 * 1024
 
 /** A picture from this computer, which is kept with the note's others, or from an address. */
 export function ImageUploader() {
-  const { t } = useTranslation()
   const [request, close] = useRequest<ImageUploaderRequest>('openImageUploader')
+  return request && <Uploader request={request} close={close} />
+}
+
+function Uploader({ request, close }: { request: ImageUploaderRequest; close: () => void }) {
+  const { t } = useTranslation()
+  const [address, setAddress] = useState('')
   const [isStoring, setIsStoring] = useState(false)
-  if (!request) return null
 
   const finish = (tell: () => void) => {
     close()
@@ -71,11 +75,15 @@ export function ImageUploader() {
           className="flex gap-2"
           onSubmit={(event) => {
             event.preventDefault()
-            const address = String(new FormData(event.currentTarget).get('address'))
             finish(() => request.onImageSelect(address))
           }}
         >
-          <Input name="address" aria-label={t('richEditor.image.address')} placeholder="https://" />
+          <Input
+            aria-label={t('richEditor.image.address')}
+            placeholder="https://"
+            value={address}
+            onChange={(event) => setAddress(event.target.value)}
+          />
           <Button type="submit">{t('common.add')}</Button>
         </form>
       </DialogContent>

@@ -1,4 +1,5 @@
 import { CheckIcon, UnlinkIcon } from 'lucide-react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Input } from '../../kit'
@@ -7,10 +8,14 @@ import { useRequest } from '../views/useRequest'
 import type { LinkDialogRequest } from './requests'
 
 export function LinkDialog() {
-  const { t } = useTranslation()
   const [request, close] = useRequest<LinkDialogRequest>('openLinkDialog')
-  if (!request) return null
+  return request && <LinkInput request={request} close={close} />
+}
+
+function LinkInput({ request, close }: { request: LinkDialogRequest; close: () => void }) {
+  const { t } = useTranslation()
   const { defaultValue, position, onSubmit, onCancel } = request
+  const [address, setAddress] = useState(defaultValue)
   const submit = (href: string) => {
     close()
     onSubmit(href)
@@ -25,15 +30,15 @@ export function LinkDialog() {
         className="flex items-center gap-1"
         onSubmit={(event) => {
           event.preventDefault()
-          submit(String(new FormData(event.currentTarget).get('href')))
+          submit(address)
         }}
       >
         <Input
           autoFocus
-          name="href"
           aria-label={t('richEditor.link.address')}
           placeholder="https://"
-          defaultValue={defaultValue}
+          value={address}
+          onChange={(event) => setAddress(event.target.value)}
         />
         <Button type="submit" size="icon" variant="ghost" aria-label={t('common.confirm')}>
           <CheckIcon />

@@ -64,6 +64,6 @@ export function getFormattingState(state: FormattingState | undefined, command: 
 
 export function getDisabledState(state: FormattingState | undefined, command: string): boolean {
   if (ALWAYS_POSSIBLE.has(command)) return false
-  const name = /Math$/.test(command) ? 'Math' : capitalize(command)
+  const name = command.endsWith('Math') ? 'Math' : capitalize(command)
   return !state?.[`can${name}`]
 }

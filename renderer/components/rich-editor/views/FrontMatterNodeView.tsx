@@ -163,8 +163,8 @@ function readProperties(content: string): Property[] | undefined {
   return entries.map(([name, value]) => {
     const node = yaml.get(name, true)
     // As it is written: "1.10" is another version than 1.1.
-    const text = isScalar(node) && typeof node.source === 'string' ? node.source : String(value ?? '')
-    return { name, text: Array.isArray(value) ? value.join(', ') : text, kind: kindOf(value) }
+    const source = isScalar(node) ? node.source : undefined
+    return { name, text: Array.isArray(value) ? value.join(', ') : (source ?? ''), kind: kindOf(value) }
   })
 }
 
