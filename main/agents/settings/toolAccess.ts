@@ -47,7 +47,7 @@ export const INTERACTIVE = ['AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode', 
 
 /** Each call asks, in every permission mode. */
 export const APPROVAL_REQUIRED = [
-  ...own('zentri-tools', 'kb_manage', 'generate_image'),
+  ...own('zentri-tools', 'kb_manage', 'generate_image', 'cli_install'),
   ...own('assistant', 'diagnose', 'apply_setting', 'create_agent'),
   ...own('assistant-files', 'move_to_trash', 'save_attachment'),
 ]
@@ -55,6 +55,7 @@ export const APPROVAL_REQUIRED = [
 const AUTO_APPROVED = [
   ...own('zentri-tools', 'web_search', 'web_fetch', 'kb_search', 'kb_read', 'kb_list'),
   ...own('zentri-tools', 'report_artifacts', 'to_markdown', 'cron', 'config'),
+  ...own('zentri-tools', 'cli_list', 'cli_search'),
   ...own('agent-memory', 'memory'),
   ...own('skills', 'search_skills'),
   ...own('assistant', 'navigate', 'product_info'),

@@ -9,6 +9,7 @@ import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { agentService } from '../../data/agent/AgentService'
 import { steerHooks } from '../session/steerHooks'
+import { rewriteCommand } from './commandRewrite'
 import type { SessionContext } from './SessionContext'
 import { APPROVAL_REQUIRED, decideToolAccess, INTERACTIVE, NOBODY_ANSWERS } from './toolAccess'
 import { toolApprovalRegistry } from './toolApprovals'
@@ -69,18 +70,27 @@ const readTable =
           dataPath,
         })
       : { access: 'deny' as const, reason: 'The agent was deleted.' }
-    if (!verdict) return {}
-    const { access, reason } = verdict
-    if (access === 'ask') asked.add(toolCallId)
-    if (access === 'deny') logger.info('Refused a tool call', { sessionId: session.id, tool, reason })
+    const updatedInput = verdict?.access === 'deny' ? undefined : await rewriteInput(tool, input)
+    if (!verdict && !updatedInput) return {}
+    if (verdict?.access === 'ask') asked.add(toolCallId)
+    if (verdict?.access === 'deny')
+      logger.info('Refused a tool call', { sessionId: session.id, tool, reason: verdict.reason })
     return {
       hookSpecificOutput: {
         hookEventName: 'PreToolUse',
-        permissionDecision: access,
-        permissionDecisionReason: reason,
+        ...(verdict && { permissionDecision: verdict.access, permissionDecisionReason: verdict.reason }),
+        ...(updatedInput && { updatedInput }),
       },
     }
   }
+
+async function rewriteInput(tool: string, input: unknown): Promise<Record<string, unknown> | undefined> {
+  if (tool !== 'Bash' || !isRecord(input)) return undefined
+  const command = await rewriteCommand(input.command)
+  if (command === undefined) return undefined
+  logger.info('rtk rewrote Bash command', { before: input.command, after: command })
+  return { ...input, command }
+}
 
 const askThePerson =
   (sessionId: string, asked: Set<string>): CanUseTool =>

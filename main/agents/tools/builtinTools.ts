@@ -15,6 +15,7 @@ import { loggerService } from '../../core/logger'
 import { agentService } from '../../data/agent/AgentService'
 import { fetchWeb, searchWeb } from '../../web/search/lookups'
 import type { SessionContext } from '../settings/SessionContext'
+import { CLI_TOOLS } from './cliTools'
 import { createConfigTool } from './configTool'
 import { createCronTool } from './cronTool'
 import { createDocumentTools } from './documentTools'
@@ -30,6 +31,7 @@ export const createBuiltinToolServer = (context: SessionContext) =>
     ...createKnowledgeTools(context),
     createCronTool(context),
     createConfigTool(context.agent.id),
+    ...CLI_TOOLS,
     ...createDocumentTools(context),
   ])
 
