@@ -34,6 +34,7 @@ import { navigationHandlers, tabHandlers, windowHandlers } from './services/wind
 import { gatewayHandlers } from './gateway/ApiGatewayService'
 import { knowledgeHandlers } from './knowledge/knowledgeHandlers'
 import { mcpHandlers } from './mcp/mcpHandlers'
+import { webviewHandlers } from './miniApps/webviewHandlers'
 import { notesHandlers } from './notes/notesHandlers'
 import { translateHandlers } from './translate/TranslateService'
 import { citationHandlers } from './web/citationPreviews'
@@ -85,5 +86,6 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...translateHandlers,
   ...userDataHandlers,
   ...webSearchHandlers,
+  ...webviewHandlers,
   ...windowHandlers,
 }

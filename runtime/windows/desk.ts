@@ -247,7 +247,8 @@ export class Desk implements PageHost {
         site.adopt(this.createWindow({ isForeign: true }, target))
       else this.dismiss(target)
     } else if (opener) {
-      if (opener.page.mayKeepWindow()) opener.page.adopt(this.createWindow({}, target))
+      if (opener.page.mayKeepWindow())
+        opener.page.adopt(this.createWindow({ isForeign: opener.page.isForeign }, target))
       else this.dismiss(target)
     } else if (this.claim) {
       this.claim.take(target)

@@ -235,6 +235,10 @@ export class BrowserPage implements Page {
     return BLANK
   }
 
+  get isForeign(): boolean {
+    return this.window.isForeign
+  }
+
   /** Shows a page of the application, not a foreign one. */
   isOwn = (): boolean => this.url.startsWith(`${this.host.gate.addresses.origin}/`)
 
@@ -289,7 +293,7 @@ export class BrowserPage implements Page {
     // Our own server waits as well, and meanwhile the request is on its way.
     const isOurs = url.startsWith(`${this.host.gate.addresses.origin}/`)
     if (!isOurs) await this.prepared.promise
-    else if (this.window.isForeign) return false // Whoever opened this window might talk with a page of ours.
+    else if (this.isForeign) return false // Whoever opened this window might talk with a page of ours.
     if (!isRedirect) this.isOrdered = withoutHash(url) === this.orderedUrl
     if (!this.isOrdered && this.isRefused(url)) {
       this.leavingSince = -Infinity

@@ -41,6 +41,7 @@ import { systemRoutes, type SystemEvents } from './system'
 import { translateRoutes } from './translate'
 import { userDataRoutes } from './userData'
 import { webSearchRoutes } from './webSearch'
+import { webviewRoutes, type WebviewEvents } from './webview'
 import { tabRoutes, windowRoutes, type WindowEvents } from './window'
 
 /**
@@ -89,6 +90,7 @@ export const ipcRequestSchemas = {
   ...translateRoutes,
   ...userDataRoutes,
   ...webSearchRoutes,
+  ...webviewRoutes,
   ...windowRoutes,
 }
 
@@ -115,5 +117,6 @@ export interface IpcEvents
     SelectionEvents,
     QuickAssistantEvents,
     SystemEvents,
+    WebviewEvents,
     WindowEvents {}
 export type IpcEvent = keyof IpcEvents & string

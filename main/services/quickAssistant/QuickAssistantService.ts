@@ -10,7 +10,7 @@ import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../c
 import { loggerService } from '../../core/logger'
 import { isWebAddress } from '../desktop/openOutside'
 import { callingWindow } from '../windows/callingWindow'
-import { openOrRefuse } from '../windows/MainWindowService'
+import { openOrRefuse } from '../windows/foreignPages'
 import { centre } from '../windows/windowBounds'
 import type { ManagedWindow } from '../windows/WindowManager'
 import { mergeWindowOptions, windowColors } from '../windows/windowOptions'

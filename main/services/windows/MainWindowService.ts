@@ -4,7 +4,6 @@ import { app, type AppWindow, type CloseRequest, type Page } from '@runtime'
 
 import { isAccountPage } from '@shared/data/provider'
 import { IpcChannel } from '@shared/ipc/channels'
-import { isSafeExternalUrl } from '@shared/utils/externalUrl'
 
 import { application } from '../../core/application'
 import { isPathInside } from '../../core/fs'
@@ -20,8 +19,9 @@ import {
 } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { isLinux } from '../../core/platform'
-import { isWebAddress, openLocalPath, openWebsite } from '../desktop/openOutside'
+import { isWebAddress, openLocalPath } from '../desktop/openOutside'
 import { replaceDevtoolsFont } from './devtoolsFont'
+import { guardForeignPage, openOrRefuse } from './foreignPages'
 import { windowColors } from './windowOptions'
 import { type WindowOptionSet, WindowType } from './windowTypes'
 import { keepZoom } from './zoom'
@@ -229,26 +229,7 @@ function guardLinks(page: Page): void {
     else openOrRefuse(url)
     return 'deny'
   })
-  page.on('window-opened', (child) => guardAccountPage(child.page))
-}
-
-/** Some services let people sign in with another one, which has a dialog of its own and answers the page. */
-function guardAccountPage(page: Page): void {
-  page.setWindowOpenHandler(({ url, isDialog }) => {
-    if (isDialog && isWebAddress(url)) return 'allow'
-    openOrRefuse(url)
-    return 'deny'
-  })
-  page.on('window-opened', (child) => guardAccountPage(child.page))
-}
-
-/** Whatever a page links to leaves the application, or nothing happens. */
-export function openOrRefuse(url: string): void {
-  if (isSafeExternalUrl(url)) {
-    openWebsite(url).catch((error: unknown) => logger.warn(`Could not open ${url}`, error))
-  } else {
-    logger.warn(`Blocked navigation to untrusted URL scheme: ${url}`)
-  }
+  page.on('window-opened', (child) => guardForeignPage(child.page))
 }
 
 /** Old messages name stored files by addresses such as "http://file/<name>". */

@@ -12,3 +12,4 @@ export {
   resolveProviderIconRef,
 } from './iconRegistry'
 export type { IconObject } from './logo'
+export { getIconDisplayConfig, getMiniAppsLogoRef, toIconStyle, useMiniAppLogo } from './miniAppLogos'

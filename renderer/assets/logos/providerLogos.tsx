@@ -54,6 +54,24 @@ export const PROVIDER_ICON_CATALOG: Readonly<Record<string, IconObject>> = {
     colorPrimary: '#CA9F7B',
     filled: false,
   }),
+  /** Of whatever has no logo of its own: a window. */
+  application: makeLogo({
+    name: 'Application',
+    viewBox: '0 0 120 120',
+    light: () => (
+      <>
+        <path fill="#2BA471" d="M0 0h120v120H0z" />
+        <path
+          fill="none"
+          stroke="#fff"
+          strokeWidth="7"
+          strokeLinejoin="round"
+          d="M31 38h58v46H31zM31 53h58"
+        />
+      </>
+    ),
+    colorPrimary: '#2BA471',
+  }),
   'aws-bedrock': logo('AwsBedrock', marks.aws, '#000000', false),
   azureai: logo('Azureai', marks.azure, '#000000'),
   'claude-code': logo('ClaudeCode', marks.anthropic, '#D97757'),

@@ -1,7 +1,7 @@
 import type { Provider } from '@shared/data/provider'
 import type { CSSProperties } from 'react'
 
-import { resolveProviderIconRef, useIcon } from '@renderer/assets/logos'
+import { getIconDisplayConfig, resolveProviderIconRef, toIconStyle, useIcon } from '@renderer/assets/logos'
 import { ProviderAvatarPrimitive } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 
@@ -29,6 +29,7 @@ export function ProviderAvatar({
   const preset = !known && !own && presetProviderId ? resolveProviderIconRef(presetProviderId) : undefined
   const icon = useIcon(known ?? preset)
   const logoId = logo?.startsWith('icon:') ? logo.slice('icon:'.length) : (presetProviderId ?? id)
+  const displayConfig = displayContext && getIconDisplayConfig(displayContext, logoId)
   return (
     <ProviderAvatarPrimitive
       providerId={id}
@@ -37,21 +38,7 @@ export function ProviderAvatar({
       size={size}
       className={className}
       style={style}
-      iconStyle={displayContext && getListStyle(logoId)}
+      iconStyle={displayConfig && toIconStyle(displayConfig)}
     />
   )
-}
-
-/** Their drawings fill the whole box already. */
-const LARGE_LOGOS = new Set(['zentriin', 'aihubmix', 'lmstudio', 'anthropic', 'yi', 'groq', 'aws-bedrock'])
-
-function getListStyle(logoId: string): CSSProperties {
-  const isLarge = LARGE_LOGOS.has(logoId)
-  const side = `${(isLarge ? 5 / 7 : 1.2) * 100}%`
-  return {
-    width: side,
-    height: side,
-    flexShrink: 0,
-    ...(isLarge && { borderRadius: 5, overflow: 'hidden' }),
-  }
 }

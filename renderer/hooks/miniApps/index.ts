@@ -1,2 +1,3 @@
 export * from './miniApps'
 export { useMiniApps } from './useMiniApps'
+export * from './webviews'

@@ -1,4 +1,10 @@
-import type { MiniApp, MiniAppRegion, MiniAppStatus } from '@shared/data/miniApp'
+import type {
+  CreateMiniApp,
+  MiniApp,
+  MiniAppRegion,
+  MiniAppStatus,
+  UpdateMiniApp,
+} from '@shared/data/miniApp'
 import { useEffect, useMemo, useState } from 'react'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
@@ -66,6 +72,20 @@ export function useMiniApps() {
       async setAppStatusBulk(changes: readonly { appId: string; status: MiniAppStatus }[]): Promise<void> {
         const results = await Promise.allSettled(changes.map(({ appId, status }) => patch(appId, status)))
         await settleAndInvalidate(results, invalidate, 'setAppStatusBulk')
+        await invalidate(refresh)
+      },
+      async createCustomMiniApp(body: CreateMiniApp): Promise<void> {
+        await dataApiService.post('/mini-apps', { body })
+        await invalidate(refresh)
+      },
+      async updateCustomMiniApp(appId: string, body: UpdateMiniApp): Promise<void> {
+        await dataApiService.patch('/mini-apps/:appId', { params: { appId }, body })
+        await invalidate(refresh)
+      },
+      /** Its logo is stored in another way. */
+      refreshCustomMiniApp: (appId: string) => invalidate([...refresh, `/mini-apps/${appId}`]),
+      async removeCustomMiniApp(appId: string): Promise<void> {
+        await dataApiService.delete('/mini-apps/:appId', { params: { appId } })
         await invalidate(refresh)
       },
     }

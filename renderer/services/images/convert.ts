@@ -20,6 +20,11 @@ export async function convertImageToPng(blob: Blob): Promise<Blob> {
 
 /** The side of the square picture that stands for an assistant, an app or a person. */
 export const ENTITY_IMAGE_DIMENSION = 256
+const MOST_BYTES = 10 * 1024 * 1024
+
+/** Why a picture is refused as a logo; nothing when it may be one. */
+export const checkEntityImageSize = ({ size }: Blob): string | undefined =>
+  size > MOST_BYTES ? i18n.t('error.image_too_large', { megabytes: MOST_BYTES / 1024 / 1024 }) : undefined
 
 /** The middle of the picture, as the bytes of a WebP. */
 export async function prepareEntityImageBytes(file: Blob): Promise<Uint8Array<ArrayBuffer>> {

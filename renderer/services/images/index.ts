@@ -1,6 +1,11 @@
 export { blobToDataUrl, decodeDataUrlBytes, getImageBlobFromSource } from './blobs'
 export { captureScrollable, captureScrollableAsDataUrl, inlineLocalImageSources } from './capture'
-export { convertImageToPng, ENTITY_IMAGE_DIMENSION, prepareEntityImageBytes } from './convert'
+export {
+  checkEntityImageSize,
+  convertImageToPng,
+  ENTITY_IMAGE_DIMENSION,
+  prepareEntityImageBytes,
+} from './convert'
 export {
   imageInputToPreviewUrl,
   makeSvgSizeAdaptive,

@@ -6,6 +6,8 @@ import { useCurrentTabId, useTabActions } from '../tabs/TabsProvider'
 interface TabSelfVisuals {
   title: string
   emoji?: string
+  /** The id of a mini app's logo, or the address of a picture. */
+  icon?: string
   /** Names only tabs that show this app: a page may still be there when its tab has gone on. */
   appId?: string
   /** Leaves the tab as it is. */
@@ -13,14 +15,20 @@ interface TabSelfVisuals {
 }
 
 /** Names the tab of the page by what it shows. */
-export function useTabSelfVisuals({ title, emoji, appId, preserveVisuals = false }: TabSelfVisuals): void {
+export function useTabSelfVisuals({
+  title,
+  emoji,
+  icon: picture,
+  appId,
+  preserveVisuals = false,
+}: TabSelfVisuals): void {
   const tabs = useTabActions()
   const tabId = useCurrentTabId()
   useEffect(() => {
     const tab = tabs?.findTab(tabId)
     const app = appId === undefined ? undefined : getSidebarApp(appId)
     if (!tab || preserveVisuals || (app && !tabBelongsToApp(app, tab.url))) return
-    const icon = emoji && `emoji:${emoji}`
+    const icon = emoji ? `emoji:${emoji}` : picture
     if (tab.title !== title || tab.icon !== icon) tabs!.updateTab(tab.id, { title, icon })
-  }, [tabs, tabId, title, emoji, appId, preserveVisuals])
+  }, [tabs, tabId, title, emoji, picture, appId, preserveVisuals])
 }

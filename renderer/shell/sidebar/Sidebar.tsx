@@ -10,6 +10,7 @@ import { usePersistCache } from '@renderer/hooks/useCache'
 import { useMediaQuery } from '@renderer/hooks/useMediaQuery'
 import { usePreference } from '@renderer/hooks/usePreference'
 
+import { useMiniAppPopup } from '../miniApps/useMiniAppPopup'
 import { openSettingsTab } from '../navigation/openRoute'
 import { useTabs } from '../tabs/TabsProvider'
 import { resolveEntry, type SidebarActiveState, type SidebarEntryContext } from './entries'
@@ -83,7 +84,8 @@ export function Sidebar() {
 function useEntries() {
   const { t } = useTranslation()
   const { favorites, setAppPinned, removeMiniApp, reorderFavorites } = useSidebarFavorites()
-  const { openApp, openMiniApp } = useOpenApp()
+  const { openApp } = useOpenApp()
+  const { openMiniApp } = useMiniAppPopup()
   // Without their page mini apps can't be opened.
   const { data: miniApps } = useQuery('/mini-apps', { enabled: pageOfApp('mini_app') !== undefined })
 

@@ -1,6 +1,7 @@
 import type { MiniApp } from '@shared/data/miniApp'
 
-import { cn, LogoAvatar } from '@renderer/components/kit'
+import { cn } from '@renderer/components/kit'
+import { MiniAppLogoAvatar } from '@renderer/components/mini-app'
 
 /** Lies around the entry that is open. */
 export function ActiveIndicator({ className }: { className?: string }) {
@@ -30,7 +31,7 @@ interface MiniAppIconProps {
 export function MiniAppIcon({ title, miniApp: { logo, logoSrc }, size = 'sm' }: MiniAppIconProps) {
   const pixels = miniAppSizes[size]
   const source = logoSrc ?? logo
-  if (source) return <LogoAvatar logo={source} size={pixels} />
+  if (source) return <MiniAppLogoAvatar logo={source} size={pixels} />
   return (
     <span
       data-ui="ui.mini-app-icon"

@@ -20,8 +20,6 @@ export function useOpenApp() {
         if (last && !inNewTab) tabs.setActiveTab(last.id)
         else tabs.openTab(app.path, { forceNew: inNewTab })
       },
-      /** Its tab has the app's id, so that there is one. */
-      openMiniApp: (id: string) => void tabs?.openTab(`/app/mini-app/${encodeURIComponent(id)}`, { id }),
     }),
     [tabs],
   )

@@ -1,5 +1,9 @@
 import { useCallback } from 'react'
 
+import { WebviewContainer } from '@renderer/components/mini-app'
+import { cn } from '@renderer/components/kit'
+
+import { MiniAppTabsPool } from '../miniApps/MiniAppTabsPool'
 import { ResourceViewSourceProvider } from '../sources/ResourceViewSourceProvider'
 import { getDefaultRouteTitle, isPageTitledRoute } from './routes'
 import { TabRouter } from './TabRouter'
@@ -15,13 +19,20 @@ export function TabContents() {
     },
     [updateTab],
   )
-  const awake = tabs.filter(({ type, isDormant }) => type === 'route' && !isDormant)
+  const awake = tabs.filter(({ isDormant }) => !isDormant)
   return (
     <ResourceViewSourceProvider>
       <div className="relative min-h-0 min-w-0 flex-1">
-        {awake.map((tab) => (
-          <TabRouter key={tab.id} tab={tab} isActive={tab.id === activeTabId} onUrlChange={followUrl} />
-        ))}
+        <MiniAppTabsPool />
+        {awake.map((tab) =>
+          tab.type === 'route' ? (
+            <TabRouter key={tab.id} tab={tab} isActive={tab.id === activeTabId} onUrlChange={followUrl} />
+          ) : (
+            <div key={tab.id} className={cn('absolute inset-0', tab.id !== activeTabId && 'hidden')}>
+              <WebviewContainer appid={tab.id} url={tab.url} title={tab.title} />
+            </div>
+          ),
+        )}
       </div>
     </ResourceViewSourceProvider>
   )

@@ -1,6 +1,8 @@
 import type { TabRecord } from '@shared/data/cache'
 
+import { getMiniAppsLogoRef } from '@renderer/assets/logos'
 import { cn, EmojiIcon } from '@renderer/components/kit'
+import { MiniAppIcon } from '@renderer/components/mini-app'
 
 import { findPage } from './pages'
 
@@ -13,6 +15,9 @@ export function TabIcon({ tab, size, className }: { tab: TabRecord; size: number
     const fontSize = Math.round(size * 0.62)
     const emoji = icon.slice(EMOJI.length)
     return <EmojiIcon emoji={emoji} size={size} fontSize={fontSize} className={cn('mr-0', className)} />
+  }
+  if (icon && getMiniAppsLogoRef(icon)) {
+    return <MiniAppIcon app={{ logo: icon, name: '' }} appearance="sidebar" size={size} />
   }
   if (icon) {
     return (

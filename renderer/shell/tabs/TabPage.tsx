@@ -57,7 +57,8 @@ function TabFrame({ children }: { children: ReactNode }) {
       ref={keep(setRoot)}
       data-ui="app.tab"
       // Panels that are fixed keep to the tab.
-      className="absolute inset-0 contain-layout"
+      // What lies behind the tabs is pressed through one that leaves room for it; its menus and dialogs still lie above.
+      className="group/tab absolute inset-0 contain-layout has-data-see-through:pointer-events-none"
       onFocus={(event) => {
         lastFocus.current = event.target
       }}
@@ -69,7 +70,7 @@ function TabFrame({ children }: { children: ReactNode }) {
           </div>
         </DialogPortalContainerProvider>
       </PortalContainerProvider>
-      <div ref={keep(setLayers)} />
+      <div ref={keep(setLayers)} className="group-has-data-see-through/tab:*:pointer-events-auto" />
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
 import {
+  AppWindowIcon,
   BookOpenIcon,
   FileIcon,
   FolderIcon,
@@ -50,6 +51,14 @@ export const pages = definePages([
     titleKey: 'title.translate',
     icon: LanguagesIcon,
     page: lazyRouteComponent(() => import('@renderer/pages/translate/TranslatePage'), 'TranslatePage'),
+  },
+  {
+    path: '/app/mini-app',
+    titleKey: 'title.apps',
+    icon: AppWindowIcon,
+    isRepeatable: true,
+    isPageTitled: true,
+    page: lazyRouteComponent(() => import('@renderer/pages/mini-apps/MiniAppsPage'), 'MiniAppsPage'),
   },
   {
     path: '/app/knowledge',

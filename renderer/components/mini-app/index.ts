@@ -1,0 +1,2 @@
+export { MiniAppIcon, MiniAppLogoAvatar } from './MiniAppLogo'
+export { WebviewContainer } from './WebviewContainer'

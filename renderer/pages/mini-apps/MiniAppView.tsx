@@ -1,0 +1,62 @@
+import { ExternalLinkIcon } from 'lucide-react'
+import { useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, EmptyState } from '@renderer/components/kit'
+import { useMiniApps, useWebview } from '@renderer/hooks/miniApps'
+import { keepMiniAppAlive } from '@renderer/shell/miniApps/keepAlive'
+import { transientOf } from '@renderer/shell/miniApps/useMiniAppPopup'
+import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
+import { PageFrame } from '@renderer/shell/page/PageFrame'
+import { useCurrentTab } from '@renderer/shell/tabs/TabsProvider'
+
+import { nameOf } from './miniAppName'
+import { MinimalToolbar } from './MinimalToolbar'
+import { openSiteWindow } from './siteWindow'
+import { WebviewSearch } from './WebviewSearch'
+
+/** One mini app. Its site lies behind the page, which leaves room for it below the toolbar. */
+export function MiniAppView({ appId }: { appId: string }) {
+  const { t } = useTranslation()
+  const tab = useCurrentTab()
+  const { miniApps, disabled, isLoading } = useMiniApps()
+  const app = [...miniApps, ...disabled].find((one) => one.appId === appId) ?? (tab && transientOf(tab))
+  const webview = useWebview(appId)
+  const name = app ? nameOf(app, t) : t('title.apps')
+  const icon = (app && 'logoSrc' in app && app.logoSrc) || app?.logo
+  useTabSelfVisuals({ title: name, icon, preserveVisuals: !app })
+
+  const url = app?.url
+  const pinnedIds = miniApps
+    .filter(({ status }) => status === 'pinned')
+    .map((pinned) => pinned.appId)
+    .join('\n')
+  // Also each time that the tab is shown again: the apps that nobody looks at rest first.
+  useEffect(() => {
+    if (url) keepMiniAppAlive({ appId, url }, pinnedIds.split('\n'))
+  }, [appId, url, pinnedIds])
+
+  if (!app) return <PageFrame>{!isLoading && <EmptyState title={t('miniApp.missing')} />}</PageFrame>
+  if (webview?.needsWindow) {
+    return (
+      <PageFrame>
+        <EmptyState
+          title={t('miniApp.needs_window.title', { name })}
+          description={t('miniApp.needs_window.description')}
+        />
+        <Button className="mx-auto flex" onClick={() => openSiteWindow(app.url)}>
+          <ExternalLinkIcon aria-hidden />
+          {t('miniApp.needs_window.open')}
+        </Button>
+      </PageFrame>
+    )
+  }
+  return (
+    <PageFrame className="bg-transparent">
+      <div data-see-through className="size-full">
+        <MinimalToolbar app={app} webview={webview} />
+        <WebviewSearch appId={appId} webview={webview} />
+      </div>
+    </PageFrame>
+  )
+}

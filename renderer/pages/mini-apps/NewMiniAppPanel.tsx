@@ -1,0 +1,123 @@
+import { type MiniApp, MiniAppUrlSchema } from '@shared/data/miniApp'
+import { type ChangeEvent, type FormEvent, useEffect, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, Input, Label, PageSidePanel, toast, uuid } from '@renderer/components/kit'
+import { MiniAppIcon } from '@renderer/components/mini-app'
+import { useMiniApps } from '@renderer/hooks/miniApps'
+import { checkEntityImageSize, prepareEntityImageBytes } from '@renderer/services/images'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('MiniApps')
+
+interface NewMiniAppPanelProps {
+  /** The app that is edited; absent: a new one. */
+  app?: MiniApp
+  onClose: () => void
+}
+
+/** Adds a web address to the mini apps, or changes one that was added. */
+export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
+  const { t } = useTranslation()
+  const { createCustomMiniApp, updateCustomMiniApp, refreshCustomMiniApp } = useMiniApps()
+  const formId = useId()
+  const [name, setName] = useState(app?.name ?? '')
+  const [url, setUrl] = useState(app?.url ?? '')
+  const [logo, setLogo] = useState<{ file: File; preview: string }>()
+  const [isSubmitting, setIsSubmitting] = useState(false)
+  useEffect(() => () => URL.revokeObjectURL(logo?.preview ?? ''), [logo])
+
+  const handleFileChange = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    const file = target.files?.[0]
+    target.value = '' // Choosing the same file again is a change, too.
+    if (!file) return
+    const refusal = checkEntityImageSize(file)
+    if (refusal) toast.error(refusal)
+    else setLogo({ file, preview: URL.createObjectURL(file) })
+  }
+
+  const saveLogo = async (appId: string, file: File) => {
+    const data = await prepareEntityImageBytes(file)
+    await ipcApi.request('mini_app.set_logo', { appId, image: { kind: 'image', data } })
+    await refreshCustomMiniApp(appId)
+  }
+
+  const handleSubmit = async () => {
+    const address = url.trim()
+    if (!MiniAppUrlSchema.safeParse(address).success) {
+      toast.error(t('settings.miniApps.custom.url_invalid'))
+      return
+    }
+    setIsSubmitting(true)
+    const appId = app?.appId ?? uuid()
+    const fields = { name: name.trim(), url: address }
+    try {
+      if (app) await updateCustomMiniApp(appId, fields)
+      else await createCustomMiniApp({ appId, ...fields, logo: { kind: 'key', key: 'application' } })
+    } catch (error) {
+      logger.error('Failed to save custom mini app:', error)
+      toast.error(t('settings.miniApps.custom.save_error'))
+      setIsSubmitting(false)
+      return
+    }
+    try {
+      if (logo) await saveLogo(appId, logo.file)
+      toast.success(t('settings.miniApps.custom.save_success'))
+    } catch (error) {
+      logger.error('Failed to set custom mini app logo:', error)
+      toast.error(t('settings.miniApps.custom.logo_upload_error'))
+    }
+    onClose()
+  }
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (!isSubmitting) void handleSubmit()
+  }
+  return (
+    <PageSidePanel
+      open
+      onClose={onClose}
+      title={t(app ? 'settings.miniApps.custom.edit' : 'settings.miniApps.custom.add')}
+      footer={
+        <div className="flex justify-end gap-2">
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={formId} disabled={isSubmitting || !name.trim() || !url.trim()}>
+            {t('common.save')}
+          </Button>
+        </div>
+      }
+    >
+      <form id={formId} className="flex flex-col gap-4 pr-3" onSubmit={submit}>
+        <Label className="flex flex-col items-start gap-1.5">
+          {t('settings.miniApps.custom.name')}
+          <Input autoFocus value={name} onChange={(event) => setName(event.target.value)} />
+        </Label>
+        <Label className="flex flex-col items-start gap-1.5">
+          {t('settings.miniApps.custom.url')}
+          <Input
+            value={url}
+            placeholder="https://"
+            spellCheck={false}
+            onChange={(event) => setUrl(event.target.value)}
+          />
+        </Label>
+        <div className="flex items-center gap-3">
+          <MiniAppIcon
+            app={{ name, logo: app?.logo ?? 'application', logoSrc: logo?.preview ?? app?.logoSrc }}
+            size={48}
+          />
+          <Button variant="outline" size="sm" asChild>
+            <label>
+              {t('settings.miniApps.custom.logo')}
+              <input type="file" accept="image/*" className="sr-only" onChange={handleFileChange} />
+            </label>
+          </Button>
+        </div>
+      </form>
+    </PageSidePanel>
+  )
+}
