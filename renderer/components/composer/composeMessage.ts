@@ -19,15 +19,22 @@ export interface ComposedMessage {
 export const isBlankDraft = ({ text, tokens }: ComposerDraft): boolean =>
   !text.trim() && !tokens.some(({ kind }) => kind === 'file')
 
-/** Copies the attached files into the file store, but for those that an edited message has already. */
+interface ComposeOptions {
+  /** What an edited message has already. */
+  sentFiles?: ReadonlyMap<string, FilePart>
+  /** Folders that whoever reads the message reaches by itself. */
+  accessiblePaths?: readonly string[]
+}
+
+/** Copies the attached files into the file store, where that is needed. */
 export async function composeMessage(
   draft: ComposerDraft,
-  sentFiles: ReadonlyMap<string, FilePart> = new Map(),
+  { sentFiles = new Map(), accessiblePaths }: ComposeOptions = {},
 ): Promise<ComposedMessage> {
   const trimmed = trimComposerDraftBoundaryBlankLines(draft)
   const attachments = attachmentsOf(trimmed.tokens)
   const added = attachments.filter(({ fileTokenSourceId }) => !sentFiles.has(fileTokenSourceId))
-  const addedParts = await buildFilePartsForAttachments(added)
+  const addedParts = await buildFilePartsForAttachments(added, accessiblePaths)
   const files = attachments.map((attachment) => {
     const sent = sentFiles.get(attachment.fileTokenSourceId)
     return sent ? withComposerFilePartMeta(sent, attachment) : addedParts[added.indexOf(attachment)]!

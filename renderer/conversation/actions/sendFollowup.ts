@@ -7,8 +7,8 @@ import { getBlockedTurnMessage } from '../stream/blockedTurn'
 import { streamDispatchService } from '../stream/StreamDispatchService'
 
 /** Sends a message that has waited; whoever shows the conversation sees it come. True when it is on its way. */
-export const sendFollowup: SendFollowup = async (topicId, { draft, modelIds }) => {
-  const { userMessageParts } = await composeMessage(draft)
+export const sendFollowup: SendFollowup = async (topicId, { draft, modelIds, accessiblePaths }) => {
+  const { userMessageParts } = await composeMessage(draft, { accessiblePaths })
   const ack = await ipcApi.request('ai.stream.open', {
     topicId,
     trigger: 'submit-message',

@@ -65,21 +65,29 @@ function modelOf(
 const PAGE_SIZE = 200
 
 /** Oldest first. */
-export async function getAgentSessionMessagesForExport(
-  { id: sessionId, agentId }: ExportedSession,
-  { modelFallback, maxMessages = Infinity }: SessionExportOptions = {},
-) {
-  const newestFirst: ReturnType<typeof agentSessionMessageToExportView>[] = []
+export async function readAgentSessionMessages(
+  sessionId: string,
+  maxMessages = Infinity,
+): Promise<AgentSessionMessage[]> {
+  const newestFirst: AgentSessionMessage[] = []
   let cursor: string | undefined
   do {
     const { items, nextCursor } = await dataApiService.get('/agent-sessions/:sessionId/messages', {
       params: { sessionId },
       query: { limit: PAGE_SIZE, cursor },
     })
-    newestFirst.push(...items.map((row) => agentSessionMessageToExportView(row, agentId, modelFallback)))
+    newestFirst.push(...items)
     cursor = nextCursor
   } while (cursor && newestFirst.length < maxMessages)
   return newestFirst.toReversed()
+}
+
+export async function getAgentSessionMessagesForExport(
+  { id, agentId }: ExportedSession,
+  { modelFallback, maxMessages }: SessionExportOptions = {},
+) {
+  const messages = await readAgentSessionMessages(id, maxMessages)
+  return messages.map((row) => agentSessionMessageToExportView(row, agentId, modelFallback))
 }
 
 export const getAgentSessionExportTitle = ({ name }: ExportedSession): string =>

@@ -3,6 +3,7 @@ import { BotIcon } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandHandler } from '@renderer/command'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Button } from '@renderer/components/kit'
 import { AgentCreateWizard } from '@renderer/components/resource-dialogs'
@@ -90,6 +91,8 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
     if (!agent) return setIsCreateOpen(true)
     return createSession({ agentId: agent.id, workspace: lastWorkspace ?? { type: 'system' } })
   }
+
+  useCommandHandler('topic.create', () => startSession())
 
   const isNowhere = sessionId === undefined || isGone
   useConversationEntry({

@@ -124,16 +124,19 @@ export function ConversationView({
           )
         }
         composer={
-          <ComposerCore
-            fallback={
-              <ComposerAt
-                isEmpty={isEmpty}
-                onLocate={locateMessage}
-                onSend={onSend}
-                renderComposer={renderComposer}
-              />
-            }
-          />
+          // Who chooses messages doesn't write.
+          <div hidden={capabilities.state.selection.isMultiSelectMode}>
+            <ComposerCore
+              fallback={
+                <ComposerAt
+                  isEmpty={isEmpty}
+                  onLocate={locateMessage}
+                  onSend={onSend}
+                  renderComposer={renderComposer}
+                />
+              }
+            />
+          </div>
         }
       />
     </ComposerOverridesProvider>

@@ -2,6 +2,7 @@ import { mainProcess } from '@renderer/services/testing'
 
 import { beforeEach, expect, it, vi } from 'vitest'
 
+import { findAccessibleBasePath } from './accessiblePaths'
 import { type ComposerAttachment, toComposerAttachment } from './attachment'
 import { buildFilePartsForAttachments } from './fileParts'
 
@@ -68,4 +69,28 @@ it('copies nothing when one of them has no place, and says when a copy is gone',
   await expect(buildFilePartsForAttachments([attach('/tmp/a')])).rejects.toThrow(
     'Failed to read metadata for freshly created file entry 1:/tmp/a',
   )
+})
+
+it('names files in place that the reader reaches by itself, between those that are copied', async () => {
+  mainProcess.answer('file.batch_get_metadata', ({ items }: { items: { key: string }[] }) =>
+    Object.fromEntries(items.map(({ key }) => [key, { kind: 'file', mime: 'text/css' }])),
+  )
+  const files = ['/tmp/a', '/work/a/./style.css', '/work/ab'].map((path) => attach(path))
+  const parts = await buildFilePartsForAttachments(files, ['relative', '/work/a/'])
+  expect(parts.map(({ url }) => url)).toEqual([
+    'file:///store/a%20b%231',
+    'file:///work/a/style.css',
+    'file:///C:/store/2',
+  ])
+  expect(createInternalEntry).toHaveBeenCalledTimes(2)
+})
+
+it.each([
+  ['/work/a', '/work/a'],
+  ['/work/a/b/../c', '/work/a'],
+  ['/work/ab', null],
+  ['/work', null],
+  ['c:\\Work\\x.txt', 'C:/work'],
+])('finds the folder that holds %s', (file, base) => {
+  expect(findAccessibleBasePath(file, ['/work/a', 'c:\\work'])).toBe(base)
 })

@@ -3,20 +3,26 @@ import type { FilePart } from '@shared/data/message'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
-import type { ComposerAttachment } from './attachment'
 import { withComposerFilePartMeta } from '../messageParts'
+import { findAccessibleBasePath, referToFiles } from './accessiblePaths'
+import type { ComposerAttachment } from './attachment'
 
 /**
  * The parts of a message that carry its attachments, in their order. Each file is copied into the file store, which
- * deletes the copy when no message names it any more.
+ * deletes the copy when no message names it any more; but for those below the accessible paths, which stay where they are.
  */
 export async function buildFilePartsForAttachments(
   attachments: readonly ComposerAttachment[],
+  accessiblePaths: readonly string[] = [],
 ): Promise<FilePart[]> {
   // Nothing is copied when one of them can't be sent.
   const pathless = attachments.find(({ path }) => !path)
   if (pathless) throw new Error(`Cannot send attachment "${nameOf(pathless)}": it has no file path`)
-  return Promise.all(attachments.map(buildFilePart))
+  const inPlace = attachments.filter(({ path }) => findAccessibleBasePath(path, accessiblePaths) !== null)
+  const referred = await referToFiles(inPlace)
+  return Promise.all(
+    attachments.map((attachment) => referred[inPlace.indexOf(attachment)] ?? buildFilePart(attachment)),
+  )
 }
 
 async function buildFilePart(attachment: ComposerAttachment): Promise<FilePart> {

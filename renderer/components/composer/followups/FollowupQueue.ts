@@ -17,6 +17,8 @@ export interface Followup {
   draft: ComposerDraft
   /** Who answers; absent: whoever answers in the conversation. */
   modelIds?: UniqueModelId[]
+  /** Folders whose files needn't be copied for the reader. */
+  accessiblePaths?: readonly string[]
 }
 
 interface State {

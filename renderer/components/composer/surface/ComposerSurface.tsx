@@ -40,6 +40,8 @@ export interface ComposerSurfaceProps extends PasteOptions {
   pinnedToolIds?: readonly string[]
   /** What other characters open, such as "@". */
   menus?: readonly ComposerMenu[]
+  /** As low as can be while what is written fits in one line. */
+  isCompactWhenSingleLine?: boolean
   /** Above the text, in the same frame. */
   header?: ReactNode
   /** Messages that wait for their turn. */
@@ -54,6 +56,8 @@ const TOOLS = '/'
 /** From here on somebody may want to see more of the text at once. */
 const LONG_LINES = 6
 const LONG_TEXT = 600
+/** So much fits beside the buttons. */
+const SINGLE_LINE = 60
 const NONE: readonly never[] = []
 
 /** A place to write a message in, for every page that has one. What is written, sent and offered is the page's matter. */
@@ -79,6 +83,11 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     editor,
     (field) => field.tiptap.state.doc.childCount > LONG_LINES || field.draft.text.length > LONG_TEXT,
   )
+  const isSingleLine = useComposer(
+    editor,
+    ({ draft: { text } }) => text.length <= SINGLE_LINE && !text.includes('\n'),
+  )
+  const isCompact = isSingleLine && (props.isCompactWhenSingleLine ?? false)
   const tokenNames = useComposer(editor, ({ tokens }) => tokens.map(({ label }) => label).join(', '))
   const [isExpanded, setIsExpanded] = useState(false)
   /** The message is sent as soon as these tokens are ready. */
@@ -191,7 +200,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
         <div
           data-ui="chat.composer-surface"
           className={cn(
-            'flex cursor-text flex-col rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control',
+            'flex cursor-text rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control',
+            isCompact ? 'flex-wrap items-center pr-2' : 'flex-col',
             isDragging && 'border-primary ring-3 ring-primary/20',
           )}
           style={{ anchorName }}
@@ -203,13 +213,14 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           }}
         >
           {panel.isVisible && <QuickPanel panel={panel} anchorName={anchorName} />}
-          {props.header}
-          <div className="relative">
+          {props.header && <div className="w-full">{props.header}</div>}
+          <div className={cn('relative', isCompact && 'order-2 min-w-0 flex-1')}>
             {isLong && <ExpandButton isExpanded={isExpanded} onToggle={() => setIsExpanded(!isExpanded)} />}
             {isEmpty && (
               <span
                 aria-hidden
                 className="pointer-events-none absolute inset-x-4 top-3 truncate text-base text-muted-foreground"
+                style={isCompact ? { insetInline: 4, top: 10 } : undefined}
               >
                 {placeholder}
               </span>
@@ -220,6 +231,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
                 'min-h-11 overflow-y-auto px-4 pt-3 pb-1 text-base',
                 isExpanded && isLong ? 'h-[70vh]' : 'max-h-[min(14rem,40vh)]',
                 isLong && 'pr-12',
+                isCompact && 'px-1 py-2.5',
               )}
               renderChip={(chip) => <EditableChip editor={editor} chip={chip} />}
             />
@@ -228,8 +240,9 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           <span role="status" className="sr-only">
             {tokenNames}
           </span>
-          <div className="flex items-center gap-2 p-2">
+          <div className={isCompact ? 'contents *:last:order-3' : 'flex items-center gap-2 p-2'}>
             <ComposerToolbar
+              isCompact={isCompact}
               editor={editor}
               tools={tools}
               pinnedToolIds={pinnedToolIds}

@@ -13,18 +13,30 @@ interface ComposerToolbarProps {
   pinnedToolIds: readonly string[]
   /** Opens the list of all tools, or that of one. */
   onOpen: (path?: readonly string[]) => void
+  /** The tools alone stand before the text. */
+  isCompact?: boolean
   children: ReactNode
 }
 
 /** The tools that the user wants at hand, and those that are switched on. */
-export function ComposerToolbar({ editor, tools, pinnedToolIds, onOpen, children }: ComposerToolbarProps) {
+export function ComposerToolbar({
+  editor,
+  tools,
+  pinnedToolIds,
+  onOpen,
+  isCompact = false,
+  children,
+}: ComposerToolbarProps) {
   const { t } = useTranslation()
   const pinned = pinnedToolIds.flatMap((id) => tools.find((tool) => tool.id === id) ?? [])
   const active = tools.filter((tool) => tool.isActive && !tool.isDisabled && !pinned.includes(tool))
   return (
     <div
       data-ui="chat.composer-toolbar-controls"
-      className="@container flex min-w-0 flex-1 items-center gap-0.5"
+      className={cn(
+        'flex items-center gap-0.5',
+        isCompact ? 'order-1 py-2 pl-2' : '@container min-w-0 flex-1',
+      )}
     >
       {tools.length > 0 && (
         <Tooltip content={t('settings.quickPanel.title')}>
@@ -50,7 +62,7 @@ export function ComposerToolbar({ editor, tools, pinnedToolIds, onOpen, children
           onClick={() => (opensList(tool) ? onOpen([tool.id]) : tool.run?.({ editor }))}
         />
       ))}
-      {children}
+      <div className={isCompact ? 'hidden' : 'contents'}>{children}</div>
     </div>
   )
 }

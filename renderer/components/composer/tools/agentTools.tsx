@@ -5,11 +5,13 @@ import {
   PencilIcon,
   ShieldIcon,
   ShieldOffIcon,
+  SquarePenIcon,
   TerminalIcon,
 } from 'lucide-react'
-import { useMemo } from 'react'
+import { useMemo, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandRuntime } from '@renderer/command'
 import { cn, toast } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -74,6 +76,29 @@ export function usePermissionModeTool(
       }),
     }
   }, [currentMode, onChange, t])
+}
+
+const NONE: readonly ComposerTool[] = []
+
+/** Only where the page can make sessions. */
+export function useNewSessionTool(): readonly ComposerTool[] {
+  const { t } = useTranslation()
+  const commands = useCommandRuntime()
+  const isOffered = useSyncExternalStore(commands.subscribe, () => commands.hasHandler('topic.create'))
+  return useMemo(
+    () =>
+      isOffered
+        ? [
+            {
+              id: 'new-session',
+              label: t('agent.session.new'),
+              icon: <SquarePenIcon aria-hidden />,
+              run: () => commands.execute('topic.create'),
+            },
+          ]
+        : NONE,
+    [isOffered, commands, t],
+  )
 }
 
 /** The commands that the program of a session understands. */

@@ -16,7 +16,9 @@ import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeSta
 import { useReferenceMenu } from '@renderer/conversation/references/useReferenceMenu'
 import { useModelById } from '@renderer/hooks/models'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { useOptionalRightPanelState } from '@renderer/shell/conversation-shell'
 
+import { FILES } from '../rightPane/SessionRightPane'
 import { ContextUsageRing } from './ContextUsageRing'
 import { PermissionModeControl } from './PermissionModeControl'
 import { SessionActivity } from './SessionActivity'
@@ -40,7 +42,7 @@ export function AgentComposer(props: AgentComposerProps) {
   const { session, agent, editor, isNew, isTurnActive, onSend, onStop } = props
   const { t } = useTranslation()
   const topicId = buildAgentSessionTopicId(session.id)
-  const { tools: agentTools, ...paste } = useAgentTools(session.id, agent)
+  const { tools: agentTools, ...paste } = useAgentTools(session, agent)
   const tools = usePinnedTools('chat.input.pinned_tools.agent', agentTools)
   const { model } = useModelById(agent.model as UniqueModelId | null)
   const menus = useReferenceMenu(editor, 'session', session.id)
@@ -49,14 +51,18 @@ export function AgentComposer(props: AgentComposerProps) {
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
 
+  const rightPane = useOptionalRightPanelState()
+  // A file that fills the page needs all the room.
+  const isBelowFile = rightPane?.presentationMaximized && rightPane.isActive(FILES)
+  const accessiblePaths = [session.workspace.path]
   const giveBack = (draft: ComposerDraft) => editor.setDraft(joinDrafts(draft, editor.draft))
   const send = async (draft: ComposerDraft) => {
     editor.clear()
-    if (isTurnActive || isSending) return queue.enqueue({ draft })
+    if (isTurnActive || isSending) return queue.enqueue({ draft, accessiblePaths })
     queue.serve()
     setIsSending(true)
     try {
-      const { text, userMessageParts } = await composeMessage(draft)
+      const { text, userMessageParts } = await composeMessage(draft, { accessiblePaths })
       if (!(await onSend({ text, options: { userMessageParts } }))) giveBack(draft)
     } catch (error) {
       giveBack(draft)
@@ -80,6 +86,7 @@ export function AgentComposer(props: AgentComposerProps) {
       editor={editor}
       placeholder={t(isTurnActive ? 'agent.input.placeholder_working' : 'agent.input.placeholder')}
       isLoading={isTurnActive}
+      isCompactWhenSingleLine={isBelowFile}
       sendDisabled={!agent.model}
       sendBlockedReason={t('chat.input.model_required')}
       onPause={stop}

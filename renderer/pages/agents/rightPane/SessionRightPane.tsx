@@ -18,7 +18,7 @@ import {
 import { resolveWorkspacePath } from './workspacePath'
 
 const STATUS = 'status'
-const FILES = 'files'
+export const FILES = 'files'
 const FLOW = 'flow'
 const TRACE = 'trace'
 

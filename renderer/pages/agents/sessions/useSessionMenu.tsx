@@ -1,11 +1,16 @@
 import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
-import { CopyIcon, FileDownIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { dropDraft } from '@renderer/components/composer/drafts'
 import { popup } from '@renderer/components/kit'
-import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
-import { copyAgentSessionAsMarkdown, exportAgentSessionAsMarkdown } from '@renderer/conversation/export'
+import type { ResolvedAction } from '@renderer/components/resource-actions'
+import { captureAgentSession } from '@renderer/conversation/capture/captureConversation'
+import {
+  agentSessionToMarkdown,
+  copyAgentSessionAsMarkdown,
+  copyAgentSessionAsPlainText,
+  exportAgentSessionAsMarkdown,
+} from '@renderer/conversation/export'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
@@ -15,7 +20,7 @@ export function useSessionMenu() {
   const { t } = useTranslation()
   const { updateSession } = useSessionMutations()
   const { pinIdBySessionId, togglePin, deleteSession } = useAgentSessions()
-  const { actionsOf, telling } = useConversationActions('agents')
+  const { actionsOf, sharingOf, telling } = useConversationActions('agents')
   const remove = async (session: AgentSession, onRemoved: () => unknown) => {
     const isSure = await popup.confirm({
       title: t('agent.session.delete.title', { name: session.name || t('agent.session.new') }),
@@ -34,38 +39,28 @@ export function useSessionMenu() {
       session: AgentSession,
       place: { startRename?: () => void; onRemoved: () => unknown },
     ): ResolvedAction[] {
-      const {
-        rename,
-        pin,
-        open,
-        remove: removal,
-      } = actionsOf({
+      const name = session.name || t('agent.session.new')
+      const common = actionsOf({
         id: session.id,
-        name: session.name || t('agent.session.new'),
+        name,
         isPinned: pinIdBySessionId.has(session.id),
         togglePin: () => togglePin(session.id),
         startRename: place.startRename,
         remove: () => remove(session, place.onRemoved),
       })
       return [
-        ...rename,
-        pin,
-        ...open,
-        createAction({
-          id: 'copy',
-          label: t('chat.topics.copy.markdown'),
-          icon: <CopyIcon aria-hidden />,
-          group: 'share',
-          run: () => copyAgentSessionAsMarkdown(session),
+        ...common.rename,
+        common.pin,
+        ...common.open,
+        ...sharingOf({
+          name,
+          capture: (action) => captureAgentSession(session, action),
+          copyAsMarkdown: () => copyAgentSessionAsMarkdown(session),
+          copyAsPlainText: () => copyAgentSessionAsPlainText(session),
+          exportAsMarkdown: (includesReasoning) => exportAgentSessionAsMarkdown(session, includesReasoning),
+          toMarkdown: () => agentSessionToMarkdown(session),
         }),
-        createAction({
-          id: 'export',
-          label: t('chat.topics.export.md.label'),
-          icon: <FileDownIcon aria-hidden />,
-          group: 'share',
-          run: () => exportAgentSessionAsMarkdown(session),
-        }),
-        removal,
+        common.remove,
       ]
     },
     rename: (sessionId: string, name: string) =>

@@ -87,7 +87,7 @@ export function Composer(props: ComposerProps) {
   }
   const resend = async ({ message, parts, fileParts }: EditedMessage, draft: ComposerDraft) => {
     try {
-      const { userMessageParts } = await composeMessage(draft, fileParts)
+      const { userMessageParts } = await composeMessage(draft, { sentFiles: fileParts })
       const replace = (old: readonly MessagePart[]) =>
         replaceComposerEditableMessageParts(old, userMessageParts)
       if (message.role === 'user') await editAndResend(message.id, replace(parts))

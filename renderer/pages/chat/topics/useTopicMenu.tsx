@@ -1,13 +1,12 @@
-import { sanitizeFilename } from '@shared/data/file'
 import type { Topic } from '@shared/data/topic'
-import { BrushCleaningIcon, CopyIcon, FileDownIcon, FolderInputIcon, SparklesIcon } from 'lucide-react'
+import { BrushCleaningIcon, FolderInputIcon, SparklesIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { dropDraft, hasDraft } from '@renderer/components/composer/drafts'
 import { EmojiIcon, popup } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
-import { captureTopic } from '@renderer/conversation/capture/captureTopic'
+import { captureTopic } from '@renderer/conversation/capture/captureConversation'
 import {
   copyTopicAsMarkdown,
   copyTopicAsPlainText,
@@ -18,10 +17,8 @@ import {
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { finishTopicRenaming, startTopicRenaming, useTopicMutations } from '@renderer/hooks/topics'
-import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { fetchMessagesSummary } from '@renderer/services/generate/generate'
-import { ipcApi } from '@renderer/services/ipcApi'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
 
 /** What only the list knows in which the menu opens. */
@@ -33,21 +30,13 @@ export interface TopicPlace {
   onRemoved: () => void
 }
 
-const EXPORTS = {
-  image: 'data.export.menu.image',
-  markdown: 'data.export.menu.markdown',
-  markdownReason: 'data.export.menu.markdown_reason',
-  docx: 'data.export.menu.docx',
-} as const
-
 /** The one menu of a topic, wherever it is listed. A failure is told to the user. */
 export function useTopicMenu() {
   const { t } = useTranslation()
   const { patchTopic, refreshTopics } = useTopicMutations()
   const { assistants } = useAssistants()
-  const [exports] = useMultiplePreferences(EXPORTS)
   const invalidate = useInvalidateCache()
-  const { actionsOf, telling } = useConversationActions('assistants')
+  const { actionsOf, sharingOf, telling } = useConversationActions('assistants')
 
   const nameOf = ({ name }: Topic) => name || t('chat.conversation.new')
   const ask = (title: string, content: string, okText: string, focusOnClose?: () => void) =>
@@ -90,11 +79,6 @@ export function useTopicMenu() {
     onRemoved()
     await refreshTopics()
   }
-  const exportAsWord = async (topic: Topic) => {
-    const name = nameOf(topic)
-    const markdown = await topicToMarkdown({ id: topic.id, name })
-    await ipcApi.request('export.word.from_markdown', { markdown, fileName: sanitizeFilename(name, '') })
-  }
 
   const getActions = (topic: Topic, place: TopicPlace): ResolvedAction[] => {
     const named = { id: topic.id, name: nameOf(topic) }
@@ -131,31 +115,16 @@ export function useTopicMenu() {
           ),
         }),
       ...common.open,
-      createAction({
-        id: 'topic.copy',
-        label: t('chat.topics.copy.title'),
-        icon: <CopyIcon aria-hidden />,
-        group: 'share',
-        availability: written,
-        children: [
-          createAction({
-            id: 'topic.copy.image',
-            label: t('chat.topics.copy.image'),
-            run: () => captureTopic(topic, 'copy'),
-          }),
-          createAction({
-            id: 'topic.copy.markdown',
-            label: t('chat.topics.copy.markdown'),
-            run: () => copyTopicAsMarkdown(named),
-          }),
-          createAction({
-            id: 'topic.copy.plain-text',
-            label: t('chat.topics.copy.plain_text'),
-            run: () => copyTopicAsPlainText(named),
-          }),
-        ],
-      }),
-      !isEmpty && exportAction(topic, named),
+      ...(isEmpty
+        ? []
+        : sharingOf({
+            name: named.name,
+            capture: (action) => captureTopic(topic, action),
+            copyAsMarkdown: () => copyTopicAsMarkdown(named),
+            copyAsPlainText: () => copyTopicAsPlainText(named),
+            exportAsMarkdown: (includesReasoning) => exportTopicAsMarkdown(named, includesReasoning),
+            toMarkdown: () => topicToMarkdown(named),
+          })),
       createAction({
         id: 'topic.clear',
         label: t('chat.topics.clear_messages'),
@@ -168,46 +137,6 @@ export function useTopicMenu() {
       common.remove,
     ]
     return entries.filter((entry) => Boolean(entry)) as ResolvedAction[]
-  }
-
-  /** The settings say which ways out are offered. */
-  const exportAction = (topic: Topic, named: { id: string; name: string }) => {
-    const children = [
-      exports.image &&
-        createAction({
-          id: 'topic.export.image',
-          label: t('chat.topics.export.image'),
-          run: () => captureTopic(topic, 'export'),
-        }),
-      exports.markdown &&
-        createAction({
-          id: 'topic.export.markdown',
-          label: t('chat.topics.export.md.label'),
-          run: () => exportTopicAsMarkdown(named),
-        }),
-      exports.markdownReason &&
-        createAction({
-          id: 'topic.export.markdown-reason',
-          label: t('chat.topics.export.md.reason'),
-          run: () => exportTopicAsMarkdown(named, true),
-        }),
-      exports.docx &&
-        createAction({
-          id: 'topic.export.word',
-          label: t('chat.topics.export.word'),
-          run: telling(() => exportAsWord(topic)),
-        }),
-    ].filter((entry) => entry !== false)
-    return (
-      children.length > 0 &&
-      createAction({
-        id: 'topic.export',
-        label: t('chat.topics.export.title'),
-        icon: <FileDownIcon aria-hidden />,
-        group: 'share',
-        children,
-      })
-    )
   }
 
   return {

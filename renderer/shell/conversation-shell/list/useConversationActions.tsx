@@ -1,11 +1,39 @@
-import { PencilIcon, PinIcon, PinOffIcon, SquarePlusIcon, Trash2Icon } from 'lucide-react'
+import { sanitizeFilename } from '@shared/data/file'
+import {
+  CopyIcon,
+  FileDownIcon,
+  PencilIcon,
+  PinIcon,
+  PinOffIcon,
+  SquarePlusIcon,
+  Trash2Icon,
+} from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { OpenInNewWindowIcon, toast } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
+import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
 
 import { useConversationNavigation } from '../../navigation/useConversationNavigation'
+
+const EXPORTS = {
+  image: 'data.export.menu.image',
+  markdown: 'data.export.menu.markdown',
+  markdownReason: 'data.export.menu.markdown_reason',
+  docx: 'data.export.menu.docx',
+} as const
+
+/** The ways in which a conversation can be taken elsewhere. */
+interface Sharing {
+  name: string
+  capture: (action: 'copy' | 'export') => unknown
+  copyAsMarkdown: () => unknown
+  copyAsPlainText: () => unknown
+  exportAsMarkdown: (includesReasoning?: boolean) => unknown
+  toMarkdown: () => Promise<string>
+}
 
 interface ListedConversation {
   id: string
@@ -20,6 +48,7 @@ interface ListedConversation {
 /** What every list of conversations offers for a row, and the way to run more of it. A failure is told to the user. */
 export function useConversationActions(app: Parameters<typeof useConversationNavigation>[0]) {
   const { t } = useTranslation()
+  const [exports] = useMultiplePreferences(EXPORTS)
   const { openConversationTab, openConversationWindow } = useConversationNavigation(app)
   const telling = (work: () => Promise<unknown>) => () =>
     void work().catch((error: unknown) =>
@@ -72,5 +101,70 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
       }),
     }
   }
-  return { actionsOf, telling }
+  const exportAsWord = async ({ name, toMarkdown }: Sharing) => {
+    const markdown = await toMarkdown()
+    await ipcApi.request('export.word.from_markdown', { markdown, fileName: sanitizeFilename(name, '') })
+  }
+  /** The settings say which exports are offered. */
+  const sharingOf = (sharing: Sharing): ResolvedAction[] => {
+    const ways = [
+      exports.image &&
+        createAction({
+          id: 'export.image',
+          label: t('chat.topics.export.image'),
+          run: () => sharing.capture('export'),
+        }),
+      exports.markdown &&
+        createAction({
+          id: 'export.markdown',
+          label: t('chat.topics.export.md.label'),
+          run: () => sharing.exportAsMarkdown(),
+        }),
+      exports.markdownReason &&
+        createAction({
+          id: 'export.markdown-reason',
+          label: t('chat.topics.export.md.reason'),
+          run: () => sharing.exportAsMarkdown(true),
+        }),
+      exports.docx &&
+        createAction({
+          id: 'export.word',
+          label: t('chat.topics.export.word'),
+          run: telling(() => exportAsWord(sharing)),
+        }),
+    ].filter((way) => way !== false)
+    const copy = createAction({
+      id: 'copy',
+      label: t('chat.topics.copy.title'),
+      icon: <CopyIcon aria-hidden />,
+      group: 'share',
+      children: [
+        createAction({
+          id: 'copy.image',
+          label: t('chat.topics.copy.image'),
+          run: () => sharing.capture('copy'),
+        }),
+        createAction({
+          id: 'copy.markdown',
+          label: t('chat.topics.copy.markdown'),
+          run: sharing.copyAsMarkdown,
+        }),
+        createAction({
+          id: 'copy.plain-text',
+          label: t('chat.topics.copy.plain_text'),
+          run: sharing.copyAsPlainText,
+        }),
+      ],
+    })
+    if (ways.length === 0) return [copy]
+    const into = createAction({
+      id: 'export',
+      label: t('chat.topics.export.title'),
+      icon: <FileDownIcon aria-hidden />,
+      group: 'share',
+      children: ways,
+    })
+    return [copy, into]
+  }
+  return { actionsOf, sharingOf, telling }
 }

@@ -1,3 +1,4 @@
+import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
 import type { Topic } from '@shared/data/topic'
 import { toError } from '@shared/utils/errorMessage'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
@@ -11,12 +12,13 @@ import {
 } from '@renderer/components/message-list'
 import { MessageGroupLayer } from '@renderer/components/message-list/group/MessageGroupLayer'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
-import { mapApiTopicToRendererTopic } from '@renderer/hooks/topics'
+import { toAgentSessionUIMessage } from '@renderer/hooks/agents'
 import i18n from '@renderer/i18n'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { captureScrollable } from '@renderer/services/images'
-import { toMessageListItem } from '@renderer/services/messages/messageListItem'
+import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
 
+import { readAgentSessionMessages } from '../export'
 import {
   isRenderableConversationMessage,
   projectBranchMessagesToUI,
@@ -25,24 +27,29 @@ import {
 import { TopicBranch } from '../tree/TopicBranch'
 import { untilDrawn } from './untilDrawn'
 
+type CaptureAction = 'copy' | 'export'
+
+export const captureTopic = (topic: Topic, action: CaptureAction): Promise<void> =>
+  capture(topic.name || i18n.t('chat.conversation.new'), () => readTopic(topic), action)
+
+export const captureAgentSession = (session: AgentSession, action: CaptureAction): Promise<void> =>
+  capture(session.name || i18n.t('agent.session.new'), () => readSession(session), action)
+
 /** Copies a whole conversation as a picture, or saves it. The user is told how it goes. */
-export async function captureTopic(topic: Topic, action: 'copy' | 'export'): Promise<void> {
+async function capture(name: string, read: () => Promise<Content>, action: CaptureAction): Promise<void> {
   const notice = toast.loading({
     title: i18n.t('chat.topics.export.capturing'),
     promise: new Promise(() => {}),
   })
   try {
-    const canvas = await takePicture(topic).finally(() => toast.closeToast(notice))
+    const canvas = await read()
+      .then(takePicture)
+      .finally(() => toast.closeToast(notice))
     if (action === 'copy') {
       const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
       await navigator.clipboard.write([new ClipboardItem({ 'image/png': blob! })])
       toast.success(i18n.t('message.copy.success'))
-    } else if (
-      await window.api.file.saveImage(
-        topic.name || i18n.t('chat.conversation.new'),
-        canvas.toDataURL('image/png'),
-      )
-    ) {
+    } else if (await window.api.file.saveImage(name, canvas.toDataURL('image/png'))) {
       toast.success(i18n.t('chat.topics.export.image_saved'))
     }
   } catch (error) {
@@ -50,18 +57,35 @@ export async function captureTopic(topic: Topic, action: 'copy' | 'export'): Pro
   }
 }
 
-async function takePicture(stored: Topic): Promise<HTMLCanvasElement> {
-  const topic = mapApiTopicToRendererTopic(stored)
+interface Content {
+  messages: readonly MessageListItem[]
+  parts: PartsByMessageId
+}
+
+async function readTopic(topic: Topic): Promise<Content> {
   const branch = new TopicBranch(topic.id)
   await branch.refresh()
   if (branch.view.error) throw branch.view.error
   await branch.loadAll()
-  const messages = projectBranchMessagesToUI(branch.view.items).filter(isRenderableConversationMessage)
-  const place = { topicId: topic.id, assistantId: topic.assistantId ?? '' }
-  const result = await HiddenConversation.show({
+  return contentOf(projectBranchMessagesToUI(branch.view.items), topic.id, topic.assistantId)
+}
+
+async function readSession({ id, agentId }: AgentSession): Promise<Content> {
+  const stored = await readAgentSessionMessages(id)
+  return contentOf(stored.map(toAgentSessionUIMessage), buildAgentSessionTopicId(id), agentId)
+}
+
+function contentOf(all: readonly UiMessage[], topicId: string, assistantId: string | null): Content {
+  const messages = all.filter(isRenderableConversationMessage)
+  const place = { topicId, assistantId: assistantId ?? '' }
+  return {
     messages: messages.map((message) => toMessageListItem(message, place)),
     parts: uiMessagesToPartsMap(messages),
-  })
+  }
+}
+
+async function takePicture(content: Content): Promise<HTMLCanvasElement> {
+  const result = await HiddenConversation.show(content)
   if (result instanceof HTMLCanvasElement) return result
   throw result ?? new Error(i18n.t('message.error.unknown'))
 }
@@ -71,10 +95,7 @@ const MAX_HEIGHT = 32_767
 /** So many at once, so that the window goes on meanwhile. */
 const SLICE = 8
 
-interface ConversationPictureProps extends PopupComponentProps<HTMLCanvasElement | Error> {
-  messages: readonly MessageListItem[]
-  parts: PartsByMessageId
-}
+type ConversationPictureProps = PopupComponentProps<HTMLCanvasElement | Error> & Content
 
 /** All messages as the list shows them, beside the window, until their picture is taken. */
 function ConversationPicture({ messages, parts, open, resolve }: ConversationPictureProps) {

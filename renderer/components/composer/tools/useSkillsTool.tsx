@@ -1,0 +1,85 @@
+import type { LocalSkill } from '@shared/ipc/skills'
+import { ToolCaseIcon } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { useQuery } from '@renderer/hooks/dataApi'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import type { ComposerToken } from '../document/composerToken'
+import type { ComposerTool } from '../panel/items'
+import { agentComposerTokenId } from '../tokenPolicy'
+
+const logger = loggerService.withContext('SkillsTool')
+
+interface SkillsToolOptions {
+  agentId: string
+  /** The folder of the session, which may bring skills of its own. */
+  workdir: string
+}
+
+/** What the agent has learned, to be named in a message: each skill is a token in its text. */
+export function useSkillsTool({ agentId, workdir }: SkillsToolOptions): {
+  tool: ComposerTool
+  /** By the name of its folder, or its own. */
+  resolveSkill: (name: string) => ComposerToken | undefined
+} {
+  const { t } = useTranslation()
+  const { data: library } = useQuery('/skills', { query: { agentId } })
+  const local = useLocalSkills(workdir)
+  return useMemo(() => {
+    const own = (library ?? [])
+      .filter(({ isEnabled }) => isEnabled)
+      .map(({ name, description, folderName }) => ({ name, description, filename: folderName }))
+    const skills = [
+      ...own,
+      ...local.filter(({ filename }) => !own.some((skill) => skill.filename === filename)),
+    ]
+    const toToken = ({ name, filename }: Pick<LocalSkill, 'name' | 'filename'>): ComposerToken => ({
+      id: agentComposerTokenId.skill({ id: filename, name }),
+      kind: 'skill',
+      label: name,
+      promptText: `Use the skill "${filename}".`,
+    })
+    const label = t('plugins.skills')
+    const tool: ComposerTool = {
+      id: 'skills',
+      label,
+      icon: <ToolCaseIcon aria-hidden />,
+      isDisabled: skills.length === 0,
+      disabledReason: t('agent.input.no_skills'),
+      items: skills.map((skill) => ({
+        id: toToken(skill).id,
+        label: skill.name,
+        description: skill.description ?? undefined,
+        icon: <ToolCaseIcon aria-hidden />,
+        suffix: label,
+        searchAliases: [label],
+        run: ({ editor }) => editor.insertToken(toToken(skill)),
+      })),
+    }
+    const resolveSkill = (name: string) => {
+      const skill = skills.find(({ filename, ...named }) => [filename, named.name].includes(name))
+      return skill && toToken(skill)
+    }
+    return { tool, resolveSkill }
+  }, [library, local, t])
+}
+
+const NONE: readonly LocalSkill[] = []
+
+function useLocalSkills(workdir: string): readonly LocalSkill[] {
+  const [found, setFound] = useState<{ workdir: string; skills: readonly LocalSkill[] }>()
+  useEffect(() => {
+    let isWanted = true
+    ipcApi
+      .request('skill.list_local', { workdir })
+      .then((skills) => isWanted && setFound({ workdir, skills }))
+      .catch((error: unknown) => logger.warn('Failed to list the skills of a folder', error))
+    return () => {
+      isWanted = false
+    }
+  }, [workdir])
+  return found?.workdir === workdir ? found.skills : NONE
+}
