@@ -241,6 +241,21 @@ const SERVICES: Service[] = [
     cannotEdit: true,
   },
   {
+    preset: 'azure-openai',
+    model: 'gpt-image-1',
+    path: '/openai/v1/images/generations',
+    editPath: '/openai/v1/images/edits',
+    answer: openai,
+    isContentOnly: true,
+  },
+  {
+    preset: 'gateway',
+    model: 'gpt-image-1',
+    path: '/v1/image-model',
+    answer: (picture) => ({ images: [picture] }),
+    isContentOnly: true,
+  },
+  {
     preset: 'aihubmix',
     model: 'gemini-2.5-flash-image',
     path: '/v1beta/models/gemini-2.5-flash-image:generateContent',

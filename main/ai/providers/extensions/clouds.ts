@@ -11,6 +11,12 @@ export const BedrockExtension = new ProviderExtension<AmazonBedrockProvider>({
   create: async (settings) => (await import('@ai-sdk/amazon-bedrock')).createAmazonBedrock(settings),
 })
 
+interface VertexConfig {
+  baseURL: string
+  headers(): Promise<Record<string, string>>
+  fetch?: typeof globalThis.fetch
+}
+
 export const VertexExtension = new ProviderExtension<GoogleVertexProvider>({
   name: 'google-vertex',
   toolFactories: {
@@ -23,8 +29,27 @@ export const VertexExtension = new ProviderExtension<GoogleVertexProvider>({
       (config) =>
         withTools({ url_context: tools.urlContext(config) }),
   },
-  create: async (settings) =>
-    (await import('@ai-sdk/google-vertex')).createGoogleVertex(await withGoogleAuth(settings)),
+  async create(settings) {
+    const [{ createGoogleVertex }, { createImagenModel, isImagenModel }] = await Promise.all([
+      import('@ai-sdk/google-vertex'),
+      import('../images/serviceModels'),
+    ])
+    const provider = createGoogleVertex(await withGoogleAuth(settings))
+    const { imageModel: createGeminiModel } = provider
+    const imageModel = (modelId: string) => {
+      const model = createGeminiModel(modelId)
+      if (!isImagenModel(modelId)) return model
+      // The SDK knows where the service is and how to sign in there, and refuses these models alone.
+      const { config } = model as unknown as { config: VertexConfig }
+      const fetch = async (input: string | URL | Request, init?: RequestInit) =>
+        (config.fetch ?? globalThis.fetch)(input, {
+          ...init,
+          headers: { ...(await config.headers()), ...(init?.headers as Record<string, string>) },
+        })
+      return createImagenModel(modelId, { name: 'vertex', baseURL: config.baseURL, fetch })
+    }
+    return Object.assign(provider, { imageModel })
+  },
 })
 
 export const VertexAnthropicExtension = new ProviderExtension<GoogleVertexAnthropicProvider>({

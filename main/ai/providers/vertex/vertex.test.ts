@@ -13,10 +13,10 @@ const account = {
 
 /** Google's side: takes what is signed with the account's key, hands out tokens and refuses all calls. */
 function serveGoogle() {
-  const asked: { host: string; authorization: string | null }[] = []
+  const asked: { url: string; authorization: string | null }[] = []
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
-    const { host } = new URL(input as URL)
-    asked.push({ host, authorization: new Headers(init?.headers).get('authorization') })
+    const { host, href: url } = new URL(input as URL)
+    asked.push({ url, authorization: new Headers(init?.headers).get('authorization') })
     if (host !== 'oauth2.googleapis.com') return new Response(null, { status: 400 })
     const assertion = new URLSearchParams(await new Response(init?.body).text()).get('assertion') ?? ''
     const [head, claims, signature = ''] = assertion.split('.')
@@ -50,21 +50,38 @@ it('signs in with a service account once, and again after a refusal', async () =
   await expect(service.getAuthHeaders({ projectId: 'p' })).rejects.toThrow('credentials are required')
 })
 
+const settings = {
+  project: 'p',
+  location: 'eu',
+  googleCredentials: {
+    ...account,
+    privateKey: new VertexAiService().formatPrivateKey(account.privateKey),
+  },
+}
+
 it.each(['google-vertex', 'google-vertex-anthropic', 'google-vertex-maas'])(
   '%s calls models with the account',
   async (id) => {
     const asked = serveGoogle()
-    const googleCredentials = {
-      ...account,
-      privateKey: new VertexAiService().formatPrivateKey(account.privateKey),
-    }
-    const provider = await extensionRegistry.createProvider(id, {
-      project: 'p',
-      location: 'eu',
-      googleCredentials,
-    })
+    const provider = await extensionRegistry.createProvider(id, settings)
     const prompt = [{ role: 'user' as const, content: [{ type: 'text' as const, text: 'Hi' }] }]
     await expect(provider.languageModel('m').doGenerate({ prompt })).rejects.toThrow()
     expect(asked.map(({ authorization }) => authorization)).toEqual([null, 'Bearer token'])
   },
 )
+
+it('has Imagen draw there, too', async () => {
+  const asked = serveGoogle()
+  const provider = await extensionRegistry.createProvider('google-vertex', {
+    ...settings,
+    project: 'painter',
+  })
+  const options = { prompt: 'A fox', n: 1, size: undefined, aspectRatio: undefined, seed: undefined }
+  const more = { providerOptions: {}, files: undefined, mask: undefined }
+  const drawing = provider.imageModel('imagen-4.0-generate-001').doGenerate({ ...options, ...more })
+  await expect(drawing).rejects.toThrow()
+  expect(asked.at(-1)).toEqual({
+    url: 'https://aiplatform.eu.rep.googleapis.com/v1beta1/projects/painter/locations/eu/publishers/google/models/imagen-4.0-generate-001:predict',
+    authorization: 'Bearer token',
+  })
+})
