@@ -6,6 +6,7 @@ import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { jobService } from '../../data/job/JobService'
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
+import { getActiveSpan } from '../observability/spans'
 import { generationAborted } from '../providers/images/ImageTaskTransport'
 import type { RequestRecords } from '../requests/records'
 import {
@@ -63,7 +64,7 @@ export async function generateImageViaJob(
         ...inputFileIds.map((fileEntryId) => ({ fileEntryId, sourceId: job.id, role: 'input' as const })),
         ...(maskFileId ? [{ fileEntryId: maskFileId, sourceId: job.id, role: 'mask' as const }] : []),
       ])
-      awaitedImageJobs.add(job.id)
+      awaitedImageJobs.set(job.id, getActiveSpan())
       return job
     })
   }

@@ -13,6 +13,8 @@ import { providerService } from '../../data/provider/ProviderService'
 import { aiUsageRecordService } from '../../data/usage/AiUsageRecordService'
 import type { JobContext, JobHandler } from '../../services/jobs/jobHandler'
 import { hideKeys } from '../core/hideKeys'
+import { type Span, withActiveSpan } from '../observability/spans'
+import { traceRequests } from '../observability/traceModelCalls'
 import {
   generationAborted,
   type ImageModelDescriptor,
@@ -60,8 +62,8 @@ interface Progress {
   kept?: Record<string, string>
 }
 
-/** Jobs whose caller is still there. */
-export const awaitedImageJobs = new Set<string>()
+/** Jobs whose caller is still there, with the span in which it waits. */
+export const awaitedImageJobs = new Map<string, Span | undefined>()
 
 export const imageGenerationJobHandler: JobHandler<ImageJobInput> = {
   execute,
@@ -83,12 +85,19 @@ export function keepForGood(files: readonly FileEntry[]): void {
   }
 }
 
-async function execute(job: JobContext<ImageJobInput>): Promise<ImageJobOutput> {
+function execute(job: JobContext<ImageJobInput>): Promise<ImageJobOutput> {
+  const span = awaitedImageJobs.get(job.jobId)
+  return span ? withActiveSpan(span, () => draw(job)) : draw(job)
+}
+
+async function draw(job: JobContext<ImageJobInput>): Promise<ImageJobOutput> {
   const { jobId, input } = job
   const { providerId, modelId } = parseUniqueModelId(input.uniqueModelId)
   const provider = providerService.getByProviderId(providerId)
   const model = modelService.getByKey(providerId, modelId)
-  const { config, credentialReceipt } = await resolveProviderAiSdkConfig(provider, model)
+  const resolved = await resolveProviderAiSdkConfig(provider, model)
+  const { credentialReceipt } = resolved
+  const config = traceRequests(resolved.config)
   const context = createCaptureContext({
     provider,
     model,

@@ -9,6 +9,7 @@ import { type WebLookupFailure, webLookupNote } from '../../../web/search/lookup
 import { fetchWeb, searchWeb } from '../../../web/search/lookups'
 import { makeEntitiesCodec } from '../../context/codecs'
 import { type TerminalToolFailure, trustTerminalFailure } from '../../core/stopConditions'
+import { withSpanFunc } from '../../observability/spans'
 import { getToolCallContext } from '../requestContext'
 import type { ToolEntry } from '../ToolRegistry'
 
@@ -24,6 +25,13 @@ const webFetchInputSchema = z.object({
 const answer = (output: WebLookupOutput): WebLookupOutput =>
   'terminal' in output ? trustTerminalFailure(output as WebLookupFailure & TerminalToolFailure) : output
 
+const traced = <Wanted>(
+  look: (wanted: Wanted, signal?: AbortSignal) => Promise<WebLookupOutput>,
+  wanted: Wanted,
+  signal?: AbortSignal,
+): Promise<WebLookupOutput> =>
+  withSpanFunc<[Wanted], WebLookupOutput>('WebSearch', 'WebSearch', (it) => look(it, signal), [wanted])
+
 /** Also for agents, whose tools of these names do the same. */
 export function webLookupModelOutput(output: WebLookupOutput) {
   if (!Array.isArray(output)) {
@@ -38,7 +46,7 @@ export const webSearchTool = {
     'Search the web for current information. Returns pages with an `id`, their title, address and text. Cite a result that you use as [cite:ID] with its exact id.',
   inputSchema: webSearchInputSchema,
   execute: async ({ query }, options) =>
-    answer(await searchWeb(query, getToolCallContext(options).request.abortSignal)),
+    answer(await traced(searchWeb, query, getToolCallContext(options).request.abortSignal)),
   toModelOutput: ({ output }) => webLookupModelOutput(output),
 } satisfies Tool<z.infer<typeof webSearchInputSchema>, WebLookupOutput>
 
@@ -47,7 +55,7 @@ export const webFetchTool = {
     'Read web pages whose addresses you know, from the user or from a search. Returns their readable text with an `id` each. Cite a page that you use as [cite:ID] with its exact id.',
   inputSchema: webFetchInputSchema,
   execute: async ({ urls }, options) =>
-    answer(await fetchWeb(urls, getToolCallContext(options).request.abortSignal)),
+    answer(await traced(fetchWeb, urls, getToolCallContext(options).request.abortSignal)),
   toModelOutput: ({ output }) => webLookupModelOutput(output),
 } satisfies Tool<z.infer<typeof webFetchInputSchema>, WebLookupOutput>
 
