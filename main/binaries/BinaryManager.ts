@@ -189,8 +189,10 @@ export class BinaryManager extends BaseService {
     await refreshShellEnv()
     const { application: state, availability } = await this.getToolSnapshot(name)
     if (state?.status === 'conflict') throw new Error(`Tool ${name} resolves to a conflicting installation`)
-    if (!state || state.status === 'unknown')
+    if (!state || state.status === 'unknown') {
+      await listMiseInstalls(this.mise) // It says more about what is wrong, such as an address in the settings.
       throw new Error(`Cannot determine ${name} state: ${state?.reason ?? 'query_failed'}`)
+    }
     return { application: state, availability }
   }
 

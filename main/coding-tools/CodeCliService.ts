@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { askProgram } from '@runtime/desktop/askProgram'
 import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 
+import type { BinaryAvailability } from '@shared/data/binary'
 import { CODE_CLI_TOOL_PRESET_MAP } from '@shared/data/codingTool'
 import { CodeCli } from '@shared/data/preference'
 import type { CliLaunch, CliLaunched, codeCliRoutes, TerminalEntry } from '@shared/ipc/codeCli'
@@ -44,16 +45,18 @@ interface AvailableTerminal extends Terminal {
 export class CodeCliService extends BaseService {
   private terminals: { available: AvailableTerminal[]; timestamp: number } | undefined
 
-  /** Answers when the tool's terminal is there; what happens in it is between the person and the tool. */
+  /**
+   * Installs the tool if it is missing, and answers when its terminal is there; what happens in that is between the
+   * person and the tool.
+   */
   async run(
     { cliTool, directory, terminal, env }: CliLaunch,
     args: readonly string[] = [],
   ): Promise<CliLaunched> {
     const { executable } = CODE_CLI_TOOL_PRESET_MAP[cliTool]
     try {
-      const { availability } = await application.get('BinaryManager').getToolSnapshot(executable)
-      if (availability.source === 'none') throw new Error(t('codeCli.not_installed', { tool: executable }))
       if (!(await fs.stat(directory)).isDirectory()) throw new Error(`Not a folder: ${directory}`)
+      const availability = await findOrInstall(executable)
       logger.info('Setting environment variables:', { names: Object.keys(env ?? {}) })
       await this.openInTerminal(terminal, {
         program: availability.path,
@@ -124,6 +127,18 @@ export class CodeCliService extends BaseService {
   protected override onStop(): void {
     this.terminals = undefined
   }
+}
+
+async function findOrInstall(tool: string): Promise<Exclude<BinaryAvailability, { source: 'none' }>> {
+  const manager = application.get('BinaryManager')
+  const find = async () => (await manager.getToolSnapshot(tool)).availability
+  let availability = await find()
+  if (availability.source === 'none') {
+    await manager.installByName(tool)
+    availability = await find()
+  }
+  if (availability.source === 'none') throw new Error(t('codeCli.not_installed', { tool }))
+  return availability
 }
 
 /** In the order of the search path, with Git at its end where it ships with us. */

@@ -59,7 +59,10 @@ it.runIf(process.platform === 'linux')(
 
 it.runIf(process.platform === 'linux')('says why nothing has started, and leaves no key behind', async () => {
   const run = () => app.get('CodeCliService').run({ cliTool: 'openai-codex', directory: app.folder })
-  expect(await run()).toEqual({ success: false, message: 'codex is not installed' })
+  const preferences = app.get('PreferenceService')
+  const settings = preferences.get('feature.binary.install_settings')
+  await preferences.set('feature.binary.install_settings', { ...settings, npmRegistry: 'nowhere' })
+  expect(await run()).toEqual({ success: false, message: 'npm registry must be a valid HTTP(S) URL' })
   await write('bin/codex', '#!/bin/sh')
   await write('bin/x-terminal-emulator', '#!/bin/sh\nexit 3')
   expect(await run()).toEqual({ success: false, message: 'x-terminal-emulator ended with code 3' })

@@ -11,6 +11,8 @@ import { SignedIn } from './LoginOauthPanel'
 export function ClaudeCodeSettings() {
   const { t } = useTranslation()
   const [isSignedIn, setIsSignedIn] = useState<boolean>()
+  const [isOpening, setIsOpening] = useState(false)
+  const [failure, setFailure] = useState<string>()
   const check = () => {
     ipcApi.request('code_cli.check_claude_login').then(setIsSignedIn, () => setIsSignedIn(false))
   }
@@ -21,6 +23,14 @@ export function ClaudeCodeSettings() {
     return () => window.removeEventListener('focus', check)
   }, [])
   if (isSignedIn === undefined) return null
+  /** The program is installed first when it is missing. */
+  const signIn = async () => {
+    setIsOpening(true)
+    setFailure(undefined)
+    const answer = await ipcApi.request('code_cli.sign_in_claude')
+    setIsOpening(false)
+    if (!answer.success) setFailure(answer.message)
+  }
   return (
     <SettingGroup>
       {isSignedIn ? (
@@ -29,9 +39,10 @@ export function ClaudeCodeSettings() {
         <SettingRow
           label={t('settings.provider.claude_code.description')}
           help={t('settings.provider.claude_code.how')}
+          error={failure}
         >
-          <Button variant="outline" size="sm" onClick={check}>
-            {t('settings.provider.claude_code.check')}
+          <Button variant="outline" size="sm" loading={isOpening} onClick={() => void signIn()}>
+            {t('settings.provider.claude_code.login')}
           </Button>
         </SettingRow>
       )}
