@@ -1,4 +1,4 @@
-import { startPlatformServer } from './platformServer'
+import { startPlatformServer } from './platformServer.ts'
 
 const BOT_TOKEN = '123456:the-token-of-the-test-bot'
 

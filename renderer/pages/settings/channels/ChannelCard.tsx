@@ -18,14 +18,14 @@ interface ChannelCardProps {
   channel: AgentChannel
   platform: Platform
   status: ChannelStatus | undefined
-  startsOpen: boolean
+  isOpen: boolean
+  onOpenChange: (isOpen: boolean) => void
 }
 
 /** One bot: how it is doing, its switch, and behind its name all that can be set. */
-export function ChannelCard({ channel, platform, status, startsOpen }: ChannelCardProps) {
+export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }: ChannelCardProps) {
   const { t } = useTranslation()
   const { updateChannel, deleteChannel } = useChannels()
-  const [isOpen, setIsOpen] = useState(startsOpen)
   const [areLogsShown, setAreLogsShown] = useState(false)
   const { id, name, isActive, agentId } = channel
   const isConnected = isActive && status?.connected
@@ -47,7 +47,7 @@ export function ChannelCard({ channel, platform, status, startsOpen }: ChannelCa
           type="button"
           aria-expanded={isOpen}
           className="flex min-w-0 flex-1 items-center gap-3 text-left"
-          onClick={() => setIsOpen(!isOpen)}
+          onClick={() => onOpenChange(!isOpen)}
         >
           <IndicatorLight
             color={isConnected ? 'green' : 'var(--muted-foreground)'}

@@ -19,15 +19,15 @@ export function ChannelDetail({ platform }: { platform: Platform }) {
   const { agents } = useAgents()
   const { channels, isLoading, error, refetch, createChannel } = useChannels(type)
   const statuses = useChannelStatuses()
-  /** Its fields are shown at once. */
-  const [newId, setNewId] = useState<string>()
+  /** The one whose fields are shown. */
+  const [openId, setOpenId] = useState<string>()
 
   const add = async () => {
     const name = t(`agent.channels.${type}.title`)
     const credentials = platform.credentials.map(({ key }) => [key, ''])
     const config = { ...platform.initialConfig, ...Object.fromEntries(credentials) }
     const created = await createChannel({ type, name, config, agentId: agents[0]?.id ?? null })
-    if (created) setNewId(created.id)
+    if (created) setOpenId(created.id)
   }
   return (
     <SettingsContentColumn
@@ -48,7 +48,8 @@ export function ChannelDetail({ platform }: { platform: Platform }) {
             channel={channel}
             platform={platform}
             status={statuses.get(channel.id)}
-            startsOpen={channel.id === newId}
+            isOpen={channel.id === openId}
+            onOpenChange={(isOpen) => setOpenId(isOpen ? channel.id : undefined)}
           />
         ))
       )}
