@@ -207,7 +207,9 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
   // ---- for subclasses -------------------------------------------------------------------------------------
 
   protected emit<Name extends keyof ChannelEvents>(name: Name, payload: ChannelEvents[Name]): void {
-    this.host.emit(name, payload)
+    // What is left of a replaced adapter must not speak for its successor.
+    const isState = name === 'statusChange' || name === 'qr' || name === 'credentials'
+    if (!isState || !this.ending.signal.aborted) this.host.emit(name, payload)
   }
 
   /** Into the program's log and into that of the channel, which the settings show. */

@@ -8,15 +8,19 @@ import type {
 } from '@shared/ipc/chatChannels'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
+import type { StreamListener } from '../ai/stream/StreamListener'
 import { application } from '../core/application'
 import { BaseService, DependsOn, type Disposable, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentService } from '../data/agent/AgentService'
 import { WindowType } from '../services/windows/windowTypes'
-import { createAdapter } from './adapters'
+import { createAdapter, supportedTypes } from './adapters'
 import type { ChannelAdapter, ChannelEvents, ChannelHost, ChannelOf } from './ChannelAdapter'
+import { ChannelAdapterListener } from './ChannelAdapterListener'
 import { ChannelMessageHandler } from './ChannelMessageHandler'
+import { type Notice, sendNotice } from './notices'
+import { renderQrImage } from './qrImage'
 
 const logger = loggerService.withContext('ChannelManager')
 
@@ -46,6 +50,7 @@ export class ChannelManager extends BaseService {
   private readonly signInWaiters = new Map<string, Set<(url: string) => void>>()
   private readonly handler = new ChannelMessageHandler((channelId) => this.adapters.get(channelId))
   private isStopping = false
+  readonly supportedTypes = supportedTypes
 
   protected override onInit(): void {
     this.isStopping = false
@@ -77,7 +82,10 @@ export class ChannelManager extends BaseService {
     const adapter = await this.turns.runExclusive(channelId, async () => {
       await this.disconnect(channelId)
       const channel = this.isStopping ? undefined : agentChannelService.getChannel(channelId)
-      if (!channel || !isWanted(channel)) return undefined
+      if (!channel || !isWanted(channel)) {
+        this.adapters.delete(channelId)
+        return undefined
+      }
       const created = await createAdapter(channel, this.hostFor(channelId))
       this.adapters.set(channelId, created)
       return created
@@ -87,10 +95,10 @@ export class ChannelManager extends BaseService {
     else connected?.catch(() => {}) // It goes on trying, and its log says why.
   }
 
+  /** The adapter stays until another one takes its place: it can still deliver what is being said. */
   private async disconnect(channelId: string): Promise<void> {
     const adapter = this.adapters.get(channelId)
     if (!adapter) return
-    this.adapters.delete(channelId)
     try {
       await adapter.disconnect()
     } catch (error) {
@@ -100,8 +108,8 @@ export class ChannelManager extends BaseService {
   }
 
   private async disconnectAgent(agentId: string): Promise<void> {
-    const own = [...this.adapters.values()].filter((adapter) => adapter.agentId === agentId)
-    this.handler.forgetAgent(agentId)
+    const own = this.getAgentAdapters(agentId)
+    for (const { channelId } of own) this.handler.forgetChannel(channelId)
     await Promise.all(own.map(({ channelId }) => this.syncChannel(channelId)))
   }
 
@@ -109,6 +117,33 @@ export class ChannelManager extends BaseService {
 
   getAgentAdapters = (agentId: string): ChannelAdapter[] =>
     [...this.adapters.values()].filter((adapter) => adapter.agentId === agentId)
+
+  // ---- what nobody has asked for ----------------------------------------------------------------------------
+
+  /** Each chat of these channels hears a turn that it didn't begin; of its failure somebody else tells. */
+  followTurn(channelIds: readonly string[]): StreamListener[] {
+    return channelIds.flatMap((channelId) =>
+      (this.adapters.get(channelId)?.notifyChatIds ?? []).map((chatId) => {
+        const findAdapter = () => this.adapters.get(channelId)
+        return new ChannelAdapterListener({ findAdapter, chatId, suppressErrorMessage: true })
+      }),
+    )
+  }
+
+  /** Without waiting for it. */
+  tellChannels(channelIds: readonly string[], message: string): void {
+    void sendNotice(
+      channelIds.map(this.getAdapter).filter((adapter) => adapter !== undefined),
+      { message },
+    )
+  }
+
+  /** To all chats of the agent, or of one of its channels. */
+  notify = (agentId: string, { channelId, ...notice }: Notice & { channelId?: string }) =>
+    sendNotice(
+      this.getAgentAdapters(agentId).filter((adapter) => !channelId || adapter.channelId === channelId),
+      notice,
+    )
 
   // ---- what adapters tell -----------------------------------------------------------------------------------
 
@@ -176,6 +211,9 @@ export class ChannelManager extends BaseService {
       waiters.delete(resolve)
     })
   }
+
+  waitForQrImage = async (channelId: string, timeoutMs?: number): Promise<string> =>
+    renderQrImage(await this.waitForQrUrl(channelId, timeoutMs)).toString('base64')
 
   getChannelLogs = (channelId: string): ChannelLogEntry[] => this.memories.get(channelId)?.log ?? []
   getAllStatuses = (): ChannelStatus[] =>

@@ -20,7 +20,6 @@ const logger = loggerService.withContext('ChannelMessageHandler')
 /** One conversation on a platform: what is written there is gathered, then answered, one turn after the other. */
 interface Chat {
   channelId: string
-  agentId: string
   chatId: string
   waiting: ChannelMessage[]
   timer?: NodeJS.Timeout
@@ -62,7 +61,7 @@ export class ChannelMessageHandler {
 
   handleCommand(channelId: string, { command, args, ...sender }: ChannelCommand): void {
     const chat = this.chatOf(channelId, sender.chatId)
-    const { agentId, chatId } = chat
+    const { chatId } = chat
     const say = (text: string) =>
       this.findAdapter(channelId)?.sendMessage(chatId, text, { replyToMessageId: sender.messageId })
     switch (command) {
@@ -74,7 +73,7 @@ export class ChannelMessageHandler {
         this.flush(chat)
         chat.current.abort(new Error('A new session was begun'))
         return this.enqueue(chat, sender.messageId, async () => {
-          await this.begin(chat, async () => createChatSession(agentId, channelId, chatId))
+          await this.begin(chat, async () => createChatSession(channelId, chatId))
           await say('New session started.')
         })
     }
@@ -89,11 +88,9 @@ export class ChannelMessageHandler {
   }
 
   private chatOf(channelId: string, chatId: string): Chat {
-    const agentId = this.findAdapter(channelId)?.agentId ?? ''
-    const key = `${agentId}:${channelId}:${chatId}`
+    const key = `${channelId}:${chatId}`
     const chat = this.chats.get(key) ?? {
       channelId,
-      agentId,
       chatId,
       waiting: [],
       tail: Promise.resolve(),
@@ -122,10 +119,9 @@ export class ChannelMessageHandler {
   }
 
   private async answer(chat: Chat, question: ChatQuestion, signal: AbortSignal): Promise<void> {
-    const { channelId, agentId } = chat
-    const findAdapter = () => this.findAdapter(channelId)
+    const findAdapter = () => this.findAdapter(chat.channelId)
     for (;;) {
-      const outcome = await this.begin(chat, () => runChatTurn(agentId, question, findAdapter, signal))
+      const outcome = await this.begin(chat, () => runChatTurn(question, findAdapter, signal))
       if (outcome === 'answered') return
       // The person sits before the same session, or a restore has just begun.
       await delay(timing.busyMs, signal)
@@ -157,10 +153,10 @@ export class ChannelMessageHandler {
     })
   }
 
-  /** The agent is gone, or works elsewhere: nothing more is answered in its name. */
-  forgetAgent(agentId: string): void {
+  /** Its agent is gone, and nobody else answers there. */
+  forgetChannel(channelId: string): void {
     for (const [key, chat] of this.chats) {
-      if (chat.agentId !== agentId) continue
+      if (chat.channelId !== channelId) continue
       this.drop(chat)
       this.chats.delete(key)
     }

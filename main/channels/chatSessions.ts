@@ -10,24 +10,19 @@ import { extensionOf } from '../files/mimeTypes'
 import type { ChannelMedia } from './ChannelAdapter'
 
 /** Each chat has a session of its own: nobody hears what was said in another one. */
-export function resolveSession(agentId: string, channelId: string, chatId: string): AgentSession {
-  return findSession(agentId, channelId, chatId) ?? createChatSession(agentId, channelId, chatId)
-}
+export const resolveSession = (channelId: string, chatId: string): AgentSession =>
+  findSession(channelId, chatId) ?? createChatSession(channelId, chatId)
 
-function findSession(
-  agentId: string | undefined,
-  channelId: string,
-  chatId: string,
-): AgentSession | undefined {
+function findSession(channelId: string, chatId: string): AgentSession | undefined {
   const id = agentChannelService.findChatSessionId(channelId, chatId)
   const session = id === undefined ? undefined : agentSessionService.getById(id)
-  return session?.agentId === agentId ? session : undefined
+  // The channel may have been given to another agent.
+  return session?.agentId === agentChannelService.getChannel(channelId)?.agentId ? session : undefined
 }
 
-export function createChatSession(agentId: string, channelId: string, chatId: string): AgentSession {
-  const channel = agentChannelService.getChannel(channelId)
-  if (!channel) throw new Error(`Channel not found: ${channelId}`)
-  const { workspace } = channel
+export function createChatSession(channelId: string, chatId: string): AgentSession {
+  const { agentId = null, workspace } = agentChannelService.getChannel(channelId) ?? {}
+  if (!agentId || !workspace) throw new Error(`Channel not found: ${channelId}`)
   const session = agentSessionService.create({ agentId, name: 'Channel session', workspace })
   agentChannelService.linkChatSession(channelId, chatId, session.id)
   return session
@@ -44,8 +39,7 @@ const SLASH_COMMANDS = [
 
 /** Those of the agent's program are known once it has run. */
 function listProgramCommands(channelId: string, chatId: string) {
-  const agentId = agentChannelService.getChannel(channelId)?.agentId ?? undefined
-  const session = findSession(agentId, channelId, chatId)
+  const session = findSession(channelId, chatId)
   const cache = application.get('CacheService')
   return (session && cache.getShared(`agent.session.slash_commands.${session.id}`)) ?? []
 }

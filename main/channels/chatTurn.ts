@@ -13,16 +13,17 @@ import { timing } from './timing'
  * else is being answered there, or the program is about to start anew.
  */
 export async function runChatTurn(
-  agentId: string,
   question: ChatQuestion,
   findAdapter: () => ChannelAdapter | undefined,
   signal: AbortSignal,
 ): Promise<'answered' | 'busy'> {
   const { channelId, chatId, messageId } = question
+  // The channel was switched off.
+  if (!findAdapter()) return 'answered'
   const runtime = application.get('AgentSessionRuntimeService')
   const streams = application.get('AiStreamManager')
-  const session = resolveSession(agentId, channelId, chatId)
-  const { id: sessionId, workspace } = session
+  const session = resolveSession(channelId, chatId)
+  const { id: sessionId, workspace, agentId } = session
   if (runtime.isSessionBusy(sessionId) || streams.isWriteQuiesced) return 'busy'
 
   const topicId = buildAgentSessionTopicId(sessionId)
@@ -37,13 +38,17 @@ export async function runChatTurn(
       userParts: [{ type: 'text', text }],
       listeners: [listener],
       headless: true,
-      requireIdle: { expectedAgentId: agentId },
+      requireIdle: { expectedAgentId: agentId! },
     })
     if (result.mode === 'not-started') return 'busy'
     signal.addEventListener('abort', end, { once: true })
     if (signal.aborted) end()
     await listener.delivered
     return 'answered'
+  } catch (error) {
+    // The program was told to be quiet while the turn was prepared.
+    if (streams.isWriteQuiesced && !streams.hasLiveStream(topicId)) return 'busy'
+    throw error
   } finally {
     typing.stop()
     signal.removeEventListener('abort', end)

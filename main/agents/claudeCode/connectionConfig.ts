@@ -40,7 +40,7 @@ export async function deriveConnectionConfig(
   return {
     facts: Object.fromEntries(Object.entries(facts).map(([name, value]) => [name, digest(value)])),
     live: {
-      permissionMode: configuration.permission_mode ?? 'default',
+      permissionMode: options.permissionMode ?? configuration.permission_mode ?? 'default',
       disabledTools: disabledTools.toSorted(),
       mcps: mcps.toSorted(),
     },

@@ -12,6 +12,8 @@ export interface TurnOptions {
   fastMode: boolean
   /** Knowledge bases that the person chose for the turn. */
   knowledgeBaseIds?: string[]
+  /** For turns of a chat channel that has a mode of its own. */
+  permissionMode?: string
 }
 
 export function isSameTurnOptions(a: TurnOptions, b: TurnOptions): boolean {
@@ -20,7 +22,8 @@ export function isSameTurnOptions(a: TurnOptions, b: TurnOptions): boolean {
     isSameScope &&
     a.modelId === b.modelId &&
     a.reasoningEffort === b.reasoningEffort &&
-    a.fastMode === b.fastMode
+    a.fastMode === b.fastMode &&
+    a.permissionMode === b.permissionMode
   )
 }
 

@@ -12,6 +12,7 @@ import { getKnowledgeBaseIdsFromParts, type StoredUIMessage } from '@shared/data
 
 import { topicNamingService } from '../../ai/stream/naming/TopicNamingService'
 import type { ChatContextProvider } from '../../ai/stream/turns/ChatContextProvider'
+import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
@@ -51,11 +52,13 @@ export const createAgentChatContextProvider = (
     // Made in this order: of messages of one moment the ids tell which comes first.
     const question = { id: v7(), role: 'user' as const, data }
     const knowledgeBaseIds = getKnowledgeBaseIdsFromParts(parts)
+    const channel = headless ? agentChannelService.findBySessionId(session.id) : undefined
+    const permissionMode = channel?.permissionMode ?? undefined
     const reservation = {
       assistantMessageId: v7(),
       messageSnapshot: describeAgent(agent),
       headless,
-      options: { modelId: agent.model, reasoningEffort, fastMode, knowledgeBaseIds },
+      options: { modelId: agent.model, reasoningEffort, fastMode, knowledgeBaseIds, permissionMode },
     }
     const reserved = agentSessionMessageService.saveMessages({
       sessionId: session.id,

@@ -60,7 +60,7 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
         env: await buildChildEnvironment(agent, route),
         systemPrompt: await buildSystemPrompt(context),
         mcpServers,
-        ...(await buildToolPermissions(context)),
+        ...(await buildToolPermissions(context, connectionConfig.live.permissionMode)),
         ...resolveClaudeCodeThinkingOptions(turn.modelId, turn.reasoningEffort),
         ...(await buildSessionSkills(agent, session.workspace.path)),
         ...(agent.configuration?.max_turns && { maxTurns: agent.configuration.max_turns }),

@@ -54,7 +54,7 @@ export const APPROVAL_REQUIRED = [
 
 const AUTO_APPROVED = [
   ...own('zentri-tools', 'web_search', 'web_fetch', 'kb_search', 'kb_read', 'kb_list'),
-  ...own('zentri-tools', 'report_artifacts', 'to_markdown', 'cron', 'config'),
+  ...own('zentri-tools', 'report_artifacts', 'to_markdown', 'cron', 'notify', 'config'),
   ...own('zentri-tools', 'cli_list', 'cli_search'),
   ...own('agent-memory', 'memory'),
   ...own('skills', 'search_skills'),

@@ -31,9 +31,8 @@ export type ToolPermissions = Pick<
  * Who decides about the calls of tools. Every call passes the hook, which reads the table of `toolAccess.ts`. What it
  * asks, and what the program lets nobody do unasked, comes to the person.
  */
-export async function buildToolPermissions(context: SessionContext): Promise<ToolPermissions> {
+export async function buildToolPermissions(context: SessionContext, mode: string): Promise<ToolPermissions> {
   const { agent, session, dataPath } = context
-  const { permission_mode: mode = 'default' } = agent.configuration ?? {}
   /** The calls about which the table wants a person asked. */
   const asked = new Set<string>()
   const { PreToolUse, ...others } = steerHooks(session.id)

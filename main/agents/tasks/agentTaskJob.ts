@@ -1,9 +1,11 @@
 import { AgentSessionWorkspaceSourceSchema } from '@shared/data/agent'
 import { normalizeTaskSessionReuseRevision } from '@shared/data/agentTask'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
+import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentTaskService } from '../../data/agent/AgentTaskService'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
 import { jobService } from '../../data/job/JobService'
@@ -40,14 +42,34 @@ export const agentTaskJobHandler: JobHandler = {
     if (!task) throw new Error('The task can not be read')
     const scheduleId = jobService.getById(jobId)?.scheduleId ?? undefined
     const run = makeRunSignal(signal, task.timeoutMinutes)
+    const chats = findChats(scheduleId)
     try {
       const session = resolveTaskSession(task, scheduleId)
-      return await runInSession(session, task.prompt, run.signal, jobId)
+      return await runInSession(session, task.prompt, run.signal, jobId, chats.followTurn())
+    } catch (error) {
+      chats.tellFailure(error)
+      throw error
     } finally {
       run.dispose()
     }
   },
   onSettled: pauseAfterFailures,
+}
+
+/** The chats that hear of the runs of a task. */
+function findChats(scheduleId: string | undefined) {
+  const startedAt = Date.now()
+  const manager = application.getReady('ChannelManager')
+  const channelIds = scheduleId ? agentChannelService.listByTaskId(scheduleId).map(({ id }) => id) : []
+  return {
+    followTurn: () => manager?.followTurn(channelIds) ?? [],
+    tellFailure(error: unknown) {
+      const name = (scheduleId && jobScheduleService.getById(scheduleId)?.name) || scheduleId || '(unknown)'
+      const seconds = Math.round((Date.now() - startedAt) / 1000)
+      const lines = [`[Task failed] ${name}`, `Duration: ${seconds}s`, `Error: ${getErrorMessage(error)}`]
+      manager?.tellChannels(channelIds, lines.join('\n'))
+    },
+  }
 }
 
 /** Aborted by the job, or when the time is over. */

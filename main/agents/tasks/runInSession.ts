@@ -9,6 +9,8 @@ export async function runInSession(
   prompt: string,
   signal: AbortSignal,
   runId: string,
+  /** Others who hear what is said, and its end. */
+  followers: readonly StreamListener[] = [],
 ): Promise<string> {
   signal.throwIfAborted()
   const topicId = buildAgentSessionTopicId(sessionId)
@@ -29,14 +31,14 @@ export async function runInSession(
   }
   const end = () => {
     run.reject(reasonOf(signal))
-    streams.removeListener(topicId, listener.id)
+    for (const { id } of [listener, ...followers]) streams.removeListener(topicId, id)
     streams.abort(topicId, reasonOf(signal).message)
   }
   try {
     const result = await application.get('AgentSessionRuntimeService').startAgentSessionRun({
       sessionId,
       userParts: [{ type: 'text', text: prompt }],
-      listeners: [listener],
+      listeners: [listener, ...followers],
       headless: true,
       requireIdle: { expectedAgentId: agentId! },
     })

@@ -19,6 +19,7 @@ import { CLI_TOOLS } from './cliTools'
 import { createConfigTool } from './configTool'
 import { createCronTool } from './cronTool'
 import { createDocumentTools } from './documentTools'
+import { createNotifyTool } from './notifyTool'
 
 const logger = loggerService.withContext('BuiltinTools')
 
@@ -30,6 +31,7 @@ export const createBuiltinToolServer = (context: SessionContext) =>
     createGenerateImageTool(),
     ...createKnowledgeTools(context),
     createCronTool(context),
+    createNotifyTool(context),
     createConfigTool(context.agent.id),
     ...CLI_TOOLS,
     ...createDocumentTools(context),

@@ -5,6 +5,7 @@ import type { Trigger } from '@shared/data/job'
 
 import { defineTool } from '../../ai/tools/toolServer'
 import { application } from '../../core/application'
+import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentTaskService } from '../../data/agent/AgentTaskService'
 import type { SessionContext } from '../settings/SessionContext'
 
@@ -31,9 +32,13 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
         .number()
         .default(0)
         .describe('The longest that a run may take; 0 for the usual time'),
+      channel_ids: z
+        .array(z.string())
+        .optional()
+        .describe('Chat channels that get the results; by default the one in which you are talking'),
       id: text,
     }),
-    async call({ action, id, name, message, timeout_minutes: timeoutMinutes, ...times }) {
+    async call({ action, id, name, message, timeout_minutes: timeoutMinutes, channel_ids, ...times }) {
       const jobs = application.get('AgentJobsService')
       if (action === 'list') {
         const { items } = agentTaskService.listTasks({ agentId: agent.id, limit: MOST_JOBS })
@@ -46,12 +51,15 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
       }
       if (!name) throw new Error("'name' is required for add")
       if (!message) throw new Error("'message' is required for add")
+      const source = agentChannelService.findBySessionId(session.id)?.id
+      const channelIds = channel_ids ?? (source ? [source] : [])
       const task = jobs.createTask(agent.id, {
         name,
         prompt: message,
         trigger: readTrigger(times),
         workspace: toSource(session.workspace),
         ...(timeoutMinutes > 0 && { timeoutMinutes }),
+        ...(channelIds.length > 0 && { channelIds }),
       })
       return `Job created:\n${JSON.stringify(task, null, 2)}`
     },

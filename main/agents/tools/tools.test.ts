@@ -96,7 +96,7 @@ it('lets an agent change what is its own matter', async () => {
     name: 'Eve',
     configuration: { bootstrap_completed: true },
   })
-  expect(await ask('config', { action: 'add_channel' })).toContain('Invalid arguments')
+  expect(await ask('config', { action: 'delete_agent' })).toContain('Invalid arguments')
   expect(await ask('report_artifacts', { artifacts: [{ path: 'a.txt' }] })).toBe('Recorded 1 artifact(s).')
 })
 

@@ -12,6 +12,8 @@ const ADAPTERS: { readonly [Type in ChannelType]?: () => Promise<AdapterClass<Ty
   telegram: async () => (await import('./telegram/TelegramAdapter')).TelegramAdapter,
 }
 
+export const supportedTypes = Object.keys(ADAPTERS) as readonly ChannelType[]
+
 export async function createAdapter(
   channel: ChannelOf<ChannelType>,
   host: ChannelHost,

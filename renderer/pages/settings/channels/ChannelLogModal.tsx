@@ -65,7 +65,7 @@ function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'chan
         <Scrollbar className="min-h-0 flex-1">
           <ol className="font-mono text-xs leading-relaxed select-text">
             {entries.map(({ timestamp, level, message }, index) => (
-              <li key={index} ref={index === entries.length - 1 ? end : undefined} className="break-all">
+              <li key={index} ref={index === entries.length - 1 ? end : undefined} className="wrap-anywhere">
                 <time className="text-muted-foreground">{formatTime(timestamp)}</time>{' '}
                 <span className={cn(LEVEL_CLASSES[level] ?? 'text-muted-foreground')}>
                   [{level.toUpperCase()}]

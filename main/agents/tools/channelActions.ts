@@ -1,0 +1,105 @@
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+
+import { ChannelConfigSchema, type AgentChannel } from '@shared/data/agentChannel'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { application } from '../../core/application'
+import { agentChannelService } from '../../data/agent/AgentChannelService'
+
+/** What an agent may do with the chat channels through which it answers. */
+export interface ChannelInput {
+  name: string
+  channel_id: string
+  type: string
+  enabled?: boolean
+  config: Record<string, unknown>
+}
+
+const QR_TIMEOUT_MS = 30_000
+
+const channels = () => application.get('ChannelManager')
+
+export function describeChannels(agentId: string) {
+  return {
+    supported_channel_types: ChannelConfigSchema.options
+      .filter(({ shape }) => channels().supportedTypes.includes(shape.type.value))
+      .map(({ shape: { type, ...fields } }) => {
+        const isOptional = (field: string) => field.startsWith('allowed_')
+        const names = Object.keys(fields)
+        return {
+          type: type.value,
+          description: `A bot on ${type.value}. It answers the chats in its list of allowed ones alone.`,
+          required_fields: names.filter((field) => !isOptional(field)),
+          optional_fields: names.filter(isOptional),
+        }
+      }),
+    channels: agentChannelService.listChannels({ agentId }).map(({ id, type, name, isActive }) => ({
+      id,
+      type,
+      name,
+      enabled: isActive,
+      connected: channels().getAdapter(id)?.connected ?? false,
+    })),
+  }
+}
+
+export async function addChannel(agentId: string, { type, name, config }: ChannelInput) {
+  const supported = channels().supportedTypes.find((known) => known === type)
+  if (!supported) throw new Error(`'type' must be one of ${channels().supportedTypes.join(', ')}`)
+  const channel = agentChannelService.createChannel({ type: supported, name: name || type, agentId, config })
+  return connect(channel, `Channel "${channel.id}" added.`)
+}
+
+export async function updateChannel(agentId: string, { channel_id, name, enabled, config }: ChannelInput) {
+  const { id } = findOwn(agentId, channel_id, 'update_channel')
+  agentChannelService.updateChannel(id, {
+    ...(name && { name }),
+    ...(enabled !== undefined && { isActive: enabled }),
+    ...(Object.keys(config).length > 0 && { config }),
+  })
+  return `Channel "${id}" updated and reloaded.`
+}
+
+export function removeChannel(agentId: string, { channel_id }: ChannelInput): string {
+  const { id, name } = findOwn(agentId, channel_id, 'remove_channel')
+  agentChannelService.deleteChannel(id)
+  return `Channel "${id}" (${name}) removed.`
+}
+
+export const reconnectChannel = async (agentId: string, { channel_id }: ChannelInput) => {
+  const channel = findOwn(agentId, channel_id, 'reconnect_channel')
+  return connect(channel, `Channel "${channel.id}" reconnected.`)
+}
+
+/** Another agent's channel is as good as none. */
+function findOwn(agentId: string, channelId: string, action: string): AgentChannel {
+  if (!channelId) throw new Error(`'channel_id' is required for ${action}`)
+  const channel = agentChannelService.getChannel(channelId)
+  if (channel?.agentId !== agentId) throw new Error(`Channel "${channelId}" not found`)
+  return channel
+}
+
+async function connect({ id, type, config }: AgentChannel, done: string): Promise<CallToolResult | string> {
+  const needsSignIn = type === 'wechat' || (config.type === 'feishu' && !(config.app_id && config.app_secret))
+  if (!needsSignIn) {
+    await channels().syncChannel(id, { awaitConnect: true })
+    return done
+  }
+  const code = channels().waitForQrImage(id, QR_TIMEOUT_MS)
+  channels()
+    .syncChannel(id)
+    .catch(() => {}) // The wait for the code ends by itself.
+  try {
+    const data = await code
+    const name = type === 'wechat' ? 'WeChat' : 'Feishu'
+    const text = `${name} channel "${id}" needs re-authentication. Display this QR code for the user to scan.`
+    return {
+      content: [
+        { type: 'text', text },
+        { type: 'image', data, mimeType: 'image/png' },
+      ],
+    }
+  } catch (error) {
+    throw new Error(`Failed to generate QR for reconnect: ${getErrorMessage(error)}`, { cause: error })
+  }
+}
