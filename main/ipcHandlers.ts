@@ -19,6 +19,7 @@ import { chatChannelHandlers } from './channels/ChannelManager'
 import { binaryHandlers } from './binaries/BinaryManager'
 import { codeCliHandlers } from './coding-tools/CodeCliService'
 import { exportHandlers } from './export/exportHandlers'
+import { noteServiceHandlers } from './export/services'
 import { fileHandlers } from './files/fileHandlers'
 import { fileProcessingHandlers } from './files/processing/FileProcessingService'
 import { profileHandlers } from './files/profileHandlers'
@@ -73,6 +74,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...mcpHandlers,
   ...navigationHandlers,
   ...notesHandlers,
+  ...noteServiceHandlers,
   ...notificationHandlers,
   ...oauthHandlers,
   ...profileHandlers,

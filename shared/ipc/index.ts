@@ -27,6 +27,7 @@ import { linkPreviewRoutes } from './linkPreview'
 import { logoRoutes } from './logo'
 import { mcpRoutes, type McpEvents } from './mcp'
 import { navigationRoutes, type NavigationEvents } from './navigation'
+import { noteServiceRoutes } from './noteServices'
 import { notesRoutes, type NotesEvents } from './notes'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import { oauthRoutes, type OAuthEvents } from './oauth'
@@ -77,6 +78,7 @@ export const ipcRequestSchemas = {
   ...mcpRoutes,
   ...navigationRoutes,
   ...notesRoutes,
+  ...noteServiceRoutes,
   ...notificationRoutes,
   ...oauthRoutes,
   ...profileRoutes,

@@ -6,7 +6,7 @@ import { startApp, type StartedApp } from '@tests/support/startApp'
 import { expect, it } from 'vitest'
 
 /** The notes folder with these files, shown by the program. */
-async function openNotes(app: StartedApp, files: Record<string, string>) {
+async function openNotes(app: StartedApp, files: Record<string, string>, mode: 'rich' | 'source' = 'rich') {
   const { page, userData } = app
   const folder = path.join(userData, 'Data/Notes')
   for (const [name, text] of Object.entries(files)) {
@@ -25,7 +25,7 @@ async function openNotes(app: StartedApp, files: Record<string, string>) {
   await askDataApi(page, 'POST', '/providers/mine/api-keys', { key: 'any', label: 'any' })
   await askDataApi(page, 'PATCH', '/providers/mine', { isEnabled: true })
   await askDataApi(page, 'POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
-  await page.evaluate(() => window.api.preference.set('feature.notes.default_edit_mode', 'source'))
+  await page.evaluate((wished) => window.api.preference.set('feature.notes.default_edit_mode', wished), mode)
   await page.reload()
   await page
     .getByRole('link', { name: 'Notes' })
@@ -33,6 +33,7 @@ async function openNotes(app: StartedApp, files: Record<string, string>) {
     .first()
     .click()
 
+  const editor = page.locator('#notes-page [contenteditable=true]')
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
   return {
     page,
@@ -42,55 +43,59 @@ async function openNotes(app: StartedApp, files: Record<string, string>) {
     list: () => readdirSync(folder, { recursive: true, encoding: 'utf8' }).toSorted(),
     exists: (name: string) => existsSync(path.join(folder, name)),
     remove: (name: string) => rmSync(path.join(folder, name)),
-    editor: page.getByRole('textbox', { name: 'Text of the note' }),
+    editor,
     /** Writes at the beginning of the open note, and waits for nothing. */
     async type(text: string) {
-      await page.getByRole('textbox', { name: 'Text of the note' }).click()
-      await page.keyboard.press('ControlOrMeta+Home')
+      await editor.focus()
+      await editor.evaluate((field) => getSelection()!.setPosition(field.firstElementChild, 0))
       await page.keyboard.type(text)
     },
   }
 }
 
-it('has what was typed in the right file, whatever happens to notes and folders right afterwards', async () => {
-  await using app = await startApp()
-  const notes = await openNotes(app, {
-    'House/Plan.md': '# Plan\r\n\r\nwalls\ndoor\n',
-    'House/Costs.md': 'costs\n',
-    'Other.md': 'other\n',
-  })
-  const { page, row, read, type } = notes
+it.each(['rich', 'source'] as const)(
+  'has what was typed in the right file, whatever follows: %s',
+  async (mode) => {
+    await using app = await startApp()
+    const files = {
+      'House/Plan.md': 'Plan\r\n\r\n*walls*\nand\tdoor\n',
+      'House/Costs.md': 'costs\n',
+      'Other.md': 'other\n',
+    }
+    const notes = await openNotes(app, files, mode)
+    const { page, row, read, type } = notes
 
-  await row('House').click()
-  await row('Plan').click()
-  await type('one ')
-  await row('Other').click()
-  await expect.poll(() => read('House/Plan.md')).toBe('one # Plan\r\n\r\nwalls\ndoor\n')
-  expect(read('Other.md')).toBe('other\n')
+    await row('House').click()
+    await row('Plan').click()
+    await type('one ')
+    await row('Other').click()
+    await expect.poll(() => read('House/Plan.md')).toBe('one Plan\r\n\r\n*walls*\nand\tdoor\n')
+    expect(read('Other.md')).toBe('other\n')
 
-  // The folder above gets another name while the note is open and typed into.
-  await row('Plan').click()
-  await type('two ')
-  await row('House').press('F2')
-  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Home')
-  await page.keyboard.press('Enter')
-  await type('three ')
-  await expect
-    .poll(() => notes.exists('Home/Plan.md') && read('Home/Plan.md'))
-    .toContain('three two one # Plan')
-  expect(notes.exists('House')).toBe(false)
+    // The folder above gets another name while the note is open and typed into.
+    await row('Plan').click()
+    await type('two ')
+    await row('House').press('F2')
+    await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Home')
+    await page.keyboard.press('Enter')
+    await type('three ')
+    await expect
+      .poll(() => notes.exists('Home/Plan.md') && read('Home/Plan.md'))
+      .toContain('three two one Plan')
+    expect(notes.exists('House')).toBe(false)
 
-  // What an editor still says of a deleted note lands nowhere.
-  await type('four ')
-  await row('Plan').press('Delete')
-  await expect.poll(() => notes.exists('Home/Plan.md')).toBe(false)
-  await row('Costs').click()
-  await type('last ')
-  await page.close({ runBeforeUnload: true })
-  await app.quit()
-  expect(read('Home/Costs.md')).toBe('last costs\n')
-  expect(notes.list()).toEqual(['Home', 'Home/Costs.md', 'Other.md'])
-})
+    // What an editor still says of a deleted note lands nowhere.
+    await type('four ')
+    await row('Plan').press('Delete')
+    await expect.poll(() => notes.exists('Home/Plan.md')).toBe(false)
+    await row('Costs').click()
+    await type('last ')
+    await page.close({ runBeforeUnload: true })
+    await app.quit()
+    expect(read('Home/Costs.md')).toBe('last costs\n')
+    expect(notes.list()).toEqual(['Home', 'Home/Costs.md', 'Other.md'])
+  },
+)
 
 it('keeps both texts when another program writes the open note, until the person chooses', async () => {
   await using app = await startApp()

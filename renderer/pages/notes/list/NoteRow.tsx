@@ -31,7 +31,8 @@ interface NoteRowProps {
 }
 
 export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowProps) {
-  const { selectedId, editingId, setEditingId, busyIds, select, rename, remove, move } = useNotesPage()
+  const { openNote, selectedId, editingId, setEditingId, busyIds, select, rename, remove, move } =
+    useNotesPage()
   const getMenu = useRowMenu(node)
   const [position, setPosition] = useState<NoteDropPosition>()
   const isFolder = node.type === 'folder'
@@ -45,7 +46,11 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         <NameField
           value={node.name}
           onSave={(name) => rename(node.id, name)}
-          onDone={() => setEditingId(undefined)}
+          onDone={(isEntered) => {
+            setEditingId(undefined)
+            // Who has named a new note wants to write it.
+            if (isEntered && openNote && isSelected && !isFolder) focusText()
+          }}
         />
       </div>
     )
@@ -121,6 +126,11 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
     </CommandContextMenu>
   )
 }
+
+const focusText = () =>
+  requestAnimationFrame(() =>
+    document.querySelector<HTMLElement>('#notes-page [contenteditable=true]')?.focus(),
+  )
 
 /** The edges of a row mean beside it; the middle of a folder means into it. */
 function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition {

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
 import { withChatPlugins } from '@renderer/components/message/markdown/syntax/plugins'
+import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -20,8 +21,39 @@ interface NoteEditorProps {
   session: FileEditSession
 }
 
-export const NoteEditor = ({ mode, session }: NoteEditorProps) =>
-  mode === 'read' ? <ReadView session={session} /> : <SourceView session={session} />
+const VIEWS = { rich: RichView, source: SourceView, read: ReadView }
+
+export function NoteEditor({ mode, session }: NoteEditorProps) {
+  const View = VIEWS[mode]
+  return <View session={session} />
+}
+
+function RichView({ session }: { session: FileEditSession }) {
+  const { settings } = useNotesSettings()
+  const loaded = useLoadedText(session)
+  const editor = useRef<RichEditorHandle>(null)
+  const shown = useRef(loaded)
+  useEffect(() => {
+    if (shown.current !== loaded) editor.current?.setText(loaded.text)
+    shown.current = loaded
+  }, [loaded])
+  useLocatedLine(session, ({ lineNumber, lineContent }) =>
+    editor.current?.scrollToLine(lineNumber, { highlight: true, lineContent }),
+  )
+  return (
+    <div className="min-h-0 flex-1">
+      <RichEditor
+        ref={editor}
+        initialText={loaded.text}
+        onChange={session.setDraft}
+        isFullWidth={settings.isFullWidth}
+        fontFamily={settings.fontFamily}
+        fontSize={settings.fontSize}
+        isOutlineShown={settings.showTableOfContents}
+      />
+    </div>
+  )
+}
 
 const PLUGINS = withChatPlugins({ singleDollarMath: true })
 
@@ -47,7 +79,7 @@ function ReadView({ session }: { session: FileEditSession }) {
 function SourceView({ session }: { session: FileEditSession }) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
-  const text = useLoadedText(session)
+  const { text } = useLoadedText(session)
   const editor = useRef<CodeEditorHandle>(null)
   useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
   return (
@@ -67,13 +99,19 @@ function SourceView({ session }: { session: FileEditSession }) {
   )
 }
 
+interface LoadedText {
+  text: string
+  loads: number
+}
+
 /** What came from the disk. What the editor itself has said is never written back to it: it may be further by then. */
-function useLoadedText(session: FileEditSession): string {
-  const { draft = '', loads } = useFileEditState(session)
-  const [loaded, setLoaded] = useState({ draft, loads })
-  if (loaded.loads === loads) return loaded.draft
-  setLoaded({ draft, loads })
-  return draft
+function useLoadedText(session: FileEditSession): LoadedText {
+  const { draft: text = '', loads } = useFileEditState(session)
+  const [loaded, setLoaded] = useState({ text, loads })
+  if (loaded.loads === loads) return loaded
+  const next = { text, loads }
+  setLoaded(next)
+  return next
 }
 
 /** Shows the line that was searched for, once the note is there. */

@@ -1,0 +1,71 @@
+import type { NoteServiceDocument } from '@shared/ipc/noteServices'
+
+import { type NotionBlock, textBlock, toNotionBlocks } from './notionBlocks'
+import { askNoteService, type ServiceRequest } from './request'
+import type { NoteService } from './types'
+
+const HOST = 'https://api.notion.com'
+const VERSION = '2022-06-28'
+const LONGEST_TITLE = 32
+const BLOCKS_AT_ONCE = 100
+
+export const createNotion =
+  (host = HOST): NoteService =>
+  (get) => {
+    const [apiKey, database] = [get('notion.api_key'), get('notion.database_id')]
+    if (!apiKey || !database) return undefined
+    const titleProperty = get('notion.page_name_key') || 'Name'
+    return async (document) => {
+      const ask = async (place: string, request: ServiceRequest) => {
+        const headers = { Authorization: `Bearer ${apiKey}`, 'Notion-Version': VERSION }
+        const { isOk, status, data } = await askNoteService(`${host}/v1/${place}`, { ...request, headers })
+        const answer = (data ?? {}) as { id?: string; message?: string; results?: { id: string }[] }
+        if (!isOk) throw new Error(answer.message || `HTTP ${status}`)
+        return answer
+      }
+      /** The service takes a hundred blocks at a time, and few levels of them. */
+      const append = async (parent: string, blocks: readonly NotionBlock[]): Promise<void> => {
+        for (let done = 0; done < blocks.length; done += BLOCKS_AT_ONCE) {
+          const part = blocks.slice(done, done + BLOCKS_AT_ONCE).map(cutChildren)
+          const { results = [] } = await ask(`blocks/${parent}/children`, {
+            method: 'PATCH',
+            body: { children: part.map(({ block }) => block) },
+          })
+          for (const [index, { rest }] of part.entries()) {
+            if (rest.length > 0) await append(results[index]!.id, rest)
+          }
+        }
+      }
+      const blocks = toBlocks(document)
+      if (blocks.length === 0) throw new Error('There is nothing to export')
+      const page = await ask('pages', {
+        body: {
+          parent: { database_id: database },
+          properties: { [titleProperty]: { title: [{ text: { content: cutTitle(document.title) } }] } },
+        },
+      })
+      await append(page.id!, blocks)
+    }
+  }
+
+const cutTitle = (title: string) =>
+  title.length > LONGEST_TITLE ? `${title.slice(0, LONGEST_TITLE - 3)}...` : title
+
+function toBlocks({ sections, reasoningTitle = '' }: NoteServiceDocument): NotionBlock[] {
+  return sections.flatMap(({ markdown, reasoning }) => {
+    const blocks = toNotionBlocks(markdown)
+    const thoughts = reasoning?.trim() && toNotionBlocks(reasoning.replaceAll(/<br\s*\/?>/g, '\n'))
+    if (!thoughts) return blocks
+    const toggle = textBlock('toggle', [{ text: `🤔 ${reasoningTitle}`, isBold: true }], thoughts)
+    return [...blocks.slice(0, 1), toggle, ...blocks.slice(1)]
+  })
+}
+
+/** A block with the children that may come along; others follow once the block has its id. */
+function cutChildren(block: NotionBlock): { block: NotionBlock; rest: readonly NotionBlock[] } {
+  const { type } = block
+  const { children = [], ...content } = block[type] as { children?: NotionBlock[] }
+  const isFlat = children.every((child) => !(child[child.type] as { children?: unknown[] }).children?.length)
+  if (type === 'table' || (isFlat && children.length <= BLOCKS_AT_ONCE)) return { block, rest: [] }
+  return { block: { ...block, [type]: content }, rest: children }
+}

@@ -1,0 +1,47 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
+const LONGEST_WAIT_MS = 60_000
+/** Services that are asked too often say when to come back. */
+const MOST_TRIES = 4
+
+export interface ServiceRequest {
+  method?: 'POST' | 'PUT' | 'PATCH'
+  headers?: Record<string, string>
+  body?: object
+}
+
+export interface ServiceAnswer {
+  status: number
+  isOk: boolean
+  /** Undefined where the answer is no JSON. */
+  data: unknown
+}
+
+/** Sends JSON to a service that the user has named in the settings; it may run on this computer. */
+export async function askNoteService(
+  url: string,
+  { method = 'POST', headers, body }: ServiceRequest = {},
+): Promise<ServiceAnswer> {
+  for (let tries = 1; ; tries += 1) {
+    const response = await fetch(url, {
+      method,
+      headers: { 'Content-Type': 'application/json', ...headers },
+      body: body && JSON.stringify(body),
+      signal: AbortSignal.timeout(LONGEST_WAIT_MS),
+    })
+    const text = await response.text()
+    if (response.status === 429 && tries < MOST_TRIES) {
+      await delay(1000 * Math.min(Number(response.headers.get('retry-after')) || tries, 30))
+      continue
+    }
+    return { status: response.status, isOk: response.ok, data: parse(text) }
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,34 @@
+import { askNoteService, type ServiceRequest } from './request'
+import { joinSections, type NoteService } from './types'
+
+const HOST = 'https://www.yuque.com'
+
+export const createYuque =
+  (host = HOST): NoteService =>
+  (get) => {
+    const [token, repo] = [get('yuque.token'), get('yuque.repo_id')]
+    if (!token || !repo) return undefined
+    return async (document) => {
+      const ask = async (place: string, request: ServiceRequest) => {
+        const { isOk, status, data } = await askNoteService(
+          `${host}/api/v2/repos/${encodeURIComponent(repo)}/${place}`,
+          { ...request, headers: { 'X-Auth-Token': token, 'User-Agent': 'ZentriAI' } },
+        )
+        if (!isOk) throw new Error(`HTTP error! status: ${status}`)
+        return data
+      }
+      const made = await ask('docs', {
+        body: {
+          title: document.title,
+          slug: String(Date.now()),
+          format: 'markdown',
+          body: joinSections(document),
+        },
+      })
+      const id = (made as { data?: { id?: unknown } } | undefined)?.data?.id
+      if (id === undefined) throw new Error('The answer names no document')
+      // Without a place in the table of contents nobody finds it.
+      const body = { action: 'appendNode', action_mode: 'sibling', doc_ids: [id] }
+      await ask('toc', { method: 'PUT', body })
+    }
+  }
