@@ -14,10 +14,7 @@ interface ChatWindowProps {
 export function ChatWindow({ route, outputted, loading, messages }: ChatWindowProps) {
   return (
     // Turned round, it opens at its end and stays there.
-    <div
-      id="messages"
-      className="window-no-drag flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-3"
-    >
+    <div id="messages" className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-3">
       <div className="mb-auto">
         <ShortMessages
           messages={messages}

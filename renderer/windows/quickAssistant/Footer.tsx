@@ -4,6 +4,8 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, cn, LoadingIcon, Tooltip } from '@renderer/components/kit'
 
+import { moveWindow } from '@renderer/shell/window/moveWindow'
+
 import type { QuickRoute } from './FeatureMenus'
 
 interface FooterProps {
@@ -50,7 +52,8 @@ export function Footer({
   return (
     <footer
       data-ui="quick-assistant.footer"
-      className="window-drag flex h-10 shrink-0 items-center gap-1 border-t px-2 text-muted-foreground"
+      onPointerDown={moveWindow}
+      className="flex h-10 shrink-0 items-center gap-1 border-t px-2 text-muted-foreground"
     >
       <Entry onClick={onEsc}>
         {loading ? <LoadingIcon size={14} /> : <ArrowLeftIcon aria-hidden />}
@@ -69,7 +72,6 @@ export function Footer({
           size="icon-sm"
           aria-label={t('quickAssistant.tooltip.pin')}
           aria-pressed={isPinned}
-          className="window-no-drag"
           onClick={() => onPin(!isPinned)}
         >
           <PinIcon aria-hidden className={cn(isPinned && 'rotate-40 text-primary')} />
@@ -80,7 +82,7 @@ export function Footer({
 }
 
 const Entry = ({ onClick, children }: { onClick: () => void; children: ReactNode }) => (
-  <Button variant="ghost" size="xs" className="window-no-drag text-xs font-normal" onClick={onClick}>
+  <Button variant="ghost" size="xs" className="text-xs font-normal" onClick={onClick}>
     {children}
   </Button>
 )

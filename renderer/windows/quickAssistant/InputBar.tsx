@@ -8,17 +8,19 @@ interface InputBarProps {
   model: Model | undefined
   placeholder: string
   loading: boolean
+  /** A blinking caret would keep a hidden window busy. */
+  isShown: boolean
   onKeyDown: KeyboardEventHandler<HTMLInputElement>
   onChange: ChangeEventHandler<HTMLInputElement>
 }
 
-export function InputBar({ text, model, placeholder, loading, onKeyDown, onChange }: InputBarProps) {
+export function InputBar({ text, model, placeholder, loading, isShown, onKeyDown, onChange }: InputBarProps) {
   const input = useRef<HTMLInputElement>(null)
   const { setTimeoutTimer } = useTimer()
   // The caret comes back after every answer.
   useEffect(() => {
-    if (!loading) setTimeoutTimer('focus', () => input.current?.focus(), 0)
-  }, [loading, setTimeoutTimer])
+    if (isShown && !loading) setTimeoutTimer('focus', () => input.current?.focus(), 0)
+  }, [isShown, loading, setTimeoutTimer])
   return (
     <div data-ui="quick-assistant.input-bar" className="flex h-14 shrink-0 items-center gap-3 border-b px-4">
       {model && <ModelAvatar model={model} size={30} />}

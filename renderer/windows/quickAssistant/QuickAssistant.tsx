@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useMessagePlatformActions } from '@renderer/components/message-list'
 import { useShortConversation } from '@renderer/conversation/shortAnswer'
+import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { getRenderableTextContent } from '@renderer/services/generate/messageText'
 import { ipcApi } from '@renderer/services/ipcApi'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
@@ -27,6 +28,8 @@ interface QuickAssistantProps {
 /** One text, typed or copied, and what can be done with it. */
 export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
   const { t } = useTranslation()
+  const [isShown, setIsShown] = useState(false)
+  useIpcOn('quick_assistant.shown', () => setIsShown(true))
   const [route, setRoute] = useState<QuickRoute>('home')
   const [userText, setUserText] = useState('')
   const [clipboardText, clearClipboardText] = useClipboardText()
@@ -105,6 +108,7 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
         model={model}
         placeholder={t('quickAssistant.placeholder')}
         loading={loading}
+        isShown={isShown}
         onKeyDown={handleKeyDown}
         onChange={({ target }) => setUserText(target.value)}
       />

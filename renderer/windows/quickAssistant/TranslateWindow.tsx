@@ -33,10 +33,7 @@ export default function TranslateWindow({ text, onProgress }: TranslateWindowPro
   const report = useEffectEvent(onProgress)
   useEffect(() => report(result, isTranslating ? cancel : undefined), [result, isTranslating, cancel])
   return (
-    <div
-      data-ui="quick-assistant.translate"
-      className="window-no-drag flex min-h-0 flex-1 flex-col gap-3 px-4 py-3"
-    >
+    <div data-ui="quick-assistant.translate" className="flex min-h-0 flex-1 flex-col gap-3 px-4 py-3">
       <div className="flex items-center gap-2">
         <span className="flex h-8 flex-1 items-center rounded-md bg-muted px-3 text-sm text-muted-foreground">
           {t('translate.any.language')}
