@@ -63,6 +63,8 @@ export interface ChannelEvents {
 /** The end of the adapter's world. It outlives the adapter, which is made anew whenever its channel changes. */
 export interface ChannelHost {
   emit<Name extends keyof ChannelEvents>(name: Name, payload: ChannelEvents[Name]): void
+  /** Resolves at once, or when the program listens again: what a platform has then not been thanked for, it sends again. */
+  untilListening(): Promise<void>
   /** False when the channel knows the message already: platforms send again what they believe lost. */
   isNew(chatId: string, messageId: MessageId): boolean
 }
@@ -84,7 +86,7 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
 
   constructor(
     readonly channel: ChannelOf<Type>,
-    private readonly host: ChannelHost,
+    protected readonly host: ChannelHost,
   ) {
     this.channelId = channel.id
     this.agentId = channel.agentId

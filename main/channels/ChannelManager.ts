@@ -68,7 +68,7 @@ export class ChannelManager extends BaseService {
 
   protected override async onStop(): Promise<void> {
     this.isStopping = true
-    this.handler.stop()
+    await this.handler.stop()
     await Promise.all([...this.adapters.keys()].map((id) => this.syncChannel(id)))
   }
 
@@ -120,14 +120,22 @@ export class ChannelManager extends BaseService {
 
   // ---- what nobody has asked for ----------------------------------------------------------------------------
 
+  /** The chat that is answered in this session, for an agent that speaks up by itself there. */
+  followSession(sessionId: string): StreamListener[] {
+    const chat = agentChannelService.findChat(sessionId)
+    return chat ? [this.listenFor(chat.channelId, chat.chatId)] : []
+  }
+
   /** Each chat of these channels hears a turn that it didn't begin; of its failure somebody else tells. */
   followTurn(channelIds: readonly string[]): StreamListener[] {
     return channelIds.flatMap((channelId) =>
-      (this.adapters.get(channelId)?.notifyChatIds ?? []).map((chatId) => {
-        const findAdapter = () => this.adapters.get(channelId)
-        return new ChannelAdapterListener({ findAdapter, chatId, suppressErrorMessage: true })
-      }),
+      (this.adapters.get(channelId)?.notifyChatIds ?? []).map((chatId) => this.listenFor(channelId, chatId)),
     )
+  }
+
+  private listenFor(channelId: string, chatId: string): StreamListener {
+    const findAdapter = () => this.adapters.get(channelId)
+    return new ChannelAdapterListener({ findAdapter, chatId, suppressErrorMessage: true })
   }
 
   /** Without waiting for it. */
@@ -166,6 +174,7 @@ export class ChannelManager extends BaseService {
     }
     return {
       emit: (name, payload) => listeners[name](payload),
+      untilListening: () => this.handler.untilReleased(),
       isNew: (chatId, messageId) => {
         const key = `${chatId} ${messageId}`
         if (messageIds.has(key)) return false

@@ -1,4 +1,5 @@
 import { delay } from '@shared/utils/delay'
+import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { PauseHolds } from '../ai/stream/PauseHolds'
@@ -16,6 +17,8 @@ import { runChatTurn } from './chatTurn'
 import { timing } from './timing'
 
 const logger = loggerService.withContext('ChannelMessageHandler')
+
+const LAST_WORDS_MS = 3000
 
 /** One conversation on a platform: what is written there is gathered, then answered, one turn after the other. */
 interface Chat {
@@ -162,9 +165,11 @@ export class ChannelMessageHandler {
     }
   }
 
-  stop(): void {
+  /** What was said so far still goes out, if that is soon done. */
+  async stop(): Promise<void> {
     for (const chat of this.chats.values()) this.drop(chat)
     this.chats.clear()
+    await endsWithin(Promise.allSettled(this.running.keys()), LAST_WORDS_MS)
   }
 
   private drop(chat: Chat): void {
@@ -175,8 +180,12 @@ export class ChannelMessageHandler {
 
   // ---- quiet for a restore --------------------------------------------------------------------------------
 
-  private async begin<Result>({ channelId, chatId }: Chat, work: () => Promise<Result>): Promise<Result> {
+  async untilReleased(): Promise<void> {
     while (this.holds.isHeld) await this.released.promise
+  }
+
+  private async begin<Result>({ channelId, chatId }: Chat, work: () => Promise<Result>): Promise<Result> {
+    await this.untilReleased()
     const running = work()
     this.running.set(running, `${channelId}:${chatId}`)
     try {

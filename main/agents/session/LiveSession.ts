@@ -88,6 +88,10 @@ export class LiveSession {
   listenersOf = (turn: Turn): StreamListener[] => [
     storeAnswer(this, turn.content, () => this.program.resumeToken),
     followEnd(this.id, () => this.leave(turn)),
+    // Nobody in the chat asked for it, and so nobody there listens yet.
+    ...(turn.content.headless && !turn.content.userMessage
+      ? (application.getReady('ChannelManager')?.followSession(this.id) ?? [])
+      : []),
   ]
 
   openTurnStream(turnId: string, signal?: AbortSignal): ReadableStream<ChatChunk> {

@@ -12,7 +12,7 @@ export interface GrowingMessage {
   /** Nothing when the platform doesn't say which message it became. */
   create(text: string): Promise<MessageId | undefined>
   edit(id: MessageId, text: string): Promise<void>
-  /** Ordinary messages, for what doesn't fit into the first one. */
+  /** An ordinary message, for what doesn't fit into the first one; or all of it, in as many as it needs. */
   send(text: string): Promise<void>
   /** It disappears by itself, and all of the answer must be sent. */
   isDraft?: boolean
@@ -41,23 +41,25 @@ export class GrowingReply implements Reply {
   async finish(text: string): Promise<void> {
     await this.flush.complete()
     if (this.id === undefined || this.message.isDraft) return this.message.send(text)
-    const first = this.firstPieceOf(text)
+    const [first = '', ...others] = this.split(text)
     try {
       await this.message.edit(this.id, this.format(first))
     } catch (error) {
       this.message.log.warn('Failed to finalize the streaming message', { error })
       return this.message.send(text)
     }
-    const rest = text.slice(first.length).trimStart()
-    if (rest) await this.message.send(rest)
+    for (const piece of others) await this.message.send(piece)
   }
 
   async fail(reason: string): Promise<void> {
     await this.flush.complete()
     const said = this.read().trim()
     if (this.id === undefined || this.message.isDraft) return this.message.send(`Error: ${reason}`)
-    const text = `${said ? `${said}\n\n---\n` : ''}**Error**: ${reason}`
-    return this.message.edit(this.id, cutToLength(this.format(text), this.message.maxLength))
+    const { maxLength } = this.message
+    const end = this.format(`${said && '\n\n---\n'}**Error**: ${reason}`)
+    // Whatever there is no room for, the reason stays.
+    const beginning = cutToLength(this.format(said), Math.max(maxLength - end.length, 3))
+    return this.message.edit(this.id, cutToLength(beginning + end, maxLength))
   }
 
   drop(): void {
@@ -79,12 +81,13 @@ export class GrowingReply implements Reply {
   private readonly format = (text: string): string => this.message.format?.(text) ?? text
 
   /** Formatted, a text can be longer than before. */
-  private firstPieceOf(text: string): string {
+  private split(text: string): string[] {
     const { maxLength } = this.message
-    let first = text
-    for (let length = maxLength; this.format(first).length > maxLength; length = Math.floor(length * 0.8)) {
-      first = splitMessage(text, length)[0]!
+    let pieces = [text]
+    for (let length = maxLength; pieces.some((piece) => this.format(piece).length > maxLength);) {
+      pieces = splitMessage(text, length)
+      length = Math.floor(length * 0.8)
     }
-    return first
+    return pieces
   }
 }

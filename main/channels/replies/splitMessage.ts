@@ -1,14 +1,42 @@
-/** Pieces that a platform takes, cut where a reader would pause. */
+/** Pieces that a platform takes, cut where a reader would pause. A block of code that is cut goes on as one. */
 export function splitMessage(text: string, maxLength: number): string[] {
   const pieces: string[] = []
   let rest = text
   while (rest.length > maxLength) {
-    const places = ['\n\n', '\n', ' '].map((gap) => rest.lastIndexOf(gap, maxLength))
-    const cut = places.find((place) => place > 0) ?? clampSurrogateBoundary(rest, maxLength)
-    pieces.push(rest.slice(0, cut))
-    rest = rest.slice(cut).trimStart()
+    const piece = rest.slice(0, findCut(rest, maxLength))
+    const opening = openFenceOf(piece)
+    const room = opening ? maxLength - FENCE.length - 1 : maxLength
+    // The end of the block needs room, too. Where there is none for both, the block is cut as any text.
+    if (!opening || room <= 2 * opening.length) {
+      pieces.push(piece)
+      rest = rest.slice(piece.length).trimStart()
+      continue
+    }
+    const start = piece.lastIndexOf(opening)
+    const cut = findCut(rest, room)
+    // A block that would only begin here begins in the next piece.
+    if (cut <= start + opening.length + 1 && start > 0) {
+      pieces.push(rest.slice(0, start).trimEnd())
+      rest = rest.slice(start)
+      continue
+    }
+    pieces.push(`${rest.slice(0, cut)}\n${FENCE}`)
+    rest = `${opening}\n${rest.slice(cut).replace(/^\n/, '')}`
   }
   return rest || pieces.length === 0 ? [...pieces, rest] : pieces
+}
+
+const FENCE = '```'
+
+function findCut(text: string, maxLength: number): number {
+  const places = ['\n\n', '\n', ' '].map((gap) => text.lastIndexOf(gap, maxLength))
+  return places.find((place) => place > 0) ?? clampSurrogateBoundary(text, maxLength)
+}
+
+/** The line that has begun a block of code which doesn't end in this text. */
+function openFenceOf(text: string): string | undefined {
+  const fences = text.match(/^```.*$/gm) ?? []
+  return fences.length % 2 === 1 ? fences.at(-1) : undefined
 }
 
 /** A place at which no character is cut in half. */

@@ -21,7 +21,7 @@ import { timesOf } from '../db/rows'
 import { agentChannelTable, agentChannelTaskTable, jobScheduleTable } from '../db/schema'
 import { keepStoredValues, maskValues } from '../db/secretValues'
 import { registerDataService } from '../registry'
-import { findChatOfSession, findSessionOfChat, linkSessionTx } from './channelChats'
+import { type ChannelChat, findChatOfSession, findSessionOfChat, linkSessionTx } from './channelChats'
 import { agentTaskService } from './AgentTaskService'
 
 const logger = loggerService.withContext('DataApi:AgentChannelService')
@@ -66,6 +66,10 @@ export class AgentChannelService {
       .get()
     return row && rowToChannel(row)
   }
+
+  /** Whose messages are answered in this session. */
+  findChat = (sessionId: string): ChannelChat | undefined =>
+    findChatOfSession(this.database.getDb(), sessionId)
 
   /** In which a chat goes on. */
   findChatSessionId(channelId: string, chatId: string): string | undefined {

@@ -1,3 +1,4 @@
+import { raceWithAbort } from '../../../core/raceWithAbort'
 import { ChannelAdapter, type FileAttachment, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia, type MediaSource } from '../../content/downloads'
 import { RefusedError } from '../../keepConnected'
@@ -34,6 +35,8 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
     this.log.info(`Connected as @${username}`)
     connected()
     while (!signal.aborted) {
+      // Each question confirms what came before it.
+      await raceWithAbort(this.host.untilListening(), signal)
       const question = { offset: this.nextUpdate, timeout: POLL_SECONDS, allowed_updates: ['message'] }
       const updates = await this.api.call<TelegramUpdate[]>('getUpdates', question, {
         signal,

@@ -130,6 +130,27 @@ it('takes files in and sends them out', async () => {
   expect(readFileSync(path.join(workspace, file!), 'utf8')).toBe('Low tide at six')
 })
 
+it('hears of what the agent has others do, also when its answer was given long ago', async () => {
+  const { telegram, server, untilSent } = await testTelegram([1])
+  const release = Promise.withResolvers<void>()
+  const input = { description: 'Count', prompt: 'Count the planets', subagent_type: 'general-purpose' }
+  server.reply = async ({ call }) => {
+    const { prompt, isToolAnswer } = call!
+    if (isToolAnswer) return 'Somebody counts them.'
+    if (prompt.includes('Ask somebody')) return { toolCalls: [{ name: 'Agent', input }] }
+    if (prompt.includes('task-notification')) return 'There are nine.'
+    await release.promise
+    return 'Nine'
+  }
+  telegram.write(1, 'Ask somebody')
+  await untilSent(1)
+  release.resolve()
+  expect((await untilSent(2)).map(({ text }) => text)).toEqual([
+    'Somebody counts them\\.',
+    'There are nine\\.',
+  ])
+})
+
 it('begins a new session when it is asked to, and says what else it knows', async () => {
   const { telegram, server, untilSent, sessions } = await testTelegram([1])
   server.reply = 'Hello'
@@ -167,27 +188,31 @@ it('has one bot, however often its channel is changed', async () => {
   expect(telegram.requests).toHaveLength(asked + 1)
 })
 
-it('begins nothing while a backup is restored, and answers once if the program goes on', async () => {
-  const { telegram, server, manager, untilSent, app } = await testTelegram([1])
-  let answer = () => {}
-  server.next({
-    text: ['First ', 'answer'],
-    hold: { after: 1, until: new Promise<void>((resolve) => (answer = resolve)) },
-  })
-  server.reply = 'Second answer'
-  telegram.write(1, 'One')
-  await vi.waitFor(() => expect(server.requests.length).toBe(1))
-  const writers = [app.get('AiStreamManager'), app.get('AgentSessionRuntimeService'), manager]
-  const holds = writers.map((writer) => writer.pause('restore'))
-  telegram.write(1, 'Two')
-  const drained = manager.drainInFlight({ timeoutMs: 20_000 })
-  answer()
-  expect(await drained).toEqual({ stragglerIds: [] })
-  expect(telegram.sent.map(({ text }) => text)).toEqual(['First answer'])
-  expect(server.requests).toHaveLength(1)
-  for (const hold of holds.toReversed()) hold.dispose()
-  expect((await untilSent(2)).map(({ text }) => text)).toEqual(['First answer', 'Second answer'])
-})
+it.each(['goes on', 'starts anew'])(
+  'begins nothing while a backup is restored, and answers once when the program %s',
+  async (what) => {
+    const { telegram, server, manager, untilSent, app } = await testTelegram([1])
+    let answer = () => {}
+    server.next({
+      text: ['First ', 'answer'],
+      hold: { after: 1, until: new Promise<void>((resolve) => (answer = resolve)) },
+    })
+    server.reply = 'Second answer'
+    telegram.write(1, 'One')
+    await vi.waitFor(() => expect(server.requests.length).toBe(1))
+    const writers = [app.get('AiStreamManager'), app.get('AgentSessionRuntimeService'), manager]
+    const holds = writers.map((writer) => writer.pause('restore'))
+    telegram.write(1, 'Two')
+    const drained = manager.drainInFlight({ timeoutMs: 20_000 })
+    answer()
+    expect(await drained).toEqual({ stragglerIds: [] })
+    expect(telegram.sent.map(({ text }) => text)).toEqual(['First answer'])
+    expect(server.requests).toHaveLength(1)
+    if (what === 'starts anew') await app.restart()
+    else for (const hold of holds.toReversed()) hold.dispose()
+    expect((await untilSent(2)).map(({ text }) => text)).toEqual(['First answer', 'Second answer'])
+  },
+)
 
 it('reports what a task has found, and why it failed', async () => {
   const { server, app, agentId, channel, untilSent } = await testTelegram([1])
