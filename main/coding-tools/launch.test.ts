@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
+import { startNodeMirror } from '@tests/support/nodeMirror'
 import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
@@ -68,3 +69,24 @@ it.runIf(process.platform === 'linux')('says why nothing has started, and leaves
   expect(await run()).toEqual({ success: false, message: 'x-terminal-emulator ended with code 3' })
   expect(await fs.readdir(application.getPath('app.temp'))).toEqual([])
 })
+
+it.runIf(process.platform === 'linux' && process.arch === 'x64')(
+  'installs a tool that is missing',
+  async () => {
+    const mirror = await startNodeMirror(app.folder, { '@google/gemini-cli': 'gemini' })
+    try {
+      vi.stubEnv('MISE_NODE_MIRROR_URL', mirror.url)
+      const preferences = app.get('PreferenceService')
+      const settings = preferences.get('feature.binary.install_settings')
+      await preferences.set('feature.binary.install_settings', { ...settings, npmRegistry: mirror.url })
+      await write('bin/x-terminal-emulator', `#!/bin/sh\nshift\n"$@" > ${at('said')}`)
+      const launch = { cliTool: 'gemini-cli', directory: app.folder } as const
+      expect(await app.get('CodeCliService').run(launch)).toEqual({ success: true })
+      await vi.waitFor(async () => {
+        expect(await fs.readFile(at('said'), 'utf8')).toBe('@google/gemini-cli@1.0.0\n')
+      })
+    } finally {
+      mirror.stop()
+    }
+  },
+)

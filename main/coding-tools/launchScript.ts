@@ -21,7 +21,8 @@ export function toShellScript(file: string, launch: Launch): string {
     ...Object.entries(env)
       .filter(([name]) => isVariable(name))
       .map(([name, value]) => `export ${name}=${quote(value)}`),
-    `cd -- ${quote(directory)} && ${[program, ...args].map(quote).join(' ')} && exit`,
+    `cd -- ${quote(directory)} && ${[program, ...args].map(quote).join(' ')}`,
+    'case $? in 0 | 130) exit ;; esac', // 130: the person has pressed Ctrl+C.
     `printf '\\n%s ' ${quote(failureText)}`,
     'read -r answer',
     '',
