@@ -1,1 +1,2 @@
+export * from './channelIcons'
 export * from './entityIcons'

@@ -1,11 +1,9 @@
 import type { AgentSession } from '@shared/data/agent'
-import { BotIcon } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button } from '@renderer/components/kit'
 import { AgentCreateWizard } from '@renderer/components/resource-dialogs'
 import { useActiveSession, useAgentSessionAutoRenameSync, useAgents } from '@renderer/hooks/agents'
 import { usePersistCache } from '@renderer/hooks/useCache'
@@ -24,6 +22,9 @@ import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
 import { SessionHistory } from '../history/SessionHistory'
+import { AgentHome } from './AgentHome'
+import { FeedbackLaunch } from './FeedbackLaunch'
+import { useShownSession } from './openSessions'
 import { SessionRightPaneProvider, SessionRightPaneShortcuts } from './rightPane/SessionRightPane'
 import { SessionConversation } from './SessionConversation'
 import { seedOf } from './sessions/SessionList'
@@ -33,9 +34,10 @@ import { type NewSession, useEmptySession } from './useEmptySession'
 
 /** The sessions of agents and the one that is open, or one alone. */
 export function AgentPage() {
-  const { sessionId, view } = useRouteSearch(parseAgentRouteSearch)
+  const { sessionId, view, intent } = useRouteSearch(parseAgentRouteSearch)
   useAgentSessionAutoRenameSync()
   const { mode } = useWindowFrame()
+  if (intent === 'feedback') return <FeedbackLaunch sessionId={sessionId} />
   const isAlone = sessionId !== undefined && (view === 'message' || mode === 'window')
   return isAlone ? <SingleSession sessionId={sessionId} /> : <Sessions sessionId={sessionId} />
 }
@@ -48,7 +50,7 @@ function SingleSession({ sessionId }: { sessionId: string }) {
         isGone={isGone}
         error={error}
         onRetry={refetch}
-        topRightTool={<SessionRightPaneShortcuts />}
+        topRightTool={<SessionRightPaneShortcuts session={session} />}
       >
         {session && <OpenSession session={session} />}
       </SingleConversation>
@@ -85,25 +87,26 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
     if (shownAgentId) setLastAgentId(shownAgentId)
   }, [shownId, shownAgentId, setLastId, setLastAgentId])
 
+  const page = useConversationPage(shownId, open)
   const startSession = (like: NewSession | undefined = session && seedOf(session)) => {
+    if (page.isHistoryShown) page.historyProps.onClose()
     if (like) return createSession(like)
     const agent = agents.find(({ id }) => id === lastAgentId) ?? agents[0]
     if (!agent) return setIsCreateOpen(true)
     return createSession({ agentId: agent.id, workspace: lastWorkspace ?? { type: 'system' } })
   }
-
   useCommandHandler('topic.create', () => startSession())
 
   const isNowhere = sessionId === undefined || isGone
   useConversationEntry({
-    isNowhere,
+    isNowhere: isNowhere && !areAgentsLoading,
     async findEntry() {
       const id = await resolveAgentEntrySessionId()
       return id && urlForSession(id)
     },
+    onNone: () => agents.length > 0 && startSession(),
   })
 
-  const page = useConversationPage(shownId, open)
   const readError = source.error ?? source.refreshError
   const { list, resourcePane } = useSessionLists({
     session,
@@ -124,7 +127,7 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
           page={page}
           list={list}
           history={<SessionHistory {...page.historyProps} />}
-          topRightTool={<SessionRightPaneShortcuts />}
+          topRightTool={<SessionRightPaneShortcuts session={session} />}
           center={
             session ? (
               <OpenSession session={session} />
@@ -133,10 +136,10 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
             ) : (
               isNowhere &&
               !areAgentsLoading && (
-                <Welcome
-                  hasAgents={agents.length > 0}
-                  onStart={() => void startSession()}
-                  onCreateAgent={() => setIsCreateOpen(true)}
+                <AgentHome
+                  onChoose={(agentId, draft) =>
+                    createSession({ agentId, workspace: lastWorkspace ?? { type: 'system' }, draft })
+                  }
                 />
               )
             )
@@ -152,30 +155,9 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
   )
 }
 
-interface WelcomeProps {
-  hasAgents: boolean
-  onStart: () => void
-  onCreateAgent: () => void
-}
-
-function Welcome({ hasAgents, onStart, onCreateAgent }: WelcomeProps) {
-  const { t } = useTranslation()
-  return (
-    <div className="flex h-full flex-col items-center justify-center gap-4 p-8 text-center">
-      <BotIcon aria-hidden size={32} className="text-icon" />
-      <p className="max-w-md text-sm text-muted-foreground">{t('agent.welcome')}</p>
-      <div className="flex gap-2">
-        {hasAgents && <Button onClick={onStart}>{t('agent.session.new')}</Button>}
-        <Button variant={hasAgents ? 'outline' : 'default'} onClick={onCreateAgent}>
-          {t('library.create_menu.create', { type: t('library.type.agent') })}
-        </Button>
-      </div>
-    </div>
-  )
-}
-
 function OpenSession({ session }: { session: AgentSession }) {
   const { t } = useTranslation()
+  useShownSession(session.id)
   useTabSelfVisuals({ title: session.name || t('agent.session.new'), appId: 'agents' })
   return <SessionConversation key={session.id} session={session} />
 }

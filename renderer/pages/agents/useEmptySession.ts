@@ -3,13 +3,17 @@ import { buildAgentSessionTopicId } from '@shared/data/agent'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { hasDraft } from '@renderer/components/composer/drafts'
+import type { ComposerDraft } from '@renderer/components/composer/document/draft'
+import { hasDraft, keepDraft } from '@renderer/components/composer/drafts'
 import { toast } from '@renderer/components/kit'
 import { compareResourceRecency } from '@renderer/components/resource-list'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
+import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
+
+import { useOpenSessions } from './openSessions'
 
 const logger = loggerService.withContext('AgentPage')
 
@@ -21,6 +25,8 @@ export interface NewSession {
   workspace: AgentSessionWorkspaceSource
   /** Such as the one that was just deleted. */
   excludedId?: string
+  /** What has been written for it already. */
+  draft?: ComposerDraft
 }
 
 /** Opens a new session, or one that nobody has written in: it is as good. */
@@ -30,18 +36,27 @@ export function useEmptySession(
 ): (wanted: NewSession) => Promise<AgentSession | undefined> {
   const { t } = useTranslation()
   const { createSession } = useSessionMutations()
+  const { deleteSessions } = useAgentSessions()
+  const findOpen = useOpenSessions()
   // No state: a second click comes before anything is drawn.
   const isCreating = useRef(false)
-  return async ({ agentId, workspace, excludedId }) => {
+  return async ({ agentId, workspace, excludedId, draft }) => {
     if (isCreating.current) return undefined
     isCreating.current = true
     try {
       const candidates = sessions.filter(
         (session) => session.id !== excludedId && session.agentId === agentId && isIn(session, workspace),
       )
-      const unused = await findUnused(candidates)
+      const [unused, ...duplicates] = await findUnused(candidates)
       const session = unused ?? (await createSession({ agentId, name: '', workspace }))
+      if (draft) keepDraft(buildAgentSessionTopicId(session.id), draft)
       onOpen(session)
+      // Folders of the user may have several beginnings.
+      if (workspace.type === 'system' && duplicates.length > 0) {
+        const open = await findOpen()
+        const left = duplicates.filter(({ id }) => !open.has(id) && !isWrittenIn(id))
+        if (left.length > 0) await deleteSessions(left.map(({ id }) => id))
+      }
       return session
     } catch (error) {
       logger.error('Failed to create empty agent session', { agentId, error })
@@ -56,13 +71,16 @@ export function useEmptySession(
 const isIn = (session: AgentSession, source: AgentSessionWorkspaceSource) =>
   source.type === 'system' ? session.workspace.type === 'system' : session.workspaceId === source.workspaceId
 
-async function findUnused(sessions: readonly AgentSession[]): Promise<AgentSession | undefined> {
+const isWrittenIn = (sessionId: string) => hasDraft(buildAgentSessionTopicId(sessionId))
+
+/** The newest first. */
+async function findUnused(sessions: readonly AgentSession[]): Promise<AgentSession[]> {
   const untitled = sessions
-    .filter(({ id, name }) => !name && !hasDraft(buildAgentSessionTopicId(id)))
+    .filter(({ id, name }) => !name && !isWrittenIn(id))
     .toSorted((a, b) => compareResourceRecency(a.updatedAt, b.updatedAt))
     .slice(0, MOST_CHECKED)
   const areEmpty = await Promise.all(untitled.map(({ id }) => hasNoMessages(id)))
-  return untitled.find((_, index) => areEmpty[index])
+  return untitled.filter((_, index) => areEmpty[index])
 }
 
 /** The times of a session don't tell: a first message may come within a moment. */

@@ -1,16 +1,16 @@
 import type { Model } from '@shared/data/model'
-import { BotIcon, ChevronDownIcon } from 'lucide-react'
+import { BotIcon, SparklesIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, EmojiIcon, toast } from '@renderer/components/kit'
+import { EmojiIcon, ModelAvatar, toast } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { AssistantSelector } from '@renderer/components/resource-selector'
 import { useAssistant } from '@renderer/hooks/assistants'
 import { isChatModel, useDefaultModel } from '@renderer/hooks/models'
 import { type RendererTopic, useTopicMutations } from '@renderer/hooks/topics'
 import { formatErrorMessage } from '@renderer/services/errors'
-import { ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
+import { ContextButton, ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
 
 interface ContextControlsProps {
   topic: RendererTopic
@@ -28,7 +28,6 @@ export const ContextControls = memo(function ContextControls(props: ContextContr
   )
 })
 
-const triggerLook = 'min-w-0 gap-1.5 px-2 [&>svg]:shrink-0'
 const tell = (error: unknown) => void toast.error(formatErrorMessage(error))
 
 function AssistantPicker({ topic, onClose }: ContextControlsProps) {
@@ -46,20 +45,18 @@ function AssistantPicker({ topic, onClose }: ContextControlsProps) {
         if (!isOpen) onClose()
       }}
       trigger={
-        <Button
-          variant="ghost"
-          size="sm"
+        <ContextButton
           aria-label={`${t('common.assistant')}: ${assistant?.name ?? t('common.none')}`}
-          className={cn(triggerLook, 'max-w-56 font-semibold')}
-        >
-          {assistant?.emoji ? (
-            <EmojiIcon emoji={assistant.emoji} size={20} fontSize={13} className="mr-0" />
-          ) : (
-            <BotIcon aria-hidden />
-          )}
-          <span className="truncate">{assistant?.name ?? t('common.assistant')}</span>
-          <ChevronDownIcon aria-hidden size={14} className="text-icon" />
-        </Button>
+          icon={
+            assistant?.emoji ? (
+              <EmojiIcon emoji={assistant.emoji} size={20} fontSize={13} className="mr-0" />
+            ) : (
+              <BotIcon aria-hidden />
+            )
+          }
+          label={assistant?.name ?? t('common.assistant')}
+          className="font-semibold"
+        />
       }
     />
   )
@@ -84,17 +81,13 @@ function ModelPicker({ topic, onClose }: ContextControlsProps) {
         if (!isOpen) onClose()
       }}
       trigger={
-        <Button
-          variant="ghost"
-          size="sm"
+        <ContextButton
           aria-label={t('common.model')}
-          className={cn(triggerLook, 'max-w-64 font-normal text-muted-foreground')}
-        >
-          <span className="truncate">
-            {model?.name ?? (isModelMissing && t('chat.input.model_required'))}
-          </span>
-          <ChevronDownIcon aria-hidden size={14} className="text-icon" />
-        </Button>
+          isIconSpare
+          icon={model ? <ModelAvatar model={model} size={20} /> : <SparklesIcon aria-hidden />}
+          label={model?.name ?? (isModelMissing && t('chat.input.model_required'))}
+          className="max-w-64 text-muted-foreground"
+        />
       }
     />
   )

@@ -1,3 +1,4 @@
+export { ContextButton } from './ContextButton'
 export { ConversationShell } from './ConversationShell'
 export { ConversationPage, SingleConversation, useConversationPage } from './ConversationPage'
 export {

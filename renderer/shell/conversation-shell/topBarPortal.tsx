@@ -30,7 +30,7 @@ export function ConversationTopBarPortalHost({
     <div
       ref={bar?.setTarget}
       data-ui="chat.conversation-top-bar-portal"
-      className={cn('flex min-w-0 flex-1 items-center gap-1', className)}
+      className={cn('@container/top-bar flex min-w-0 flex-1 items-center gap-1', className)}
     >
       {children}
     </div>

@@ -1,10 +1,11 @@
 import type { Model } from '@shared/data/model'
 import { useTranslation } from 'react-i18next'
 
-import { cn, Tooltip } from '@renderer/components/kit'
+import { cn, HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 
-import { getContextUsageColor, refreshContextUsage, useContextUsage } from '../useContextUsage'
+import { ContextUsageSummary } from '../ContextUsageSummary'
+import { getContextUsageColor, useContextUsage } from '../useContextUsage'
 
 interface ContextUsageRingProps {
   sessionId: string
@@ -17,20 +18,23 @@ export function ContextUsageRing({ sessionId, model }: ContextUsageRingProps) {
   const percentage = useContextUsage(sessionId, model)
   const isCompacting = useSharedCacheValue(`agent.session.compaction.${sessionId}`)?.status === 'compacting'
   if (!model || percentage === undefined) return null
-  const label = `${t('agent.right_pane.info.context_usage')} ${percentage}%`
   const fill = `conic-gradient(${getContextUsageColor(percentage)} ${percentage}%, var(--border) 0)`
   return (
-    <Tooltip content={`${label} · ${model.name}`}>
-      <span
-        role="img"
-        aria-label={label}
-        aria-busy={isCompacting}
-        className={cn('relative mx-1.5 block size-5 rounded-full', isCompacting && 'animate-pulse')}
-        style={{ background: fill }}
-        onPointerEnter={() => refreshContextUsage(sessionId)}
-      >
-        <span className="absolute inset-0.5 rounded-full bg-card" />
-      </span>
-    </Tooltip>
+    <HoverCard openDelay={150} closeDelay={100}>
+      <HoverCardTrigger asChild>
+        <span
+          role="img"
+          aria-label={`${t('agent.right_pane.info.context_usage')} ${percentage}%`}
+          aria-busy={isCompacting}
+          className={cn('relative mx-1.5 block size-5 rounded-full', isCompacting && 'animate-pulse')}
+          style={{ background: fill }}
+        >
+          <span className="absolute inset-0.5 rounded-full bg-card" />
+        </span>
+      </HoverCardTrigger>
+      <HoverCardContent side="top" sideOffset={8} className="w-64 p-3">
+        <ContextUsageSummary sessionId={sessionId} modelName={model.name} />
+      </HoverCardContent>
+    </HoverCard>
   )
 }

@@ -1,13 +1,11 @@
 import type { Agent, AgentSession, AgentSessionWorkspaceSource, AgentWorkspace } from '@shared/data/agent'
 import type { Model, UniqueModelId } from '@shared/data/model'
-import { ChevronDownIcon, FolderIcon, FolderPlusIcon } from 'lucide-react'
+import { FolderIcon, FolderPlusIcon, SparklesIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
 import {
-  Button,
-  cn,
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
@@ -15,6 +13,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
+  ModelAvatar,
   toast,
 } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
@@ -25,7 +24,7 @@ import { useQuery } from '@renderer/hooks/dataApi'
 import { isChatModel, useModelById } from '@renderer/hooks/models'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
-import { ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
+import { ContextButton, ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
 
 import { useModelSwitch } from './useModelSwitch'
 
@@ -37,8 +36,6 @@ interface SessionControlsProps {
   /** A choice was made, or none: back to writing. */
   onClose: () => void
 }
-
-const triggerLook = 'min-w-0 gap-1.5 px-2 [&>svg]:shrink-0'
 
 /** Who works in this session and where, at the top of it. Draws nothing while the user types. */
 export const SessionControls = memo(function SessionControls(props: SessionControlsProps) {
@@ -57,17 +54,14 @@ function AgentControl({ session, agent, isNew, onClose }: SessionControlsProps) 
   const { updateSession } = useSessionMutations()
   const tell = useTell()
   const trigger = (
-    <Button
-      variant="ghost"
-      size="sm"
+    <ContextButton
       aria-label={`${t('common.agent')}: ${agent.name}`}
-      className={cn(triggerLook, 'max-w-56 font-semibold')}
+      icon={renderAgentEntityIcon('emoji', agent)}
+      label={agent.name}
+      hasMenu={isNew}
+      className="font-semibold"
       onClick={isNew ? undefined : () => openResourceEditDialog({ kind: 'agent', id: agent.id })}
-    >
-      {renderAgentEntityIcon('emoji', agent)}
-      <span className="truncate">{agent.name}</span>
-      {isNew && <ChevronDownIcon aria-hidden size={14} className="text-icon" />}
-    </Button>
+    />
   )
   if (!isNew) return trigger
   return (
@@ -102,15 +96,13 @@ function ModelControl({ agent, isNew, onClose }: SessionControlsProps) {
         if (!isOpen) onClose()
       }}
       trigger={
-        <Button
-          variant="ghost"
-          size="sm"
+        <ContextButton
           aria-label={t('common.model')}
-          className={cn(triggerLook, 'max-w-64 font-normal text-muted-foreground')}
-        >
-          <span className="truncate">{model?.name ?? agent.modelName ?? t('chat.input.model_required')}</span>
-          <ChevronDownIcon aria-hidden size={14} className="text-icon" />
-        </Button>
+          isIconSpare
+          icon={model ? <ModelAvatar model={model} size={20} /> : <SparklesIcon aria-hidden />}
+          label={model?.name ?? agent.modelName ?? t('chat.input.model_required')}
+          className="max-w-64 text-muted-foreground"
+        />
       }
     />
   )
@@ -143,20 +135,14 @@ function WorkspaceControl({ session, isNew, onClose }: SessionControlsProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild disabled={!isNew}>
-        <Button
-          variant="ghost"
-          size="sm"
+        <ContextButton
           title={workspace.path}
           aria-label={`${t('agent.session.workspace')}: ${label}`}
-          className={cn(
-            triggerLook,
-            'max-w-56 font-normal text-muted-foreground disabled:pointer-events-auto disabled:opacity-100',
-          )}
-        >
-          <FolderIcon aria-hidden />
-          <span className="truncate">{label}</span>
-          {isNew && <ChevronDownIcon aria-hidden size={14} className="text-icon" />}
-        </Button>
+          icon={<FolderIcon aria-hidden />}
+          label={label}
+          hasMenu={isNew}
+          className="text-muted-foreground disabled:pointer-events-auto disabled:opacity-100"
+        />
       </DropdownMenuTrigger>
       <DropdownMenuContent
         align="start"

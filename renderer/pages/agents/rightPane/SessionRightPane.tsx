@@ -1,11 +1,14 @@
 import type { AgentSession } from '@shared/data/agent'
+import { createFilePathHandle } from '@shared/data/file'
 import { ActivityIcon, FolderIcon, ListIcon, ListTodoIcon } from 'lucide-react'
-import { createContext, lazy, type ReactNode, Suspense, use, useMemo, useState } from 'react'
+import { createContext, lazy, type ReactNode, Suspense, use, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
 import i18n from '@renderer/i18n'
+import { ipcApi } from '@renderer/services/ipcApi'
 import {
   RESOURCE_PANE_TAB,
   type RightPanelCapability,
@@ -13,6 +16,7 @@ import {
   RightPanelShortcut,
   useClassicLayoutRightPaneOpen,
   useRightPanelActions,
+  useRightPanelState,
 } from '@renderer/shell/conversation-shell'
 
 import { resolveWorkspacePath } from './workspacePath'
@@ -23,7 +27,8 @@ const FLOW = 'flow'
 const TRACE = 'trace'
 
 const StatusPanel = lazy(async () => ({ default: (await import('./StatusPanel')).StatusPanel }))
-const FilesPanel = lazy(async () => ({ default: (await import('./FilesPanel')).FilesPanel }))
+const StatusPreview = lazy(async () => ({ default: (await import('./StatusHighlights')).StatusPreview }))
+const FilesPanel = lazy(async () => ({ default: (await import('./files/FilesPanel')).FilesPanel }))
 const FlowPanel = lazy(async () => ({ default: (await import('./FlowPanel')).FlowPanel }))
 const TracePanel = lazy(async () => ({ default: (await import('./TracePanel')).TracePanel }))
 
@@ -172,30 +177,81 @@ export function SessionRightPaneProvider({
 interface PaneActionsProviderProps {
   workspacePath: string
   onFlow: (flow: ToolFlow) => void
-  onFile: (path: string) => void
+  onFile: (path: string | undefined) => void
   children: ReactNode
 }
 
 function PaneActionsProvider({ workspacePath, onFlow, onFile, children }: PaneActionsProviderProps) {
   const { requestOpen } = useRightPanelActions()
   const latest = useLatest({ workspacePath, onFlow, onFile, requestOpen })
+  const [newest] = useState(createNewest)
+  // What was asked for in another session is no longer wanted there.
+  useEffect(() => void newest(), [newest, workspacePath])
   const actions = useMemo<PaneActions>(
     () => ({
       openAgentToolFlow({ toolCallId, title }) {
         latest.current.onFlow({ toolCallId, title })
         latest.current.requestOpen(FLOW, { userInitiated: true })
       },
-      openArtifactFile(path) {
-        latest.current.onFile(resolveWorkspacePath(latest.current.workspacePath, path))
+      async openArtifactFile(written) {
+        const path = resolveWorkspacePath(latest.current.workspacePath, written)
+        const isNewest = newest()
         latest.current.requestOpen(FILES, { userInitiated: true })
+        const isFolder = await isDirectory(path)
+        if (isNewest()) latest.current.onFile(isFolder ? undefined : path)
       },
     }),
-    [latest],
+    [latest, newest],
   )
   return <PaneActionsContext value={actions}>{children}</PaneActionsContext>
 }
 
-export function SessionRightPaneShortcuts() {
+/** Each call takes the place of the one before, and answers whether it still has it. */
+function createNewest(): () => () => boolean {
+  let count = 0
+  return () => {
+    const own = (count += 1)
+    return () => own === count
+  }
+}
+
+async function isDirectory(path: string): Promise<boolean> {
+  try {
+    return (await ipcApi.request('file.get_metadata', createFilePathHandle(path)))?.kind === 'directory'
+  } catch {
+    // The preview says what is wrong with it.
+    return false
+  }
+}
+
+/** What the agent does can be seen without opening the panel. */
+function StatusShortcut({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const { presentationOpen, presentationMaximized } = useRightPanelState()
+  const shortcut = (
+    <RightPanelShortcut
+      tab={STATUS}
+      label={t('agent.right_pane.tabs.status')}
+      icon={<ListTodoIcon size={18} />}
+      tooltip={false}
+    />
+  )
+  if (presentationOpen || presentationMaximized) return shortcut
+  return (
+    <HoverCard openDelay={150} closeDelay={100}>
+      <HoverCardTrigger asChild>
+        <span>{shortcut}</span>
+      </HoverCardTrigger>
+      <HoverCardContent align="end" sideOffset={8}>
+        <Suspense>
+          <StatusPreview sessionId={sessionId} />
+        </Suspense>
+      </HoverCardContent>
+    </HoverCard>
+  )
+}
+
+export function SessionRightPaneShortcuts({ session }: { session: AgentSession | undefined }) {
   const { t } = useTranslation()
   return (
     <>
@@ -209,11 +265,7 @@ export function SessionRightPaneShortcuts() {
         label={t('agent.right_pane.tabs.files')}
         icon={<FolderIcon size={18} />}
       />
-      <RightPanelShortcut
-        tab={STATUS}
-        label={t('agent.right_pane.tabs.status')}
-        icon={<ListTodoIcon size={18} />}
-      />
+      {session && <StatusShortcut sessionId={session.id} />}
       <RightPanelShortcut tab={TRACE} label={t('trace.label')} icon={<ActivityIcon size={18} />} />
     </>
   )

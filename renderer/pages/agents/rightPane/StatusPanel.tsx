@@ -1,38 +1,17 @@
 import type { AgentSession } from '@shared/data/agent'
-import {
-  CircleAlertIcon,
-  CircleCheckIcon,
-  CircleIcon,
-  CircleStopIcon,
-  LoaderIcon,
-  type LucideIcon,
-  SquareIcon,
-} from 'lucide-react'
-import { type ReactNode, useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { FileIcon } from '@renderer/components/file-icon'
-import { Button, cn, Scrollbar, toast } from '@renderer/components/kit'
-import { useSharedCacheValue } from '@renderer/hooks/useCache'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { cn, Scrollbar } from '@renderer/components/kit'
 
-import { getContextUsageColor, refreshContextUsage, useContextUsage } from '../useContextUsage'
-import { buildSessionStatus, type Run } from './sessionStatus'
-import { usePaneActions } from './SessionRightPane'
-import { useLiveMessages } from './useLiveMessages'
-
-const logger = loggerService.withContext('AgentStatusPanel')
+import { ContextUsageSummary } from '../ContextUsageSummary'
+import { Section, StatusHighlights, StatusIcon, useSessionStatus } from './StatusHighlights'
 
 /** What the agent has to do, who works for it, what it has written, and how much it can still keep in mind. */
 export function StatusPanel({ session }: { session: AgentSession }) {
   const { t } = useTranslation()
-  const { openArtifactFile } = usePaneActions()
-  // Words come with every frame, and few of them change anything here.
-  const messages = useDeferredValue(useLiveMessages(session.id))
-  const events = useSharedCacheValue(`agent.session.task_events.${session.id}`)
-  const { todos, runs, files } = useMemo(() => buildSessionStatus(messages, events), [messages, events])
-  const completed = todos.filter(({ status }) => status === 'completed').length
+  const status = useSessionStatus(session.id)
+  const { todos, runs, files } = status
+  const completed = todos.filter((todo) => todo.status === 'completed').length
   return (
     <Scrollbar data-ui="agents.agent-status-right-panel" className="h-full px-4 pb-4">
       <div className="flex flex-col gap-6">
@@ -41,177 +20,27 @@ export function StatusPanel({ session }: { session: AgentSession }) {
             title={t('agent.right_pane.status.tasks')}
             aside={t('agent.right_pane.status.task_count', { completed, total: todos.length })}
           >
-            {todos.map(({ id, title, activeText, status }) => (
+            {todos.map(({ id, title, activeText, status: state }) => (
               <li key={id} className="flex items-start gap-2">
-                <StatusIcon status={status} />
+                <StatusIcon status={state} />
                 <span
                   className={cn(
                     'min-w-0 break-words',
-                    status === 'completed' && 'text-muted-foreground line-through',
+                    state === 'completed' && 'text-muted-foreground line-through',
                   )}
                 >
-                  {(status === 'in_progress' && activeText) || title}
+                  {(state === 'in_progress' && activeText) || title}
                 </span>
               </li>
             ))}
           </Section>
         )}
-        {runs.length > 0 && (
-          <Section title={t('agent.right_pane.status.runs')}>
-            {runs.map((run) => (
-              <RunRow key={run.id} run={run} sessionId={session.id} />
-            ))}
-          </Section>
-        )}
-        {files.length > 0 && (
-          <Section title={t('agent.right_pane.tabs.files')} aside={String(files.length)}>
-            {files.map(({ path, description, isNew }) => (
-              <li key={path}>
-                <button
-                  type="button"
-                  title={description ?? path}
-                  className="flex w-full items-center gap-2 text-left hover:underline"
-                  onClick={() => openArtifactFile(path)}
-                >
-                  <FileIcon name={path} size={16} className="shrink-0 text-icon" />
-                  <span className="min-w-0 flex-1 truncate">{path.split(/[\\/]/).at(-1)}</span>
-                  <span className="text-xs text-muted-foreground">
-                    {t(isNew ? 'agent.right_pane.status.file_new' : 'agent.right_pane.status.file_changed')}
-                  </span>
-                </button>
-              </li>
-            ))}
-          </Section>
-        )}
-        <ContextUsage sessionId={session.id} />
+        <StatusHighlights sessionId={session.id} status={status} />
+        <ContextUsageSummary sessionId={session.id} hasBreakdown />
         {todos.length + runs.length + files.length === 0 && (
           <p className="text-sm text-muted-foreground">{t('agent.right_pane.status.empty')}</p>
         )}
       </div>
     </Scrollbar>
-  )
-}
-
-function Section({ title, aside, children }: { title: string; aside?: string; children: ReactNode }) {
-  return (
-    <section aria-label={title} className="flex flex-col gap-2">
-      <h3 className="flex justify-between text-xs text-muted-foreground">
-        {title}
-        <span className="tabular-nums">{aside}</span>
-      </h3>
-      <ul className="flex flex-col gap-2 text-sm">{children}</ul>
-    </section>
-  )
-}
-
-const LOOKS: Readonly<Record<string, [icon: LucideIcon, look: string]>> = {
-  completed: [CircleCheckIcon, 'text-success'],
-  in_progress: [LoaderIcon, 'animate-spin text-info'],
-  error: [CircleAlertIcon, 'text-destructive'],
-  stopped: [CircleStopIcon, 'text-muted-foreground'],
-}
-
-function StatusIcon({ status }: { status: string }) {
-  const { t } = useTranslation()
-  const [Icon, look] = LOOKS[status] ?? [CircleIcon, 'text-muted-foreground']
-  return (
-    <Icon
-      data-ui="agents.task-status-icon"
-      role="img"
-      aria-label={t(`agent.task.status.${status in LOOKS && status !== 'stopped' ? status : 'pending'}`)}
-      size={16}
-      className={cn('mt-0.5 shrink-0', look)}
-    />
-  )
-}
-
-/** A helper's own conversation can be looked into. */
-function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
-  const { t } = useTranslation()
-  const { openAgentToolFlow } = usePaneActions()
-  const [isStopping, setIsStopping] = useState(false)
-  const { id, title, activeText, status, toolUseId, subagentType, workflowName, taskType, usage } = run
-  const isRunning = status === 'in_progress'
-  const isHelper = toolUseId !== undefined && (subagentType !== undefined || taskType === 'local_agent')
-  const details = [
-    subagentType ?? workflowName ?? taskType,
-    usage?.totalTokens !== undefined && formatTokens(usage.totalTokens),
-    usage?.toolUses !== undefined && t('agent.right_pane.status.tool_uses', { count: usage.toolUses }),
-    usage?.durationMs !== undefined && `${Math.round(usage.durationMs / 1000)}s`,
-  ].filter(Boolean)
-
-  const stop = async () => {
-    setIsStopping(true)
-    try {
-      if (await ipcApi.request('ai.agent.session.stop_background_task', { sessionId, taskId: id })) return
-    } catch (error) {
-      logger.warn('Failed to stop background task', { taskId: id, error })
-    }
-    setIsStopping(false)
-    void toast.error(t('agent.right_pane.status.stop_run_task_failed'))
-  }
-  const text = (
-    <span className="flex min-w-0 flex-1 flex-col text-left">
-      <span className="line-clamp-2">{(isRunning && activeText) || title}</span>
-      <span className="truncate text-xs text-muted-foreground">{details.join(' · ')}</span>
-    </span>
-  )
-  return (
-    <li className="flex items-start gap-2">
-      <StatusIcon status={status} />
-      {isHelper ? (
-        <button
-          type="button"
-          className="flex min-w-0 flex-1 hover:underline"
-          onClick={() => openAgentToolFlow({ toolCallId: toolUseId, title })}
-        >
-          {text}
-        </button>
-      ) : (
-        text
-      )}
-      {isRunning && (
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          disabled={isStopping}
-          aria-label={t('agent.right_pane.status.stop_run_task')}
-          title={t('agent.right_pane.status.stop_run_task')}
-          onClick={() => void stop()}
-        >
-          <SquareIcon />
-        </Button>
-      )}
-    </li>
-  )
-}
-
-const formatTokens = (count: number): string =>
-  count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`
-
-function ContextUsage({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslation()
-  const percentage = useContextUsage(sessionId)
-  useEffect(() => refreshContextUsage(sessionId), [sessionId])
-  if (percentage === undefined) return null
-  const label = t('agent.right_pane.info.context_usage')
-  return (
-    <section className="flex flex-col gap-2 text-xs text-muted-foreground">
-      <span className="flex justify-between">
-        {label}
-        <span className="tabular-nums">{percentage} %</span>
-      </span>
-      <span
-        role="meter"
-        aria-label={label}
-        aria-valuenow={percentage}
-        className="h-1 overflow-hidden rounded-full bg-secondary"
-      >
-        <span
-          className="block h-full rounded-full"
-          style={{ width: `${percentage}%`, background: getContextUsageColor(percentage) }}
-        />
-      </span>
-    </section>
   )
 }

@@ -33,7 +33,14 @@ type TaskEvent = Partial<DataParts['agent-task-event']>
 /** A helper or a program that works beside the answer. */
 export interface Run extends Pick<
   TaskEvent,
-  'toolUseId' | 'activeText' | 'taskType' | 'subagentType' | 'workflowName' | 'usage'
+  | 'toolUseId'
+  | 'activeText'
+  | 'taskType'
+  | 'subagentType'
+  | 'workflowName'
+  | 'summary'
+  | 'lastToolName'
+  | 'usage'
 > {
   id: string
   title: string
@@ -143,6 +150,8 @@ function applyTaskEvent(runs: Map<string, Run>, event: TaskEvent & { taskId: str
     taskType: event.taskType ?? known?.taskType,
     subagentType: event.subagentType ?? known?.subagentType,
     workflowName: event.workflowName ?? known?.workflowName,
+    summary: event.summary ?? known?.summary,
+    lastToolName: event.lastToolName ?? known?.lastToolName,
     usage: event.usage ?? known?.usage,
   })
 }

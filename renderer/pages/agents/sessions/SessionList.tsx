@@ -1,4 +1,5 @@
 import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
+import type { AgentChannel } from '@shared/data/agentChannel'
 import { SquarePenIcon } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -18,9 +19,10 @@ import {
   PINNED_GROUP_ID,
   sortSessionsForDisplayGroups,
 } from '@renderer/components/session-list'
-import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
+import { CHANNEL_TYPE_ICONS, renderAgentEntityIcon } from '@renderer/components/entity-icon'
 import { pinnedFirst } from '@renderer/components/resource-selector'
 import { useAgents } from '@renderer/hooks/agents'
+import { useChannels } from '@renderer/hooks/channels/useChannels'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -100,6 +102,7 @@ export function SessionList({
     }),
     [latest],
   )
+  const { channels } = useChannels()
   const nameOf = useCallback((session: AgentSession) => session.name || t('agent.session.new'), [t])
   const renderSession = useCallback(
     (session: ListedSession) => (
@@ -107,10 +110,11 @@ export function SessionList({
         item={session}
         name={nameOf(session)}
         topicId={buildAgentSessionTopicId(session.id)}
+        leading={<ChannelIcon channel={channels.find(({ sessionId }) => sessionId === session.id)} />}
         actions={actions}
       />
     ),
-    [nameOf, actions],
+    [nameOf, channels, actions],
   )
   const { iconType } = groupMenu
   const getGroupHeaderIcon = useCallback(
@@ -177,6 +181,17 @@ export function SessionList({
       onRename={menu.rename}
       renderItem={renderSession}
     />
+  )
+}
+
+/** The session goes on in a chat elsewhere. */
+function ChannelIcon({ channel }: { channel: AgentChannel | undefined }) {
+  const Icon = channel && CHANNEL_TYPE_ICONS[channel.type]
+  if (!Icon) return null
+  return (
+    <span role="img" aria-label={channel.name} title={channel.name} className="shrink-0 text-icon">
+      <Icon size={14} />
+    </span>
   )
 }
 

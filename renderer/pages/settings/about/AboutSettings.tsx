@@ -1,11 +1,13 @@
-import { BugIcon, type LucideIcon, MonitorIcon } from 'lucide-react'
+import { BugIcon, type LucideIcon, MessageSquareIcon, MonitorIcon } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, isMac, isWin } from '@renderer/components/kit'
+import { Button, isMac, isWin, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow, SettingsContentColumn } from '@renderer/components/settings'
+import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { openRoute } from '@renderer/services/openRoute'
 
 import { DiagnosticBundleDialog } from './DiagnosticBundleDialog'
 
@@ -45,9 +47,26 @@ export function AboutSettings() {
           actionLabel={t('settings.about.diagnostics.export')}
           onAction={() => void DiagnosticBundleDialog.show({ version: info?.version })}
         />
+        <AboutActionRow
+          icon={MessageSquareIcon}
+          title={t('settings.about.feedback.title')}
+          actionLabel={t('settings.about.feedback.write')}
+          onAction={() => void openFeedback()}
+        />
       </SettingGroup>
     </SettingsContentColumn>
   )
+}
+
+/** The application's own assistant takes it down. */
+async function openFeedback(): Promise<void> {
+  try {
+    const { id } = await ipcApi.request('ai.agent.feedback.create_session')
+    openRoute('/app/agents', { sessionId: id, intent: 'feedback' })
+  } catch (error) {
+    logger.error('Failed to prepare Vorelith Assistant feedback session', error)
+    void toast.error(i18n.t('settings.about.feedback.agent_error'))
+  }
 }
 
 interface AboutActionRowProps {

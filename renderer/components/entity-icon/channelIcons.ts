@@ -1,0 +1,22 @@
+import type { ChannelType } from '@shared/data/agentChannel'
+import {
+  FeatherIcon,
+  Gamepad2Icon,
+  HashIcon,
+  type LucideIcon,
+  MessageCircleIcon,
+  MessagesSquareIcon,
+  SendIcon,
+} from 'lucide-react'
+
+export const CHANNEL_TYPE_ICONS: Readonly<Record<ChannelType, LucideIcon>> = {
+  telegram: SendIcon,
+  feishu: FeatherIcon,
+  qq: MessageCircleIcon,
+  wechat: MessagesSquareIcon,
+  discord: Gamepad2Icon,
+  slack: HashIcon,
+}
+
+export const getChannelTypeIcon = (type: string | null | undefined): LucideIcon | undefined =>
+  CHANNEL_TYPE_ICONS[type as ChannelType]

@@ -1,0 +1,194 @@
+import {
+  CircleAlertIcon,
+  CircleCheckIcon,
+  CircleIcon,
+  CircleStopIcon,
+  LoaderIcon,
+  type LucideIcon,
+  SquareIcon,
+} from 'lucide-react'
+import { type ReactNode, useDeferredValue, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { FileIcon } from '@renderer/components/file-icon'
+import { Button, cn, toast } from '@renderer/components/kit'
+import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { ContextUsageSummary } from '../ContextUsageSummary'
+import { buildSessionStatus, type Run, type SessionStatus } from './sessionStatus'
+import { usePaneActions } from './SessionRightPane'
+import { useLiveMessages } from './useLiveMessages'
+
+const logger = loggerService.withContext('AgentStatusPanel')
+
+/** What an agent is doing, as it changes. */
+export function useSessionStatus(sessionId: string): SessionStatus {
+  // Words come with every frame, and few of them change anything here.
+  const messages = useDeferredValue(useLiveMessages(sessionId))
+  const events = useSharedCacheValue(`agent.session.task_events.${sessionId}`)
+  return useMemo(() => buildSessionStatus(messages, events), [messages, events])
+}
+
+/** At a glance, while the panel is closed. */
+export function StatusPreview({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const status = useSessionStatus(sessionId)
+  const isEmpty = status.runs.length + status.files.length === 0
+  return (
+    <div className="flex max-h-[calc(70vh-1.5rem)] flex-col gap-4 overflow-y-auto">
+      <ContextUsageSummary sessionId={sessionId} />
+      <StatusHighlights sessionId={sessionId} status={status} />
+      {isEmpty && <p className="text-xs text-muted-foreground">{t('agent.right_pane.status.empty')}</p>}
+    </div>
+  )
+}
+
+/** Who works for the agent, and what it has written. */
+export function StatusHighlights({ sessionId, status }: { sessionId: string; status: SessionStatus }) {
+  const { t } = useTranslation()
+  const { openArtifactFile } = usePaneActions()
+  const { runs, files } = status
+  return (
+    <>
+      {runs.length > 0 && (
+        <Section title={t('agent.right_pane.status.runs')}>
+          {runs.map((run) => (
+            <RunRow key={run.id} run={run} sessionId={sessionId} />
+          ))}
+        </Section>
+      )}
+      {files.length > 0 && (
+        <Section title={t('agent.right_pane.tabs.files')} aside={String(files.length)}>
+          {files.map(({ path, description, isNew }) => (
+            <li key={path}>
+              <button
+                type="button"
+                title={description ?? path}
+                className="flex w-full items-center gap-2 text-left hover:underline"
+                onClick={() => openArtifactFile(path)}
+              >
+                <FileIcon name={path} size={16} className="shrink-0 text-icon" />
+                <span className="min-w-0 flex-1 truncate">{path.split(/[\\/]/).at(-1)}</span>
+                <span className="text-xs text-muted-foreground">
+                  {t(isNew ? 'agent.right_pane.status.file_new' : 'agent.right_pane.status.file_changed')}
+                </span>
+              </button>
+            </li>
+          ))}
+        </Section>
+      )}
+    </>
+  )
+}
+
+export function Section({ title, aside, children }: { title: string; aside?: string; children: ReactNode }) {
+  return (
+    <section aria-label={title} className="flex flex-col gap-2">
+      <h3 className="flex justify-between text-xs text-muted-foreground">
+        {title}
+        <span className="tabular-nums">{aside}</span>
+      </h3>
+      <ul className="flex flex-col gap-2 text-sm">{children}</ul>
+    </section>
+  )
+}
+
+const LOOKS: Readonly<Record<string, [icon: LucideIcon, look: string]>> = {
+  completed: [CircleCheckIcon, 'text-success'],
+  in_progress: [LoaderIcon, 'animate-spin text-info'],
+  error: [CircleAlertIcon, 'text-destructive'],
+  stopped: [CircleStopIcon, 'text-muted-foreground'],
+}
+
+export function StatusIcon({ status }: { status: string }) {
+  const { t } = useTranslation()
+  const [Icon, look] = LOOKS[status] ?? [CircleIcon, 'text-muted-foreground']
+  return (
+    <Icon
+      data-ui="agents.task-status-icon"
+      role="img"
+      aria-label={t(`agent.task.status.${status in LOOKS && status !== 'stopped' ? status : 'pending'}`)}
+      size={16}
+      className={cn('mt-0.5 shrink-0', look)}
+    />
+  )
+}
+
+/** A helper's own conversation can be looked into. */
+function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
+  const { t } = useTranslation()
+  const { openAgentToolFlow } = usePaneActions()
+  const [isStopping, setIsStopping] = useState(false)
+  const { id, title, activeText, status, toolUseId, subagentType, workflowName, taskType, usage } = run
+  const isWorkflow = workflowName !== undefined
+  const isRunning = status === 'in_progress'
+  const isHelper = toolUseId !== undefined && (subagentType !== undefined || taskType === 'local_agent')
+  const activity = isRunning ? activeText : undefined
+  const name = isWorkflow ? workflowName : activity || title
+  const details = [
+    isWorkflow ? run.lastToolName : (subagentType ?? taskType),
+    usage?.totalTokens !== undefined && formatTokens(usage.totalTokens),
+    isWorkflow &&
+      usage?.toolUses !== undefined &&
+      t('agent.right_pane.status.tool_uses', { count: usage.toolUses }),
+    usage?.durationMs !== undefined && `${Math.round(usage.durationMs / 1000)}s`,
+  ].filter(Boolean)
+  const notes = isWorkflow
+    ? [run.summary, activity].filter((note) => note && ![name, title].includes(note))
+    : []
+
+  const stop = async () => {
+    setIsStopping(true)
+    try {
+      if (await ipcApi.request('ai.agent.session.stop_background_task', { sessionId, taskId: id })) return
+    } catch (error) {
+      logger.warn('Failed to stop background task', { taskId: id, error })
+    }
+    setIsStopping(false)
+    void toast.error(t('agent.right_pane.status.stop_run_task_failed'))
+  }
+  const text = (
+    <span className="flex min-w-0 flex-1 flex-col text-left">
+      <span className="line-clamp-2">{name}</span>
+      {notes.map((note) => (
+        <span key={note} className="line-clamp-2 text-xs text-muted-foreground">
+          {note}
+        </span>
+      ))}
+      <span className="truncate text-xs text-muted-foreground">{details.join(' · ')}</span>
+    </span>
+  )
+  return (
+    <li className="flex items-start gap-2">
+      <StatusIcon status={status} />
+      {isHelper ? (
+        <button
+          type="button"
+          className="flex min-w-0 flex-1 hover:underline"
+          onClick={() => openAgentToolFlow({ toolCallId: toolUseId, title })}
+        >
+          {text}
+        </button>
+      ) : (
+        text
+      )}
+      {isRunning && (
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          disabled={isStopping}
+          aria-label={t('agent.right_pane.status.stop_run_task')}
+          title={t('agent.right_pane.status.stop_run_task')}
+          onClick={() => void stop()}
+        >
+          <SquareIcon />
+        </Button>
+      )}
+    </li>
+  )
+}
+
+const formatTokens = (count: number): string =>
+  count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`

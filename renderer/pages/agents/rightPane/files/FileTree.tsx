@@ -1,0 +1,185 @@
+import type { AgentWorkspace } from '@shared/data/agent'
+import { createFilePathHandle } from '@shared/data/file'
+import type { ExternalApp } from '@shared/ipc/system'
+import { ChevronRightIcon, CodeIcon, ExternalLinkIcon, FolderIcon, FolderOpenIcon } from 'lucide-react'
+import { useCallback, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { CommandContextMenu } from '@renderer/command'
+import { FileIcon } from '@renderer/components/file-icon'
+import { cn, DynamicVirtualList, isMac, isWin, SearchInput, toast } from '@renderer/components/kit'
+import {
+  actionsToCommandMenuExtraItems,
+  createAction,
+  runResolvedAction,
+} from '@renderer/components/resource-actions'
+import { flattenTree, type FlatTreeRow, useExpandedState } from '@renderer/components/tree-view'
+import { buildEditorUrl, useExternalEditors } from '@renderer/hooks/externalEditors'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { safeOpen } from '@renderer/services/safeOpen'
+
+import { type FolderContent, FollowedFolder } from './FollowedFolder'
+import { type FileNode, useFileSearch } from './useFileSearch'
+
+const ROW_HEIGHT = 30
+
+interface FileTreeProps {
+  workspace: AgentWorkspace
+  onOpen: (path: string) => void
+}
+
+/** The folder of a session as it changes. Folders are read when they are unfolded. */
+export function FileTree({ workspace, onOpen }: FileTreeProps) {
+  const { t } = useTranslation()
+  const [search, setSearch] = useState('')
+  const found = useFileSearch(workspace.path, search)
+  const { expandedIds, toggle } = useExpandedState()
+  const [contents, setContents] = useState<ReadonlyMap<string, FolderContent>>(() => new Map())
+  const note = useCallback(
+    (path: string, content: FolderContent) => setContents((known) => new Map(known).set(path, content)),
+    [],
+  )
+  const browsed = useMemo(() => {
+    const nodesIn = (folder: string): FileNode[] => {
+      const content = contents.get(folder)
+      if (!content || content instanceof Error) return []
+      return content.map((node) => ({ path: node.path, name: node.basename, isFolder: node.isTreeDir() }))
+    }
+    return flattenTree(
+      nodesIn(workspace.path),
+      {
+        getId: ({ path }) => path,
+        getChildren: ({ path, isFolder }) => (isFolder ? nodesIn(path) : undefined),
+      },
+      expandedIds,
+    )
+  }, [contents, workspace.path, expandedIds])
+  const top = contents.get(workspace.path)
+  const rows = found ?? browsed
+  const menuOf = useFileMenu()
+  return (
+    <div data-ui="agents.files-panel" className="flex h-full flex-col gap-2">
+      <FollowedFolder path={workspace.path} watchMissingRoot={workspace.type === 'system'} onChange={note} />
+      {browsed.map(
+        ({ id, node }) =>
+          node.isFolder && expandedIds.has(id) && <FollowedFolder key={id} path={id} onChange={note} />,
+      )}
+      <div className="px-3">
+        <SearchInput
+          value={search}
+          aria-label={t('common.search')}
+          placeholder={t('common.search')}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+      </div>
+      {top instanceof Error && <p className="px-4 text-sm text-destructive">{formatErrorMessage(top)}</p>}
+      {top && !(top instanceof Error) && rows.length === 0 && (
+        <p className="px-4 text-sm text-muted-foreground">
+          {t(found ? 'common.no_results' : 'agent.right_pane.files_empty')}
+        </p>
+      )}
+      <DynamicVirtualList
+        role="tree"
+        aria-label={t('agent.right_pane.tabs.files')}
+        list={rows}
+        estimateSize={() => ROW_HEIGHT}
+        getItemKey={(index) => rows[index]!.id}
+        className="min-h-0 flex-1 px-2"
+      >
+        {(row) => (
+          <CommandContextMenu
+            location="webcontents.context"
+            getExtraItems={() => actionsToCommandMenuExtraItems(menuOf(row.node), runResolvedAction)}
+          >
+            <FileRow
+              row={row}
+              isExpanded={row.node.isFolder && (found !== undefined || expandedIds.has(row.id))}
+              onPress={() => {
+                if (!row.node.isFolder) onOpen(row.id)
+                else if (!found) toggle(row.id)
+              }}
+            />
+          </CommandContextMenu>
+        )}
+      </DynamicVirtualList>
+    </div>
+  )
+}
+
+interface FileRowProps extends React.ComponentProps<'button'> {
+  row: FlatTreeRow<FileNode>
+  isExpanded: boolean
+  onPress: () => void
+}
+
+function FileRow({ row: { node, depth }, isExpanded, onPress, ...rest }: FileRowProps) {
+  const { path, name, isFolder } = node
+  return (
+    <button
+      type="button"
+      role="treeitem"
+      aria-level={depth + 1}
+      aria-expanded={isFolder ? isExpanded : undefined}
+      title={path}
+      {...rest}
+      className="flex w-full items-center gap-1.5 rounded-md py-1 pr-2 text-left text-sm hover:bg-secondary"
+      style={{ paddingLeft: `${depth * 16 + 4}px` }}
+      onClick={onPress}
+    >
+      <ChevronRightIcon
+        aria-hidden
+        size={14}
+        className={cn('shrink-0 text-icon', isExpanded && 'rotate-90', !isFolder && 'invisible')}
+      />
+      {isFolder ? (
+        <FolderIcon aria-hidden size={16} className="shrink-0 text-icon" />
+      ) : (
+        <FileIcon name={name} size={16} className="shrink-0 text-icon" />
+      )}
+      <span className="truncate">{name}</span>
+    </button>
+  )
+}
+
+/** Other programs that can do something with a file. */
+function useFileMenu() {
+  const { t } = useTranslation()
+  const editors = useExternalEditors()
+  const telling = (work: () => Promise<unknown>) => () =>
+    void work().catch((error: unknown) => toast.error(formatErrorMessage(error)))
+  const manager = isMac ? 'Finder' : isWin ? 'Explorer' : t('agent.preview_pane.file_manager')
+  return ({ path, isFolder }: FileNode) => [
+    ...(isFolder
+      ? [
+          createAction({
+            id: 'open-file-manager',
+            label: manager,
+            icon: <FolderOpenIcon aria-hidden />,
+            run: telling(() => window.api.file.openPath(path)),
+          }),
+        ]
+      : [
+          createAction({
+            id: 'open-default-app',
+            label: t('agent.preview_pane.default_app'),
+            icon: <ExternalLinkIcon aria-hidden />,
+            run: telling(() => safeOpen(createFilePathHandle(path))),
+          }),
+          createAction({
+            id: 'show-in-folder',
+            label: manager,
+            icon: <FolderOpenIcon aria-hidden />,
+            run: telling(() => window.api.file.showInFolder(path)),
+          }),
+        ]),
+    ...editors.map((editor: ExternalApp) =>
+      createAction({
+        id: `open-editor-${editor.id}`,
+        label: editor.name,
+        icon: <CodeIcon aria-hidden />,
+        group: 'editors',
+        run: telling(() => window.api.shell.openExternal(buildEditorUrl(editor, path))),
+      }),
+    ),
+  ]
+}

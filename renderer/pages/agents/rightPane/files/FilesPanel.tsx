@@ -1,0 +1,72 @@
+import type { AgentWorkspace } from '@shared/data/agent'
+import { createFilePathHandle, dirnameSimple } from '@shared/data/file'
+import { ArrowLeftIcon, ExternalLinkIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { FilePreview } from '@renderer/components/file-preview'
+import { Button, toast } from '@renderer/components/kit'
+import { useDirectoryTree } from '@renderer/hooks/directoryTree'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { safeOpen } from '@renderer/services/safeOpen'
+
+import { FileTree } from './FileTree'
+
+interface FilesPanelProps {
+  workspace: AgentWorkspace
+  /** The one that is looked at. */
+  file: string | undefined
+  onFileChange: (path: string | undefined) => void
+}
+
+/** The folder of a session, or one of its files. The tree stays as it was meanwhile. */
+export function FilesPanel({ workspace, file, onFileChange }: FilesPanelProps) {
+  return (
+    <>
+      {file !== undefined && <OpenFile key={file} path={file} onClose={() => onFileChange(undefined)} />}
+      <div hidden={file !== undefined} className="h-full">
+        <FileTree workspace={workspace} onOpen={onFileChange} />
+      </div>
+    </>
+  )
+}
+
+function OpenFile({ path, onClose }: { path: string; onClose: () => void }) {
+  const { t } = useTranslation()
+  const name = path.split(/[\\/]/).at(-1)!
+  const { root } = useDirectoryTree(dirnameSimple(path), {
+    maxDepth: 1,
+    respectGitignore: false,
+    includeHidden: true,
+    withStats: true,
+  })
+  return (
+    <FilePreview
+      filePath={path}
+      // A file that the agent writes again is shown anew.
+      refreshKey={root?.children.get(name)?.stats?.mtime}
+      header={
+        <span className="flex min-w-0 flex-1 items-center gap-1 text-sm">
+          <Button variant="ghost" size="icon-sm" aria-label={t('common.back')} onClick={onClose}>
+            <ArrowLeftIcon />
+          </Button>
+          <span className="min-w-0 flex-1 truncate" title={path}>
+            {name}
+          </span>
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={t('agent.preview_pane.default_app')}
+            title={t('agent.preview_pane.default_app')}
+            onClick={() => {
+              safeOpen(createFilePathHandle(path)).catch((error: unknown) =>
+                toast.error(formatErrorMessage(error)),
+              )
+            }}
+          >
+            <ExternalLinkIcon />
+          </Button>
+        </span>
+      }
+    />
+  )
+}
