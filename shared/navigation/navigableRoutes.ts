@@ -27,6 +27,7 @@ const NAVIGABLE_ROUTES = [
   '/settings/mcp',
   '/settings/mcp/:page',
   '/settings/mcp/settings/:serverId',
+  '/settings/notes',
   '/settings/notifications',
   '/settings/prompts',
   '/settings/provider',

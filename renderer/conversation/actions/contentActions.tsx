@@ -1,5 +1,5 @@
 import { ContentPopup, toast } from '@renderer/components/kit'
-import type { MessageListActions } from '@renderer/components/message-list'
+import type { MessageListActions, MessageListItem } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
@@ -8,7 +8,9 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import {
+  type Destination,
   exportMarkdownContentAsFile,
+  exportMessageTo,
   exportMessageAsMarkdown,
   getMessageTitle,
   messagesToMarkdown,
@@ -16,6 +18,11 @@ import {
 } from '../export'
 import { messageTranslations } from './MessageTranslations'
 import { saveCodeBlock } from './saveCodeBlock'
+
+const sendTo = (destination: Destination) => async (item: MessageListItem) => {
+  const { data } = await dataApiService.get('/messages/:id', { params: { id: item.id } })
+  await exportMessageTo(destination, { ...item, parts: data.parts })
+}
 
 /** What can be done with the content of stored messages, on every page. They tell the user of failures themselves. */
 export const contentActions = {
@@ -40,6 +47,13 @@ export const contentActions = {
       toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
     }
   },
+  exportToNotes: sendTo('notes'),
+  saveToKnowledge: sendTo('knowledge'),
+  exportToNotion: sendTo('notion'),
+  exportToYuque: sendTo('yuque'),
+  exportToObsidian: sendTo('obsidian'),
+  exportToJoplin: sendTo('joplin'),
+  exportToSiyuan: sendTo('siyuan'),
   saveMessages: async (messages) =>
     exportMarkdownContentAsFile(await getMessageTitle(messages[0]!), await messagesToMarkdown(messages)),
   openCitationsPanel: ({ citations }) =>

@@ -3,7 +3,7 @@ import type { Topic } from '@shared/data/topic'
 import { toError } from '@shared/utils/errorMessage'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 
-import { createPopup, type PopupComponentProps, toast } from '@renderer/components/kit'
+import { createPopup, type PopupComponentProps } from '@renderer/components/kit'
 import {
   groupMessageListItems,
   MessageContentProvider,
@@ -14,7 +14,6 @@ import { MessageGroupLayer } from '@renderer/components/message-list/group/Messa
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
 import { toAgentSessionUIMessage } from '@renderer/hooks/agents'
 import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { captureScrollable } from '@renderer/services/images'
 import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -25,37 +24,22 @@ import {
   uiMessagesToPartsMap,
 } from '../tree/messageTree'
 import { TopicBranch } from '../tree/TopicBranch'
+import { type CaptureAction, sharePicture } from './sharePicture'
 import { untilDrawn } from './untilDrawn'
 
-type CaptureAction = 'copy' | 'export'
-
 export const captureTopic = (topic: Topic, action: CaptureAction): Promise<void> =>
-  capture(topic.name || i18n.t('chat.conversation.new'), () => readTopic(topic), action)
+  sharePicture(
+    topic.name || i18n.t('chat.conversation.new'),
+    () => readTopic(topic).then(takePicture),
+    action,
+  )
 
 export const captureAgentSession = (session: AgentSession, action: CaptureAction): Promise<void> =>
-  capture(session.name || i18n.t('agent.session.new'), () => readSession(session), action)
-
-/** Copies a whole conversation as a picture, or saves it. The user is told how it goes. */
-async function capture(name: string, read: () => Promise<Content>, action: CaptureAction): Promise<void> {
-  const notice = toast.loading({
-    title: i18n.t('chat.topics.export.capturing'),
-    promise: new Promise(() => {}),
-  })
-  try {
-    const canvas = await read()
-      .then(takePicture)
-      .finally(() => toast.closeToast(notice))
-    if (action === 'copy') {
-      const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
-      await navigator.clipboard.write([new ClipboardItem({ 'image/png': blob! })])
-      toast.success(i18n.t('message.copy.success'))
-    } else if (await window.api.file.saveImage(name, canvas.toDataURL('image/png'))) {
-      toast.success(i18n.t('chat.topics.export.image_saved'))
-    }
-  } catch (error) {
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
-  }
-}
+  sharePicture(
+    session.name || i18n.t('agent.session.new'),
+    () => readSession(session).then(takePicture),
+    action,
+  )
 
 interface Content {
   messages: readonly MessageListItem[]

@@ -2,5 +2,13 @@ export * from './agentSessions'
 export { formatCitationsAsFootnotes, processCitations } from './citations'
 export { copyTopicAsMarkdown, copyTopicAsPlainText } from './copyConversation'
 export * from './messageMarkdown'
+export {
+  DESTINATION_LABEL_KEYS,
+  DESTINATIONS,
+  type Destination,
+  exportConversationTo,
+  exportMessageTo,
+} from './destinations'
+export { exportToNoteService } from './noteServices'
 export * from './saveMarkdown'
 export { getMessageTitle, getTitleFromString } from './titles'

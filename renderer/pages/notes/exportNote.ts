@@ -1,7 +1,8 @@
 import { sanitizeFilename } from '@shared/data/file'
+import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 
 import { toast } from '@renderer/components/kit'
-import { exportMarkdownContentAsFile } from '@renderer/conversation/export'
+import { exportMarkdownContentAsFile, exportToNoteService } from '@renderer/conversation/export'
 import i18n from '@renderer/i18n'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -15,6 +16,7 @@ const logger = loggerService.withContext('ExportNote')
 export const NOTE_PLATFORMS = [
   { platform: 'markdown', labelKey: 'chat.topics.export.md.label' },
   { platform: 'docx', labelKey: 'chat.topics.export.word' },
+  ...NOTE_SERVICES.map((platform) => ({ platform, labelKey: `chat.topics.export.${platform}` })),
 ] as const
 export type NotePlatform = (typeof NOTE_PLATFORMS)[number]['platform']
 
@@ -27,6 +29,11 @@ type Export = (note: { name: string; text: string; path: string }) => Promise<un
 
 const titled = (name: string, text: string) => `# ${name}\n\n${text}`
 
+const toService =
+  (service: NoteServiceId): Export =>
+  ({ name, text }) =>
+    exportToNoteService(service, () => ({ title: name, content: { markdown: text }, hasHeading: true }))
+
 const EXPORTS: Record<NotePlatform, Export> = {
   markdown: ({ name, text }) => exportMarkdownContentAsFile(name, text),
   docx: ({ name, text, path }) =>
@@ -35,6 +42,10 @@ const EXPORTS: Record<NotePlatform, Export> = {
       fileName: sanitizeFilename(name),
       sourcePath: path,
     }),
+  notion: toService('notion'),
+  yuque: toService('yuque'),
+  joplin: toService('joplin'),
+  siyuan: toService('siyuan'),
 }
 
 /** Takes a note elsewhere; a failure is told to the user. */

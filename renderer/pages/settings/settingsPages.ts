@@ -12,6 +12,7 @@ import {
   MessageCircleIcon,
   MessageSquareTextIcon,
   MessagesSquareIcon,
+  NotebookTextIcon,
   PaletteIcon,
   PlugIcon,
   ScanTextIcon,
@@ -82,6 +83,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: MessageSquareTextIcon,
     group: 'assistants',
     page: lazyRouteComponent(() => import('./prompts/PromptSettings'), 'PromptSettings'),
+  },
+  {
+    path: '/settings/notes',
+    titleKey: 'title.notes',
+    icon: NotebookTextIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(() => import('./notes/NotesSettings'), 'NotesSettings'),
   },
   {
     path: '/settings/scheduled-tasks',

@@ -1,4 +1,4 @@
-import { EllipsisIcon } from 'lucide-react'
+import { EllipsisIcon, SendIcon } from 'lucide-react'
 import { type ReactNode, type RefObject, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -111,8 +111,21 @@ function MoreButton({ context }: { context: MessageActionContext }) {
 
 const NO_ITEMS: CommandMenuExtraItem[] = []
 
-const toMenuItems = (offered: readonly MessageAction[], context: MessageActionContext) =>
-  offered.flatMap((action, index): CommandMenuExtraItem[] => {
+function toMenuItems(
+  offered: readonly MessageAction[],
+  context: MessageActionContext,
+): CommandMenuExtraItem[] {
+  const folded = offered.filter(({ isFolded }) => isFolded)
+  return offered.flatMap((action, index): CommandMenuExtraItem[] => {
+    if (action.isFolded) {
+      if (action !== folded[0]) return []
+      const children = toMenuItems(
+        folded.map((each) => ({ ...each, isFolded: false })),
+        context,
+      )
+      const label = context.t('chat.topics.export.elsewhere')
+      return [{ type: 'submenu', id: 'message.export', label, icon: <SendIcon aria-hidden />, children }]
+    }
     const { id, icon: Glyph, label, group, isDangerous } = action
     const obstacle = action.findObstacle?.(context)
     const item: CommandMenuExtraItem = {
@@ -127,6 +140,7 @@ const toMenuItems = (offered: readonly MessageAction[], context: MessageActionCo
     }
     return index > 0 && offered[index - 1]!.group !== group ? [{ type: 'separator' }, item] : [item]
   })
+}
 
 /** After the user has agreed, where that is asked for. */
 async function runAction(action: MessageAction, context: MessageActionContext): Promise<void> {

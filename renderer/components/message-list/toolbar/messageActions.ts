@@ -2,6 +2,7 @@ import type { MessagePart } from '@shared/data/message'
 import type { TFunction } from 'i18next'
 import {
   AtSignIcon,
+  BookOpenIcon,
   CopyIcon,
   FileCodeIcon,
   FileDownIcon,
@@ -10,8 +11,10 @@ import {
   ImageDownIcon,
   ListChecksIcon,
   type LucideIcon,
+  NotebookTextIcon,
   PencilIcon,
   RefreshCwIcon,
+  SendIcon,
   Trash2Icon,
 } from 'lucide-react'
 
@@ -41,6 +44,8 @@ export interface MessageAction {
   label: (t: TFunction) => string
   /** Neighbours of the same group stand together in a menu. */
   group: 'write' | 'list' | 'export' | 'remove'
+  /** Stands in a menu of its own, with its neighbours of the same group. */
+  isFolded?: boolean
   /** Not shown at all where the list doesn't offer it, or where it makes no sense. */
   isOffered: (context: MessageActionContext) => boolean
   /** Why it can't be done now. */
@@ -107,6 +112,24 @@ export const deleteAction: MessageAction = {
   run: ({ actions, message }) => actions.deleteMessage?.(message.id),
 }
 
+type Destination = 'notes' | 'knowledge' | 'notion' | 'yuque' | 'obsidian' | 'joplin' | 'siyuan'
+
+/** Other places that take a message. */
+const toDestination = (
+  destination: Destination,
+  labelKey: string,
+  icon: LucideIcon,
+  find: (actions: MessageListActions) => ((message: MessageListItem) => unknown) | undefined,
+): MessageAction => ({
+  id: `message.export.${destination}`,
+  icon,
+  label: (t) => t(labelKey),
+  group: 'export',
+  isFolded: true,
+  isOffered: ({ actions, menuConfig }) => Boolean(find(actions)) && menuConfig.exportMenuOptions[destination],
+  run: ({ actions, message }) => find(actions)?.(message),
+})
+
 /** Those behind the "more" button. */
 export const MENU_ACTIONS: readonly MessageAction[] = [
   {
@@ -171,5 +194,16 @@ export const MENU_ACTIONS: readonly MessageAction[] = [
       Boolean(actions.exportToWord) && menuConfig.exportMenuOptions.docx,
     run: ({ actions, message }) => actions.exportToWord?.(message),
   },
+  toDestination('notes', 'notes.save', NotebookTextIcon, (actions) => actions.exportToNotes),
+  toDestination('knowledge', 'chat.save.knowledge.title', BookOpenIcon, (actions) => actions.saveToKnowledge),
+  ...(
+    [
+      ['notion', (actions) => actions.exportToNotion],
+      ['yuque', (actions) => actions.exportToYuque],
+      ['obsidian', (actions) => actions.exportToObsidian],
+      ['joplin', (actions) => actions.exportToJoplin],
+      ['siyuan', (actions) => actions.exportToSiyuan],
+    ] as const satisfies [Destination, Parameters<typeof toDestination>[3]][]
+  ).map(([service, find]) => toDestination(service, `chat.topics.export.${service}`, SendIcon, find)),
   deleteAction,
 ]

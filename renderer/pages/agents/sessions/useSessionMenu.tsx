@@ -9,6 +9,7 @@ import {
   agentSessionToMarkdown,
   copyAgentSessionAsMarkdown,
   copyAgentSessionAsPlainText,
+  getAgentSessionMessagesForExport,
   exportAgentSessionAsMarkdown,
 } from '@renderer/conversation/export'
 import { useSessionMutations } from '@renderer/hooks/agents'
@@ -58,7 +59,8 @@ export function useSessionMenu() {
           copyAsMarkdown: () => copyAgentSessionAsMarkdown(session),
           copyAsPlainText: () => copyAgentSessionAsPlainText(session),
           exportAsMarkdown: (includesReasoning) => exportAgentSessionAsMarkdown(session, includesReasoning),
-          toMarkdown: () => agentSessionToMarkdown(session),
+          toMarkdown: (includesReasoning) => agentSessionToMarkdown(session, includesReasoning),
+          getMessages: () => getAgentSessionMessagesForExport(session),
         }),
         common.remove,
       ]

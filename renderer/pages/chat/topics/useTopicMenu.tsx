@@ -123,7 +123,8 @@ export function useTopicMenu() {
             copyAsMarkdown: () => copyTopicAsMarkdown(named),
             copyAsPlainText: () => copyTopicAsPlainText(named),
             exportAsMarkdown: (includesReasoning) => exportTopicAsMarkdown(named, includesReasoning),
-            toMarkdown: () => topicToMarkdown(named),
+            toMarkdown: (includesReasoning) => topicToMarkdown(named, includesReasoning),
+            getMessages: () => getTopicMessagesForExport(named.id),
           })),
       createAction({
         id: 'topic.clear',

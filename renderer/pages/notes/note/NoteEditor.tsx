@@ -63,15 +63,17 @@ function ReadView({ session }: { session: FileEditSession }) {
   const { settings } = useNotesSettings()
   const { draft = '' } = useFileEditState(session)
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-5 py-4">
-      <Markdown
-        id={id}
-        plugins={PLUGINS}
-        footnoteLabel={t('common.footnotes')}
-        className={cn('mx-auto', !settings.isFullWidth && 'max-w-168')}
-      >
-        {draft}
-      </Markdown>
+    <div className="min-h-0 flex-1 overflow-y-auto">
+      <div data-note-text className="px-5 py-4">
+        <Markdown
+          id={id}
+          plugins={PLUGINS}
+          footnoteLabel={t('common.footnotes')}
+          className={cn('mx-auto', !settings.isFullWidth && 'max-w-168')}
+        >
+          {draft}
+        </Markdown>
+      </div>
     </div>
   )
 }

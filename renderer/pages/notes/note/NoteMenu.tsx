@@ -15,6 +15,7 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
 
+import { exportNoteAsImage } from '../exportNoteImage'
 import { type NotesSettings, useNotesSettings } from '../useNotesSettings'
 import { useNoteExports } from './useNoteExports'
 
@@ -93,6 +94,8 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
       { icon: <FileTextIcon aria-hidden /> },
     ),
     item('print', 'notes.print', print, { icon: <PrinterIcon aria-hidden />, shortcutLabel: shortcut }),
+    item('copy-image', 'chat.topics.copy.image', () => exportNoteAsImage(name, 'copy')),
+    item('export-image', 'chat.topics.export.image', () => exportNoteAsImage(name, 'export')),
     ...getExportItems({ name, externalPath: path }),
     { type: 'separator' },
     choice('fullwidth', 'compress_content', !isFullWidth, { isFullWidth: !isFullWidth }),

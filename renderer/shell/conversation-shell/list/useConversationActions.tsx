@@ -12,6 +12,12 @@ import { useTranslation } from 'react-i18next'
 
 import { OpenInNewWindowIcon, toast } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
+import {
+  DESTINATION_LABEL_KEYS,
+  DESTINATIONS,
+  exportConversationTo,
+  type ExportedMessage,
+} from '@renderer/conversation/export'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -23,6 +29,11 @@ const EXPORTS = {
   markdown: 'data.export.menu.markdown',
   markdownReason: 'data.export.menu.markdown_reason',
   docx: 'data.export.menu.docx',
+  obsidian: 'data.export.menu.obsidian',
+  notion: 'data.export.menu.notion',
+  yuque: 'data.export.menu.yuque',
+  joplin: 'data.export.menu.joplin',
+  siyuan: 'data.export.menu.siyuan',
 } as const
 
 /** The ways in which a conversation can be taken elsewhere. */
@@ -32,7 +43,8 @@ interface Sharing {
   copyAsMarkdown: () => unknown
   copyAsPlainText: () => unknown
   exportAsMarkdown: (includesReasoning?: boolean) => unknown
-  toMarkdown: () => Promise<string>
+  toMarkdown: (includesReasoning?: boolean) => Promise<string>
+  getMessages: () => Promise<readonly ExportedMessage[]>
 }
 
 interface ListedConversation {
@@ -48,7 +60,9 @@ interface ListedConversation {
 /** What every list of conversations offers for a row, and the way to run more of it. A failure is told to the user. */
 export function useConversationActions(app: Parameters<typeof useConversationNavigation>[0]) {
   const { t } = useTranslation()
-  const [exports] = useMultiplePreferences(EXPORTS)
+  const [chosenExports] = useMultiplePreferences(EXPORTS)
+  /** What stays in the program is always offered. */
+  const exports = { notes: true, knowledge: true, ...chosenExports }
   const { openConversationTab, openConversationWindow } = useConversationNavigation(app)
   const telling = (work: () => Promise<unknown>) => () =>
     void work().catch((error: unknown) =>
@@ -132,6 +146,16 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
           label: t('chat.topics.export.word'),
           run: telling(() => exportAsWord(sharing)),
         }),
+      ...DESTINATIONS.map(
+        (destination) =>
+          exports[destination] &&
+          createAction({
+            id: `export.${destination}`,
+            label: t(DESTINATION_LABEL_KEYS[destination]),
+            group: 'elsewhere',
+            run: telling(() => exportConversationTo(destination, sharing)),
+          }),
+      ),
     ].filter((way) => way !== false)
     const copy = createAction({
       id: 'copy',

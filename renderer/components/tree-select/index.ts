@@ -1,0 +1,2 @@
+export { TreeSelect, type TreeSelectProps } from './TreeSelect'
+export { toVisibleTree, type TreeSelectOption } from './visibleTree'

@@ -1,0 +1,148 @@
+import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
+import { type FormEvent, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  Checkbox,
+  createPopup,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  EmptyState,
+  Field,
+  FieldError,
+  FieldLabel,
+  type PopupComponentProps,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  toast,
+} from '@renderer/components/kit'
+import { useQuery } from '@renderer/hooks/dataApi'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+import {
+  analyzeMessagesContent,
+  CONTENT_TYPES,
+  type ContentType,
+  countOf,
+  processMessageContent,
+  processMessagesContent,
+} from './messageContent'
+import type { ExportedMessage } from './messageMarkdown'
+
+export interface SavedToKnowledge {
+  success: boolean
+  savedCount: number
+}
+
+interface SaveToKnowledgeProps extends PopupComponentProps<SavedToKnowledge | undefined> {
+  title: string
+  messages: readonly ExportedMessage[]
+}
+
+/** Puts what was said into a knowledge base, as a note and with its files. */
+function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowledgeProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  const { data } = useQuery('/knowledge-bases', { query: { sortBy: 'name', sortOrder: 'asc', limit: 1000 } })
+  const bases = data?.items.filter(({ status }) => status !== 'failed')
+  const [chosenBase, setChosenBase] = useState<string>()
+  const baseId = chosenBase ?? bases?.[0]?.id
+  const stats = analyzeMessagesContent(messages)
+  const offered = Object.values(CONTENT_TYPES).filter((type) => countOf(stats, type) > 0)
+  const [left, setLeft] = useState<readonly ContentType[]>([])
+  const selected = offered.filter((type) => !left.includes(type))
+  const [isSaving, setIsSaving] = useState(false)
+  const [failure, setFailure] = useState<string>()
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!baseId || isSaving) return
+    const { text, files } =
+      messages.length === 1
+        ? processMessageContent(messages[0]!, selected)
+        : processMessagesContent(title, messages, selected)
+    const items: KnowledgeAddItemInput[] = [
+      ...(text.trim() ? [{ type: 'note', data: { source: title, content: text } } as const] : []),
+      // Pictures and files of the web have no path of their own.
+      ...files
+        .filter(({ path, type }) => type !== 'image' && !/^[a-z][a-z\d+.-]+:/i.test(path))
+        .map(({ path, name }) => ({ type: 'file', data: { source: name, path } }) as KnowledgeAddItemInput),
+    ]
+    if (items.length === 0) return
+    setIsSaving(true)
+    setFailure(undefined)
+    try {
+      await ipcApi.request('knowledge.add_items', { baseId, items, conflictStrategy: 'rename' })
+      toast.success(t('chat.save.topic.knowledge.success', { count: items.length }))
+      resolve({ success: true, savedCount: items.length })
+    } catch (error) {
+      setFailure(formatErrorMessageWithPrefix(error, t('chat.save.topic.knowledge.error.save_failed')))
+      setIsSaving(false)
+    }
+  }
+  return (
+    <Dialog open={open} onOpenChange={(next) => next || resolve(undefined)}>
+      <DialogContent size="sm" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>{t('chat.save.knowledge.title')}</DialogTitle>
+        </DialogHeader>
+        {bases?.length === 0 ? (
+          <EmptyState compact title={t('knowledge.empty')} description={t('knowledge.empty_description')} />
+        ) : (
+          <form className="grid gap-4" onSubmit={(event) => void save(event)}>
+            <Field>
+              <FieldLabel htmlFor={id}>{t('chat.save.knowledge.base')}</FieldLabel>
+              <Select value={baseId ?? ''} onValueChange={setChosenBase}>
+                <SelectTrigger id={id} className="w-full">
+                  <SelectValue placeholder={t('chat.save.knowledge.base')} />
+                </SelectTrigger>
+                <SelectContent>
+                  {bases?.map((base) => (
+                    <SelectItem key={base.id} value={base.id}>
+                      {base.name}
+                    </SelectItem>
+                  ))}
+                </SelectContent>
+              </Select>
+            </Field>
+            <fieldset className="grid gap-1 text-sm">
+              <legend className="pb-1.5 font-medium">{t('chat.save.knowledge.kinds')}</legend>
+              {offered.map((type) => (
+                <label key={type} className="flex h-7 items-center gap-2">
+                  <Checkbox
+                    checked={!left.includes(type)}
+                    onCheckedChange={(isChosen) =>
+                      setLeft(isChosen ? left.filter((other) => other !== type) : [...left, type])
+                    }
+                  />
+                  <span className="flex-1">{t(`chat.save.knowledge.kind.${type}`)}</span>
+                  <span className="text-muted-foreground">{countOf(stats, type)}</span>
+                </label>
+              ))}
+            </fieldset>
+            {failure && <FieldError>{failure}</FieldError>}
+            <DialogFooter>
+              <Button type="button" variant="outline" onClick={() => resolve(undefined)}>
+                {t('common.cancel')}
+              </Button>
+              <Button type="submit" loading={isSaving} disabled={!baseId || selected.length === 0}>
+                {t('common.save')}
+              </Button>
+            </DialogFooter>
+          </form>
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Answers nothing when the person has closed it. */
+export const SaveToKnowledgePopup = createPopup(SaveToKnowledgeDialog)

@@ -1,0 +1,77 @@
+import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
+
+import { type ExportedMessage, messageToMarkdown, messageToMarkdownWithReasoning } from './messageMarkdown'
+import { exportToNoteService } from './noteServices'
+import { ObsidianExportPopup } from './obsidian/ObsidianExportPopup'
+import { OBSIDIAN_METHODS } from './obsidian/obsidianNote'
+import { SaveToKnowledgePopup } from './SaveToKnowledgePopup'
+import { exportToNotes } from './saveToNotes'
+import { getMessageTitle } from './titles'
+
+/** Every place that takes conversations and messages. */
+export const DESTINATIONS = ['notes', 'knowledge', 'obsidian', ...NOTE_SERVICES] as const
+export type Destination = (typeof DESTINATIONS)[number]
+
+export const DESTINATION_LABEL_KEYS: Record<Destination, string> = {
+  notes: 'notes.save',
+  knowledge: 'chat.save.knowledge.title',
+  obsidian: 'chat.topics.export.obsidian',
+  notion: 'chat.topics.export.notion',
+  yuque: 'chat.topics.export.yuque',
+  joplin: 'chat.topics.export.joplin',
+  siyuan: 'chat.topics.export.siyuan',
+}
+
+interface ExportedConversation {
+  name: string
+  getMessages: () => Promise<readonly ExportedMessage[]>
+  toMarkdown: (includesReasoning?: boolean) => Promise<string>
+}
+
+const isService = (destination: Destination): destination is NoteServiceId =>
+  NOTE_SERVICES.includes(destination as NoteServiceId)
+
+/** Tells the user what came of it, unless something could not even be read. */
+export async function exportConversationTo(
+  destination: Destination,
+  { name, getMessages, toMarkdown }: ExportedConversation,
+): Promise<void> {
+  if (destination === 'notes') {
+    await exportToNotes(async () => [name, await toMarkdown()])
+  } else if (destination === 'knowledge') {
+    await SaveToKnowledgePopup.show({ title: name, messages: await getMessages() })
+  } else if (isService(destination)) {
+    await exportToNoteService(destination, async () => ({
+      title: name,
+      content: { messages: await getMessages() },
+      hasHeading: true,
+    }))
+  } else {
+    await ObsidianExportPopup.show({
+      title: name,
+      processingMethod: OBSIDIAN_METHODS.NEW_OR_OVERWRITE,
+      makeMarkdown: toMarkdown,
+    })
+  }
+}
+
+export async function exportMessageTo(destination: Destination, message: ExportedMessage): Promise<void> {
+  if (destination === 'notes') {
+    await exportToNotes(async () => [await getMessageTitle(message), await messageToMarkdown(message)])
+  } else if (destination === 'knowledge') {
+    await SaveToKnowledgePopup.show({ title: await getMessageTitle(message), messages: [message] })
+  } else if (isService(destination)) {
+    await exportToNoteService(destination, async () => ({
+      title: await getMessageTitle(message),
+      content: { messages: [message] },
+      hasHeading: false,
+    }))
+  } else {
+    await ObsidianExportPopup.show({
+      title: await getMessageTitle(message),
+      processingMethod: OBSIDIAN_METHODS.APPEND,
+      makeMarkdown: (includesReasoning) =>
+        (includesReasoning ? messageToMarkdownWithReasoning : messageToMarkdown)(message),
+    })
+  }
+}

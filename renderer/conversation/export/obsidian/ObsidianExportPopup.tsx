@@ -1,0 +1,280 @@
+import type { ObsidianEntry } from '@shared/ipc/export'
+import { type FormEvent, useEffect, useId, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  createPopup,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  EmptyState,
+  Field,
+  FieldError,
+  FieldLabel,
+  Input,
+  type PopupComponentProps,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Spinner,
+  Switch,
+} from '@renderer/components/kit'
+import { TreeSelect } from '@renderer/components/tree-select'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { exportMarkdownToObsidian } from './exportToObsidian'
+import {
+  convertToTreeData,
+  OBSIDIAN_METHODS,
+  type ObsidianProcessingMethod,
+  toObsidianContent,
+} from './obsidianNote'
+
+const logger = loggerService.withContext('ObsidianExportDialog')
+
+interface ObsidianExportProps extends PopupComponentProps<boolean> {
+  title: string
+  /** What becomes of the text where a note of this name exists. */
+  processingMethod: ObsidianProcessingMethod
+  makeMarkdown: (includesReasoning: boolean) => Promise<string>
+  /** False: the text is what it is. */
+  hasReasoning?: boolean
+}
+
+/** Chooses a place in a vault, and hands the text over. */
+function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) {
+  const { t } = useTranslation()
+  const ids = {
+    vault: useId(),
+    folder: useId(),
+    title: useId(),
+    method: useId(),
+    tags: useId(),
+    thoughts: useId(),
+  }
+  const { vaults, vault, setVault, entries, isLoading } = useVaults()
+  const [title, setTitle] = useState(given.title)
+  const [isOwnTitle, setIsOwnTitle] = useState(false)
+  const [method, setMethod] = useState(given.processingMethod)
+  const [folder, setFolder] = useState('')
+  const [tags, setTags] = useState('')
+  const [includesReasoning, setIncludesReasoning] = useState(false)
+  const [error, setError] = useState<string>()
+  const [isSending, setIsSending] = useState(false)
+  const treeData = useMemo(
+    () =>
+      convertToTreeData(
+        entries,
+        t('chat.topics.export.obsidian_root_directory'),
+        <span aria-hidden className="mr-1">
+          📄
+        </span>,
+      ),
+    [entries, t],
+  )
+
+  const chooseFolder = (value: string) => {
+    setFolder(value)
+    const entry = value ? entries.find(({ path }) => path === value) : undefined
+    if (entry?.type === 'markdown') {
+      setTitle(entry.name.replace(/\.md$/, ''))
+      setIsOwnTitle(false)
+      setMethod(OBSIDIAN_METHODS.APPEND)
+    } else if (entry) {
+      setMethod(OBSIDIAN_METHODS.NEW_OR_OVERWRITE)
+      if (!isOwnTitle) setTitle(given.title)
+    }
+  }
+  const chooseVault = (name: string) => {
+    setVault(name)
+    setFolder('')
+    setError(undefined)
+  }
+
+  const send = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!vault) return setError(t('chat.topics.export.obsidian_no_vault_selected'))
+    setIsSending(true)
+    const isDone = await exportMarkdownToObsidian({
+      vault,
+      folder,
+      title,
+      processingMethod: method,
+      makeContent: async () =>
+        toObsidianContent(await given.makeMarkdown(includesReasoning), method, {
+          title,
+          created: new Date().toISOString().slice(0, 10),
+          source: 'Vorelith',
+          tags,
+        }),
+    })
+    setIsSending(false)
+    if (isDone) resolve(true)
+  }
+
+  const loading = <Spinner aria-label={t('chat.topics.export.obsidian_loading')} />
+  const nothing = (key: string) => (
+    <EmptyState compact className="p-0" preset="no-resource" description={t(key)} />
+  )
+  return (
+    <Dialog open={open} onOpenChange={(next) => next || resolve(false)}>
+      <DialogContent size="sm" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>{t('chat.topics.export.obsidian')}</DialogTitle>
+        </DialogHeader>
+        <form className="grid gap-4" onSubmit={(event) => void send(event)}>
+          <Field>
+            <FieldLabel htmlFor={ids.vault}>{t('chat.topics.export.obsidian_vault')}</FieldLabel>
+            <div data-ui="ui.render-vault-selector">
+              {vaults.length === 0 ? (
+                isLoading ? (
+                  loading
+                ) : (
+                  nothing('chat.topics.export.obsidian_no_vaults')
+                )
+              ) : (
+                <Select value={vault ?? ''} disabled={isLoading} onValueChange={chooseVault}>
+                  <SelectTrigger id={ids.vault} className="w-full">
+                    <SelectValue placeholder={t('chat.topics.export.obsidian_vault_placeholder')} />
+                  </SelectTrigger>
+                  <SelectContent>
+                    {vaults.map(({ name }) => (
+                      <SelectItem key={name} value={name}>
+                        {name}
+                      </SelectItem>
+                    ))}
+                  </SelectContent>
+                </Select>
+              )}
+            </div>
+          </Field>
+          <Field>
+            <FieldLabel htmlFor={ids.folder}>{t('chat.topics.export.obsidian_path')}</FieldLabel>
+            <div data-ui="ui.render-path-selector">
+              {isLoading ? (
+                loading
+              ) : vault ? (
+                <TreeSelect
+                  key={vault}
+                  id={ids.folder}
+                  value={folder}
+                  treeData={treeData}
+                  placeholder={t('chat.topics.export.obsidian_path_placeholder')}
+                  searchPlaceholder={t('common.search')}
+                  emptyText={t('common.no_results')}
+                  expandLabel={t('common.expand')}
+                  collapseLabel={t('common.collapse')}
+                  onChange={chooseFolder}
+                />
+              ) : (
+                nothing('chat.topics.export.obsidian_select_vault_first')
+              )}
+            </div>
+          </Field>
+          <Field>
+            <FieldLabel htmlFor={ids.title}>{t('chat.topics.export.obsidian_title')}</FieldLabel>
+            <Input
+              id={ids.title}
+              dir="auto"
+              value={title}
+              onChange={({ target }) => {
+                setTitle(target.value)
+                setIsOwnTitle(true)
+              }}
+            />
+          </Field>
+          <Field>
+            <FieldLabel htmlFor={ids.method}>{t('chat.topics.export.obsidian_method')}</FieldLabel>
+            <Select value={method} onValueChange={(next) => setMethod(next as ObsidianProcessingMethod)}>
+              <SelectTrigger id={ids.method} className="w-full">
+                <SelectValue />
+              </SelectTrigger>
+              <SelectContent>
+                {Object.entries(METHOD_LABELS).map(([value, labelKey]) => (
+                  <SelectItem key={value} value={value}>
+                    {t(labelKey)}
+                  </SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
+          </Field>
+          {method === OBSIDIAN_METHODS.NEW_OR_OVERWRITE && (
+            <Field>
+              <FieldLabel htmlFor={ids.tags}>{t('chat.topics.export.obsidian_tags')}</FieldLabel>
+              <Input id={ids.tags} dir="auto" value={tags} onChange={({ target }) => setTags(target.value)} />
+            </Field>
+          )}
+          {given.hasReasoning !== false && (
+            <Field orientation="horizontal">
+              <FieldLabel htmlFor={ids.thoughts}>{t('chat.topics.export.obsidian_reasoning')}</FieldLabel>
+              <Switch id={ids.thoughts} checked={includesReasoning} onCheckedChange={setIncludesReasoning} />
+            </Field>
+          )}
+          {error && <FieldError>{error}</FieldError>}
+          <DialogFooter>
+            <Button type="button" variant="outline" onClick={() => resolve(false)}>
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" loading={isSending}>
+              {t('chat.topics.export.title')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const METHOD_LABELS: Record<ObsidianProcessingMethod, string> = {
+  '1': 'chat.topics.export.obsidian_method_append',
+  '2': 'chat.topics.export.obsidian_method_prepend',
+  '3': 'chat.topics.export.obsidian_method_overwrite',
+}
+
+/** The vaults of this computer, and what is in the chosen one; first that of the settings. */
+function useVaults() {
+  const [standard] = usePreference('data.integration.obsidian.default_vault')
+  const [vaults, setVaults] = useState<{ name: string }[]>()
+  const [chosen, setVault] = useState<string>()
+  const [found, setFound] = useState<{ vault: string; entries: ObsidianEntry[] }>()
+  const names = vaults?.map(({ name }) => name) ?? []
+  const vault = chosen ?? (names.includes(standard) ? standard : names[0])
+  useEffect(() => {
+    ipcApi.request('export.obsidian.get_vaults').then(setVaults, (error: unknown) => {
+      logger.error('Failed to fetch Obsidian vaults', error as Error)
+      setVaults([])
+    })
+  }, [])
+  useEffect(() => {
+    if (!vault) return
+    let isCurrent = true
+    const take = (entries: ObsidianEntry[]) => isCurrent && setFound({ vault, entries })
+    ipcApi.request('export.obsidian.get_files', { vaultName: vault }).then(take, (error: unknown) => {
+      logger.error('Failed to fetch the files of a vault', error as Error)
+      take([])
+    })
+    return () => {
+      isCurrent = false
+    }
+  }, [vault])
+  const entries = found && found.vault === vault ? found.entries : undefined
+  return {
+    vaults: vaults ?? [],
+    vault,
+    setVault,
+    entries: entries ?? NO_ENTRIES,
+    isLoading: !vaults || (vault !== undefined && !entries),
+  }
+}
+
+const NO_ENTRIES: ObsidianEntry[] = []
+
+/** True once an export went through. */
+export const ObsidianExportPopup = createPopup(ObsidianExportDialog, { dismissResult: false })

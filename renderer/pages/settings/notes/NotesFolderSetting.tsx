@@ -1,0 +1,100 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, toast } from '@renderer/components/kit'
+import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { usePreference } from '@renderer/hooks/usePreference'
+import { loggerService } from '@renderer/services/LoggerService'
+import { getDefaultNotesPath } from '@renderer/services/notesFolder'
+
+const logger = loggerService.withContext('NotesSettings')
+
+/** The folder of all notes: chosen first, then taken. Without an own one the default folder is meant. */
+export function NotesFolderSetting() {
+  const { t } = useTranslation()
+  const [stored, store] = usePreference('feature.notes.path')
+  const [standard, setStandard] = useState('')
+  const [chosen, setChosen] = useState<string>()
+  const [isSelecting, setIsSelecting] = useState(false)
+  useEffect(() => {
+    getDefaultNotesPath().then(setStandard, (error: unknown) =>
+      logger.warn('The default is not known', { error }),
+    )
+  }, [])
+
+  const telling = async (work: () => Promise<void>, log: string, failure: string) => {
+    try {
+      await work()
+    } catch (error) {
+      logger.error(log, error as Error)
+      toast.error(t(failure))
+    }
+  }
+  const select = async () => {
+    setIsSelecting(true)
+    await telling(
+      async () => {
+        const title = t('notes.settings.data.current_work_directory')
+        const folder = await window.api.file.selectFolder({ title })
+        if (folder) setChosen(folder)
+      },
+      'Failed to select directory:',
+      'notes.settings.data.select_directory_failed',
+    )
+    setIsSelecting(false)
+  }
+  const apply = () =>
+    telling(
+      async () => {
+        if (!chosen) return void toast.error(t('notes.settings.data.path_required'))
+        if (!(await window.api.file.validateNotesDirectory(chosen))) {
+          return void toast.error(t('notes.settings.data.invalid_directory'))
+        }
+        await store(chosen)
+        setChosen(undefined)
+        toast.success(t('notes.settings.data.path_updated'))
+      },
+      'Failed to apply notes path:',
+      'notes.settings.data.apply_path_failed',
+    )
+  const reset = () =>
+    telling(
+      async () => {
+        // Empty, so that it stays right when the data move.
+        await store('')
+        setChosen(undefined)
+        toast.success(t('notes.settings.data.reset_to_default'))
+      },
+      'Failed to reset to default:',
+      'notes.settings.data.reset_failed',
+    )
+  const shown = chosen ?? (stored || standard)
+  return (
+    <SettingGroup>
+      <SettingRow
+        label={t('notes.settings.data.current_work_directory')}
+        help={
+          <span title={shown} className="break-all">
+            {shown}
+          </span>
+        }
+      >
+        <span className="flex gap-2">
+          {chosen && (
+            <Button size="sm" onClick={() => void apply()}>
+              {t('notes.settings.data.apply')}
+            </Button>
+          )}
+          <Button size="sm" variant="outline" disabled={isSelecting} onClick={() => void select()}>
+            {t('notes.settings.data.select')}
+          </Button>
+          {(stored || chosen) && (
+            <Button size="sm" variant="outline" onClick={() => void reset()}>
+              {t('common.reset')}
+            </Button>
+          )}
+        </span>
+      </SettingRow>
+    </SettingGroup>
+  )
+}
