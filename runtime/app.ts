@@ -84,6 +84,7 @@ class App implements RuntimeApp {
     const desk = setUpDesk({ browser, gate, headless, environment, traceHangs, keepsStrangers })
     this.desk = desk
     desk.events.on('page-created', (page) => this.events.emit('page-created', page))
+    desk.events.on('downloaded', (file) => this.events.emit('downloaded', file))
     desk.events.on('zoom-changed', (factor) => this.events.emit('zoom-changed', factor))
     if (this.zoomFactor) this.setZoomFactor(this.zoomFactor)
     this.browser = browser

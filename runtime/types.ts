@@ -61,6 +61,8 @@ export interface AppEvents {
   /** Another start of the program on the same user data; it has ended itself and left its arguments. */
   'second-instance': { argv: string[]; workingDirectory: string }
   'page-created': Page
+  /** A page has saved a file in the user's folder for downloads; this is its path. */
+  downloaded: string
   /** The user has zoomed by the browser's own means. */
   'zoom-changed': number
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 
-import { createWindow, isPublicHost, type Site } from '@runtime'
+import { app, createWindow, isPublicHost, type Site } from '@runtime'
 
 import type { HandlersOf } from '@shared/ipc/define'
 import type { webviewRoutes } from '@shared/ipc/webview'
@@ -10,6 +10,7 @@ import { loggerService } from '../core/logger'
 import { openWebsite } from '../services/desktop/openOutside'
 import { callingWindow } from '../services/windows/callingWindow'
 import { guardForeignPage } from '../services/windows/foreignPages'
+import { WindowType } from '../services/windows/windowTypes'
 
 const logger = loggerService.withContext('Webviews')
 
@@ -26,6 +27,7 @@ const HELD_KEYS = ['f', 'p', 's', 'k', 't', 'w', 'n', 'tab', ',']
 export const webviewHandlers: HandlersOf<typeof webviewRoutes> = {
   async 'webview.open'({ url }, context) {
     if (!keepsLoginInFrame(new URL(url))) return null
+    tellOfDownloads()
     const { window, id: windowId } = callingWindow(context)
     const site = await window.page.addSite({ url, heldKeys: HELD_KEYS })
     const webviewId = randomUUID()
@@ -56,6 +58,17 @@ function findWebview(id: string, context: Parameters<typeof callingWindow>[0]): 
   const webview = webviews.get(id)
   if (webview?.windowId !== callingWindow(context).id) throw new Error('The window shows no such site')
   return webview
+}
+
+let isTellingOfDownloads = false
+
+/** Sites alone save files by themselves, so it is enough to begin with the first one. */
+function tellOfDownloads(): void {
+  if (isTellingOfDownloads) return
+  isTellingOfDownloads = true
+  app.on('downloaded', (file) => {
+    application.getReady('IpcApiService')?.broadcastToType(WindowType.Main, 'webview.downloaded', file)
+  })
 }
 
 /** In a frame cookies must be secure, and browsers send such ones over plain HTTP to this computer alone. */

@@ -13,6 +13,8 @@ const QUIET: Preferences = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   browser: { enable_spellchecking: false },
   credentials_enable_service: false,
+  // A window without a toolbar has no place for it: it would lie half outside.
+  download_bubble: { partial_view_enabled: false },
   // "Never": a page could else give away what it knows in the name of a host to connect to, whatever its policy.
   net: { network_prediction_options: 2 },
   // It would put the page's address on the paper, which says nothing to anybody.

@@ -5,6 +5,8 @@ export interface Commands {
   'Browser.getVersion': [undefined, object]
   'Browser.getWindowForTarget': [{ targetId: string }, { windowId: number; bounds: WindowBounds }]
   'Browser.setContentsSize': [{ windowId: number; width?: number; height?: number }, object]
+  /** "default" leaves everything as it is. */
+  'Browser.setDownloadBehavior': [{ behavior: 'default'; eventsEnabled: boolean }, object]
   'Browser.setPermission': [
     { origin: string; permission: { name: string }; setting: 'granted' | 'denied' | 'prompt' },
     object,
@@ -122,6 +124,11 @@ export interface Commands {
 }
 
 export interface Events {
+  'Browser.downloadProgress': {
+    state: 'inProgress' | 'completed' | 'canceled'
+    /** Only of a completed one, where the system tells. */
+    filePath?: string
+  }
   'Debugger.paused': { callFrames: CallFrame[] }
   'Fetch.authRequired': { requestId: string; authChallenge: { source?: 'Server' | 'Proxy'; origin: string } }
   'Fetch.requestPaused': {

@@ -13,7 +13,9 @@ declare const openOutside: (url: string) => void
 
 /** Runs in the page: the window has no address bar, so its title says whose page this is. */
 function accompanyPage(): void {
-  if (window !== window.top || !/^https?:/.test(location.protocol)) return
+  const world = globalThis as { isAccompanied?: boolean }
+  if (window !== window.top || !/^https?:/.test(location.protocol) || world.isAccompanied) return
+  world.isAccompanied = true
   const nameHost = () => {
     const { title } = document
     if (!title.startsWith(location.host))
@@ -30,14 +32,13 @@ function accompanyPage(): void {
   }
   addEventListener('click', onClick)
   addEventListener('auxclick', onClick)
-  addEventListener('DOMContentLoaded', () => {
+  const watchTitle = () => {
     nameHost()
-    new MutationObserver(nameHost).observe(document.head, {
-      childList: true,
-      subtree: true,
-      characterData: true,
-    })
-  })
+    const what = { childList: true, subtree: true, characterData: true }
+    new MutationObserver(nameHost).observe(document.head, what)
+  }
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', watchTitle)
+  else watchTitle()
 }
 
 /**
@@ -47,21 +48,34 @@ function accompanyPage(): void {
  */
 export function accompany(
   devtools: DevTools,
-  { sessionId }: Target,
+  { sessionId, targetId: frameId }: Target,
   onLink: (url: string) => void,
   onAnswer: (url: string) => Promise<unknown>,
 ): { ready: Promise<unknown>; stop: Unsubscribe } {
   const patterns = ['Document', 'Fetch', 'XHR'].map((resourceType) => {
     return { resourceType, requestStage: 'Response' as const }
   })
-  const script = { source: `(${String(accompanyPage)})()`, worldName: WORLD }
+  const source = `(${String(accompanyPage)})()`
+  const script = { source, worldName: WORLD }
   const ready = Promise.all([
     devtools.send('Fetch.enable', { patterns }, { sessionId }),
     devtools.send('Runtime.enable', undefined, { sessionId }), // Else no new document gets the binding.
     devtools.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }, { sessionId }),
     devtools.send('Page.addScriptToEvaluateOnNewDocument', script, { sessionId }),
   ])
+  /** A page of the opener's own site takes over the empty window as it is, and gets no new scripts. */
+  const accompanyFirst = async () => {
+    const world = { frameId, worldName: WORLD }
+    const { executionContextId: contextId } = await devtools.send('Page.createIsolatedWorld', world, {
+      sessionId,
+    })
+    await devtools.send('Runtime.evaluate', { expression: source, contextId }, { sessionId })
+  }
   const stops = [
+    devtools.on('Page.domContentEventFired', (_, session) => {
+      if (session !== sessionId) return
+      accompanyFirst().catch(() => {}) // It has gone on already, and the next page has its script.
+    }),
     devtools.on('Runtime.bindingCalled', ({ name, payload }, session) => {
       if (session === sessionId && name === BINDING) onLink(payload)
     }),

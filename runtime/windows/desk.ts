@@ -46,7 +46,7 @@ const APP_WINDOW = 'pop-up'
 
 /** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */
 export class Desk implements PageHost {
-  readonly events = new Emitter<{ 'page-created': Page; 'zoom-changed': number }>()
+  readonly events = new Emitter<{ 'page-created': Page; 'zoom-changed': number; downloaded: string }>()
   readonly devtools: DevTools
   readonly gate: Gate
   readonly guests: Guests
@@ -86,6 +86,9 @@ export class Desk implements PageHost {
     devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.windowOf.get(targetId)?.page.fail(status, errorCode),
     )
+    devtools.on('Browser.downloadProgress', ({ state, filePath }) => {
+      if (state === 'completed' && filePath) this.events.emit('downloaded', filePath)
+    })
     devtools.on('Fetch.authRequired', (event) => this.answerProxyLogin(event))
     this.gate.onRefused = () => this.remindBrowser()
     this.gate.beforeDocument = () =>
@@ -95,6 +98,7 @@ export class Desk implements PageHost {
     })
     const filter = [{ type: 'page' }]
     await Promise.all([
+      devtools.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
       devtools.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ resourceType: 'Document' }] }),
       devtools.send('Target.setDiscoverTargets', { discover: true, filter }),
       devtools.send('Target.setAutoAttach', {

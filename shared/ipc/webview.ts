@@ -53,6 +53,8 @@ export interface WebviewKey {
 }
 
 export interface WebviewEvents {
+  /** The path of a file that a site has saved. */
+  'webview.downloaded': string
   'webview.changed': WebviewState & { webviewId: string }
   /** Pressed in the site, which gets only Escape and Enter as well. */
   'webview.search_hotkey_pressed': WebviewKey

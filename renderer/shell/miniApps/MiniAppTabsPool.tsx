@@ -1,6 +1,7 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
 
-import { cn } from '@renderer/components/kit'
+import { cn, toast } from '@renderer/components/kit'
 import { WebviewContainer } from '@renderer/components/mini-app'
 import { getWebviewLoaded, miniAppIdFromTabUrl, setWebviewLoaded, webviews } from '@renderer/hooks/miniApps'
 import { useCache } from '@renderer/hooks/useCache'
@@ -24,6 +25,8 @@ const KEY_NAMES: Record<string, string> = { tab: 'Tab' }
 export function MiniAppTabsPool() {
   const { tabs, activeTabId } = useTabs()
   const { mode } = useWindowFrame()
+  const { t } = useTranslation()
+  const pool = useRef<HTMLDivElement>(null)
   const [alive] = useCache('mini_app.keep_alive')
   const activeUrl = tabs.find(({ id }) => id === activeTabId)?.url ?? ''
   const shownId = decodeId(activeUrl)
@@ -37,6 +40,27 @@ export function MiniAppTabsPool() {
     dropMiniApps(({ appId }) => !ids.includes(appId))
   }, [openIds])
 
+  useEffect(() => {
+    const { activeElement } = document
+    // The keyboard would stay with a site that has just been hidden.
+    if (
+      activeElement instanceof HTMLIFrameElement &&
+      !activeElement.checkVisibility({ visibilityProperty: true })
+    ) {
+      activeElement.blur()
+      window.focus()
+    }
+    // Who goes through the tab bar by keyboard stays there.
+    if (shownId && !activeElement?.matches('[role=tab]:focus-visible'))
+      pool.current?.querySelector<HTMLElement>('[data-shown] iframe')?.focus({ preventScroll: true })
+  }, [shownId])
+
+  useIpcOn('webview.downloaded', (file) => {
+    toast.success({
+      title: t('miniApp.downloaded', { name: file.split(/[\\/]/).at(-1) }),
+      description: t('miniApp.downloaded_where'),
+    })
+  })
   useIpcOn('webview.search_hotkey_pressed', ({ webviewId, key, control, meta, shift, alt }) => {
     if (KEYS_OF_SITE.includes(key) || !shownId || webviews.get(shownId)?.id !== webviewId) return
     // As if the page around had the focus: tabs and commands have their keys everywhere.
@@ -53,6 +77,7 @@ export function MiniAppTabsPool() {
 
   return (
     <div
+      ref={pool}
       data-ui="ui.mini-app-tabs-pool"
       data-mini-app-tabs-pool
       aria-hidden={!shownId}
@@ -65,6 +90,7 @@ export function MiniAppTabsPool() {
       {apps.map(({ appId, url }) => (
         <div
           key={appId}
+          data-shown={appId === shownId || undefined}
           className={cn('absolute inset-0', appId === shownId ? 'pointer-events-auto' : 'hidden')}
         >
           <WebviewContainer

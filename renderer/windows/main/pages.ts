@@ -1,6 +1,5 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
 import {
-  AppWindowIcon,
   BookOpenIcon,
   FileIcon,
   FolderIcon,
@@ -55,7 +54,7 @@ export const pages = definePages([
   {
     path: '/app/mini-app',
     titleKey: 'title.apps',
-    icon: AppWindowIcon,
+    icon: LayoutGridIcon,
     isRepeatable: true,
     isPageTitled: true,
     page: lazyRouteComponent(() => import('@renderer/pages/mini-apps/MiniAppsPage'), 'MiniAppsPage'),
