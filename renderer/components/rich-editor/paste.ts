@@ -38,12 +38,21 @@ function insertMarkdown(editor: Editor, text: string): boolean {
   const blocks = [...new NoteText(text, editor.schema).doc.children]
   // The paragraph to go on in is there already.
   if (blocks.length > 1 && blocks.at(-1)!.childCount === 0 && blocks.at(-1)!.isTextblock) blocks.pop()
-  if (!isWithin || /[\r\n]/.test(text)) return insert(editor, Slice.maxOpen(Fragment.from(blocks)))
+  if (!isWithin || /[\r\n]/.test(text)) {
+    // Paragraphs at the ends go on with what stands there.
+    const [start, end] = [blocks[0], blocks.at(-1)].map((block) => (block?.type.name === 'paragraph' ? 1 : 0))
+    return insert(editor, new Slice(Fragment.from(blocks), start!, end!))
+  }
   const inline = pickInlinePasteContent(blocks)
-  return inline ? insert(editor, new Slice(inline, 0, 0)) : insertText(editor, text)
+  if (!inline) return insertText(editor, text)
+  const blank = (part: RegExp) => {
+    const found = part.exec(text)![0]
+    return found ? Fragment.from(editor.schema.text(found)) : Fragment.empty
+  }
+  return insert(editor, new Slice(blank(/^\s*/).append(inline).append(blank(/\s*$/)), 0, 0))
 }
 
-/** What a line says, when it is no list, heading or the like; blanks at its ends count. */
+/** What a line says, when it is no list, heading or the like. */
 const pickInlinePasteContent = (blocks: readonly Node[]): Fragment | undefined =>
   blocks.length === 1 && blocks[0]!.type.name === 'paragraph' && blocks[0]!.childCount > 0
     ? blocks[0]!.content

@@ -1,14 +1,46 @@
+import { createRef } from 'react'
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
 import { renderUi } from '../kit/testing'
-import { RichEditor } from '.'
+import { RichEditor, type RichEditorHandle } from '.'
+
+async function open(initialText: string) {
+  const ref = createRef<RichEditorHandle>()
+  const onChange = vi.fn<(getMarkdown: () => string) => void>()
+  const view = await renderUi(
+    <div style={{ height: 600 }}>
+      <RichEditor ref={ref} initialText={initialText} onChange={onChange} />
+    </div>,
+  )
+  ref.current!.focus()
+  return { editor: ref.current!, onChange, close: () => view.unmount() }
+}
 
 it('says that the text has changed, and writes it when it is asked', async () => {
-  const onChange = vi.fn<(getMarkdown: () => string) => void>()
-  await renderUi(<RichEditor initialText={'* one\n* two\n\nEnd\n'} onChange={onChange} />)
+  const { onChange, close } = await open('* one\n* two\n\nEnd\n')
   await page.getByText('two').click()
   expect(onChange).not.toHaveBeenCalled()
   await userEvent.keyboard('{End}!')
-  expect(onChange.mock.lastCall![0]()).toBe('* one\n* two!\n\nEnd\n')
+  const [getMarkdown] = onChange.mock.lastCall!
+  expect(getMarkdown()).toBe('* one\n* two!\n\nEnd\n')
+  await close()
+  expect(getMarkdown()).toBe('* one\n* two!\n\nEnd\n')
+})
+
+it.each([
+  ['To-do list', 'x{Enter}y{Tab}', '- [ ] x\n  - [ ] y\n'],
+  ['Code block', 'a*b{Enter}  c', '```\na*b\n  c\n```\n'],
+  ['Table', 'a{Tab}b', '| a | b |  |\n| --- | --- | --- |\n|  |  |  |\n|  |  |  |\n'],
+  ['Link', 'example.com{Enter}', '[example.com](https://example.com)\n'],
+  ['Formula block', 'x^2{Enter}', '$$\nx^2\n$$\n'],
+  ['Underline', 'x', '<u>x</u>\n'],
+])('inserts from the menu: %s', async (name, keys, markdown) => {
+  const { editor, onChange } = await open('')
+  await userEvent.keyboard(`/${name.slice(0, 4)}`)
+  await page.getByRole('option', { name, exact: false }).first().click()
+  await userEvent.keyboard(keys)
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(markdown)
+  editor.setText(markdown)
+  expect(editor.getMarkdown()).toBe(markdown)
 })

@@ -1,8 +1,9 @@
 import { textblockTypeInputRule } from '@tiptap/core'
-import { CodeBlock, type CodeBlockOptions } from '@tiptap/extension-code-block'
+import type { CodeBlockOptions } from '@tiptap/extension-code-block'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
+import { NoteCodeBlock } from '../nodes'
 import { createCodeBlockView } from './codeBlockView'
 import { createHighlightPlugin } from './highlightPlugin'
 
@@ -13,12 +14,11 @@ export interface CodeBlockShikiOptions extends CodeBlockOptions {
 
 const SHORTCUT = /^(?:```|~~~)([\w#+.-]+)\s$/
 
-export const CodeBlockShiki = CodeBlock.extend<CodeBlockShikiOptions>({
+export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
   addOptions() {
     return {
       ...this.parent!(),
       languageClassPrefix: 'language-',
-      defaultLanguage: 'text',
       theme: () => 'one-light',
       HTMLAttributes: { class: 'codeBlockShiki' },
     }

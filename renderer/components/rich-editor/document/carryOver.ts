@@ -7,9 +7,7 @@ const FAR = 200
  * line breaks. There is more than one guess; each has to be read again to know whether it is right.
  */
 export function* carryOver(source: string, before: string, after: string): Generator<string> {
-  const head = countEqual(before, after)
-  const rest = Math.min(before.length, after.length) - head
-  const tail = Math.min(rest, countEqual(reverse(before), reverse(after)))
+  const [head, tail] = findSameEnds(before, after)
   const removed = before.slice(head, before.length - tail)
   const bullet = /^\s*([*+])\s/.exec(source)?.[1]
   const part = after.slice(head, after.length - tail)
@@ -26,6 +24,13 @@ export function* carryOver(source: string, before: string, after: string): Gener
   if (from < to) yield source.slice(0, from) + added + source.slice(to)
 }
 
+/** How much is the same at the beginning and at the end. */
+export function findSameEnds(before: string, after: string): [head: number, tail: number] {
+  const head = countEqual(before, after)
+  const rest = Math.min(before.length, after.length) - head
+  return [head, Math.min(rest, countEqual(reverse(before), reverse(after)))]
+}
+
 const reverse = (text: string): string => text.split('').reverse().join('')
 
 function countEqual(a: string, b: string): number {
@@ -36,6 +41,28 @@ function countEqual(a: string, b: string): number {
 
 /** Where `source` says what stands at `place` of `text`. */
 function findPlace(source: string, text: string, place: number): number {
+  if (!source.includes('|')) return walk(source, text, place)
+  const [wide, narrow] = [squeeze(source), squeeze(text)]
+  const squeezed = narrow.places.findIndex((at) => at >= place)
+  const found = walk(wide.text, narrow.text, squeezed < 0 ? narrow.text.length : squeezed)
+  return wide.places[found] ?? source.length
+}
+
+/** Columns of a table may be as wide as their longest cell. */
+function squeeze(text: string): { text: string; places: number[] } {
+  const places: number[] = []
+  for (let at = 0; at < text.length; at++) {
+    const isFilling = text[at] === ' ' ? text[at - 1] === ' ' : text.startsWith('----', at - 3)
+    if (!isFilling) places.push(at)
+  }
+  return { text: places.map((at) => text[at]).join(''), places }
+}
+
+/** "_so_" says the same as "*so*", and "+" as "-". */
+const alike = (text: string): string => text.replaceAll(/[_+-]/g, '*')
+
+function walk(written: string, before: string, place: number): number {
+  const [source, text] = [alike(written), alike(before)]
   let [at, other] = [0, 0]
   while (other < place) {
     if (source[at] === text[other]) {
@@ -51,7 +78,17 @@ function findPlace(source: string, text: string, place: number): number {
   return at
 }
 
+/** Where a link leads may stand elsewhere in the source: "[text][place]". The same from behind. */
+const PLACES = [
+  [/^\[[^\]]*\]/, /^\([^)]*\)/],
+  [/^\][^[]*\[/, /^\)[^(]*\(/],
+] as const
+
 function findNextEqual(a: string, atA: number, b: string, atB: number): [number, number] {
+  for (const [name, address] of PLACES) {
+    const skips = [name.exec(a.slice(atA)), address.exec(b.slice(atB))].map((found) => found?.[0].length)
+    if (skips[0] && skips[1]) return [skips[0], skips[1]]
+  }
   for (let distance = 1; distance < FAR; distance++) {
     for (let skip = 0; skip <= distance; skip++) {
       const [inA, inB] = [atA + skip, atB + distance - skip]

@@ -29,6 +29,9 @@ function createDialect(): Dialect {
   const manager = new MarkdownManager({ extensions: noteNodes })
   // As other programs read it: without the ways of the editor's lists and tables, but with formulas.
   const plain = new MarkdownManager({ extensions: [BlockMath, InlineMath] }).instance
+  // "[^1]: Word" is a note at the foot, no address.
+  const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
+  for (const instance of [manager.instance, plain]) instance.use({ tokenizer: { def } })
   const renderer = ({ raw }: { raw: string }) => `<code>${raw}</code>`
   plain.use({
     extensions: [
@@ -47,11 +50,15 @@ function createDialect(): Dialect {
         node.check()
         return node
       }),
-    write: (nodes) =>
-      manager
-        .serialize({ type: 'doc', content: joinLines(nodes.map((node) => node.toJSON() as JSONContent)) })
+    write: (nodes) => {
+      const { content, codes } = prepare(nodes.map((node) => node.toJSON() as JSONContent))
+      return manager
+        .serialize({ type: 'doc', content })
         .replaceAll(ADDRESSES, (_, address: string) => `<${address.replaceAll(/\\(.)/g, '$1')}>`)
-        .trimEnd(),
+        .replaceAll(GUARD, '\\')
+        .replaceAll(CODES, (_, index: string) => writeCode(codes[Number(index)]!))
+        .trimEnd()
+    },
     show: (text, definitions) =>
       plain
         .parse(withDefinitions(text, definitions), { async: false })
@@ -61,6 +68,8 @@ function createDialect(): Dialect {
         .replaceAll(/\s+/g, ' ')
         .replaceAll(/> | </g, (edge) => edge.trim())
         .replaceAll('&gt;', '>')
+        .replaceAll(/<br\s*\/?>/gi, '<br>')
+        .replaceAll('&#124;', '|')
         // A bold link or a bold text that is a link.
         .replaceAll(/(?:<[^>]+>){2,}/g, (tags) =>
           tags
@@ -93,9 +102,41 @@ function breakLines(nodes: JSONContent[]): JSONContent[] {
   })
 }
 
-/** Back again: a link or a bold text may go on behind the end of a line. */
-const joinLines = (nodes: JSONContent[]): JSONContent[] =>
-  nodes.map((node) => {
-    if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
-    return node.content ? { ...node, content: joinLines(node.content) } : node
-  })
+/** Stands where a backslash belongs that the framework doesn't write. */
+const GUARD = '\uE012'
+const LINE_MARK = /^(\s*\d*)((?<=\d)[.)](?=\s|$)|(?<!\d)[-+#=])/
+const LINE_BREAKS = new Set(['softBreak', 'hardBreak'])
+/** The framework would write marks into the code when they end before it does. */
+const CODES = /\uE013(\d+)\uE014/g
+
+/**
+ * Back again: a link or a bold text may go on behind the end of a line. What only looks like a formula, or at the beginning of
+ * a line like a list or a heading, is marked as text.
+ */
+function prepare(nodes: JSONContent[]): { content: JSONContent[]; codes: string[] } {
+  const codes: string[] = []
+  const prepareAll = (siblings: JSONContent[], isInTable = false): JSONContent[] =>
+    siblings.map((node, index) => {
+      if (VERBATIM.has(node.type!)) return node
+      if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
+      if (node.content) {
+        return { ...node, content: prepareAll(node.content, isInTable || node.type === 'table') }
+      }
+      if (!node.text) return node
+      const marks = node.marks?.filter(({ type }) => type !== 'code')
+      if (marks?.length !== node.marks?.length) {
+        const code = isInTable ? node.text.replaceAll('|', '\\|') : node.text
+        return { ...node, marks, text: `\uE013${codes.push(code) - 1}\uE014` }
+      }
+      const isLineStart = index === 0 || LINE_BREAKS.has(siblings[index - 1]!.type!)
+      const text = node.text.replaceAll('$', `${GUARD}$`)
+      return { ...node, text: isLineStart ? text.replace(LINE_MARK, `$1${GUARD}$2`) : text }
+    })
+  return { content: prepareAll(nodes), codes }
+}
+
+function writeCode(code: string): string {
+  const fence = '`'.repeat(Math.max(0, ...(code.match(/`+/g) ?? []).map(({ length }) => length)) + 1)
+  const edge = /^`|`$|^ .* $/.test(code) ? ' ' : ''
+  return fence + edge + code + edge + fence
+}

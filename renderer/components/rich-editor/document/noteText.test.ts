@@ -7,28 +7,118 @@ import { NoteText } from './noteText'
 
 const schema = getSchema(noteNodes)
 
-/** Writes a letter behind a word, as somebody would in the editor. */
-function typeBehind(text: string, word: string, letter = 'X') {
+/** As people and other programs write them. */
+const NOTE = `\uFEFF
+---
+tags: [one, two]   # my own
+---
+Setext heading
+===
+
+A *first* paragraph with __bold__, \`code\`, <kbd>Ctrl</kbd>, a price of $5 to $6,
+[[a wiki link]], a [reference][place], a note[^1] and a hard  
+break; 2 * 3 < 7 & so on \\*as it is\\*.
+## Heading without a blank line
+* star list
+
+* loose item
+    1) nested
+    2) in another way
+- [ ] task
+  - [x] nested task
+    with a second line
+- plain item
+
+| Name     |  Size | x |
+|:---------|------:|---|
+| a \\| b   |    12 |   |
+| \`c \\| d\` | **3** | y |
+> A quote
+> - with a list
+
+~~~~js title="x"
+\`\`\`
+let a  = 1
+~~~~
+
+$$
+E = mc^2
+$$
+
+<!-- a comment
+over two lines -->
+<div align="center">
+
+*inside* HTML
+
+</div>
+
+[place]: https://example.com/a_b "Title"
+[^1]: Footnote
+***
+Formula $a_1 + b$ at the end.   
+
+`
+
+const notes = [NOTE, NOTE.replaceAll('\n', '\r\n'), NOTE.replaceAll('\n\n', '\r\n\n')]
+
+it.each(notes)('writes a letter into any block without touching the rest of the file (%#)', (text) => {
   const note = new NoteText(text, schema)
-  const change = new Transform(note.doc)
-  let place = -1
+  const places: number[] = []
   note.doc.descendants((node, position) => {
-    const index = node.text?.indexOf(word) ?? -1
-    if (index >= 0 && place < 0) place = position + index + word.length
+    for (const { index } of (node.text ?? '').matchAll(/(?<=\w)\w/g)) places.push(position + index)
   })
-  expect(place, word).toBeGreaterThan(0)
-  change.insert(place, note.doc.type.schema.text(letter))
-  const changed = note.write(change.doc)
-  change.delete(place, place + letter.length)
-  return { changed, restored: note.write(change.doc) }
-}
+  expect(places.length).toBeGreaterThan(200)
+  for (const place of places) {
+    const change = new Transform(note.doc)
+    change.insert(place, schema.text('X', note.doc.resolve(place).marks()))
+    const changed = note.write(change.doc)
+    const at = changed.indexOf('X')
+    expect(changed.slice(0, at) + changed.slice(at + 1)).toBe(text)
+    change.delete(place, place + 1)
+    expect(note.write(change.doc)).toBe(text)
+  }
+})
 
 it.each([
-  ['a paragraph', 'One *two*\nthree.\n\n\n# Four\nfive\n', 'five'],
-  ['Windows line ends', '\uFEFF# One\r\n\r\n* a\r\n* b\r\n', 'b'],
-  ['a list of its own style', '+ one\n\n+ two\n    + three\n', 'two'],
-])('changes only the letter in %s', (_, text, word) => {
-  const { changed, restored } = typeBehind(text, word)
-  expect(changed).toBe(text.replace(word, `${word}X`))
-  expect(restored).toBe(text)
+  ['a\n\nb\n', 2, 'a\n\nc\n'],
+  // Without the blank line the new text would belong to the list.
+  ['- a\n# b\n', 1, '- a\n\nc\n'],
+])('keeps apart what stands close together', (text, index, expected) => {
+  const note = new NoteText(text, schema)
+  const { doc } = note
+  const start = doc.firstChild!.nodeSize
+  const change = new Transform(doc)
+  change.replaceWith(
+    start,
+    start + doc.child(1).nodeSize,
+    schema.nodes.paragraph!.create(null, schema.text('c')),
+  )
+  expect(index && note.write(change.doc)).toBe(expected)
+})
+
+it.each([
+  '1. no list',
+  '# no heading',
+  '*no* _emphasis_',
+  'a $b$ c',
+  '<b>',
+  '&amp;',
+  '[a](b)',
+  '> x',
+  '---',
+  '\\',
+])('writes what only looks like Markdown so that it stays a text: %s', (text) => {
+  const note = new NoteText('', schema)
+  const doc = schema.topNodeType.create(null, schema.nodes.paragraph!.create(null, schema.text(text)))
+  expect(new NoteText(note.write(doc), schema).doc.textContent).toBe(text)
+})
+
+it('shows as source only what it has no other way to show', () => {
+  const sources = new NoteText(NOTE, schema).doc.children.filter(({ type }) => type.name === 'sourceBlock')
+  expect(sources.map(({ textContent }) => textContent.slice(0, 8))).toEqual([
+    '<!-- a c',
+    '</div>',
+    '[place]:',
+  ])
 })

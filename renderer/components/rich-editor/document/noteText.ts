@@ -1,6 +1,7 @@
 import type { Node, Schema } from '@tiptap/pm/model'
 
 import { carryOver } from './carryOver'
+import { findLineEnd, restoreLineEnds, skipLetters } from './lineEnds'
 import { type Block, getDialect } from './dialect'
 
 /** A block as it stands in the file, and what the editor shows for it: mostly one node. */
@@ -34,7 +35,7 @@ export class NoteText {
     readonly schema: Schema,
   ) {
     this.#text = text
-    this.#lineEnd = /\r?\n/.exec(text)?.[0] ?? '\n'
+    this.#lineEnd = findLineEnd(text) ?? '\n'
     const blocks = this.#split(text.replaceAll('\r\n', '\n'))
     this.#definitions = blocks
       .filter(({ kind }) => kind === 'def')
@@ -45,9 +46,7 @@ export class NoteText {
     // Line ends may differ within a file.
     const take = (part: string) => {
       const start = at
-      for (let index = 0; index < part.length; index++) {
-        at += part[index] === '\n' && text[at] === '\r' ? 2 : 1
-      }
+      at = skipLetters(text, at, part.length)
       return text.slice(start, at)
     }
     let gap = ''
@@ -138,7 +137,7 @@ export class NoteText {
       .map(({ passage, nodes }) => {
         const old = passage === undefined ? undefined : this.#passages[passage]!
         if (old && isSame(old.nodes, nodes)) return { passage, text: old.source, isTouched: false }
-        const text = this.#compose(nodes, old).replaceAll('\n', this.#lineEnd)
+        const text = restoreLineEnds(old?.source ?? '', this.#compose(nodes, old), this.#lineEnd)
         return { passage, text, isTouched: true }
       })
       .filter(({ text }) => text)
@@ -182,7 +181,10 @@ export class NoteText {
       const source = old.source.replaceAll('\r\n', '\n')
       for (const text of carryOver(source, write(old.nodes), written)) if (says(text)) return text
     }
-    return relax(written, says) ?? (says(written) ? written : guard(written))
+    const fresh = relax(written, says) ?? written
+    const bullet = /^\s*([*+])\s/.exec(old?.source ?? '')?.[1]
+    const alike = bullet && fresh.replaceAll(/^(\s*)-(?= )/gm, `$1${bullet}`)
+    return alike && says(alike) ? alike : fresh
   }
 
   /** Whether the editor would read these nodes from the text. */
@@ -226,20 +228,25 @@ const isBlank = (node: Node): boolean => node.type.name === 'paragraph' && node.
 const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
   a.length === b.length && a.every((node, index) => node.eq(b[index]!))
 
-const ESCAPE = /\\([\\`*_[\]~])|&(?:lt|gt|amp);/g
-const ENTITIES: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&amp;': '&' }
+const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&' }
+/** What is escaped in case it means something, by kind. */
+const ESCAPES = [
+  /\\([[\]])/g,
+  /\\(_)/g,
+  /\\(\*)/g,
+  /\\(~)/g,
+  /\\(`)/g,
+  /\\([$])/g,
+  /\\([-+#=.)])/g,
+  /&(lt|gt|amp);/g,
+]
 
 /** Without the marks that nobody needs, as in "[[another note]]" or around an address. */
 function relax(text: string, says: (text: string) => boolean): string | undefined {
-  const unescape = (part: string) => part.replaceAll(ESCAPE, (all, letter: string) => letter ?? ENTITIES[all])
   const free = text.replaceAll(/<((?:https?:\/\/|[^\s<>:/]+@)[^\s<>]+)>/g, '$1')
-  return [unescape(free), free, unescape(text)].find(says)
+  const start = [free, text].find(says)
+  return ESCAPES.reduce((best, kind) => {
+    const bare = best?.replaceAll(kind, (_, letter: string) => ENTITIES[letter] ?? letter)
+    return bare !== best && says(bare!) ? bare : best
+  }, start)
 }
-
-/** A text that only looks like a list, a heading or a formula. */
-const guard = (text: string): string =>
-  text
-    .replaceAll(/^(\s*)([-+#>=]|\d+(?=[.)]))/gm, (_, blank: string, mark: string) =>
-      /\d/.test(mark) ? `${blank}${mark}\\` : `${blank}\\${mark}`,
-    )
-    .replaceAll('$', '\\$')

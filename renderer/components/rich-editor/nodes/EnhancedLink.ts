@@ -67,9 +67,7 @@ export function writeLink(text: string, { href, title }: Record<string, string |
 
 const SCHEME = /^(?:https?:\/\/|mailto:|tel:)/
 
-/** The address that a text names, if it names one. */
-const spellAddress = (text: string, scheme = 'https://'): string =>
-  SCHEME.test(text) || !text.includes('.') ? text : scheme + text
+const guessScheme = (text: string): string => (text.includes('.') ? 'https://' : '')
 
 /** A link that shows its own address still does when that text is edited. Others keep where they lead. */
 export function createLinkAutoUpdatePlugin(type: MarkType): Plugin {
@@ -83,10 +81,11 @@ export function createLinkAutoUpdatePlugin(type: MarkType): Plugin {
         if (!link || !link.text || /\s/.test(link.text)) continue
         const href: string = link.mark.attrs.href ?? ''
         const old = findLink(before.doc, type, oldRange.from, oldRange.to)
-        const scheme = SCHEME.exec(href)?.[0]
+        const scheme = SCHEME.exec(href)?.[0] ?? ''
         const showedItself = old?.mark.eq(link.mark) && [old.text, scheme + old.text].includes(href)
-        const next = spellAddress(link.text, scheme)
-        if ((href && !showedItself) || next === href) continue
+        if (href && !showedItself) continue
+        const next = SCHEME.test(link.text) ? link.text : (href ? scheme : guessScheme(link.text)) + link.text
+        if (next === href) continue
         tr.addMark(link.from, link.to, type.create({ ...link.mark.attrs, href: next }))
       }
       return tr.docChanged ? tr : null

@@ -1,4 +1,4 @@
-import { Node } from '@tiptap/core'
+import { InputRule, Node } from '@tiptap/core'
 
 /** A formula that stands by itself: `$$…$$`. */
 export const BlockMath = Node.create({
@@ -9,6 +9,14 @@ export const BlockMath = Node.create({
   parseHTML: () => [{ tag: 'div[data-type="block-math"]' }],
   renderHTML: ({ HTMLAttributes }) => ['div', { ...HTMLAttributes, 'data-type': 'block-math' }],
   renderText: ({ node }) => `$$${node.attrs.latex}$$`,
+  addInputRules() {
+    const handler: InputRule['handler'] = ({ state, match }) => {
+      const { $from } = state.selection
+      // The paragraph was all formula.
+      state.tr.replaceWith($from.before(), $from.after(), this.type.create({ latex: match[1] }))
+    }
+    return [new InputRule({ find: /^\$\$([^$]+)\$\$$/, handler })]
+  },
 
   markdownTokenizer: {
     name: 'blockMath',
@@ -34,6 +42,13 @@ export const InlineMath = Node.create({
   parseHTML: () => [{ tag: 'span[data-type="inline-math"]' }],
   renderHTML: ({ HTMLAttributes }) => ['span', { ...HTMLAttributes, 'data-type': 'inline-math' }],
   renderText: ({ node }) => `$${node.attrs.latex}$`,
+  addInputRules() {
+    const handler: InputRule['handler'] = ({ state, range, match }) => {
+      const start = range.from + match[1]!.length
+      state.tr.replaceWith(start, range.to, this.type.create({ latex: match[2] }))
+    }
+    return [new InputRule({ find: /(^|[^$])\$([^$\s](?:[^$\n]*?[^$\s])?)\$$/, handler })]
+  },
 
   markdownTokenizer: {
     name: 'inlineMath',

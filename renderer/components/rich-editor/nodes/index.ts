@@ -18,6 +18,18 @@ const NoteParagraph = Paragraph.extend({
     createNode('paragraph', undefined, parseInline(token.tokens ?? [])),
 })
 
+/** Its fence is longer than any within it. */
+export const NoteCodeBlock = CodeBlock.extend({
+  parseMarkdown: (token, { createNode, createTextNode }) =>
+    createNode('codeBlock', { language: token.lang || null }, token.text ? [createTextNode(token.text)] : []),
+  renderMarkdown: ({ attrs, content = [] }) => {
+    const code = content.map(({ text }) => text).join('')
+    const fences = code.match(/^ *`{3,}/gm) ?? []
+    const fence = '`'.repeat(Math.max(2, ...fences.map((found) => found.trim().length)) + 1)
+    return `${fence}${attrs?.language ?? ''}\n${code}\n${fence}`
+  },
+})
+
 /** A link may be code, too. */
 const NoteCode = Code.extend({ excludes: '' })
 
@@ -25,7 +37,7 @@ const NoteCode = Code.extend({ excludes: '' })
 export const noteNodes: Extensions = [
   StarterKit.configure({ paragraph: false, code: false, codeBlock: false, link: false }),
   NoteCode,
-  CodeBlock,
+  NoteCodeBlock,
   EnhancedLink,
   NoteParagraph,
   EnhancedImage,

@@ -13,7 +13,9 @@ export const SourceBlock = Node.create({
   renderMarkdown: (node) => (node.content ?? []).map(({ text }) => text).join(''),
 })
 
-const TAG = /^<(?:\/?[a-z][\w-]*(?:\s[^<>]*)?\/?|!--[\s\S]*?--)>/i
+/** A tag, a comment, or a character by its name. Those that must have one are read by the framework. */
+const TAG =
+  /^(?:<(?:\/?[a-z][\w-]*(?:\s[^<>]*)?\/?|!--[\s\S]*?--)>|&(?!(?:amp|lt|gt|quot);)(?:[a-z][a-z\d]*|#x?[\da-f]+);)/i
 
 /** A tag or comment within a line. */
 export const InlineSource = Node.create({
@@ -31,7 +33,7 @@ export const InlineSource = Node.create({
   markdownTokenizer: {
     name: 'inlineSource',
     level: 'inline',
-    start: (source) => source.indexOf('<'),
+    start: (source) => source.search(/[<&]/),
     tokenize: (source) => {
       const lineEnd = /^<br\s*\/?>(?:[ \t]*\n)?/i.exec(source)?.[0]
       if (lineEnd) return { type: 'br', raw: lineEnd }

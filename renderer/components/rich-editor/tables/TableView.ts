@@ -55,7 +55,6 @@ export class TableView extends PlainTableView {
       const trigger = this.#triggers[kind]
       trigger.tabIndex = -1
       trigger.style.display = 'none'
-      trigger.addEventListener('mousedown', (event) => event.preventDefault())
       trigger.addEventListener('click', (event) => this.#openMenu(kind, event))
     }
     this.#syncEditableState()
@@ -73,6 +72,8 @@ export class TableView extends PlainTableView {
   override ignoreMutation(mutation: ViewMutationRecord): boolean {
     return mutation.type !== 'selection' && !this.contentDOM.contains(mutation.target)
   }
+
+  stopEvent = ({ target }: Event): boolean => target instanceof HTMLButtonElement
 
   destroy(): void {
     document.removeEventListener('selectionchange', this.#planPlacement)
@@ -92,6 +93,8 @@ export class TableView extends PlainTableView {
       ariaLabel: label,
       title: label,
     })
+    // The selection stays in its cell.
+    button.addEventListener('mousedown', (event) => event.preventDefault())
     return button
   }
 
