@@ -47,7 +47,11 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
   const loading = isLoading || translation.stop !== undefined
 
   const send = (prompt?: string) => {
-    if (!model) return notifyError(t('error.model.not_exists'))
+    if (!model) {
+      setRoute('home')
+      setUserText(userText)
+      return notifyError(t('error.model.not_exists'))
+    }
     void ask({ text: requestText, prompt, assistantId: assistant?.id, modelId: model.id })
   }
   const leaveHome = (next: QuickRoute) => {

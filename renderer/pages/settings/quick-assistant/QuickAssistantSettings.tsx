@@ -1,4 +1,3 @@
-import { InfoIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { useResolvedCommand } from '@renderer/command'
@@ -33,10 +32,7 @@ export function QuickAssistantSettings() {
     if (!(await setIsEnabled(enable))) return
     if (!enable) void ipcApi.request('quick_assistant.close')
     else if (opensByTray) await setHasTray(true)
-    else {
-      const title = t('settings.quickAssistant.use_shortcut_to_show')
-      toast.info({ title, icon: <InfoIcon aria-hidden />, timeout: 4000 })
-    }
+    else toast.info({ title: t('settings.quickAssistant.use_shortcut_to_show'), timeout: 4000 })
   }
   const chooseTray = async (next: boolean) => {
     // Without the icon there would be nothing to click.
