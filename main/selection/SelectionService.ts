@@ -162,6 +162,8 @@ export class SelectionService extends BaseService {
   }
 
   private offer(selected: SelectedText): void {
+    // The browser also counts as selected what the toolbar copies.
+    if (this.toolbar.isVisible && this.toolbar.contains(selected.to)) return
     const [triggerMode, filterMode, filterList] = [
       this.preferences.get('feature.selection.trigger_mode'),
       this.preferences.get('feature.selection.filter_mode'),
