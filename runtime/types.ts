@@ -221,6 +221,8 @@ export interface AppWindow {
   setAlwaysOnTop(on: boolean, level?: string, relativeLevel?: number): boolean
   setVisibleOnAllWorkspaces(on: boolean, options?: Record<string, unknown>): boolean
   setFocusable(on: boolean): void
+  /** Leaves only this part of the window to be seen, with round corners. Elsewhere than on X11 all of it stays. */
+  setShape(part: Rectangle, radius: number): void
   /** Like the close button: listeners may refuse. */
   close(): void
   /** Without asking anybody. */

@@ -5,6 +5,10 @@ import { application } from '../core/application'
 import { WindowType } from '../services/windows/windowTypes'
 import { anchorOf, calculateToolbarPosition } from './placement'
 
+/** What the page leaves free around the bar, from the left and on, and how round the bar's corners are. */
+const MARGINS: [number, number, number, number] = [3, 2, 3, 5]
+const RADIUS = 10
+
 type Place = Pick<SelectedText, 'from' | 'to'>
 
 /** The small window with the actions. It lives as long as the selection is watched, and mostly hides. */
@@ -49,6 +53,7 @@ export class Toolbar {
     const position = calculateToolbarPosition(point, orientation, this.size, workArea)
     this.window!.setBounds({ ...position, ...this.size })
     this.window!.showInactive()
+    this.shape()
   }
 
   hide = (): void => {
@@ -61,7 +66,18 @@ export class Toolbar {
     const zoom = application.get('PreferenceService').get('app.zoom_factor')
     this.size = { width: Math.ceil(width * zoom), height: Math.ceil(height * zoom) }
     if (this.waiting) this.show(this.waiting)
-    else if (this.isVisible) this.window!.setBounds(this.size)
+    else if (this.isVisible) {
+      this.window!.setBounds(this.size)
+      this.shape()
+    }
+  }
+
+  private shape(): void {
+    const zoom = application.get('PreferenceService').get('app.zoom_factor')
+    const { width, height } = this.size!
+    const [left, top, right, bottom] = MARGINS.map((margin) => margin * zoom) as typeof MARGINS
+    const part = { x: left, y: top, width: width - left - right, height: height - top - bottom }
+    this.window!.setShape(part, RADIUS * zoom)
   }
 
   contains({ x, y }: { x: number; y: number }): boolean {

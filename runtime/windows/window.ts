@@ -2,6 +2,7 @@ import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promi
 
 import { GoneError } from '../browser/devtools'
 import type { WindowBounds } from '../browser/protocol'
+import { displays } from '../desktop/displays'
 import { isX11Session } from '../desktop/x11/index'
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
@@ -62,6 +63,8 @@ export class BrowserWindow implements AppWindow {
   private modeBeforeMinimized: Mode = 'normal'
   private bounds: Rectangle
   private normalBounds: Rectangle
+  /** Gives the window its shape, if it has one of its own. */
+  private cut: ((native: NativeWindow) => Promise<void>) | undefined
   private isEnding = false
   private isReleased = false
   private destroyed = false
@@ -228,6 +231,16 @@ export class BrowserWindow implements AppWindow {
   setAlwaysOnTop = (on: boolean): boolean => this.tellDesktop((x11, id) => x11.setAbove(id, on))
   setVisibleOnAllWorkspaces = (on: boolean): boolean =>
     this.tellDesktop((x11, id) => x11.setOnAllWorkspaces(id, on))
+  setShape(part: Rectangle, radius: number): void {
+    this.cut = async ({ x11, id }) => {
+      const { scaleFactor } = displays.getPrimary()
+      const inPixels = (value: number) => Math.round(value * scaleFactor)
+      const { x, y, width, height } = part
+      const box = { x: inPixels(x), y: inPixels(y), width: inPixels(width), height: inPixels(height) }
+      await x11.setShape(id, box, inPixels(radius))
+    }
+    this.tellDesktop((x11, id) => this.cut!({ x11, id }))
+  }
   setFocusable = (on: boolean): void => void this.tellDesktop((x11, id) => x11.setFocusable(id, on))
 
   private tellDesktop(action: (x11: NativeWindow['x11'], id: number) => Promise<void>): boolean {
@@ -391,6 +404,8 @@ export class BrowserWindow implements AppWindow {
         // A hidden page believes that it still has the focus.
         const isHidden = !this.visible || windowState === 'minimized'
         if (this.tellsOfFocus) this.setFocused(this.pageHasFocus && !isHidden)
+        // The browser takes every shape back when its window is shown or changes its size.
+        if (this.native) this.cut?.(this.native).catch((error) => this.report(error, 'shaping a window'))
         if (windowState === 'minimized') return
         // Where windows glide to their place, or grow before they count as maximized, this was only the way there.
         if (this.noteBounds({ x: left, y: top, width, height })) {

@@ -65,6 +65,7 @@ export class FakeWindow implements AppWindow {
   }
   setVisibleOnAllWorkspaces = () => true
   setFocusable(): void {}
+  setShape(): void {}
 
   close(): void {
     let refused = false

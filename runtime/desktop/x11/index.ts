@@ -42,6 +42,8 @@ export interface X11 {
   /** Position and size of the window's content, in physical pixels. */
   setBounds(window: number, bounds: Partial<Rectangle>): Promise<void>
   setAbove(window: number, on: boolean): Promise<void>
+  /** Cuts away all but a part with round corners. */
+  setShape(window: number, part: Rectangle, radius: number): Promise<void>
   setOnAllWorkspaces(window: number, on: boolean): Promise<void>
   setSkipTaskbar(window: number, on: boolean): Promise<void>
   /** The window manager's frame with title and buttons. */

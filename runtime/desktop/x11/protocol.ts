@@ -36,6 +36,13 @@ export function createProtocol(connection: X11Connection) {
     atom,
     getProperty,
 
+    /** The number by which an extension is asked; null where the server lacks it. */
+    async extension(name: string): Promise<number | null> {
+      const length = Buffer.from([name.length, 0, 0, 0])
+      const reply = await ask(request(98, 0, length, Buffer.from(name)))
+      return reply.readUInt8(8) ? reply.readUInt8(9) : null
+    },
+
     async getNumbers(window: number, name: string): Promise<number[]> {
       const value = await getProperty(window, name)
       return Array.from({ length: Math.floor(value.length / 4) }, (_, i) => value.readUInt32LE(4 * i))

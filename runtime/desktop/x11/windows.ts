@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
-import type { X11Connection } from './connection'
+import type { Rectangle } from '../../types'
+import { request, type X11Connection } from './connection'
 import type { X11, X11WindowQuery } from './index'
 import { createProtocol, isGone, type Protocol } from './protocol'
 import { createShelter } from './shelter'
@@ -29,6 +30,7 @@ export function createX11(connection: X11Connection): X11 {
   const x = createProtocol(connection)
   const takeNext = createShelter(connection, x)
   const hidden = new Map<number, Hidden>()
+  let shapes: Promise<number | null> | undefined
 
   /** Carries out an order and waits until the server has it. */
   const order = async (act: () => Promise<void>) => {
@@ -132,6 +134,18 @@ export function createX11(connection: X11Connection): X11 {
         x.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [DECORATIONS, 0, on ? 1 : 0, 0, 0]),
       ),
 
+    setShape: (window, part, radius) =>
+      order(async () => {
+        shapes ??= x.extension('SHAPE')
+        const code = await shapes
+        const rows = roundedRows(part, radius).map((row) => {
+          const bytes = Buffer.alloc(8)
+          row.forEach((value, i) => bytes.writeInt16LE(value, 2 * i))
+          return bytes
+        })
+        if (code) connection.tell(request(code, 1, 0, window, 0, Buffer.concat(rows)))
+      }),
+
     setOnAllWorkspaces: (window, on) =>
       order(async () => {
         const desktop = on ? [ALL_WORKSPACES] : await x.getNumbers(x.root, '_NET_CURRENT_DESKTOP')
@@ -152,6 +166,20 @@ export function createX11(connection: X11Connection): X11 {
         await x.setNumbers(window, 'WM_PROTOCOLS', 'ATOM', on ? [...others2, takeFocus] : others2)
       }),
   }
+}
+
+/** A box with round corners as a pile of boxes: x, y, width and height of each. */
+function roundedRows({ x, y, width, height }: Rectangle, radius: number): number[][] {
+  const corner = Array.from({ length: radius }, (_, row) => {
+    const inset = Math.round(radius - Math.sqrt(radius ** 2 - (radius - row - 0.5) ** 2))
+    return { row, inset }
+  })
+  return [
+    ...corner.flatMap(({ row, inset }) =>
+      [row, height - 1 - row].map((line) => [x + inset, y + line, width - 2 * inset, 1]),
+    ),
+    [x, y + radius, width, height - 2 * radius],
+  ]
 }
 
 /** Without this, a window manager chooses a new place for a window that comes back, or counts its frame in. */
