@@ -10,7 +10,8 @@ import { Button, ImageViewer } from '@renderer/components/kit'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 
 import { getPaintingFileUrl } from './PaintingStrip'
-import type { PaintingData, PaintingFile } from './records/painting'
+import { presentPaintingGenerateError } from './generation/paintingErrors'
+import { isPicture, keepPicture, type PaintingData, type PaintingFile } from './records/painting'
 
 interface PaintingComposerProps {
   painting: PaintingData
@@ -70,6 +71,14 @@ export function PaintingComposer({
           placeholder={t('paintings.prompt_placeholder')}
           className="field-sizing-content max-h-[min(14rem,40vh)] min-h-11 resize-none bg-transparent px-4 pt-3 pb-1 text-base outline-none placeholder:text-muted-foreground"
           onChange={(event) => onPaintingChange({ prompt: event.target.value })}
+          onPaste={(event) => {
+            const images = Array.from(event.clipboardData.files).filter(isPicture)
+            if (!couldAddImageFile || images.length === 0) return
+            event.preventDefault()
+            Promise.all(images.map(keepPicture))
+              .then((kept) => onInputFilesChange([...inputFiles, ...kept]))
+              .catch(presentPaintingGenerateError)
+          }}
           onKeyDown={(event) => {
             if (!isSendKey(event.nativeEvent)) return
             event.preventDefault()

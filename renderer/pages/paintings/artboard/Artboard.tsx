@@ -9,6 +9,7 @@ import { toast } from '@renderer/components/kit'
 
 import { getPaintingFileUrl } from '../PaintingStrip'
 import type { PaintingData, PaintingFile } from '../records/painting'
+import { PaintingReveal } from './PaintingReveal'
 import { PaintingSkeleton } from './PaintingSkeleton'
 
 interface ArtboardProps {
@@ -35,6 +36,14 @@ export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: Artboa
       toast.error(formatErrorMessageWithPrefix(error, t('common.save_failed')))
     }
   }
+  // A picture that was waited for comes out of the cells behind which it was made.
+  const [wasGenerating, setWasGenerating] = useState(isGenerating)
+  const [revealed, setRevealed] = useState<{ url: string; isCovered: boolean }>()
+  if (wasGenerating !== isGenerating) {
+    setWasGenerating(isGenerating)
+    setRevealed(!isGenerating && url ? { url, isCovered: false } : undefined)
+  }
+  const reveal = revealed?.url === url ? revealed : undefined
   if (isGenerating) {
     return (
       <div
@@ -55,14 +64,24 @@ export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: Artboa
   const items = files.map((other) => ({ id: other.id!, src: getPaintingFileUrl(other)! }))
   return (
     <div className="flex size-full min-h-0 items-center justify-center gap-3">
-      <div className="flex h-full min-w-0 flex-col items-center justify-center">
+      <div className="relative flex h-full min-w-0 flex-col items-center justify-center">
         <ImageViewer
           key={url}
           src={url}
           alt={painting.prompt}
           preview={{ items }}
-          className="max-h-full min-h-0 rounded-xl object-contain shadow-md motion-safe:animate-in motion-safe:fade-in"
+          className={cn(
+            'max-h-full min-h-0 rounded-xl object-contain shadow-md',
+            reveal ? !reveal.isCovered && 'opacity-0' : 'motion-safe:animate-in motion-safe:fade-in',
+          )}
         />
+        {reveal && (
+          <PaintingReveal
+            key={url}
+            onCovered={() => setRevealed({ url, isCovered: true })}
+            onDone={() => setRevealed(undefined)}
+          />
+        )}
       </div>
       <div className="flex shrink-0 flex-col gap-1">
         <ArtboardToolButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyImage(url)} />

@@ -1,3 +1,4 @@
+import { imageExts, splitFileName } from '@shared/data/file'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import type { Painting } from '@shared/data/painting'
 
@@ -93,6 +94,24 @@ export async function keepInput(file: PaintingFile): Promise<PaintingFile & { id
     cleanupPolicy: 'delete_when_unreferenced',
   })
   return { ...file, id, path: await window.api.file.getPhysicalPath({ id }) }
+}
+
+export const isPicture = ({ name }: File): boolean =>
+  imageExts.includes(`.${splitFileName(name).ext?.toLowerCase()}`)
+
+/** The same for one that lies nowhere, as programs put it on the clipboard. */
+export async function keepPicture(picture: File): Promise<PaintingFile> {
+  const { name, ext } = splitFileName(picture.name)
+  const data = new Uint8Array(await picture.arrayBuffer())
+  const cleanupPolicy = 'delete_when_unreferenced'
+  const { id } = await window.api.file.createInternalEntry({
+    source: 'bytes',
+    data,
+    name,
+    ext,
+    cleanupPolicy,
+  })
+  return { id, name: picture.name, path: await window.api.file.getPhysicalPath({ id }) }
 }
 
 let lastWrite: Promise<unknown> = Promise.resolve()
