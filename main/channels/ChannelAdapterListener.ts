@@ -24,6 +24,8 @@ export class ChannelAdapterListener implements StreamListener {
   readonly delivered: Promise<void>
   private readonly end = Promise.withResolvers<void>()
   private text = ''
+  /** Said when the agent itself says nothing. */
+  private note = ''
   private isOver = false
   private reply: { adapter: ChannelAdapter; stream: Reply } | undefined
 
@@ -34,6 +36,7 @@ export class ChannelAdapterListener implements StreamListener {
   isAlive = (): boolean => !this.isOver && this.options.findAdapter() !== undefined
 
   onChunk(chunk: ChatChunk): void {
+    if (chunk.type === 'data-compaction-anchor') this.note = 'The agent has shortened what it remembers.'
     // What comes after a call of a tool is a new paragraph.
     if (chunk.type === 'text-start' && this.text.trim()) this.text += '\n\n'
     if (chunk.type !== 'text-delta' || !chunk.delta) return
@@ -42,7 +45,7 @@ export class ChannelAdapterListener implements StreamListener {
   }
 
   onDone(): void {
-    void this.finish(sanitizeChannelOutput(this.text).text.trim())
+    void this.finish(sanitizeChannelOutput(this.text).text.trim() || this.note)
   }
 
   onPaused(): void {

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 
 import type { AgentSession } from '@shared/data/agent'
+import { cutAtWord } from '@shared/utils/cutAtWord'
 
 import { application } from '../core/application'
 import { agentChannelService } from '../data/agent/AgentChannelService'
@@ -50,7 +51,10 @@ export const findProgramCommand = (channelId: string, chatId: string, name: stri
 export function describeCommands(channelId: string, chatId: string): string {
   const own = new Set(SLASH_COMMANDS.map(({ name }) => name))
   const others = listProgramCommands(channelId, chatId).filter(({ name }) => !own.has(name))
-  const lines = [...SLASH_COMMANDS, ...others].map(({ name, description }) => `/${name} - ${description}`)
+  const lines = [...SLASH_COMMANDS, ...others].map(
+    // Those of skills are written for models, at length.
+    ({ name, description }) => `/${name} - ${cutAtWord(description.split(/\n|(?<=\.)\s/, 1)[0]!, 80)}`,
+  )
   return ['Write to me as you would in the application. Commands:', '', ...lines].join('\n')
 }
 

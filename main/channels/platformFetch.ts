@@ -2,9 +2,21 @@ import { delay } from '@shared/utils/delay'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { isRecord } from '@shared/utils/isRecord'
 
+import { timing } from './timing'
+
 /** A platform that wants more patience than this is asked no further. */
 const LONGEST_PAUSE_MS = 5 * 60_000
 const TIMEOUT_MS = 60_000
+/** With any other fault it may have arrived all the same, and would do so twice. */
+const NEVER_ARRIVED: ReadonlySet<string> = new Set([
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ENETUNREACH',
+  'ENETDOWN',
+  'EHOSTUNREACH',
+  'UND_ERR_CONNECT_TIMEOUT',
+])
 
 export interface PlatformAnswer {
   status: number
@@ -14,15 +26,25 @@ export interface PlatformAnswer {
   body: Record<string, unknown>
 }
 
+/** An answer on which an agent has worked for minutes is not given up for a network that is away for a moment. */
+export const DELIVERY_PATIENCE_MS = 10 * 60_000
+
+interface PlatformRequest extends RequestInit {
+  timeoutMs?: number
+  /** So long is it tried again while the platform can't be reached at all. */
+  patienceMs?: number
+}
+
 /**
  * Asks a platform, and asks again when it has had too many requests, after the time that it names. Addresses stay out of
  * what is thrown: they can hold a key.
  */
 export async function platformFetch(
   url: string,
-  { timeoutMs = TIMEOUT_MS, signal, ...init }: RequestInit & { timeoutMs?: number } = {},
+  { timeoutMs = TIMEOUT_MS, patienceMs = 0, signal, ...init }: PlatformRequest = {},
 ): Promise<PlatformAnswer> {
-  for (;;) {
+  const startedAt = Date.now()
+  for (let attempt = 0; ; attempt += 1) {
     const limit = AbortSignal.timeout(timeoutMs)
     const signals = signal ? AbortSignal.any([signal, limit]) : limit
     let answer: PlatformAnswer
@@ -36,7 +58,11 @@ export async function platformFetch(
       }
     } catch (error) {
       signal?.throwIfAborted()
-      const { cause } = error as Error
+      const { cause } = error as Error & { cause?: { code?: string } }
+      if (NEVER_ARRIVED.has(cause?.code ?? '') && Date.now() - startedAt < patienceMs) {
+        await delay(timing.reconnectMs[attempt] ?? timing.reconnectMs.at(-1)!, signal ?? undefined)
+        continue
+      }
       throw new Error(`${new URL(url).host} can't be reached: ${getErrorMessage(cause ?? error)}`, { cause })
     }
     const pause = answer.status === 429 ? pauseOf(answer) : undefined

@@ -2,6 +2,7 @@ import { raceWithAbort } from '../../../core/raceWithAbort'
 import { ChannelAdapter, type FileAttachment, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia, type MediaSource } from '../../content/downloads'
 import { RefusedError } from '../../keepConnected'
+import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
 import type { Reply } from '../../replies/Reply'
@@ -21,6 +22,8 @@ const TELEGRAM_MARKDOWN_CHUNK_BUDGET = 3200
 /** So long does Telegram hold a question for news open. */
 const POLL_SECONDS = 30
 const DRAFT_EVERY_MS = 1000
+
+const delivery = { patienceMs: DELIVERY_PATIENCE_MS }
 
 /** Asks Telegram for news; the computer need not be reachable from outside. */
 export class TelegramAdapter extends ChannelAdapter<'telegram'> {
@@ -85,12 +88,13 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
       const formatted = toMarkdownV2(piece)
       try {
         if (formatted.length > TELEGRAM_MAX_LENGTH) throw new TelegramError(400, 'the message is too long')
-        await this.api.call('sendMessage', { chat_id, text: formatted, parse_mode: 'MarkdownV2', ...reply })
+        const message = { chat_id, text: formatted, parse_mode: 'MarkdownV2', ...reply }
+        await this.api.call('sendMessage', message, delivery)
       } catch (error) {
         // A lost answer may have arrived all the same: sent again, it would stand there twice.
         if (!(error instanceof TelegramError) || error.status !== 400) throw error
         this.log.warn('MarkdownV2 send failed, falling back to plain text', { error })
-        await this.api.call('sendMessage', { chat_id, text: piece, ...reply })
+        await this.api.call('sendMessage', { chat_id, text: piece, ...reply }, delivery)
       }
     }
   }

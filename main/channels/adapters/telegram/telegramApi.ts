@@ -1,5 +1,5 @@
 import { RefusedError } from '../../keepConnected'
-import { platformFetch } from '../../platformFetch'
+import { DELIVERY_PATIENCE_MS, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 
 export interface TelegramMessage {
@@ -45,7 +45,7 @@ export class TelegramApi {
   async call<Result>(
     method: string,
     args: Record<string, unknown> = {},
-    options: { signal?: AbortSignal; timeoutMs?: number } = {},
+    options: Parameters<typeof platformFetch>[1] = {},
   ): Promise<Result> {
     return this.ask(
       method,
@@ -55,7 +55,7 @@ export class TelegramApi {
   }
 
   upload(method: string, form: FormData): Promise<unknown> {
-    return this.ask(method, { body: form, timeoutMs: 5 * 60_000 })
+    return this.ask(method, { body: form, timeoutMs: 5 * 60_000, patienceMs: DELIVERY_PATIENCE_MS })
   }
 
   fileUrl = (path: string): string => `${hostOf('TELEGRAM_API_URL')}/file/bot${this.token}/${path}`

@@ -1,0 +1,74 @@
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+/** A line that is dead doesn't answer a farewell. */
+const FAREWELL_MS = 2000
+
+export interface HeldSocket {
+  /** As JSON. */
+  send(value: unknown): void
+  /** For one that is of no use any more, such as one whose heartbeats aren't answered. */
+  close(code?: number): void
+}
+
+export interface SocketEnd {
+  code: number
+  reason: string
+}
+
+/**
+ * One WebSocket from its opening to its end, by way of the user's proxy. Nothing of it is heard afterwards. Fails when it
+ * was never opened; what `onMessage` throws ends it, too.
+ */
+export async function holdSocket<Message>(
+  url: string,
+  signal: AbortSignal,
+  onMessage: (message: Message, socket: HeldSocket) => void,
+): Promise<SocketEnd> {
+  signal.throwIfAborted()
+  const { promise: ended, resolve, reject } = Promise.withResolvers<SocketEnd>()
+  const socket = new WebSocket(url)
+  let isOpen = false
+  let isOver = false
+  /** Told when the socket is closed, since the next one may be opened then. */
+  let fault: Error | undefined
+  let farewell: NodeJS.Timeout | undefined
+  const held: HeldSocket = {
+    send: (value) => {
+      if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(value))
+    },
+    close: (code = 1000) => {
+      isOver = true
+      socket.close(code)
+      farewell ??= setTimeout(() => resolve({ code, reason: 'The connection was given up' }), FAREWELL_MS)
+    },
+  }
+  const abort = () => held.close()
+  signal.addEventListener('abort', abort, { once: true })
+  socket.addEventListener('open', () => (isOpen = true))
+  socket.addEventListener('message', ({ data }) => {
+    if (isOver) return
+    try {
+      onMessage(JSON.parse(String(data)) as Message, held)
+    } catch (error) {
+      fault = error as Error
+      held.close()
+    }
+  })
+  socket.addEventListener('close', ({ code, reason }) => {
+    if (isOpen || isOver) resolve({ code, reason })
+    else reject(new Error(`${new URL(url).host} can't be reached`))
+  })
+  socket.addEventListener('error', (event) => {
+    const { error } = event as { error?: unknown }
+    if (!isOpen) reject(new Error(`${new URL(url).host} can't be reached: ${getErrorMessage(error)}`))
+  })
+  try {
+    const end = await ended
+    if (fault) throw fault
+    return end
+  } finally {
+    isOver = true
+    clearTimeout(farewell)
+    signal.removeEventListener('abort', abort)
+  }
+}
