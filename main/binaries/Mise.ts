@@ -10,7 +10,7 @@ import { isMac, isWin } from '../core/platform'
 import { getBinaryName } from '../services/environment/binaries'
 import { findCommandInShellEnv } from '../services/environment/executables'
 import { getRawShellEnv } from '../services/environment/shellEnvironment'
-import { applyChildProxy } from '../services/network/childEnvironment'
+import { getProxyEnvironment } from '../services/network/proxy/environment'
 import { getIsolatedEnv } from './isolatedEnvironment'
 
 const logger = loggerService.withContext('BinaryManager')
@@ -31,7 +31,7 @@ export class Mise {
   async run(args: readonly string[], timeoutMs = MISE_COMMAND_TIMEOUT_MS): Promise<string> {
     const program = await this.find()
     if (!program) throw new Error('mise binary not available')
-    const env = applyChildProxy({ ...(await getIsolatedEnv(program)) })
+    const env = { ...(await getIsolatedEnv(program)), ...getProxyEnvironment() }
     // The folder for temporary files belongs to everybody, and mise reads settings where it runs.
     const cwd = application.getPath('feature.binary.data')
     const child = spawn(program, args, {

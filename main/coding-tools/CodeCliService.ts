@@ -170,29 +170,37 @@ async function startAndWait([program, ...args]: readonly [string, ...string[]], 
   }
 }
 
+/** Says nothing of a program that isn't there. */
 const LOOK_UP = [
-  '-e',
   'on run argv',
-  '-e',
-  'POSIX path of (path to application id (item 1 of argv))',
-  '-e',
+  'try',
+  'return POSIX path of (path to application id (item 1 of argv))',
+  'end try',
   'end run',
-]
+].flatMap((line) => ['-e', line])
 
 async function probe(terminal: Terminal): Promise<AvailableTerminal | undefined> {
   const { id, bundleId, programs } = terminal
   if (bundleId) {
     if (id === 'Terminal') return { ...terminal, program: '' }
-    const found = await askProgram('/usr/bin/osascript', [...LOOK_UP, bundleId]).catch(() => '')
+    const found = await askProgram('/usr/bin/osascript', [...LOOK_UP, bundleId])
     return found.trim() ? { ...terminal, program: '' } : undefined
   }
   const env = await getRawShellEnv()
   for (const name of programs) {
     const program = await findCommandInShellEnv(name, env)
-    if (program) return { ...terminal, program }
+    // Windows has the program of its Linux also without one.
+    const isReady = program && (id !== 'WSL' || (await succeeds(program, '--status')))
+    if (isReady) return { ...terminal, program }
   }
   return undefined
 }
+
+const succeeds = (program: string, ...args: string[]): Promise<boolean> =>
+  askProgram(program, args).then(
+    () => true,
+    () => false, // So it says no.
+  )
 
 // ---- routes ---------------------------------------------------------------------------------------------------
 

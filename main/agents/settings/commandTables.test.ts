@@ -34,7 +34,7 @@ it.each([
     'global pip install (--user/--system/--break-system-packages)',
   ],
   [detectGlobalInstall, 'pip install pkg', undefined],
-  [detectGlobalInstall, 'mise use node', 'direct mise mutation'],
+  [detectGlobalInstall, 'mise use node', 'direct mise mutation (use cli_search / cli_install)'],
   [detectGlobalInstall, 'mise exec -- node', undefined],
   [isLarkFormSubmissionCommand, '/opt/lark/lark-cli base +form-submit', true],
   [isLarkFormSubmissionCommand, '"/my tools/lark-cli" base +form-submit x', true],

@@ -78,7 +78,7 @@ const GLOBAL_INSTALLS: Table = [
   ],
   ['uv pip install --system', /\buv\s+pip\s+install\b/, /(?:^|\s)--system(?:\s|$)/],
   [
-    'direct mise mutation',
+    'direct mise mutation (use cli_search / cli_install)',
     /\bmise\s+(?:(?:use|install|uninstall|remove|rm|prune|upgrade|update|reshim|trust|untrust)\b|plugins?\s+(?:install|uninstall|update)\b|settings?\s+(?:set|unset)\b)/,
   ],
   ['cargo install (persistent user tool)', /\bcargo\s+install\b/],
