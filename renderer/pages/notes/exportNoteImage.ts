@@ -6,8 +6,7 @@ function getScrollableElement(): HTMLElement | undefined {
   const boxes = document.querySelectorAll<HTMLElement>('#notes-page div')
   return Array.from(boxes).find(
     (box) =>
-      /auto|scroll/.test(getComputedStyle(box).overflowY) &&
-      box.querySelector('.ProseMirror, .cm-content, [data-note-text]'),
+      /auto|scroll/.test(getComputedStyle(box).overflowY) && box.querySelector('.ProseMirror, .cm-content'),
   )
 }
 

@@ -1,4 +1,4 @@
-import { createFilePathHandle } from '@shared/data/file'
+import { createFilePathHandle, fileUrlToPath, toFileUrl } from '@shared/data/file'
 import { createContext, type ReactNode, use, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -76,6 +76,14 @@ function useController() {
   const openPath = (path: string) => {
     setSelectedId(path)
     setOpenNote(getFileEditSession(createFilePathHandle(path), { acceptsMixedLineEnds: true }))
+  }
+  /** A link of a note to another one, as it stands in the text. */
+  const openLinkedNote = (from: string, href: string) => {
+    const target = URL.parse(href, toFileUrl(from))
+    const path = target?.protocol === 'file:' ? fileUrlToPath(target).replaceAll('\\', '/') : undefined
+    const node = path && (findNode(nodes, path) ?? findNode(nodes, `${path}.md`))
+    if (node) select(node)
+    else toast.warning(t('notes.link_not_found'))
   }
   const select = (node: NotesTreeNode) => {
     if (node.type === 'file') return openPath(node.id)
@@ -235,6 +243,7 @@ function useController() {
     expandedIds,
     located,
     select,
+    openLinkedNote,
     revealFolder,
     create,
     rename,

@@ -1,9 +1,7 @@
-import { useEffect, useId, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
-import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
-import { withChatPlugins } from '@renderer/components/message/markdown/syntax/plugins'
 import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -21,15 +19,19 @@ interface NoteEditorProps {
   session: FileEditSession
 }
 
-const VIEWS = { rich: RichView, source: SourceView, read: ReadView }
+/** Reading and writing share one editor, so that undo and place stay. */
+export const NoteEditor = ({ mode, session }: NoteEditorProps) =>
+  mode === 'source' ? (
+    <SourceView session={session} />
+  ) : (
+    <TextView session={session} editable={mode === 'rich'} />
+  )
 
-export function NoteEditor({ mode, session }: NoteEditorProps) {
-  const View = VIEWS[mode]
-  return <View session={session} />
-}
-
-function RichView({ session }: { session: FileEditSession }) {
+function TextView({ session, editable }: { session: FileEditSession; editable: boolean }) {
+  const { t } = useTranslation()
   const { settings } = useNotesSettings()
+  const { openLinkedNote } = useNotesPage()
+  const notePath = pathOf(session)
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
   const shown = useRef(loaded)
@@ -40,40 +42,25 @@ function RichView({ session }: { session: FileEditSession }) {
   useLocatedLine(session, ({ lineNumber, lineContent }) =>
     editor.current?.scrollToLine(lineNumber, { highlight: true, lineContent }),
   )
+  const openLink = (href: string) => {
+    if (/^(?:https?|mailto):/i.test(href)) void window.api.openExternal(href)
+    else openLinkedNote(notePath, href)
+  }
   return (
     <div className="min-h-0 flex-1">
       <RichEditor
         ref={editor}
         initialText={loaded.text}
+        notePath={notePath}
+        placeholder={t('notes.placeholder')}
+        editable={editable}
         onChange={session.setDraft}
+        onOpenLink={openLink}
         isFullWidth={settings.isFullWidth}
         fontFamily={settings.fontFamily}
         fontSize={settings.fontSize}
         isOutlineShown={settings.showTableOfContents}
       />
-    </div>
-  )
-}
-
-const PLUGINS = withChatPlugins({ singleDollarMath: true })
-
-function ReadView({ session }: { session: FileEditSession }) {
-  const { t } = useTranslation()
-  const id = useId()
-  const { settings } = useNotesSettings()
-  const { draft = '' } = useFileEditState(session)
-  return (
-    <div className="min-h-0 flex-1 overflow-y-auto">
-      <div data-note-text className="px-5 py-4">
-        <Markdown
-          id={id}
-          plugins={PLUGINS}
-          footnoteLabel={t('common.footnotes')}
-          className={cn('mx-auto', !settings.isFullWidth && 'max-w-168')}
-        >
-          {draft}
-        </Markdown>
-      </div>
     </div>
   )
 }

@@ -57,7 +57,7 @@ export function NotePane({ session }: { session: FileEditSession }) {
       ) : draft === undefined ? (
         <NotesEditorLoading label={t('common.loading')} />
       ) : (
-        <NoteEditor key={mode} mode={mode} session={session} />
+        <NoteEditor mode={mode} session={session} />
       )}
     </>
   )
