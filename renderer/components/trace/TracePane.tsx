@@ -1,5 +1,5 @@
 import type { SpanEntity } from '@shared/ai/spanEntity'
-import { RefreshCwIcon } from 'lucide-react'
+import { ChevronRightIcon, RefreshCwIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import useSWR from 'swr'
@@ -7,21 +7,24 @@ import useSWR from 'swr'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { ReadFailure } from '../error/ReadFailure'
-import { Button, cn, Scrollbar } from '../kit'
-import { buildTraceRows, convertTime, getSpanInputs, getSpanOutputs } from './spans'
+import { Button, cn, Scrollbar, Tabs, TabsList, TabsTrigger } from '../kit'
+import { CodeViewer } from '../message/code/CodeViewer'
+import { presentSpan } from './presenters'
+import { buildTraceRows, convertTime, formatDate, formatTabData, type TraceRow } from './spans'
 
 const NONE: readonly never[] = []
 
 interface TracePaneProps {
   topicId: string
   /** Absent: nothing was recorded yet. */
-  traceId: string | undefined
+  traceId: string | null | undefined
 }
 
 /** The model calls of a conversation on one time line, for developers. */
 export function TracePane({ topicId, traceId }: TracePaneProps) {
   const { t } = useTranslation()
   const [selectedId, setSelectedId] = useState<string>()
+  const [foldedIds, setFoldedIds] = useState<ReadonlySet<string>>(() => new Set())
   const {
     data: spans = NONE,
     error,
@@ -29,8 +32,12 @@ export function TracePane({ topicId, traceId }: TracePaneProps) {
   } = useSWR<SpanEntity[], Error>(traceId && ['trace', topicId, traceId], () =>
     ipcApi.request('ai.trace.get_spans', { topicId, traceId: traceId! }),
   )
-  const rows = useMemo(() => buildTraceRows(spans), [spans])
+  const rows = useMemo(() => buildTraceRows(spans, foldedIds), [spans, foldedIds])
   const selected = spans.find(({ id }) => id === selectedId)
+  const toggle = (id: string) =>
+    setFoldedIds((folded) =>
+      folded.has(id) ? new Set([...folded].filter((other) => other !== id)) : new Set(folded).add(id),
+    )
   if (error) return <ReadFailure error={error} onRetry={() => reload()} />
   return (
     <div data-ui="chat.trace-pane" className="flex h-full flex-col gap-2 px-3 pb-3">
@@ -40,63 +47,109 @@ export function TracePane({ topicId, traceId }: TracePaneProps) {
       </Button>
       {rows.length === 0 && <p className="px-1 text-sm text-muted-foreground">{t('trace.empty')}</p>}
       <Scrollbar className="min-h-0 flex-1">
-        {rows.map(({ span, depth, start, percent }) => (
-          <button
-            key={span.id}
-            type="button"
-            aria-pressed={span.id === selectedId}
-            className={cn(
-              'flex w-full items-center gap-2 rounded-md py-1 pr-2 text-left text-xs hover:bg-secondary',
-              span.id === selectedId && 'bg-secondary',
-            )}
-            style={{ paddingLeft: `${depth * 12 + 4}px` }}
-            onClick={() => setSelectedId(span.id === selectedId ? undefined : span.id)}
-          >
-            <span className={cn('min-w-0 flex-1 truncate', span.status === 'ERROR' && 'text-destructive')}>
-              {span.name}
-            </span>
-            <span className="text-muted-foreground tabular-nums">
-              {convertTime(span.endTime === null ? undefined : span.endTime - span.startTime)}
-            </span>
-            <span aria-hidden className="relative h-1.5 w-24 shrink-0 rounded-full bg-secondary">
-              <span
-                className="absolute h-full min-w-0.5 rounded-full bg-info"
-                style={{ left: `${start}%`, width: `${percent}%` }}
-              />
-            </span>
-          </button>
+        {rows.map((row) => (
+          <TraceTreeRow
+            key={row.span.id}
+            row={row}
+            isSelected={row.span.id === selectedId}
+            isFolded={foldedIds.has(row.span.id)}
+            onSelect={() => setSelectedId(row.span.id === selectedId ? undefined : row.span.id)}
+            onToggle={() => toggle(row.span.id)}
+          />
         ))}
       </Scrollbar>
-      {selected && <SpanDetails span={selected} />}
+      {selected && <SpanDetails key={selected.id} span={selected} />}
+    </div>
+  )
+}
+
+interface TraceTreeRowProps {
+  row: TraceRow
+  isSelected: boolean
+  isFolded: boolean
+  onSelect: () => void
+  onToggle: () => void
+}
+
+function TraceTreeRow({ row, isSelected, isFolded, onSelect, onToggle }: TraceTreeRowProps) {
+  const { t } = useTranslation()
+  const { span, depth, start, percent, duration, hasChildren } = row
+  return (
+    <div
+      data-ui="chat.trace-tree"
+      className={cn(
+        'flex items-center gap-1 border-b border-border-subtle pr-2 text-xs hover:bg-secondary',
+        isSelected && 'bg-secondary',
+      )}
+      style={{ paddingLeft: `${depth * 12}px` }}
+    >
+      <button
+        type="button"
+        aria-label={t('trace.toggle')}
+        aria-expanded={!isFolded}
+        className={cn('rounded-sm p-0.5 text-icon', !hasChildren && 'invisible')}
+        onClick={onToggle}
+      >
+        <ChevronRightIcon aria-hidden size={12} className={cn(!isFolded && 'rotate-90')} />
+      </button>
+      <button
+        type="button"
+        data-ui="chat.trace-tree.button"
+        aria-pressed={isSelected}
+        className="flex min-w-0 flex-1 items-center gap-2 py-1.5 text-left"
+        onClick={onSelect}
+      >
+        <span className={cn('min-w-0 flex-1 truncate', span.status === 'ERROR' && 'text-destructive')}>
+          {span.name}
+        </span>
+        <span className="text-muted-foreground tabular-nums">{convertTime(duration)}</span>
+        <span
+          aria-hidden
+          data-ui="chat.progress-bar"
+          className="h-1.5 w-16 shrink-0 overflow-hidden rounded-full bg-secondary"
+        >
+          <span
+            className="block h-full rounded-full bg-success transition-[width] duration-300"
+            style={{ marginLeft: `${Math.min(start, 95)}%`, width: `${Math.max(percent, 5)}%` }}
+          />
+        </span>
+      </button>
     </div>
   )
 }
 
 function SpanDetails({ span }: { span: SpanEntity }) {
   const { t } = useTranslation()
-  const exception = span.status === 'ERROR' && span.events.find(({ name }) => name === 'exception')
-  const parts = [
-    [t('trace.inputs'), getSpanInputs(span)],
-    [t('trace.outputs'), exception || getSpanOutputs(span)],
-    [t('message.tools.raw'), span],
-  ] as const
+  const { rows, tabs } = presentSpan(span, t)
+  const [tab, setTab] = useState(tabs[0]!.value)
+  const times = [
+    { label: t('trace.startTime'), value: formatDate(span.startTime) },
+    { label: t('trace.endTime'), value: formatDate(span.endTime) },
+  ]
   return (
-    <Scrollbar className="max-h-1/2 rounded-md border p-3">
-      {parts.map(([label, data]) => (
-        <details key={label} open={data !== span} className="text-xs">
-          <summary className="cursor-pointer py-1 text-muted-foreground">{label}</summary>
-          <pre className="break-words whitespace-pre-wrap">{formatData(data)}</pre>
-        </details>
-      ))}
-    </Scrollbar>
+    <div className="flex h-1/2 shrink-0 flex-col gap-2 border-t pt-2 text-xs">
+      <dl className="flex flex-col gap-1">
+        {[...rows, ...times].map(({ label, value, ...row }) => (
+          <div key={label} className="flex gap-3">
+            <dt className="w-24 shrink-0 text-muted-foreground">{label}</dt>
+            <dd className="min-w-0 flex-1 wrap-anywhere select-text">
+              {'content' in row ? row.content : value}
+            </dd>
+          </div>
+        ))}
+      </dl>
+      <Tabs variant="line" value={tab} onValueChange={setTab}>
+        <TabsList className="overflow-x-auto [scrollbar-width:none]">
+          {tabs.map(({ value, label }) => (
+            <TabsTrigger key={value} value={value} className="text-xs">
+              {label}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+      </Tabs>
+      <div className="min-h-0 flex-1">
+        <CodeViewer {...formatTabData(span, tabs, tab)} wrapped height="100%" fontSize={12} />
+      </div>
+    </div>
   )
-}
-
-function formatData(data: unknown): string {
-  if (typeof data !== 'string') return data === undefined ? '' : JSON.stringify(data, null, 2)
-  try {
-    return /^[{[]/.test(data) ? JSON.stringify(JSON.parse(data), null, 2) : data
-  } catch {
-    return data // It only looks like JSON.
-  }
 }

@@ -1,8 +1,9 @@
 import type { Topic } from '@shared/data/topic'
-import { GitBranchIcon, ListIcon } from 'lucide-react'
+import { ActivityIcon, GitBranchIcon, ListIcon } from 'lucide-react'
 import { lazy, type ReactNode, Suspense, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { usePreference } from '@renderer/hooks/usePreference'
 import i18n from '@renderer/i18n'
 import {
   RESOURCE_PANE_TAB,
@@ -16,6 +17,11 @@ import { useCurrentTabId } from '@renderer/shell/tabs/TabsProvider'
 
 const BRANCH_PANEL_ID = 'branch'
 
+const TRACE_PANEL_ID = 'trace'
+
+const TracePane = lazy(async () => ({
+  default: (await import('@renderer/components/trace/TracePane')).TracePane,
+}))
 const TopicBranchPanel = lazy(async () => ({
   default: (await import('./branches/TopicBranchPanel')).TopicBranchPanel,
 }))
@@ -24,6 +30,8 @@ interface TopicPanelScope {
   /** The list of chats, in the layout that has it here. */
   resourcePane: ReactNode
   topicId: string | undefined
+  traceId: string | null | undefined
+  isDeveloper: boolean
   onShowMessage: (messageId: string) => void
   onOpenTopic: (topicId: string) => void
 }
@@ -53,6 +61,17 @@ const topicPanels: readonly RightPanelCapability<TopicPanelScope>[] = [
       </Suspense>
     ),
   },
+  {
+    resolve: ({ topicId, isDeveloper }) =>
+      topicId !== undefined && isDeveloper
+        ? { id: TRACE_PANEL_ID, instanceKey: topicId, title: i18n.t('trace.label'), canMaximize: true }
+        : null,
+    component: ({ scope: { topicId, traceId } }) => (
+      <Suspense>
+        <TracePane topicId={topicId!} traceId={traceId} />
+      </Suspense>
+    ),
+  },
 ]
 
 interface TopicRightPaneProviderProps {
@@ -73,6 +92,8 @@ export function TopicRightPaneProvider({
 }: TopicRightPaneProviderProps) {
   const tabId = useCurrentTabId()
   const topicId = topic?.id
+  const traceId = topic?.traceId
+  const [isDeveloper] = usePreference('app.developer_mode.enabled')
   const isClassic = resourcePane !== undefined
   const [isListOpen, setIsListOpen] = useClassicLayoutRightPaneOpen('chat', {
     enabled: isClassic,
@@ -81,12 +102,14 @@ export function TopicRightPaneProvider({
   const scope = useMemo(
     () => ({
       topicId,
+      traceId,
+      isDeveloper,
       resourcePane,
       onOpenTopic,
       onShowMessage: (messageId: string) =>
         tabId && topicId && wishForMessage(tabId, { conversationId: topicId, messageId }),
     }),
-    [topicId, tabId, resourcePane, onOpenTopic],
+    [topicId, traceId, isDeveloper, tabId, resourcePane, onOpenTopic],
   )
   return (
     <RightPanelProvider
@@ -116,6 +139,7 @@ export function TopicRightPaneShortcuts() {
         label={t('chat.message.flow.title')}
         icon={<GitBranchIcon size={18} />}
       />
+      <RightPanelShortcut tab={TRACE_PANEL_ID} label={t('trace.label')} icon={<ActivityIcon size={18} />} />
     </>
   )
 }

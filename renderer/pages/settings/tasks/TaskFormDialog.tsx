@@ -24,6 +24,7 @@ import {
   SelectValue,
   Switch,
   TextareaInput,
+  toast,
 } from '@renderer/components/kit'
 import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
@@ -167,6 +168,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
         await ipcApi.request('ai.agent.task.create', { agentId: draft.agentId, ...formOf(draft, trigger) })
       }
       await invalidate(['/agent-tasks', '/agent-tasks/*'])
+      void toast.success(t(task ? 'common.update_success' : 'common.create_success'))
       onClose()
     } catch (failure) {
       const key = task ? 'agent.tasks.error.updateFailed' : 'agent.tasks.error.createFailed'

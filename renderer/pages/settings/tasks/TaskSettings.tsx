@@ -10,6 +10,7 @@ import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { useRoutePath } from '@renderer/shell/tabs/useRoute'
 
 import { getTriggerSummary } from './schedule'
 import { TaskFormDialog } from './TaskFormDialog'
@@ -26,6 +27,8 @@ export function TaskSettings() {
   })
   const { items: tasks, total, page, isLoading, error, hasNext, hasPrev, nextPage, prevPage, refresh } = list
   const [edited, setEdited] = useState<AgentTask | 'new'>()
+  /** The task that the address names: its runs are shown. */
+  const namedId = useRoutePath().split('/')[3]
   return (
     <SettingsContentColumn
       title={t('settings.menu.scheduled_tasks')}
@@ -44,6 +47,7 @@ export function TaskSettings() {
             <TaskRow
               key={task.id}
               task={task}
+              isNamed={task.id === namedId}
               agentName={agents.find(({ id }) => id === task.agentId)?.name}
               onEdit={() => setEdited(task)}
             />
@@ -74,14 +78,15 @@ export function TaskSettings() {
 
 interface TaskRowProps {
   task: AgentTask
+  isNamed: boolean
   agentName: string | undefined
   onEdit: () => void
 }
 
-function TaskRow({ task, agentName, onEdit }: TaskRowProps) {
+function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
   const { t, i18n } = useTranslation()
   const invalidate = useInvalidateCache()
-  const [areRunsShown, setAreRunsShown] = useState(false)
+  const [areRunsShown = isNamed, setAreRunsShown] = useState<boolean>()
   const { id: taskId, agentId, name, enabled, trigger, nextRun } = task
   const names = { agentId, taskId }
 
