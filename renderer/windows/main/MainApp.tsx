@@ -2,6 +2,8 @@ import { useEffect } from 'react'
 
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
+import { openRoute } from '@renderer/services/openRoute'
+import { receiveQuotes } from '@renderer/services/quotes'
 import { AppShell } from '@renderer/shell/AppShell'
 import { useMainWindowNavigation } from '@renderer/shell/navigation/useMainWindowNavigation'
 import { useAutoBackupEvents, useRestoreOutcome } from '@renderer/shell/notices/useAutoBackupEvents'
@@ -34,6 +36,7 @@ function MainWindowRuntime() {
   useAutoBackupEvents()
   useRestoreOutcome()
   usePythonRuntime()
+  useEffect(() => receiveQuotes(() => openRoute('/app/chat')), [])
   useEffect(() => {
     // oxlint-disable-next-line no-console -- begun by the page itself, before any script had loaded.
     console.timeEnd('init')

@@ -1,8 +1,8 @@
-import { IpcChannel } from '@shared/ipc/channels'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { uuid } from '@renderer/components/kit'
+import { takeQuotes } from '@renderer/services/quotes'
 
 import { createComposerTokenNode } from '../document/composerDocument'
 import type { ComposerToken } from '../document/composerToken'
@@ -20,8 +20,7 @@ export function useQuoteInsertion(editor: ComposerEditor): void {
   const { t } = useTranslation()
   useEffect(
     () =>
-      window.runtime.ipc.on(IpcChannel.App_QuoteToMain, (_event: object, text: string) => {
-        if (!text) return
+      takeQuotes((text) => {
         const token = createQuoteToken(text, t('selection.action.builtin.quote'))
         editor.insertContent([createComposerTokenNode(token)])
         editor.focus()
