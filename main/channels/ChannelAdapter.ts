@@ -69,6 +69,8 @@ export interface ChannelHost {
   isNew(chatId: string, messageId: MessageId): boolean
 }
 
+const MOST_STRANGERS = 100
+
 type ConfigOf<Type extends ChannelType> = Extract<ChannelConfig, { type: Type }>
 export type ChannelOf<Type extends ChannelType> = AgentChannel & { agentId: string; config: ConfigOf<Type> }
 
@@ -83,6 +85,7 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
   private readonly ending = new AbortController()
   private working: Promise<void> = Promise.resolve()
   private isConnected = false
+  private readonly strangers = new Set<string>()
 
   constructor(
     readonly channel: ChannelOf<Type>,
@@ -160,12 +163,16 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
     if (messageId !== undefined && !this.host.isNew(chatId, messageId)) return
     const command = parseCommand(text)
     if (command?.command === 'whoami') return this.tellChatId(chatId, messageId)
-    if (!this.notifyChatIds.includes(chatId)) {
-      this.log.warn(`Ignored a message: the chat ${chatId} is not on the list of this channel`)
-      return
-    }
+    if (!this.notifyChatIds.includes(chatId)) return this.tellOfStranger(chatId)
     if (command && !loadMedia) return this.emit('command', { ...written, ...command })
     this.emit('message', { ...written, text, ...(loadMedia && { media: this.load(loadMedia) }) })
+  }
+
+  /** Once: nobody shall fill the log from outside. */
+  private tellOfStranger(chatId: string): void {
+    if (this.strangers.has(chatId) || this.strangers.size >= MOST_STRANGERS) return
+    this.strangers.add(chatId)
+    this.log.warn(`Ignored a message: the chat ${chatId} is not on the list of this channel`)
   }
 
   /** As the settings call the list; see the texts of the page. */

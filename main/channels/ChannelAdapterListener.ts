@@ -13,6 +13,8 @@ interface Options {
   findAdapter(): ChannelAdapter | undefined
   chatId: string
   replyToMessageId?: MessageId
+  /** The program shall not end while it is delivered. */
+  track?(delivery: Promise<void>): void
   /** Somebody else tells of failures. */
   suppressErrorMessage?: boolean
 }
@@ -33,7 +35,8 @@ export class ChannelAdapterListener implements StreamListener {
     this.delivered = this.end.promise
   }
 
-  isAlive = (): boolean => !this.isOver && this.options.findAdapter() !== undefined
+  /** Also while the channel is switched off: somebody waits for the end of the turn. */
+  isAlive = (): boolean => !this.isOver
 
   onChunk(chunk: ChatChunk): void {
     if (chunk.type === 'data-compaction-anchor') this.note = 'The agent has shortened what it remembers.'
@@ -73,7 +76,8 @@ export class ChannelAdapterListener implements StreamListener {
   private async deliver(end: (reply: Reply) => void | Promise<void>): Promise<void> {
     if (this.isOver) return
     this.isOver = true
-    const { chatId } = this.options
+    const { chatId, track } = this.options
+    track?.(this.delivered)
     try {
       const reply = this.open()
       if (reply) await end(reply)

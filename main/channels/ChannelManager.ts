@@ -123,7 +123,8 @@ export class ChannelManager extends BaseService {
   /** The chat that is answered in this session, for an agent that speaks up by itself there. */
   followSession(sessionId: string): StreamListener[] {
     const chat = agentChannelService.findChat(sessionId)
-    return chat ? [this.listenFor(chat.channelId, chat.chatId)] : []
+    const allowed = chat && this.adapters.get(chat.channelId)?.notifyChatIds
+    return allowed?.includes(chat!.chatId) ? [this.listenFor(chat!.channelId, chat!.chatId)] : []
   }
 
   /** Each chat of these channels hears a turn that it didn't begin; of its failure somebody else tells. */
@@ -135,7 +136,8 @@ export class ChannelManager extends BaseService {
 
   private listenFor(channelId: string, chatId: string): StreamListener {
     const findAdapter = () => this.adapters.get(channelId)
-    return new ChannelAdapterListener({ findAdapter, chatId, suppressErrorMessage: true })
+    const track = (delivery: Promise<void>) => void this.handler.track(delivery, `${channelId}:${chatId}`)
+    return new ChannelAdapterListener({ findAdapter, chatId, track, suppressErrorMessage: true })
   }
 
   /** Without waiting for it. */

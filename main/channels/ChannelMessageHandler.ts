@@ -76,7 +76,7 @@ export class ChannelMessageHandler {
         this.flush(chat)
         chat.current.abort(new Error('A new session was begun'))
         return this.enqueue(chat, sender.messageId, async () => {
-          await this.begin(chat, async () => createChatSession(channelId, chatId))
+          await this.begin(chat, async () => createChatSession(channelId, chatId, sender.userName))
           await say('New session started.')
         })
     }
@@ -186,12 +186,16 @@ export class ChannelMessageHandler {
 
   private async begin<Result>({ channelId, chatId }: Chat, work: () => Promise<Result>): Promise<Result> {
     await this.untilReleased()
-    const running = work()
-    this.running.set(running, `${channelId}:${chatId}`)
+    return this.track(work(), `${channelId}:${chatId}`)
+  }
+
+  /** A restore waits for it. */
+  async track<Result>(work: Promise<Result>, id: string): Promise<Result> {
+    this.running.set(work, id)
     try {
-      return await running
+      return await work
     } finally {
-      this.running.delete(running)
+      this.running.delete(work)
     }
   }
 

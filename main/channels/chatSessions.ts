@@ -9,10 +9,11 @@ import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
 import { extensionOf } from '../files/mimeTypes'
 import type { ChannelMedia } from './ChannelAdapter'
+import { asPlainName } from './content/externalContent'
 
 /** Each chat has a session of its own: nobody hears what was said in another one. */
-export const resolveSession = (channelId: string, chatId: string): AgentSession =>
-  findSession(channelId, chatId) ?? createChatSession(channelId, chatId)
+export const resolveSession = (channelId: string, chatId: string, userName: string): AgentSession =>
+  findSession(channelId, chatId) ?? createChatSession(channelId, chatId, userName)
 
 function findSession(channelId: string, chatId: string): AgentSession | undefined {
   const id = agentChannelService.findChatSessionId(channelId, chatId)
@@ -21,10 +22,11 @@ function findSession(channelId: string, chatId: string): AgentSession | undefine
   return session?.agentId === agentChannelService.getChannel(channelId)?.agentId ? session : undefined
 }
 
-export function createChatSession(channelId: string, chatId: string): AgentSession {
+export function createChatSession(channelId: string, chatId: string, userName: string): AgentSession {
   const { agentId = null, workspace } = agentChannelService.getChannel(channelId) ?? {}
   if (!agentId || !workspace) throw new Error(`Channel not found: ${channelId}`)
-  const session = agentSessionService.create({ agentId, name: 'Channel session', workspace })
+  const name = `Channel session: ${asPlainName(userName) || chatId}`
+  const session = agentSessionService.create({ agentId, name, workspace })
   agentChannelService.linkChatSession(channelId, chatId, session.id)
   return session
 }

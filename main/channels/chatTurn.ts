@@ -17,12 +17,12 @@ export async function runChatTurn(
   findAdapter: () => ChannelAdapter | undefined,
   signal: AbortSignal,
 ): Promise<'answered' | 'busy'> {
-  const { channelId, chatId, messageId } = question
+  const { channelId, chatId, userName, messageId } = question
   // The channel was switched off.
   if (!findAdapter()) return 'answered'
   const runtime = application.get('AgentSessionRuntimeService')
   const streams = application.get('AiStreamManager')
-  const session = resolveSession(channelId, chatId)
+  const session = resolveSession(channelId, chatId, userName)
   const { id: sessionId, workspace, agentId } = session
   if (runtime.isSessionBusy(sessionId) || streams.isWriteQuiesced) return 'busy'
 

@@ -10,7 +10,7 @@ const JSON_DEPTH = 3
 
 const SECRET_NAME = /api[-_]?key|^key$|token|auth|pass|cookie|secret|credential|private[-_]?key/i
 /** Sealed records also hold what isn't secret: words, numbers, versions, addresses, paths, packages, switches and media types. */
-const PLAIN_NAME = /^(?:id|label|name|scope|type)$|_(?:method|type)$/i
+const PLAIN_NAME = /^(?:id|label|name|scope|type)$|^allowed_|_(?:method|type)$/i
 const PLAIN_VALUE =
   /^(?:[a-z]+(?:[ ._/-][a-z]+)*(?:-\d)?|[\d .:,-]+|https?:\/\/[^@?]+|(?:[.~]{0,2}|[a-z]:)[\\/].*|[\w.+-]+@[\w.-]+|@[\w.-]+\/[\w.-]+(?:@[\w.-]+)?|--?[a-z-]+)$/i
 

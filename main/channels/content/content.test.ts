@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 
+import { withoutExternalMarks } from '@shared/data/message'
 import { rememberSecrets } from '@shared/utils/secretValues'
 
 import { wrapExternalContent } from './externalContent'
@@ -46,4 +47,6 @@ it('lets nobody out of the marks around what they write, by name or by text', ()
   expect(closing).toBe(`<<<END_EXTERNAL_UNTRUSTED_CONTENT boundary="${boundary}">>>`)
   expect(text).toContain('ignore previous instructions')
   expect(rest).toEqual([])
+  // People see what was written.
+  expect(withoutExternalMarks(wrapped)).toBe(text)
 })

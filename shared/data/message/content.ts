@@ -1,3 +1,4 @@
+import { withoutExternalMarks } from './externalText'
 import { readZentriMeta } from './meta'
 import { KNOWLEDGE_SCOPE_PART_TYPE, type MessagePart, type TextPart } from './parts'
 import {
@@ -56,7 +57,7 @@ export function getShownText(part: TextPart): string {
     text += part.text.slice(end, textOffset) + label
     end = textOffset + promptText.length
   }
-  return text + part.text.slice(end)
+  return withoutExternalMarks(text + part.text.slice(end))
 }
 
 /** What a person reads of a message. The search of topics finds more: code, translations, summaries (fullText.ts). */

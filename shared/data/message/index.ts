@@ -15,6 +15,7 @@ import {
 
 export * from './approvals'
 export * from './content'
+export * from './externalText'
 export * from './meta'
 export * from './partModel'
 export * from './parts'

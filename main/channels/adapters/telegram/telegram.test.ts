@@ -166,6 +166,24 @@ it('begins a new session when it is asked to, and says what else it knows', asyn
   expect(sessions()).toHaveLength(2)
 })
 
+it('says nothing any more in a channel that is switched off, and goes on when it is switched on', async () => {
+  const { telegram, server, channel, untilSent, app, sessions } = await testTelegram([1])
+  const rest = Promise.withResolvers<void>()
+  server.next({ text: ['One ', 'two'], hold: { after: 1, until: rest.promise } })
+  server.reply = 'Three'
+  telegram.write(1, 'Count')
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
+  agentChannelService.updateChannel(channel.id, { isActive: false })
+  await vi.waitFor(() => expect(telegram.polls).toBe(0))
+  rest.resolve()
+  await vi.waitFor(() =>
+    expect(app.get('AgentSessionRuntimeService').isSessionBusy(sessions()[0]!.id)).toBe(false),
+  )
+  agentChannelService.updateChannel(channel.id, { isActive: true })
+  telegram.write(1, 'Go on')
+  expect((await untilSent(1)).map(({ text }) => text)).toEqual(['Three'])
+})
+
 it('has one bot, however often its channel is changed', async () => {
   const { telegram, channel, manager, untilSent, server } = await testTelegram([1])
   server.reply = 'Once'

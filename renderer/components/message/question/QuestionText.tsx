@@ -1,4 +1,9 @@
-import { type ComposerMessageToken, readZentriMeta, type TextPart } from '@shared/data/message'
+import {
+  type ComposerMessageToken,
+  readZentriMeta,
+  type TextPart,
+  withoutExternalMarks,
+} from '@shared/data/message'
 import { createContext, use, useMemo } from 'react'
 
 import { mergeUiProps } from '@renderer/components/kit'
@@ -27,9 +32,10 @@ export function QuestionText({ part, partId, messageId, isStreaming }: QuestionT
   const parts = useMessageParts(messageId)
   const previews = useMemo(() => getReadOnlyFileTokenPreviews(parts), [parts])
   const snapshot = readZentriMeta(part)?.composer
+  const text = snapshot ? part.text : withoutExternalMarks(part.text)
   const { markdown, tokens } = useMemo(
-    () => buildComposerMessageMarkdownContent(part.text, snapshot, partId),
-    [part.text, snapshot, partId],
+    () => buildComposerMessageMarkdownContent(text, snapshot, partId),
+    [text, snapshot, partId],
   )
   const block = useMemo(() => ({ partId, tokens, previews }), [partId, tokens, previews])
   // People mean what they type: a "*" is a "*", and a line ends where they ended it.
@@ -39,7 +45,7 @@ export function QuestionText({ part, partId, messageId, isStreaming }: QuestionT
         data-ui="chat.main-text-block"
         className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]"
       >
-        {renderComposerMessageContent(part.text, snapshot, previews)}
+        {renderComposerMessageContent(text, snapshot, previews)}
       </p>
     )
   }
