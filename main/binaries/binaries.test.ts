@@ -68,6 +68,16 @@ describe.runIf(process.platform === 'linux' && process.arch === 'x64')('tools in
     expect(said).not.toContain('seen')
   })
 
+  it('come whole the next time when the application quits in the middle', async () => {
+    const cut = expect(manager().installByName('gemini')).rejects.toThrow('mise use')
+    await vi.waitFor(() => expect(mirror.installed()).toHaveLength(1))
+    await app.restart()
+    await cut
+    expect(await stateOf('gemini')).toBe('absent')
+    await manager().installByName('gemini')
+    expect([await stateOf('gemini'), mirror.installed().length]).toEqual(['applied', 2])
+  })
+
   it('stay away when what was downloaded is not what was published, and can be tried again', async () => {
     mirror.damage()
     const tool = { name: 'greet', tool: 'npm:greeter' }

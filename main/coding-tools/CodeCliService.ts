@@ -27,7 +27,7 @@ import { getRawShellEnv } from '../services/environment/shellEnvironment'
 import { checkClaudeLogin } from './claudeLogin'
 import { readCliConfigFiles, writeCliConfig } from './configFiles'
 import { type Launch, toPowerShellScript, toShellScript } from './launchScript'
-import { chooseTerminal, systemTerminals, type Terminal } from './terminals'
+import { chooseTerminal, type Command, systemTerminals, type Terminal } from './terminals'
 
 const logger = loggerService.withContext('CodeCliService')
 
@@ -150,11 +150,11 @@ function toolEnvironment(env: Environment): Environment {
 
 // ---- terminals ------------------------------------------------------------------------------------------------
 
-const interpreterOf = (file: string): string[] =>
+const interpreterOf = (file: string): Command =>
   isWin ? [powerShellProgram(), '-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', file] : ['/bin/sh', file]
 
 /** The script removes itself, and so tells that it runs. */
-async function startAndWait([program, ...args]: readonly [string, ...string[]], file: string): Promise<void> {
+async function startAndWait([program, ...args]: Command, file: string): Promise<void> {
   const env = await getRawShellEnv()
   const child = spawn(program, args, { env, detached: true, stdio: 'ignore', windowsHide: false })
   child.unref()

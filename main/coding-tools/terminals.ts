@@ -10,8 +10,10 @@ export interface Terminal {
   /** The programs of which one must be there, where the system can't be asked otherwise. */
   programs: readonly string[]
   /** What opens a window in which `command` runs. */
-  open: (command: readonly string[], program: string) => readonly [program: string, ...args: string[]]
+  open: (command: Command, program: string) => Command
 }
+
+export type Command = readonly [program: string, ...args: string[]]
 
 /** Ids on Linux only choose; the desktop's own terminal has none of its own there. */
 const onLinux = (
@@ -74,11 +76,12 @@ const toWslPath = (file: string): string =>
 
 export const WINDOWS_TERMINALS: readonly Terminal[] = [
   onWindows(TerminalApp.CMD, 'Command Prompt', ['cmd'], '/d', '/c'),
-  onWindows(TerminalApp.POWERSHELL, 'PowerShell', ['powershell', 'pwsh'], '-NoProfile', '-Command', '&'),
+  // It interprets the script anyway.
+  { ...onWindows(TerminalApp.POWERSHELL, 'PowerShell', ['powershell']), open: (command) => command },
   onWindows(TerminalApp.WINDOWS_TERMINAL, 'Windows Terminal', ['wt'], 'new-tab', '--'),
   {
     ...onWindows(TerminalApp.WSL, 'WSL', ['wsl']),
-    open: ([interpreter = '', ...args], found) => [found, '--exec', toWslPath(interpreter), ...args],
+    open: ([interpreter, ...args], found) => [found, '--exec', toWslPath(interpreter), ...args],
   },
   onWindows(TerminalApp.ALACRITTY, 'Alacritty', ['alacritty'], '-e'),
   onWindows(TerminalApp.WEZTERM, 'WezTerm', ['wezterm'], 'start', '--'),
