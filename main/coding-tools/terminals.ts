@@ -15,41 +15,41 @@ export interface Terminal {
 
 export type Command = readonly [program: string, ...args: string[]]
 
-/** Ids on Linux only choose; the desktop's own terminal has none of its own there. */
+/** `before` stands before the command. Terminals without an id of their own can't be asked for by name. */
 const onLinux = (
   program: string,
+  before: readonly string[] = ['-e'],
   id: TerminalApp = TerminalApp.SYSTEM_DEFAULT,
-  ...before: string[]
 ): Terminal => ({
   id,
   name: program,
   programs: [program],
-  open: (command, found) => [found, ...(before.length > 0 ? before : ['-e']), ...command],
+  open: (command, found) => [found, ...before, ...command],
 })
 
 /** In the order in which they are tried; the first is the one that the person or the system has chosen. */
 export const LINUX_TERMINALS: readonly Terminal[] = [
   onLinux('x-terminal-emulator'),
-  onLinux('gnome-terminal', undefined, '--'),
+  onLinux('gnome-terminal', ['--']),
   onLinux('konsole'),
-  onLinux('xfce4-terminal', undefined, '-x'),
-  onLinux('mate-terminal', undefined, '-x'),
-  onLinux('kitty', TerminalApp.KITTY, '--'),
-  onLinux('alacritty', TerminalApp.ALACRITTY),
-  onLinux('wezterm', TerminalApp.WEZTERM, 'start', '--'),
-  onLinux('ghostty', TerminalApp.GHOSTTY),
-  onLinux('foot', undefined, '--'),
+  onLinux('xfce4-terminal', ['-x']),
+  onLinux('mate-terminal', ['-x']),
+  onLinux('kitty', [], TerminalApp.KITTY),
+  onLinux('alacritty', ['-e'], TerminalApp.ALACRITTY),
+  onLinux('wezterm', ['start', '--'], TerminalApp.WEZTERM),
+  onLinux('ghostty', ['-e'], TerminalApp.GHOSTTY),
+  onLinux('foot', []),
   onLinux('xterm'),
 ]
 
-/** Terminals that run a file which is handed to them, and those that take a command. */
-const onMac = (id: TerminalApp, bundleId: string, ...before: string[]): Terminal => ({
+/** Without `before`, a terminal that runs a file which is handed to it. */
+const onMac = (id: TerminalApp, bundleId: string, before?: readonly string[]): Terminal => ({
   id,
   name: id,
   bundleId,
   programs: [],
   open: (command) =>
-    before.length > 0
+    before
       ? ['/usr/bin/open', '-n', '-b', bundleId, '--args', ...before, ...command]
       : ['/usr/bin/open', '-b', bundleId, command.at(-1)!],
 })
@@ -57,11 +57,11 @@ const onMac = (id: TerminalApp, bundleId: string, ...before: string[]): Terminal
 export const MACOS_TERMINALS: readonly Terminal[] = [
   onMac(TerminalApp.SYSTEM_DEFAULT, 'com.apple.Terminal'),
   onMac(TerminalApp.ITERM2, 'com.googlecode.iterm2'),
-  onMac(TerminalApp.KITTY, 'net.kovidgoyal.kitty', '--'),
-  onMac(TerminalApp.ALACRITTY, 'org.alacritty', '-e'),
-  onMac(TerminalApp.WEZTERM, 'com.github.wez.wezterm', 'start', '--'),
-  onMac(TerminalApp.GHOSTTY, 'com.mitchellh.ghostty', '-e'),
-  onMac(TerminalApp.TABBY, 'org.tabby', 'run'),
+  onMac(TerminalApp.KITTY, 'net.kovidgoyal.kitty', []),
+  onMac(TerminalApp.ALACRITTY, 'org.alacritty', ['-e']),
+  onMac(TerminalApp.WEZTERM, 'com.github.wez.wezterm', ['start', '--']),
+  onMac(TerminalApp.GHOSTTY, 'com.mitchellh.ghostty', ['-e']),
+  onMac(TerminalApp.TABBY, 'org.tabby', ['run']),
 ]
 
 const onWindows = (
