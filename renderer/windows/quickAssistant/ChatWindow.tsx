@@ -1,3 +1,4 @@
+import { Scrollbar } from '@renderer/components/kit'
 import { ShortMessages } from '@renderer/conversation/shortAnswer'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -14,7 +15,7 @@ interface ChatWindowProps {
 export function ChatWindow({ route, outputted, loading, messages }: ChatWindowProps) {
   return (
     // Turned round, it opens at its end and stays there.
-    <div id="messages" className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-4 py-3">
+    <Scrollbar id="messages" className="flex min-h-0 flex-1 flex-col-reverse px-4 py-3">
       <div className="mb-auto">
         <ShortMessages
           messages={messages}
@@ -22,6 +23,6 @@ export function ChatWindow({ route, outputted, loading, messages }: ChatWindowPr
           hidesFirst={route === 'summary' || route === 'explanation'}
         />
       </div>
-    </div>
+    </Scrollbar>
   )
 }
