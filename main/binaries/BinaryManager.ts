@@ -11,7 +11,6 @@ import type { binaryRoutes } from '@shared/ipc/binary'
 import type { HandlersOf } from '@shared/ipc/define'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { hideSecrets } from '@shared/utils/hideSecrets'
-import { isRecord } from '@shared/utils/isRecord'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { isDeepStrictEqual } from 'node:util'
@@ -23,6 +22,7 @@ import { refreshShellEnv } from '../services/environment/shellEnvironment'
 import { FIXED_CATALOG, normalizeDefinitions, validateCustomDefinition } from './catalog'
 import { applyDefinition, findDependents, removeInstallation } from './installing'
 import { Mise } from './Mise'
+import { queryLatestVersions, ToolRegistry } from './registry'
 import { listMiseInstalls, type MiseInstalls, probeSystem, readManagedState } from './toolState'
 
 const logger = loggerService.withContext('BinaryManager')
@@ -30,8 +30,6 @@ const logger = loggerService.withContext('BinaryManager')
 const CUSTOM_TOOLS = 'feature.binary.tools'
 const LATEST_VERSIONS = 'feature.binary.latest_versions'
 const OPERATIONS = 'binary.operations'
-const REGISTRY_CACHE_TTL_MS = 3_600_000
-const LATEST_VERSIONS_CONCURRENCY = 4
 
 type Request =
   | { action: 'install'; targetVersion?: string }
@@ -51,7 +49,7 @@ export class BinaryManager extends BaseService {
   private readonly mutex = new KeyedMutex()
   private readonly running = new Map<string, { request: Request; result: Promise<unknown> }>()
   private revision = 0
-  private registry: { entries: BinaryRegistryEntry[]; until: number } | undefined
+  private registry = new ToolRegistry(this.mise)
   private refresh: Promise<Record<string, string>> | undefined
 
   // ---- what there is ----------------------------------------------------------------------------------------
@@ -135,8 +133,14 @@ export class BinaryManager extends BaseService {
   private async install(name: string, targetVersion?: string): Promise<void> {
     const definition = this.findDefinition(name)
     if (!definition) throw new Error(`Unknown tool: ${name}`)
+    await this.ensure(definition, targetVersion)
+  }
+
+  /** What is on the computer already stays as it is, unless it is ours and another version is wanted. */
+  private async ensure(definition: BinaryToolDefinition, version?: string): Promise<void> {
+    const { name } = definition
     const { application: state, availability } = await this.readForChange(name)
-    if (state.status === 'applied' && targetVersion === undefined) return
+    if (state.status === 'applied' && (version === undefined || version === state.version)) return
     if (state.status === 'absent' && availability.source !== 'none') {
       const { source } = availability
       logger.info('Skipping managed install; tool already available from an external source', {
@@ -146,7 +150,7 @@ export class BinaryManager extends BaseService {
       return
     }
     this.revision++
-    await applyDefinition(this.mise, definition, targetVersion)
+    await applyDefinition(this.mise, definition, version)
   }
 
   /** Fails only while nothing is stored: whoever has added a tool can try to install it again. */
@@ -161,18 +165,7 @@ export class BinaryManager extends BaseService {
           const others = this.customTools.filter((tool) => tool.name !== name)
           await application.get('PreferenceService').set(CUSTOM_TOOLS, [...others, definition])
           isStored = true
-          const { application: state, availability } = await this.readForChange(name)
-          if (state.status === 'applied' && (!requestedVersion || requestedVersion === state.version)) return
-          if (state.status === 'absent' && availability.source !== 'none') {
-            const { source } = availability
-            logger.info('Custom tool already available from an external source; no managed copy', {
-              name,
-              source,
-            })
-            return
-          }
-          this.revision++
-          await applyDefinition(this.mise, definition)
+          await this.ensure(definition, requestedVersion)
         })
         this.setOperation(name)
       } catch (error) {
@@ -306,22 +299,7 @@ export class BinaryManager extends BaseService {
   // ---- what could be installed ------------------------------------------------------------------------------
 
   async searchRegistry(query: string): Promise<BinaryRegistryEntry[]> {
-    const wanted = query.trim().toLowerCase()
-    if (!wanted || !(await this.mise.find())) return []
-    const entries = await this.loadRegistry()
-    return entries.filter((entry) => entry.name.toLowerCase().includes(wanted)).slice(0, 50)
-  }
-
-  private async loadRegistry(): Promise<BinaryRegistryEntry[]> {
-    if (this.registry && Date.now() < this.registry.until) return this.registry.entries
-    const listing = await this.mise.readJson(['registry', '--json'])
-    if (!Array.isArray(listing)) throw new Error('mise registry --json returned no list')
-    const entries = listing.filter(isRecord).flatMap(({ short, backends }): BinaryRegistryEntry[] => {
-      const tool: unknown = Array.isArray(backends) ? backends[0] : undefined
-      return typeof short === 'string' && short && typeof tool === 'string' ? [{ name: short, tool }] : []
-    })
-    this.registry = { entries, until: Date.now() + REGISTRY_CACHE_TTL_MS }
-    return entries
+    return (await this.mise.find()) ? this.registry.search(query) : []
   }
 
   async getLatestVersions(force = false): Promise<Record<string, string>> {
@@ -339,20 +317,7 @@ export class BinaryManager extends BaseService {
     ]
     const snapshots = await this.getToolSnapshots(definitions.map(({ name }) => name))
     const applied = definitions.filter(({ name }) => snapshots[name]?.application?.status === 'applied')
-    const versions: Record<string, string> = {}
-    const waiting = [...applied]
-    const work = async (): Promise<void> => {
-      for (let next = waiting.shift(); next; next = waiting.shift()) {
-        const { name, tool } = next
-        try {
-          const latest = (await this.mise.run(['latest', tool])).split('\n')[0]!.trim()
-          if (latest) versions[name] = latest
-        } catch (error) {
-          logger.warn('Failed to query latest version', { name, tool, error })
-        }
-      }
-    }
-    await Promise.all(Array.from({ length: LATEST_VERSIONS_CONCURRENCY }, work))
+    const versions = await queryLatestVersions(this.mise, applied)
     if (applied.length > 0 && Object.keys(versions).length === 0)
       throw new Error('Failed to query latest versions for all applied tools')
     return this.inTurn(async () => {
@@ -367,6 +332,7 @@ export class BinaryManager extends BaseService {
   protected override onInit(): void {
     this.stopped = new AbortController()
     this.mise = new Mise(this.stopped.signal)
+    this.registry = new ToolRegistry(this.mise)
   }
 
   protected override async onAllReady(): Promise<void> {
