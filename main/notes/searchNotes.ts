@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
+import { toError } from '@shared/utils/errorMessage'
 import { type NoteSearchHit, type NoteSearchOptions, noteSearchOptionsSchema } from '@shared/ipc/notes'
 
 import { loggerService } from '../core/logger'
@@ -80,15 +81,24 @@ export class NoteSearch {
   private rank(order: SearchOrder, signal: AbortSignal): Promise<NoteSearchHit[] | undefined> {
     if (signal.aborted) return Promise.resolve(undefined)
     const thread = (this.thread ??= new Worker(WORKER))
-    thread.unref()
+    thread.ref()
     return new Promise((resolve, reject) => {
       const finish = () => {
         signal.removeEventListener('abort', end)
-        thread.removeAllListeners()
+        thread.off('message', take).off('error', fail)
+        thread.unref() // It waits for the next search, but keeps nobody.
       }
       const drop = () => {
         finish()
         if (this.thread === thread) this.thread = undefined
+      }
+      const take = (hits: NoteSearchHit[]) => {
+        finish()
+        resolve(hits)
+      }
+      const fail = (error: unknown) => {
+        drop()
+        reject(toError(error))
       }
       const end = () => {
         drop()
@@ -96,14 +106,7 @@ export class NoteSearch {
         resolve(undefined)
       }
       signal.addEventListener('abort', end, { once: true })
-      thread.once('message', (hits: NoteSearchHit[]) => {
-        finish()
-        resolve(hits)
-      })
-      thread.once('error', (error) => {
-        drop()
-        reject(error)
-      })
+      thread.on('message', take).on('error', fail)
       thread.postMessage(order)
     })
   }

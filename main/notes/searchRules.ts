@@ -47,6 +47,24 @@ export function visitMatches(text: string, pattern: RegExp, limit: number, visit
   return found
 }
 
+/** More matches than these make no note any better. */
+const COUNTED_MATCHES = 25
+
+/** Enough of them to rank the note. */
+export function countMatches(
+  text: string,
+  pattern: RegExp,
+  { useRegex, maxMatchesPerFile }: Pick<NoteSearchOptions, 'useRegex' | 'maxMatchesPerFile'>,
+): number {
+  const limit = Math.min(maxMatchesPerFile, COUNTED_MATCHES)
+  if (useRegex) return visitMatches(text, pattern, limit)
+  // Plain words stand within a line, wherever lines end.
+  let found = 0
+  pattern.lastIndex = 0
+  while (found < limit && pattern.test(text)) found += 1
+  return found
+}
+
 export function findMatches(
   text: string,
   pattern: RegExp,
@@ -83,5 +101,5 @@ export function calculateRelevanceScore(
   const [own, wanted] = [name.toLowerCase(), keyword.toLowerCase()]
   const nameBonus = own === wanted ? 200 : own.includes(wanted) ? 100 : 0
   const recency = Math.max(0, 10 - (now - updatedAt) / DAY_MS)
-  return nameBonus + Math.min(2 * matchCount, 50) + recency
+  return nameBonus + 2 * Math.min(matchCount, COUNTED_MATCHES) + recency
 }

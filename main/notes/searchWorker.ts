@@ -4,7 +4,7 @@ import { parentPort } from 'node:worker_threads'
 
 import type { NoteSearchHit, NoteSearchOptions } from '@shared/ipc/notes'
 
-import { calculateRelevanceScore, findMatches, matchesName, toPattern, visitMatches } from './searchRules.ts'
+import { calculateRelevanceScore, findMatches, matchesName, toPattern, countMatches } from './searchRules.ts'
 
 export interface SearchOrder {
   keyword: string
@@ -40,7 +40,7 @@ function search({ keyword, options, notes, candidates = notes }: SearchOrder): N
   const found: Omit<NoteSearchHit, 'matches'>[] = []
   for (const note of pattern ? candidates : []) {
     const read = readNote(note, options.maxFileSize)
-    const count = read ? visitMatches(read.text, pattern!, options.maxMatchesPerFile) : 0
+    const count = read ? countMatches(read.text, pattern!, options) : 0
     if (count === 0) continue
     const score = calculateRelevanceScore({ name: nameOf(note), updatedAt: read!.updatedAt }, keyword, count)
     const hasName = named.delete(note)

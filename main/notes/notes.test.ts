@@ -1,0 +1,77 @@
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+import { type AbsoluteFilePath, createFilePathHandle } from '@shared/data/file'
+import { type TestApp, testApp } from '@tests/support/testApp'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+
+import { readFileVersion } from '../core/atomicFiles/fileVersion'
+import { storeLast } from './noteFiles'
+import { NoteSearch } from './searchNotes'
+
+let app: TestApp<{}>
+beforeEach(async () => {
+  app = await testApp({ services: {} })
+  mkdirSync(at())
+})
+afterEach(() => app.stop())
+
+const at = (name = '') => path.join(app.folder, 'my notes', name)
+function put(name: string, text: string, daysOld = 100): void {
+  mkdirSync(path.dirname(at(name)), { recursive: true })
+  writeFileSync(at(name), text)
+  const time = Date.now() / 1000 - daysOld * 24 * 60 * 60
+  utimesSync(at(name), time, time)
+}
+
+it('finds notes by name and text, best first, with the place of each match', async () => {
+  put('Plan.md', 'a plan\nplans, Plan')
+  put('sub/Other.markdown', 'the long plan of all')
+  put('New.md', 'plan', 0)
+  put('Planet.md', 'nothing')
+  put('text.txt', 'plan')
+  const search = new NoteSearch()
+  const { hits } = await search.search(at(), 'plan')
+  expect(hits.map((hit) => [path.basename(hit.path), hit.matchType, Math.round(hit.score)])).toEqual([
+    ['Plan.md', 'both', 306],
+    ['Planet.md', 'filename', 100],
+    ['New.md', 'content', 12],
+    ['Other.markdown', 'content', 2],
+  ])
+  expect(hits[0]!.matches.map(({ lineNumber }) => lineNumber)).toEqual([1, 2, 2])
+  expect(hits[3]!.matches).toEqual([
+    {
+      lineNumber: 1,
+      lineContent: 'the long plan of all',
+      context: '...g plan of all',
+      matchStart: 5,
+      matchEnd: 9,
+    },
+  ])
+  // A pattern that is none still finds names.
+  expect((await search.search(at(), 'Plan[', { useRegex: true })).hits).toEqual([])
+  expect((await search.search(at(), 'a.{2}$', { useRegex: true })).hits).toHaveLength(1)
+  expect((await search.search(at(), 'PLAN', { caseSensitive: true })).hits).toEqual([])
+})
+
+it('ends a pattern that needs for ever when the next search comes', async () => {
+  put('Long.md', `${'a'.repeat(40)}!`)
+  const search = new NoteSearch()
+  const endless = search.search(at(), '(a+)+$', { useRegex: true })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect((await search.search(at(), 'aaa')).hits).toHaveLength(1)
+  expect((await endless).hits).toEqual([])
+})
+
+it('stores the last text in its file, or beside it when somebody else has written there', async () => {
+  put('Plan.md', 'old')
+  const file = createFilePathHandle(at('Plan.md')) as { path: AbsoluteFilePath }
+  const bytes = (text: string) => new TextEncoder().encode(text)
+  const expectedVersion = await readFileVersion(file.path)
+  // What the window was just storing is its own, and no foreign text.
+  put('Plan.md', 'new')
+  const last = { path: file.path, data: bytes('newer'), expectedVersion }
+  expect(await storeLast({ ...last, underway: bytes('new') })).toBe(file.path)
+  expect(await storeLast({ ...last, data: bytes('mine') })).toBe(at('Plan1.md'))
+  expect(readdirSync(at()).map((name) => readFileSync(at(name), 'utf8'))).toEqual(['newer', 'mine'])
+})
