@@ -281,6 +281,8 @@ export interface SiteState {
   canGoBack: boolean
   canGoForward: boolean
   isLoading: boolean
+  /** Nothing of it came. */
+  hasFailed: boolean
 }
 
 export interface SiteEvents {

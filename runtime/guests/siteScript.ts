@@ -25,11 +25,19 @@ export function adaptSite(): void {
 
   // A window without a wish for its size is a link to elsewhere, and nobody talks with it.
   const open = window.open
+  /** The browser would put it into a corner of the screen. */
+  const centre = (features: string) => {
+    const [, width, height] = /^(?!.*\bleft=).*\bwidth=(\d+).*\bheight=(\d+)/.exec(features) ?? []
+    if (!width || !height) return features
+    const left = Math.round(screenX + (outerWidth - Number(width)) / 2)
+    const top = Math.round(screenY + (outerHeight - Number(height)) / 2)
+    return `${features},left=${left},top=${top}`
+  }
   window.open = function (url = '', target = '_blank', features = '') {
     const address = String(url) && URL.parse(String(url), document.baseURI)?.href
     const isLink = address && /^https?:/.test(address) && !/\b(width|height|popup)\b/.test(String(features))
     if (!isLink || ['_self', '_top', '_parent'].includes(String(target).toLowerCase()))
-      return open.call(window, url, target, features)
+      return open.call(window, url, target, centre(String(features)))
     window.dispatchEvent(new CustomEvent('host:open', { detail: address }))
     return null
   }

@@ -6,6 +6,7 @@ import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { failures, next, openWindow, soon, startRuntime } from '../fixtures/runtime'
 import type { AppWindow, Site, SiteOptions } from '../index'
 import type { PageHost } from '../windows/page'
+import { admit } from './sites'
 
 const DATE = new Date(Date.now() + 86_400_000).toUTCString()
 
@@ -184,4 +185,26 @@ it.each([OURS, 'file:///etc/passwd', 'example-program:do'])('never shows %s', as
   await soon(async () => expect(await site.run('!child || child.closed')).toBe(true))
   expect(await site.run('document.title')).toBe('/')
   expect(site.getState().url).toBe(`${address}/`)
+})
+
+it.each([
+  ['DENY', '', true, ''],
+  [
+    '',
+    "default-src 'self'; frame-ancestors 'none'; img-src *",
+    true,
+    "default-src 'self'; frame-ancestors OURS; img-src *",
+  ],
+  // Frames of the site: whom it has refused itself, it goes on refusing.
+  ['DENY', '', false, 'X'],
+  ['sameorigin', '', false, "frame-ancestors 'self' OURS"],
+  ['', "frame-ancestors 'none'", false, "frame-ancestors 'none'"],
+  ['', "frame-ancestors 'self' https://a.example", false, "frame-ancestors 'self' https://a.example OURS"],
+])('shows a page with %j and %j around it (outermost: %s)', (frameOptions, policy, isOutermost, expected) => {
+  const headers = [
+    ...(frameOptions && [{ name: 'X-Frame-Options', value: frameOptions }]),
+    ...(policy && [{ name: 'content-security-policy', value: policy }]),
+  ] as { name: string; value: string }[]
+  const said = admit(headers, 'OURS', isOutermost).map(({ name, value }) => (/^x/i.test(name) ? 'X' : value))
+  expect(said.join()).toBe(expected)
 })

@@ -224,7 +224,14 @@ class FramedSite implements Site {
     readonly address: string,
     readonly options: SiteOptions,
   ) {
-    this.state = { url: options.url, title: '', canGoBack: false, canGoForward: false, isLoading: true }
+    this.state = {
+      url: options.url,
+      title: '',
+      canGoBack: false,
+      canGoForward: false,
+      isLoading: true,
+      hasFailed: false,
+    }
   }
 
   on: Site['on'] = (event, listener) => this.events.on(event, listener)
@@ -273,7 +280,7 @@ class FramedSite implements Site {
   }: Events['Page.frameNavigated']['frame']): void {
     if (id !== this.frameId || url === this.address) return
     this.visit(unreachableUrl ?? url + urlFragment)
-    this.change({ title: '' })
+    this.change({ title: '', hasFailed: unreachableUrl !== undefined })
   }
 
   noteInnerNavigation({ frameId, url }: Events['Page.navigatedWithinDocument']): void {

@@ -40,6 +40,8 @@ export interface WebviewState {
   canGoBack: boolean
   canGoForward: boolean
   isLoading: boolean
+  /** Nothing of it came. */
+  hasFailed: boolean
 }
 
 export interface WebviewKey {

@@ -48,7 +48,7 @@ export function WebviewContainer({
     ipcApi.request('webview.open', { url: begin }).then(
       (opened) => {
         if (!isThere) return
-        const state = { url: begin, title: '', canGoBack: false, canGoForward: false }
+        const state = { url: begin, title: '', canGoBack: false, canGoForward: false, hasFailed: false }
         const id = opened?.webviewId ?? ''
         webviews.set(appid, { ...state, id, isLoading: opened !== null, needsWindow: !opened })
         setAddress(opened?.address)

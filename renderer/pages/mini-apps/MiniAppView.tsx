@@ -12,7 +12,7 @@ import { useCurrentTab } from '@renderer/shell/tabs/TabsProvider'
 
 import { nameOf } from './miniAppName'
 import { MinimalToolbar } from './MinimalToolbar'
-import { openSiteWindow } from './siteWindow'
+import { askSite, openSiteWindow } from './siteWindow'
 import { WebviewSearch } from './WebviewSearch'
 
 /** One mini app. Its site lies behind the page, which leaves room for it below the toolbar. */
@@ -56,7 +56,23 @@ export function MiniAppView({ appId }: { appId: string }) {
       <div data-see-through className="size-full">
         <MinimalToolbar app={app} webview={webview} />
         <WebviewSearch appId={appId} webview={webview} />
+        {webview?.hasFailed && <Unreachable name={name} webviewId={webview.id} />}
       </div>
     </PageFrame>
+  )
+}
+
+function Unreachable({ name, webviewId }: { name: string; webviewId: string }) {
+  const { t } = useTranslation()
+  return (
+    <div className="pointer-events-auto absolute inset-x-0 top-[35px] bottom-0 flex flex-col items-center justify-center bg-background">
+      <EmptyState
+        title={t('miniApp.unreachable.title', { name })}
+        description={t('miniApp.unreachable.description')}
+      />
+      <Button variant="outline" onClick={() => askSite({ webviewId, to: 'reload' })}>
+        {t('common.retry')}
+      </Button>
+    </div>
   )
 }

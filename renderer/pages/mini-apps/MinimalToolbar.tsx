@@ -23,7 +23,7 @@ import { openExternalMiniAppUrl, type Webview } from '@renderer/hooks/miniApps'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { openSiteWindow } from './siteWindow'
+import { askSite, openSiteWindow } from './siteWindow'
 
 const logger = loggerService.withContext('MinimalToolbar')
 
@@ -39,15 +39,15 @@ export function MinimalToolbar({ app, webview }: MinimalToolbarProps) {
   const webviewId = webview?.id
   const url = webview?.url ?? app.url
 
-  const ask = (asking: Promise<unknown>) =>
-    void asking.catch((error: unknown) => logger.warn('The site did not do what it was asked', error))
   const go = (to: 'back' | 'forward' | 'reload') => {
-    if (webviewId) ask(ipcApi.request('webview.go', { webviewId, to }))
+    if (webviewId) askSite({ webviewId, to })
   }
   const chooseForLinks = (isExternal: boolean) => {
     if (!webviewId) return
     setOpensLinksOutside(isExternal)
-    ask(ipcApi.request('webview.set_open_link_external', { webviewId, isExternal }))
+    ipcApi
+      .request('webview.set_open_link_external', { webviewId, isExternal })
+      .catch((error: unknown) => logger.warn('The links of the site could not be led elsewhere', error))
   }
   return (
     <div
