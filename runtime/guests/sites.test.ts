@@ -202,9 +202,9 @@ it.each([
   ['', "frame-ancestors 'self' https://a.example", false, "frame-ancestors 'self' https://a.example OURS"],
 ])('shows a page with %j and %j around it (outermost: %s)', (frameOptions, policy, isOutermost, expected) => {
   const headers = [
-    ...(frameOptions && [{ name: 'X-Frame-Options', value: frameOptions }]),
-    ...(policy && [{ name: 'content-security-policy', value: policy }]),
-  ] as { name: string; value: string }[]
+    { name: 'X-Frame-Options', value: frameOptions },
+    { name: 'content-security-policy', value: policy },
+  ].filter(({ value }) => value)
   const said = admit(headers, 'OURS', isOutermost).map(({ name, value }) => (/^x/i.test(name) ? 'X' : value))
   expect(said.join()).toBe(expected)
 })
