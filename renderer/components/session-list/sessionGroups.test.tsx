@@ -35,13 +35,13 @@ it('names folders by their last part, and by their parent where two are alike', 
 })
 
 it('gives each workspace in use a group, and the folders that have none', () => {
-  const first = folder('w1', '/work/site/')
-  const twin = folder('w2', '/work/site', 'Twin')
+  const first = folder('w1', '/srv/site/')
+  const twin = folder('w2', '/srv/site', 'Twin')
   const unused = folder('w3', '/unused')
   const sessions = [
     session('a', folder('gone', '/other')),
     session('b', twin),
-    session('c', folder('', '/work/site')),
+    session('c', folder('', '/srv/site')),
   ]
   const display = createSessionWorkdirDisplayMaps(sessions, [first, twin, unused])
   expect([...display.labelByGroupId.values()]).toEqual(['site', 'Twin', 'other'])

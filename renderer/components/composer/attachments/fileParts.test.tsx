@@ -75,22 +75,22 @@ it('names files in place that the reader reaches by itself, between those that a
   mainProcess.answer('file.batch_get_metadata', ({ items }: { items: { key: string }[] }) =>
     Object.fromEntries(items.map(({ key }) => [key, { kind: 'file', mime: 'text/css' }])),
   )
-  const files = ['/tmp/a', '/work/a/./style.css', '/work/ab'].map((path) => attach(path))
-  const parts = await buildFilePartsForAttachments(files, ['relative', '/work/a/'])
+  const files = ['/tmp/a', '/srv/a/./style.css', '/srv/ab'].map((path) => attach(path))
+  const parts = await buildFilePartsForAttachments(files, ['relative', '/srv/a/'])
   expect(parts.map(({ url }) => url)).toEqual([
     'file:///store/a%20b%231',
-    'file:///work/a/style.css',
+    'file:///srv/a/style.css',
     'file:///C:/store/2',
   ])
   expect(createInternalEntry).toHaveBeenCalledTimes(2)
 })
 
 it.each([
-  ['/work/a', '/work/a'],
-  ['/work/a/b/../c', '/work/a'],
-  ['/work/ab', null],
-  ['/work', null],
+  ['/srv/a', '/srv/a'],
+  ['/srv/a/b/../c', '/srv/a'],
+  ['/srv/ab', null],
+  ['/srv', null],
   ['c:\\Work\\x.txt', 'C:/work'],
 ])('finds the folder that holds %s', (file, base) => {
-  expect(findAccessibleBasePath(file, ['/work/a', 'c:\\work'])).toBe(base)
+  expect(findAccessibleBasePath(file, ['/srv/a', 'c:\\work'])).toBe(base)
 })
