@@ -331,6 +331,19 @@ it('ends a one-time answer when nobody listens any more', async () => {
   await until(() => expect(server.requests[0]!.isCutOff).toBe(true))
 })
 
+it('ends a short answer with its window, also while the service is still silent', async () => {
+  const { addModel, server, window } = await testStreams()
+  server.next({ silent: true })
+  await window.ask('ai.short_answer.open', {
+    streamId: 'short-answer:1',
+    messages: [{ id: '1', role: 'user', parts: [{ type: 'text', text: 'Why?' }] }],
+    uniqueModelId: addModel(),
+  })
+  await until(() => expect(server.requests).toHaveLength(1))
+  window.window.destroy()
+  await until(() => expect(server.requests[0]!.isCutOff).toBe(true))
+})
+
 describe('stop', () => {
   it.each([
     ['a slow answer', unfinished, 'word '.repeat(10)],

@@ -90,12 +90,9 @@ export class AiStreamManager extends BaseService {
     endStaleAnswers()
     this.reconciled.resolve()
     this.registerDisposable(application.get('AiService').registerTopicTurns(this.decidedAnswers))
-    this.registerDisposable(
-      application.get('WindowManager').onWindowDestroyed(() => {
-        // An answer that was for this window alone ends, also when no piece of it would tell.
-        for (const stream of this.streams.values()) stream.removeListeners((listener) => !listener.isAlive())
-      }),
-    )
+    // Programs without windows have turns, too.
+    const windows = application.getReady('WindowManager')
+    if (windows) this.registerDisposable(windows.onWindowDestroyed(() => this.forgetClosedWindows()))
     this.registerDisposable(topicService.onDidDelete((ids) => ids.forEach((id) => this.forgetTopic(id))))
   }
 
@@ -238,6 +235,11 @@ export class AiStreamManager extends BaseService {
 
   removeListener(topicId: string, listenerId: string): void {
     this.streams.get(topicId)?.removeListeners(({ id }) => id === listenerId)
+  }
+
+  /** An answer that was for such a window alone ends, also when no further piece of it would tell. */
+  private forgetClosedWindows(): void {
+    for (const stream of this.streams.values()) stream.removeListeners((listener) => !listener.isAlive())
   }
 
   private getListeners(topicId: string): StreamListener[] {
