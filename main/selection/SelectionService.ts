@@ -31,6 +31,8 @@ const logger = loggerService.withContext('SelectionService')
 /** The main window comes first. */
 const START_MS = 2000
 const ENABLED = 'feature.selection.enabled'
+/** No search engine reads more. */
+const LONGEST_SEARCH = 1000
 const REMEMBERS_SIZE = 'feature.selection.remember_win_size'
 const DEFAULT_SIZE = { width: ACTION_WINDOW_WIDTH, height: ACTION_WINDOW_HEIGHT }
 
@@ -86,24 +88,27 @@ export class SelectionService extends BaseService {
   }
 
   protected override async onActivate(): Promise<void> {
-    if (!canWatchSelections()) {
-      await this.preferences.set(ENABLED, false)
-      throw new Error('This desktop lets no program read what is selected in another')
-    }
     try {
+      if (!canWatchSelections())
+        throw new Error('This desktop lets no program read what is selected in another')
       this.watch = await watchSelections({
         onSelected: (selected) => this.offer(selected),
         onPress: (point) => this.press(point),
         onWheel: () => this.interrupt(),
         onKeyDown: (key) => this.keyDown(key),
         onKeyUp: this.control.cancel,
-        onClose: () => void this.deactivate(),
+        onClose: () => {
+          logger.warn('The desktop tells no longer of selected text')
+          void this.deactivate()
+        },
       })
       this.windows.resumePool(WindowType.SelectionAction)
       this.toolbar.open()
       this.listen()
     } catch (error) {
       this.onDeactivate()
+      // The switch says what is.
+      await this.preferences.set(ENABLED, false)
       throw error
     }
   }
@@ -138,7 +143,8 @@ export class SelectionService extends BaseService {
     if (!actionItem || !selectedText) return
     if (actionItem.isBuiltIn && actionItem.id === 'search') {
       await openWebsite(
-        SEARCH_ENGINES[searchEngineOf(actionItem.searchEngine)].address + encodeURIComponent(selectedText),
+        SEARCH_ENGINES[searchEngineOf(actionItem.searchEngine)].address +
+          encodeURIComponent(selectedText.trim().slice(0, LONGEST_SEARCH)),
       )
     } else if (actionItem.isBuiltIn && actionItem.id === 'quote') {
       application.get('MainWindowService').quoteToMainWindow(selectedText)
@@ -162,8 +168,6 @@ export class SelectionService extends BaseService {
   }
 
   private offer(selected: SelectedText): void {
-    // The browser also counts as selected what the toolbar copies.
-    if (this.toolbar.isVisible && this.toolbar.contains(selected.to)) return
     const [triggerMode, filterMode, filterList] = [
       this.preferences.get('feature.selection.trigger_mode'),
       this.preferences.get('feature.selection.filter_mode'),
