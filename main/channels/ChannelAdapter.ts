@@ -3,6 +3,7 @@ import type { ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 
+import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { keepConnected } from './keepConnected'
 import { plainReply, type Reply } from './replies/Reply'
@@ -21,6 +22,8 @@ export interface FileAttachment extends ImageAttachment {
 export interface ChannelMedia {
   images?: ImageAttachment[]
   files?: FileAttachment[]
+  /** What the agent is told in the place of a file that could not be had. */
+  notes?: string[]
 }
 
 interface Written {
@@ -70,6 +73,10 @@ export interface ChannelHost {
 }
 
 const MOST_STRANGERS = 100
+
+/** What an adapter keeps on the disk. It goes with its channel. */
+export const channelFolder = (channelId: string): string =>
+  application.getPath('feature.channels.data', channelId)
 
 type ConfigOf<Type extends ChannelType> = Extract<ChannelConfig, { type: Type }>
 export type ChannelOf<Type extends ChannelType> = AgentChannel & { agentId: string; config: ConfigOf<Type> }
@@ -192,7 +199,7 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
       return await loadMedia()
     } catch (error) {
       this.log.warn('Failed to load what came with a message', { error })
-      return {}
+      return { notes: ['[Attachment — download failed]'] }
     }
   }
 

@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+
 import type { AgentChannel, ChannelType } from '@shared/data/agentChannel'
 import type { HandlersOf } from '@shared/ipc/define'
 import type {
@@ -16,7 +18,13 @@ import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentService } from '../data/agent/AgentService'
 import { WindowType } from '../services/windows/windowTypes'
 import { createAdapter, supportedTypes } from './adapters'
-import type { ChannelAdapter, ChannelEvents, ChannelHost, ChannelOf } from './ChannelAdapter'
+import {
+  type ChannelAdapter,
+  type ChannelEvents,
+  channelFolder,
+  type ChannelHost,
+  type ChannelOf,
+} from './ChannelAdapter'
 import { ChannelAdapterListener } from './ChannelAdapterListener'
 import { ChannelMessageHandler } from './ChannelMessageHandler'
 import { type Notice, sendNotice } from './notices'
@@ -81,8 +89,9 @@ export class ChannelManager extends BaseService {
   async syncChannel(channelId: string, { awaitConnect = false } = {}): Promise<void> {
     const adapter = await this.turns.runExclusive(channelId, async () => {
       await this.disconnect(channelId)
-      const channel = this.isStopping ? undefined : agentChannelService.getChannel(channelId)
-      if (!channel || !isWanted(channel)) {
+      const channel = agentChannelService.getChannel(channelId)
+      if (!channel) await rm(channelFolder(channelId), { recursive: true, force: true })
+      if (!channel || !isWanted(channel) || this.isStopping) {
         this.adapters.delete(channelId)
         return undefined
       }
@@ -105,6 +114,8 @@ export class ChannelManager extends BaseService {
       logger.warn('Error disconnecting adapter', { channelId, error })
     }
     this.setStatus({ channelId, connected: false })
+    // Nobody waits any more for the code to be scanned.
+    if (this.getSignIn(channelId)?.status === 'pending') this.setSignIn({ channelId, status: 'disconnected' })
   }
 
   private async disconnectAgent(agentId: string): Promise<void> {

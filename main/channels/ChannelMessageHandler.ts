@@ -244,6 +244,7 @@ async function mergeMessages(channelId: string, messages: readonly ChannelMessag
     media: {
       images: media.flatMap(({ images = [] }) => images),
       files: media.flatMap(({ files = [] }) => files),
+      notes: media.flatMap(({ notes = [] }) => notes),
     },
   }
 }

@@ -72,7 +72,10 @@ async function describeQuestion(
   const files = await saveMedia(workspace, media)
   const list =
     files.length > 0 ? ['', 'Attached files, in the workspace:', ...files.map((file) => `- ${file}`)] : []
-  return wrapExternalContent([text, ...list].join('\n').trim(), { ...question, channelType })
+  return wrapExternalContent([text, ...(media.notes ?? []), ...list].join('\n').trim(), {
+    ...question,
+    channelType,
+  })
 }
 
 function showTyping(findAdapter: () => ChannelAdapter | undefined, chatId: string): { stop(): void } {

@@ -4,11 +4,18 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 const FAREWELL_MS = 2000
 
 export interface HeldSocket {
-  /** As JSON. */
   send(value: unknown): void
   /** For one that is of no use any more, such as one whose heartbeats aren't answered. */
   close(code?: number): void
 }
+
+/** How messages look on the line. */
+export interface SocketLanguage {
+  read(data: string | Uint8Array): unknown
+  write(value: unknown): string | Uint8Array<ArrayBuffer>
+}
+
+const json: SocketLanguage = { read: (data) => JSON.parse(String(data)), write: JSON.stringify }
 
 export interface SocketEnd {
   code: number
@@ -23,10 +30,12 @@ export async function holdSocket<Message>(
   url: string,
   signal: AbortSignal,
   onMessage: (message: Message, socket: HeldSocket) => void,
+  { read, write } = json,
 ): Promise<SocketEnd> {
   signal.throwIfAborted()
   const { promise: ended, resolve, reject } = Promise.withResolvers<SocketEnd>()
   const socket = new WebSocket(url)
+  socket.binaryType = 'arraybuffer'
   let isOpen = false
   let isOver = false
   /** Told when the socket is closed, since the next one may be opened then. */
@@ -34,7 +43,7 @@ export async function holdSocket<Message>(
   let farewell: NodeJS.Timeout | undefined
   const held: HeldSocket = {
     send: (value) => {
-      if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(value))
+      if (socket.readyState === WebSocket.OPEN) socket.send(write(value))
     },
     close: (code = 1000) => {
       isOver = true
@@ -48,7 +57,11 @@ export async function holdSocket<Message>(
   socket.addEventListener('message', ({ data }) => {
     if (isOver) return
     try {
-      onMessage(JSON.parse(String(data)) as Message, held)
+      const received: unknown = data
+      onMessage(
+        read(received instanceof ArrayBuffer ? new Uint8Array(received) : String(received)) as Message,
+        held,
+      )
     } catch (error) {
       fault = error as Error
       held.close()

@@ -103,6 +103,8 @@ export function buildPathMap() {
     'feature.binary.data': tools,
     'feature.binary.data.isolated.appdata': path.join(tools, 'home/AppData/Roaming'),
     'feature.binary.data.isolated.localappdata': path.join(tools, 'home/AppData/Local'),
+    // Sign-ins of this computer; a backup must not take them elsewhere.
+    'feature.channels.data': path.join(userData, 'Channels'),
     'feature.dxt.uploads.temp': path.join(temp, 'dxt-uploads'),
     'feature.mcp': path.join(data, 'Mcp'),
     'feature.mcp.oauth': path.join(home, 'mcp-oauth'),
@@ -150,6 +152,7 @@ export const CREATED_ON_USE: ReadonlySet<PathKey> = new Set<PathKey>([
   'feature.binary.data',
   'feature.binary.data.isolated.appdata',
   'feature.binary.data.isolated.localappdata',
+  'feature.channels.data',
   'feature.dxt.uploads.temp',
   'feature.mcp',
   'feature.mcp.oauth',

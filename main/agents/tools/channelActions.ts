@@ -1,7 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 
 import { ChannelConfigSchema, type AgentChannel } from '@shared/data/agentChannel'
-import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
 import { agentChannelService } from '../../data/agent/AgentChannelService'
@@ -79,27 +78,24 @@ function findOwn(agentId: string, channelId: string, action: string): AgentChann
   return channel
 }
 
-async function connect({ id, type, config }: AgentChannel, done: string): Promise<CallToolResult | string> {
-  const needsSignIn = type === 'wechat' || (config.type === 'feishu' && !(config.app_id && config.app_secret))
-  if (!needsSignIn) {
-    await channels().syncChannel(id, { awaitConnect: true })
+async function connect({ id, type }: AgentChannel, done: string): Promise<CallToolResult | string> {
+  const connected = channels()
+    .syncChannel(id, { awaitConnect: true })
+    .then(() => undefined)
+  if (type !== 'wechat' && type !== 'feishu') {
+    await connected
     return done
   }
+  // Whoever isn't signed in there gets a code to scan instead of a connection.
   const code = channels().waitForQrImage(id, QR_TIMEOUT_MS)
-  channels()
-    .syncChannel(id)
-    .catch(() => {}) // The wait for the code ends by itself.
-  try {
-    const data = await code
-    const name = type === 'wechat' ? 'WeChat' : 'Feishu'
-    const text = `${name} channel "${id}" needs re-authentication. Display this QR code for the user to scan.`
-    return {
-      content: [
-        { type: 'text', text },
-        { type: 'image', data, mimeType: 'image/png' },
-      ],
-    }
-  } catch (error) {
-    throw new Error(`Failed to generate QR for reconnect: ${getErrorMessage(error)}`, { cause: error })
+  const data = await Promise.race([connected, code])
+  if (data === undefined) return done
+  const name = type === 'wechat' ? 'WeChat' : 'Feishu'
+  const text = `${name} channel "${id}" needs re-authentication. Display this QR code for the user to scan.`
+  return {
+    content: [
+      { type: 'text', text },
+      { type: 'image', data, mimeType: 'image/png' },
+    ],
   }
 }

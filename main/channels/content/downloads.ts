@@ -24,12 +24,14 @@ export async function downloadMedia(
   sources: readonly MediaSource[],
   log: ChannelLogger,
 ): Promise<ChannelMedia> {
+  const notes: string[] = []
   const loaded = await Promise.all(
     sources.map(async (source) => {
       try {
         return await download(source)
       } catch (error) {
         log.warn(`Failed to download ${source.filename ?? 'an attachment'}`, { error })
+        notes.push(`[${source.filename ?? 'Attachment'} — download failed]`)
         return undefined
       }
     }),
@@ -38,6 +40,7 @@ export async function downloadMedia(
   return {
     images: files.filter(({ media_type }) => media_type.startsWith('image/')),
     files: files.filter(({ media_type }) => !media_type.startsWith('image/')),
+    notes,
   }
 }
 

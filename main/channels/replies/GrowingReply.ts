@@ -12,6 +12,8 @@ export interface GrowingMessage {
   /** Nothing when the platform doesn't say which message it became. */
   create(text: string): Promise<MessageId | undefined>
   edit(id: MessageId, text: string): Promise<void>
+  /** The last edit, where the platform must be told that it is the last. */
+  complete?(id: MessageId, text: string): Promise<void>
   /** An ordinary message, for what doesn't fit into the first one; or all of it, in as many as it needs. */
   send(text: string): Promise<void>
   /** It disappears by itself, and all of the answer must be sent. */
@@ -43,7 +45,7 @@ export class GrowingReply implements Reply {
     if (this.id === undefined || this.message.isDraft) return this.message.send(text)
     const [first = '', ...others] = this.split(text)
     try {
-      await this.message.edit(this.id, this.format(first))
+      await this.complete(this.id, this.format(first))
     } catch (error) {
       this.message.log.warn('Failed to finalize the streaming message', { error })
       return this.message.send(text)
@@ -59,7 +61,7 @@ export class GrowingReply implements Reply {
     const end = this.format(`${said && '\n\n---\n'}**Error**: ${reason}`)
     // Whatever there is no room for, the reason stays.
     const beginning = cutToLength(this.format(said), Math.max(maxLength - end.length, 3))
-    return this.message.edit(this.id, cutToLength(beginning + end, maxLength))
+    return this.complete(this.id, cutToLength(beginning + end, maxLength))
   }
 
   drop(): void {
@@ -76,6 +78,10 @@ export class GrowingReply implements Reply {
       this.message.log.warn('Failed to create the streaming message', { error })
     }
     this.isHopeless = this.id === undefined
+  }
+
+  private complete(id: MessageId, text: string): Promise<void> {
+    return this.message.complete ? this.message.complete(id, text) : this.message.edit(id, text)
   }
 
   private readonly format = (text: string): string => this.message.format?.(text) ?? text

@@ -26,7 +26,7 @@ export const OWN_ENTRIES: Readonly<Record<string, readonly string[]>> = {
     'agents.db',
   ],
   Models: ['embedding'],
-  '': ['Browser', 'Crashpad', 'Traces', 'restore-outcome.json', 'restore-staging', 'version.log'],
+  '': ['Browser', 'Channels', 'Crashpad', 'Traces', 'restore-outcome.json', 'restore-staging', 'version.log'],
 }
 
 /** The previous generation, whose browser kept its profile right in the user data. */

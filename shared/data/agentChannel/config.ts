@@ -28,8 +28,6 @@ export const QQChannelConfigSchema = z.object({
 
 export const WeChatChannelConfigSchema = z.object({
   type: z.literal('wechat'),
-  /** The file that holds the login. */
-  token_path: z.string(),
   allowed_chat_ids: allowList,
 })
 
