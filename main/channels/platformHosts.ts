@@ -4,6 +4,8 @@
  */
 const HOSTS = {
   TELEGRAM_API_URL: 'https://api.telegram.org',
+  QQ_API_URL: 'https://api.sgroup.qq.com',
+  QQ_TOKEN_URL: 'https://bots.qq.com',
 }
 
 /** Without a slash at its end. */

@@ -13,6 +13,8 @@ export interface MediaSource {
   /** Without one it is taken from the address. */
   filename?: string
   headers?: HeadersInit
+  /** It is asked for without the headers, too, when that fails. */
+  isMaybePublic?: boolean
   /** The platform's own address, which the person may have led to a server of their network. */
   host?: string
   /** As the platform announces it. */
@@ -28,7 +30,10 @@ export async function downloadMedia(
   const loaded = await Promise.all(
     sources.map(async (source) => {
       try {
-        return await download(source)
+        return await download(source).catch((error: unknown) => {
+          if (!source.isMaybePublic) throw error
+          return download({ ...source, headers: undefined })
+        })
       } catch (error) {
         log.warn(`Failed to download ${source.filename ?? 'an attachment'}`, { error })
         notes.push(`[${source.filename ?? 'Attachment'} — download failed]`)

@@ -1,5 +1,5 @@
 import type { ChannelType } from '@shared/data/agentChannel'
-import { type LucideIcon, SendIcon } from 'lucide-react'
+import { BirdIcon, type LucideIcon, SendIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 import type { ChannelFormProps } from './ChannelForm'
@@ -42,6 +42,26 @@ export const platforms: readonly Platform[] = [
       label: 'agent.channels.telegram.chatIds',
       placeholder: 'agent.channels.telegram.chatIdsPlaceholder',
       hint: 'agent.channels.telegram.chatIdsHint',
+    },
+  },
+  {
+    type: 'qq',
+    icon: BirdIcon,
+    credentials: [
+      { key: 'app_id', label: 'agent.channels.qq.appId', placeholder: 'agent.channels.qq.appIdPlaceholder' },
+      {
+        key: 'client_secret',
+        label: 'agent.channels.qq.clientSecret',
+        placeholder: 'agent.channels.qq.clientSecretPlaceholder',
+        isSecret: true,
+      },
+    ],
+    allowList: {
+      key: 'allowed_chat_ids',
+      label: 'agent.channels.qq.chatIds',
+      placeholder: 'agent.channels.qq.chatIdsPlaceholder',
+      hint: 'agent.channels.qq.chatIdsHint',
+      extraHint: 'agent.channels.qq.whoamiTip',
     },
   },
 ]

@@ -1,0 +1,182 @@
+import { delay } from '@shared/utils/delay'
+
+import { ChannelAdapter, type MessageId, type SendOptions } from '../../ChannelAdapter'
+import { downloadMedia } from '../../content/downloads'
+import { type HeldSocket, holdSocket } from '../../holdSocket'
+import { RefusedError } from '../../keepConnected'
+import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
+import { splitMessage } from '../../replies/splitMessage'
+import { timing } from '../../timing'
+import { PassiveReplies } from './passiveReplies'
+import { QQApi } from './qqApi'
+import { describeMessage, parseContent, type QQMessage } from './qqMessages'
+
+const QQ_MAX_LENGTH = 2000
+/** The platform sorts what comes at the same moment as it likes. */
+const BETWEEN_PIECES_MS = 100
+/** After so many connections that broke soon after they were taken up again, the session is at fault. */
+const MAX_RAPID_DISCONNECTS = 3
+
+const OP = {
+  dispatch: 0,
+  heartbeat: 1,
+  identify: 2,
+  resume: 6,
+  reconnect: 7,
+  invalidSession: 9,
+  hello: 10,
+  heartbeatAck: 11,
+} as const
+/** Messages in guild channels, in direct messages of guilds, in groups and of single people. */
+const INTENTS = (1 << 30) | (1 << 12) | (1 << 25)
+
+const TOKEN_INVALID = 4004
+/** The connection is over, its session isn't. */
+const EXPIRED = 4009
+const KEEPS_SESSION: ReadonlySet<number> = new Set([4008, EXPIRED])
+
+interface Frame {
+  op: number
+  d?: unknown
+  s?: number
+  t?: string
+}
+
+const ENDPOINTS: Record<string, (id: string) => string> = {
+  c2c: (id) => `/v2/users/${id}/messages`,
+  group: (id) => `/v2/groups/${id}/messages`,
+  channel: (id) => `/channels/${id}/messages`,
+  dm: (id) => `/dms/${id}/messages`,
+}
+
+/** Hears of messages through the gateway of the bot platform, and answers them while QQ takes the answers. */
+export class QQAdapter extends ChannelAdapter<'qq'> {
+  private readonly api = new QQApi(this.config.app_id, this.config.client_secret)
+  private readonly passiveReplies = new PassiveReplies((text) => this.log.warn(text))
+  /** With it the gateway sends again what was missed. */
+  private sessionId: string | undefined
+  private lastSeq: number | null = null
+  private rapidDisconnects = 0
+
+  protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
+    if (!this.config.app_id || !this.config.client_secret) {
+      throw new RefusedError('QQ app ID and client secret are required')
+    }
+    const token = `QQBot ${await this.api.getAccessToken(signal)}`
+    const { url } = await this.api.call('/gateway', { signal })
+    this.log.info('Connecting to QQ gateway')
+    let heartbeat: NodeJS.Timeout | undefined
+    let connectedAt: number | undefined
+    let isHeard = true
+    const beat = (socket: HeldSocket) => {
+      if (!isHeard) return socket.close(EXPIRED)
+      isHeard = false
+      socket.send({ op: OP.heartbeat, d: this.lastSeq })
+    }
+    try {
+      const { code, reason } = await holdSocket<Frame>(String(url), signal, ({ op, d, s, t }, socket) => {
+        if (s) this.lastSeq = s
+        switch (op) {
+          case OP.hello: {
+            const { heartbeat_interval } = d as { heartbeat_interval: number }
+            heartbeat = setInterval(beat, heartbeat_interval, socket)
+            return socket.send(this.greet(token))
+          }
+          case OP.heartbeatAck:
+            isHeard = true
+            return
+          case OP.reconnect:
+            this.log.info('QQ gateway requested reconnect')
+            return socket.close(EXPIRED)
+          case OP.invalidSession:
+            this.log.warn('QQ invalid session')
+            this.forgetSession()
+            return socket.close()
+          case OP.dispatch:
+            if (t === 'READY' || t === 'RESUMED') {
+              connectedAt = Date.now()
+              this.tellOfStart(t, d)
+              return connected()
+            }
+            return this.read(t, d as QQMessage)
+        }
+      })
+      if (signal.aborted) return
+      if (code === TOKEN_INVALID) this.api.forgetToken()
+      if (code >= 4000 && !KEEPS_SESSION.has(code)) this.forgetSession()
+      throw new Error(`WebSocket closed (code=${code}, reason=${reason})`)
+    } finally {
+      clearInterval(heartbeat)
+      this.countRapidDisconnect(connectedAt)
+    }
+  }
+
+  private greet(token: string): Frame {
+    return this.sessionId
+      ? { op: OP.resume, d: { token, session_id: this.sessionId, seq: this.lastSeq } }
+      : { op: OP.identify, d: { token, intents: INTENTS, shard: [0, 1], properties: {} } }
+  }
+
+  private tellOfStart(event: 'READY' | 'RESUMED', data: unknown): void {
+    if (event === 'RESUMED') return this.log.info('QQ session resumed')
+    const { session_id, user } = data as { session_id: string; user?: { username?: string } }
+    this.sessionId = session_id
+    this.log.info(`QQ bot ready (user: ${user?.username ?? ''})`)
+  }
+
+  private countRapidDisconnect(connectedAt: number | undefined): void {
+    const isRapid = connectedAt !== undefined && Date.now() - connectedAt < timing.stableAfterMs
+    this.rapidDisconnects = isRapid ? this.rapidDisconnects + 1 : 0
+    if (this.rapidDisconnects < MAX_RAPID_DISCONNECTS || !this.sessionId) return
+    this.log.warn('Too many rapid disconnects after resume, invalidating session')
+    this.forgetSession()
+    this.rapidDisconnects = 0
+  }
+
+  private forgetSession(): void {
+    this.sessionId = undefined
+    this.lastSeq = null
+  }
+
+  private read(event: string | undefined, message: QQMessage): void {
+    const written = describeMessage(event, message)
+    if (!written) return
+    const { id, content = '', attachments = [] } = message
+    const text = parseContent(content)
+    if (!text && attachments.length === 0) return
+    this.passiveReplies.add(written.chatId, id)
+    const load = async () => {
+      const headers = await this.api.headers()
+      const sources = attachments.map(({ url = '', filename, size }) => ({
+        url: url.startsWith('http') ? url : `https://${url}`,
+        filename,
+        size,
+        headers,
+        isMaybePublic: true,
+      }))
+      return downloadMedia(sources, this.log)
+    }
+    void this.receive({ ...written, text, messageId: id }, attachments.length > 0 ? load : undefined)
+  }
+
+  async sendMessage(chatId: string, text: string, { replyToMessageId }: SendOptions = {}): Promise<void> {
+    for (const [index, piece] of splitMessage(text, QQ_MAX_LENGTH).entries()) {
+      if (index > 0) await delay(BETWEEN_PIECES_MS)
+      await this.sendPiece(chatId, piece, replyToMessageId)
+    }
+  }
+
+  private async sendPiece(chatId: string, content: string, msg_id?: MessageId): Promise<void> {
+    const [kind = '', id = ''] = chatId.split(/:(.*)/s)
+    const endpoint = ENDPOINTS[kind]?.(encodeURIComponent(id))
+    if (!endpoint) throw new Error(`Unknown chat type: ${kind}`)
+    const msg_seq = typeof msg_id === 'string' ? this.passiveReplies.take(chatId, msg_id) : undefined
+    const hasSequence = kind === 'c2c' || kind === 'group'
+    const answers = msg_seq !== undefined && { msg_id, ...(hasSequence && { msg_seq }) }
+    await this.api.call(endpoint, {
+      method: 'POST',
+      body: { markdown: { content }, msg_type: 2, ...answers },
+      patienceMs: DELIVERY_PATIENCE_MS,
+    })
+  }
+}

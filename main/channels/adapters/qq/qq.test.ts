@@ -1,0 +1,117 @@
+import { expect, it, vi } from 'vitest'
+
+import { timing } from '@main/channels/timing'
+import { startQQ } from '@tests/chatPlatforms/qq'
+import { playPlatform, testChannels } from '@tests/support/testChannels'
+
+const ada = { author: { id: '1', user_openid: 'ada' } }
+
+async function testQQ(allowed_chat_ids: string[]) {
+  const qq = await playPlatform(startQQ, 'QQ_API_URL', 'QQ_TOKEN_URL')
+  const channels = await testChannels()
+  const { appId: app_id, clientSecret: client_secret } = qq
+  const channel = await channels.openChannel('qq', { app_id, client_secret, allowed_chat_ids })
+  return {
+    ...channels,
+    qq,
+    channel,
+    untilSent: (count: number) =>
+      vi.waitFor(() => expect(qq.sent.length).toBeGreaterThanOrEqual(count), { timeout: 20_000 }),
+  }
+}
+
+it('answers each kind of chat as its own, and five times at most to one message', async () => {
+  const { qq, server, untilSent } = await testQQ(['c2c:ada', 'channel:7'])
+  const words = Array.from({ length: 1400 }, (_, index) => `word${index}`).join(' ')
+  server.reply = words
+  const group = { group_openid: 'g', author: { member_openid: 'bob' } }
+  const asked = qq.write('GROUP_AT_MESSAGE_CREATE', ' /whoami', group)
+  await untilSent(1)
+  expect(qq.sent[0]).toMatchObject({ path: '/v2/groups/g/messages', msg_type: 2, msg_id: asked, msg_seq: 1 })
+  expect(qq.sent[0]!.markdown.content).toContain('group:g')
+
+  const id = qq.write('C2C_MESSAGE_CREATE', 'Tell me <emoji:4>everything', ada)
+  await untilSent(1 + Math.ceil(words.length / 2000))
+  const [, ...pieces] = qq.sent
+  expect(pieces.map(({ markdown }) => markdown.content).join(' ')).toBe(words)
+  expect(pieces.map(({ msg_id, msg_seq }) => [msg_id, msg_seq])).toEqual([
+    ...[1, 2, 3, 4, 5].map((seq) => [id, seq]),
+    ...pieces.slice(5).map(() => [undefined, undefined]),
+  ])
+
+  server.reply = 'Hello'
+  const inGuild = { channel_id: '7', guild_id: '9', author: { id: '2', username: 'Bob' } }
+  const written = qq.write('AT_MESSAGE_CREATE', '<@!1> Hi', inGuild)
+  await untilSent(pieces.length + 2)
+  expect(qq.sent.at(-1)).toEqual({
+    path: '/channels/7/messages',
+    markdown: { content: 'Hello' },
+    msg_type: 2,
+    msg_id: written,
+  })
+})
+
+it('reads files that the storage hands out without a key, and says which it could not have', async () => {
+  const { qq, server, untilSent } = await testQQ(['c2c:ada'])
+  qq.addFile('tides', Buffer.from('Low tide at six'))
+  server.reply = 'I see'
+  qq.write('C2C_MESSAGE_CREATE', '', {
+    ...ada,
+    attachments: [
+      { url: `${qq.url}/files/tides`, filename: 'tides.txt', content_type: 'text/plain' },
+      { url: `${qq.url}/nowhere`, filename: 'storms.txt', size: 30_000_000 },
+    ],
+  })
+  await untilSent(1)
+  const asked = JSON.stringify(server.requests.map(({ body }) => body))
+  expect(asked).toContain('tides.txt')
+  expect(asked).toContain('[storms.txt — download failed]')
+})
+
+it('misses nothing and answers nothing twice, however the connection breaks', async () => {
+  const { qq, server, untilSent, manager, channel } = await testQQ(['c2c:ada'])
+  timing.stableAfterMs = 0
+  server.reply = ({ call }) => `Heard ${/round \d+/.exec(call!.prompt)?.[0]}`
+  const breaks = [
+    () => qq.breakLine(4009),
+    () => qq.breakLine(),
+    () => qq.say({ op: 7 }),
+    () => qq.say({ op: 9, d: false }),
+    () => qq.breakLine(4900),
+  ]
+  const isConnected = () => expect(manager.getAdapter(channel.id)?.connected).toBe(true)
+  for (let round = 0; round < 100; round += 1) {
+    const greeted = qq.greetings.length
+    breaks[round % breaks.length]!()
+    await vi.waitFor(() => expect(qq.greetings.length).toBeGreaterThan(greeted), { interval: 2 })
+    await vi.waitFor(isConnected, { interval: 2 })
+  }
+  expect(qq.mostSockets).toBe(1)
+  expect(new Set(qq.greetings)).toEqual(new Set(['identify', 'resume']))
+
+  qq.breakLine()
+  qq.write('C2C_MESSAGE_CREATE', 'round 1', ada)
+  await untilSent(1)
+  qq.breakLine()
+  await vi.waitFor(() => expect(qq.greetings.at(-1)).toBe('resume'))
+  qq.write('C2C_MESSAGE_CREATE', 'round 2', ada)
+  await untilSent(2)
+  expect(qq.sent.map(({ markdown }) => markdown.content)).toEqual(['Heard round 1', 'Heard round 2'])
+})
+
+it('gives up for a wrong secret alone, and keeps tokens out of the log', async () => {
+  const { qq, manager, channel } = await testQQ([])
+  qq.tokenAnswers.push({ body: { access_token: 'secret-token' } }, { status: 500, body: {} })
+  await manager.syncChannel(channel.id, { awaitConnect: true }).catch(() => {})
+  await vi.waitFor(() => expect(manager.getAdapter(channel.id)?.connected).toBe(true))
+  const log = () => manager.getChannelLogs(channel.id).map(({ message }) => message)
+  expect(log().join('\n')).toContain('Invalid token response from QQ API: access_token')
+  expect(log().join('\n')).not.toContain('secret-token')
+
+  qq.clientSecret = 'another one'
+  await expect(manager.syncChannel(channel.id, { awaitConnect: true })).rejects.toThrow('does not accept')
+  const asked = qq.requests.length
+  expect(log().filter((line) => line.includes('does not accept'))).toHaveLength(1)
+  await manager.getAdapter(channel.id)?.disconnect()
+  expect(qq.requests).toHaveLength(asked)
+})
