@@ -27,6 +27,7 @@ import {
 } from './ChannelAdapter'
 import { ChannelAdapterListener } from './ChannelAdapterListener'
 import { ChannelMessageHandler } from './ChannelMessageHandler'
+import { keepMessages, takeKeptMessages } from './keptMessages'
 import { type Notice, sendNotice } from './notices'
 import { renderQrImage } from './qrImage'
 
@@ -56,12 +57,13 @@ export class ChannelManager extends BaseService {
   private readonly memories = new Map<string, ChannelMemory>()
   private readonly turns = new KeyedMutex()
   private readonly signInWaiters = new Map<string, Set<(url: string) => void>>()
-  private readonly handler = new ChannelMessageHandler((channelId) => this.adapters.get(channelId))
+  private handler = this.createHandler()
   private isStopping = false
   readonly supportedTypes = supportedTypes
 
   protected override onInit(): void {
     this.isStopping = false
+    this.handler = this.createHandler()
     this.registerDisposable(
       agentChannelService.onDidChange(({ channelId, isConnectionChanged }) => {
         if (isConnectionChanged) void this.syncChannel(channelId).catch(() => {}) // It stands in the channel's log.
@@ -70,14 +72,24 @@ export class ChannelManager extends BaseService {
     this.registerDisposable(agentService.onAgentDeleted(({ agentId }) => void this.disconnectAgent(agentId)))
   }
 
-  protected override onAllReady(): void {
+  protected override async onAllReady(): Promise<void> {
+    // First: the platforms may send them again.
+    for (const { channelId, message } of await takeKeptMessages(waitingFile())) {
+      this.hostFor(channelId).emit('message', message)
+      const { chatId, messageId } = message
+      if (messageId !== undefined) this.hostFor(channelId).isNew(chatId, messageId)
+    }
     for (const { id } of agentChannelService.listChannels()) void this.syncChannel(id).catch(() => {})
   }
 
   protected override async onStop(): Promise<void> {
     this.isStopping = true
-    await this.handler.stop()
+    await keepMessages(waitingFile(), await this.handler.stop())
     await Promise.all([...this.adapters.keys()].map((id) => this.syncChannel(id)))
+  }
+
+  private createHandler(): ChannelMessageHandler {
+    return new ChannelMessageHandler((channelId) => this.adapters.get(channelId))
   }
 
   // ---- connections ----------------------------------------------------------------------------------------
@@ -253,6 +265,8 @@ export class ChannelManager extends BaseService {
 
 const isWanted = (channel: AgentChannel): channel is ChannelOf<ChannelType> =>
   channel.isActive && channel.agentId !== null
+
+const waitingFile = () => application.getPath('feature.channels.waiting.file')
 
 const channels = () => application.get('ChannelManager')
 

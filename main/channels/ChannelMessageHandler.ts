@@ -14,6 +14,7 @@ import type {
 } from './ChannelAdapter'
 import { createChatSession, describeCommands, findProgramCommand } from './chatSessions'
 import { runChatTurn } from './chatTurn'
+import type { WaitingMessage } from './keptMessages'
 import { timing } from './timing'
 
 const logger = loggerService.withContext('ChannelMessageHandler')
@@ -30,6 +31,7 @@ interface Chat {
   tail: Promise<void>
   /** Ends what is being done now. */
   current: AbortController
+  isDropped?: boolean
 }
 
 /** The messages of a chat that are answered together. */
@@ -50,6 +52,9 @@ export interface ChatQuestion {
 export class ChannelMessageHandler {
   private readonly chats = new Map<string, Chat>()
   private readonly running = new Map<Promise<unknown>, string>()
+  /** The messages of which no agent knows yet, with their channels. */
+  private readonly unanswered = new Map<ChannelMessage, string>()
+  private isStopped = false
   /** Whatever comes while a backup is being restored waits, and is answered if the program goes on after all. */
   private readonly holds = new PauseHolds('ChannelMessageHandler', () => this.release())
   private released = Promise.withResolvers<void>()
@@ -59,6 +64,7 @@ export class ChannelMessageHandler {
   handleIncoming(channelId: string, message: ChannelMessage): void {
     const chat = this.chatOf(channelId, message.chatId)
     chat.waiting.push(message)
+    this.unanswered.set(message, channelId)
     this.answerWhenQuiet(chat)
   }
 
@@ -117,14 +123,21 @@ export class ChannelMessageHandler {
     if (!last) return
     this.enqueue(chat, last.messageId, async (signal) => {
       const question = await mergeMessages(chat.channelId, messages)
-      await this.answer(chat, question, signal)
+      await this.answer(chat, question, signal, () => {
+        for (const message of messages) this.unanswered.delete(message)
+      })
     })
   }
 
-  private async answer(chat: Chat, question: ChatQuestion, signal: AbortSignal): Promise<void> {
+  private async answer(
+    chat: Chat,
+    question: ChatQuestion,
+    signal: AbortSignal,
+    onStarted?: () => void,
+  ): Promise<void> {
     const findAdapter = () => this.findAdapter(chat.channelId)
     for (;;) {
-      const outcome = await this.begin(chat, () => runChatTurn(question, findAdapter, signal))
+      const outcome = await this.begin(chat, () => runChatTurn(question, findAdapter, signal, onStarted))
       if (outcome === 'answered') return
       // The person sits before the same session, or a restore has just begun.
       await delay(timing.busyMs, signal)
@@ -139,6 +152,7 @@ export class ChannelMessageHandler {
   ): void {
     const { channelId, chatId } = chat
     chat.tail = chat.tail.then(async () => {
+      if (this.isStopped || chat.isDropped) return
       const { signal } = (chat.current = new AbortController())
       try {
         await work(signal)
@@ -160,22 +174,24 @@ export class ChannelMessageHandler {
   forgetChannel(channelId: string): void {
     for (const [key, chat] of this.chats) {
       if (chat.channelId !== channelId) continue
-      this.drop(chat)
+      chat.isDropped = true
+      this.end(chat)
       this.chats.delete(key)
     }
+    for (const [message, of] of this.unanswered) if (of === channelId) this.unanswered.delete(message)
   }
 
-  /** What was said so far still goes out, if that is soon done. */
-  async stop(): Promise<void> {
-    for (const chat of this.chats.values()) this.drop(chat)
-    this.chats.clear()
+  /** What was said so far still goes out, if that is soon done. Answers what nobody has begun to answer. */
+  async stop(): Promise<WaitingMessage[]> {
+    this.isStopped = true
+    for (const chat of this.chats.values()) this.end(chat)
     await endsWithin(Promise.allSettled(this.running.keys()), LAST_WORDS_MS)
+    return [...this.unanswered].map(([message, channelId]) => ({ channelId, message }))
   }
 
-  private drop(chat: Chat): void {
+  private end(chat: Chat): void {
     clearTimeout(chat.timer)
-    chat.waiting = []
-    chat.current.abort(new Error('The channel has no agent any more'))
+    chat.current.abort(new Error('Nobody answers there any more'))
   }
 
   // ---- quiet for a restore --------------------------------------------------------------------------------

@@ -16,10 +16,15 @@ export async function runChatTurn(
   question: ChatQuestion,
   findAdapter: () => ChannelAdapter | undefined,
   signal: AbortSignal,
+  /** From now on the agent knows of the question. */
+  onStarted: () => void = () => {},
 ): Promise<'answered' | 'busy'> {
   const { channelId, chatId, userName, messageId } = question
   // The channel was switched off.
-  if (!findAdapter()) return 'answered'
+  if (!findAdapter()) {
+    onStarted()
+    return 'answered'
+  }
   const runtime = application.get('AgentSessionRuntimeService')
   const streams = application.get('AiStreamManager')
   const session = resolveSession(channelId, chatId, userName)
@@ -41,6 +46,7 @@ export async function runChatTurn(
       requireIdle: { expectedAgentId: agentId! },
     })
     if (result.mode === 'not-started') return 'busy'
+    onStarted()
     signal.addEventListener('abort', end, { once: true })
     if (signal.aborted) end()
     await listener.delivered

@@ -103,8 +103,9 @@ export function buildPathMap() {
     'feature.binary.data': tools,
     'feature.binary.data.isolated.appdata': path.join(tools, 'home/AppData/Roaming'),
     'feature.binary.data.isolated.localappdata': path.join(tools, 'home/AppData/Local'),
-    // Sign-ins of this computer; a backup must not take them elsewhere.
+    // Sign-ins of this computer, and what is written while it starts anew: no part of a backup.
     'feature.channels.data': path.join(userData, 'Channels'),
+    'feature.channels.waiting.file': path.join(userData, 'Channels/waiting-messages.json'),
     'feature.dxt.uploads.temp': path.join(temp, 'dxt-uploads'),
     'feature.mcp': path.join(data, 'Mcp'),
     'feature.mcp.oauth': path.join(home, 'mcp-oauth'),

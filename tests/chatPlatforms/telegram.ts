@@ -103,9 +103,10 @@ export async function startTelegram() {
       telegram.mostPolls = Math.max(telegram.mostPolls, telegram.polls)
       const gone = new Promise<void>((resolve) => response.on('close', resolve))
       void gone.then(() => (telegram.polls -= 1))
-      const fresh = () => updates.filter(({ update_id }) => update_id >= offset)
-      while (fresh().length === 0 && !response.destroyed) await Promise.race([wakeUp.promise, gone])
-      return { body: { ok: true, result: fresh() } }
+      const confirmed = updates.findLastIndex(({ update_id }) => update_id < offset)
+      updates.splice(0, confirmed + 1)
+      while (updates.length === 0 && !response.destroyed) await Promise.race([wakeUp.promise, gone])
+      return { body: { ok: true, result: [...updates] } }
     }
     try {
       const answer = methods[method]

@@ -3,6 +3,7 @@ import path from 'node:path'
 
 import { expect, it, vi } from 'vitest'
 
+import { timing } from '@main/channels/timing'
 import { createConfigTool } from '@main/agents/tools/configTool'
 import { createToolServer } from '@main/ai/tools/toolServer'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
@@ -231,6 +232,19 @@ it.each(['goes on', 'starts anew'])(
     expect((await untilSent(2)).map(({ text }) => text)).toEqual(['First answer', 'Second answer'])
   },
 )
+
+it('answers after its next start what was written just before its end', async () => {
+  const { telegram, server, untilSent, app, asked } = await testTelegram([1])
+  server.reply = 'Here I am'
+  telegram.addFile('f', Buffer.from('Low tide at six'))
+  timing.batchMs = 60_000
+  telegram.write(1, 'Read this', { document: { file_id: 'f', file_name: 'tides.txt' } })
+  await vi.waitFor(() => expect(app.get('ChannelManager').listActiveWork()).toHaveLength(1))
+  timing.batchMs = 50
+  await app.restart()
+  expect((await untilSent(1)).map(({ text }) => text)).toEqual(['Here I am'])
+  expect(asked()).toContain('tides.txt')
+})
 
 it('reports what a task has found, and why it failed', async () => {
   const { server, app, agentId, channel, untilSent } = await testTelegram([1])

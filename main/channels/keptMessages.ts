@@ -1,0 +1,54 @@
+import { readFile, rm } from 'node:fs/promises'
+
+import { endsWithin } from '@shared/utils/endsWithin'
+
+import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
+import { isNodeError } from '../core/fs'
+import { loggerService } from '../core/logger'
+import type { ChannelMedia, ChannelMessage } from './ChannelAdapter'
+
+const logger = loggerService.withContext('ChannelManager')
+
+/** Platforms keep what a bot doesn't fetch for about as long. */
+const LONGEST_MS = 24 * 60 * 60_000
+const MEDIA_PATIENCE_MS = 2000
+
+export interface WaitingMessage {
+  channelId: string
+  message: ChannelMessage
+}
+interface KeptMessage {
+  channelId: string
+  message: Omit<ChannelMessage, 'media'>
+  media?: ChannelMedia
+}
+
+/** The program ends before somebody was answered; the platform believes that the bot has the message. */
+export async function keepMessages(file: string, waiting: readonly WaitingMessage[]): Promise<void> {
+  if (waiting.length === 0) return
+  const messages = await Promise.all(
+    waiting.map(async ({ channelId, message: { media, ...message } }): Promise<KeptMessage> => {
+      const isLoaded = media && (await endsWithin(media, MEDIA_PATIENCE_MS))
+      return { channelId, message, ...(isLoaded && { media: await media }) }
+    }),
+  )
+  await atomicWriteFile(file, JSON.stringify({ keptAt: Date.now(), messages }), { mode: 0o600 })
+}
+
+/** Once: whatever becomes of them now, they don't come again. */
+export async function takeKeptMessages(file: string): Promise<WaitingMessage[]> {
+  try {
+    const text = await readFile(file, 'utf8')
+    await rm(file)
+    const { keptAt, messages } = JSON.parse(text) as { keptAt: number; messages: KeptMessage[] }
+    if (Date.now() - keptAt > LONGEST_MS) return []
+    return messages.map(({ channelId, message, media }) => ({
+      channelId,
+      message: { ...message, ...(media && { media: Promise.resolve(media) }) },
+    }))
+  } catch (error) {
+    if (!isNodeError(error, 'ENOENT'))
+      logger.error('Failed to read the messages that were not answered', error)
+    return []
+  }
+}
