@@ -109,6 +109,11 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
     return 'allowed_channel_ids' in config ? config.allowed_channel_ids : config.allowed_chat_ids
   }
 
+  /** Whether this chat may talk to the bot. */
+  admits(chatId: string): boolean {
+    return this.notifyChatIds.includes(chatId)
+  }
+
   // ---- the connection -------------------------------------------------------------------------------------
 
   get connected(): boolean {
@@ -170,10 +175,14 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
     if (messageId !== undefined && !this.host.isNew(chatId, messageId)) return
     const command = parseCommand(text)
     if (command?.command === 'whoami') return this.tellChatId(chatId, messageId)
-    if (!this.notifyChatIds.includes(chatId)) return this.tellOfStranger(chatId)
+    if (!this.admits(chatId)) return this.tellOfStranger(chatId)
+    this.acknowledge?.(chatId, messageId)
     if (command && !loadMedia) return this.emit('command', { ...written, ...command })
     this.emit('message', { ...written, text, ...(loadMedia && { media: this.load(loadMedia) }) })
   }
+
+  /** Shows at once that a message has arrived, long before its answer. */
+  protected acknowledge?(chatId: string, messageId: MessageId | undefined): void
 
   /** Once: nobody shall fill the log from outside. */
   private tellOfStranger(chatId: string): void {
@@ -185,10 +194,12 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
   /** As the settings call the list; see the texts of the page. */
   protected readonly allowListName: string = 'Allowed Chat IDs'
 
+  protected describeChat = (chatId: string): string =>
+    `Chat ID: ${chatId}\n\nPut it into "${this.allowListName}" in the settings of this channel, and I answer here.`
+
   private async tellChatId(chatId: string, replyToMessageId?: MessageId): Promise<void> {
-    const text = `Chat ID: ${chatId}\n\nPut it into "${this.allowListName}" in the settings of this channel, and I answer here.`
     try {
-      await this.sendMessage(chatId, text, { replyToMessageId })
+      await this.sendMessage(chatId, this.describeChat(chatId), { replyToMessageId })
     } catch (error) {
       this.log.warn('Failed to answer /whoami', { error })
     }

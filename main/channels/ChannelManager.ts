@@ -84,8 +84,11 @@ export class ChannelManager extends BaseService {
 
   protected override async onStop(): Promise<void> {
     this.isStopping = true
+    // First nothing more comes in; what is being said still goes out.
+    const ids = [...this.adapters.keys()]
+    await Promise.all(ids.map((id) => this.turns.runExclusive(id, () => this.disconnect(id))))
     await keepMessages(waitingFile(), await this.handler.stop())
-    await Promise.all([...this.adapters.keys()].map((id) => this.syncChannel(id)))
+    this.adapters.clear()
   }
 
   private createHandler(): ChannelMessageHandler {
@@ -101,13 +104,15 @@ export class ChannelManager extends BaseService {
   async syncChannel(channelId: string, { awaitConnect = false } = {}): Promise<void> {
     const adapter = await this.turns.runExclusive(channelId, async () => {
       await this.disconnect(channelId)
+      if (this.isStopping) return undefined
       const channel = agentChannelService.getChannel(channelId)
       if (!channel) await rm(channelFolder(channelId), { recursive: true, force: true })
-      if (!channel || !isWanted(channel) || this.isStopping) {
+      if (!channel || !isWanted(channel)) {
         this.adapters.delete(channelId)
         return undefined
       }
       const created = await createAdapter(channel, this.hostFor(channelId))
+      if (this.isStopping) return undefined
       this.adapters.set(channelId, created)
       return created
     })
@@ -146,8 +151,8 @@ export class ChannelManager extends BaseService {
   /** The chat that is answered in this session, for an agent that speaks up by itself there. */
   followSession(sessionId: string): StreamListener[] {
     const chat = agentChannelService.findChat(sessionId)
-    const allowed = chat && this.adapters.get(chat.channelId)?.notifyChatIds
-    return allowed?.includes(chat!.chatId) ? [this.listenFor(chat!.channelId, chat!.chatId)] : []
+    const isAdmitted = chat && this.adapters.get(chat.channelId)?.admits(chat.chatId)
+    return isAdmitted ? [this.listenFor(chat.channelId, chat.chatId)] : []
   }
 
   /** Each chat of these channels hears a turn that it didn't begin; of its failure somebody else tells. */

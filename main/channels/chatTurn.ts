@@ -20,8 +20,8 @@ export async function runChatTurn(
   onStarted: () => void = () => {},
 ): Promise<'answered' | 'busy'> {
   const { channelId, chatId, userName, messageId } = question
-  // The channel was switched off.
-  if (!findAdapter()) {
+  // The channel was switched off, or the chat taken off its list.
+  if (!findAdapter()?.admits(chatId)) {
     onStarted()
     return 'answered'
   }

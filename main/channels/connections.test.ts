@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net'
 
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { type WebSocket as ServerSocket, WebSocketServer } from 'ws'
+import { type ServerOptions, type WebSocket as ServerSocket, WebSocketServer } from 'ws'
 
 import { holdSocket } from './holdSocket'
 import { keepConnected, RefusedError } from './keepConnected'
@@ -9,15 +9,21 @@ import { timing } from './timing'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
 
-it('holds one socket after the other, however often they break, until the key is refused', async () => {
+/** A place to connect to, for the length of a test. */
+async function startSockets(options?: ServerOptions) {
   const usual = { ...timing }
   timing.reconnectMs = [1]
-  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1', ...options })
   onTestFinished(() => {
     Object.assign(timing, usual)
     server.close()
   })
   await new Promise((resolve) => server.once('listening', resolve))
+  return { server, url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+it('holds one socket after the other, however often they break, until the key is refused', async () => {
+  const { server, url } = await startSockets()
   let most = 0
   let count = 0
   const breaks: ((socket: ServerSocket) => void)[] = [
@@ -31,7 +37,6 @@ it('holds one socket after the other, however often they break, until the key is
     breaks[count % 3]!(socket)
     count += 1
   })
-  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`
   const { signal } = new AbortController()
   const onLost = vi.fn()
   const hold = async (connected: () => void) => {
@@ -44,4 +49,20 @@ it('holds one socket after the other, however often they break, until the key is
   expect(most).toBe(1)
   expect(onLost).toHaveBeenLastCalledWith('Wrong key')
   expect(log.error).toHaveBeenCalledTimes(1)
+})
+
+it('gives up a line on which nobody answers, and no other', async () => {
+  const { signal } = new AbortController()
+  const hold = (url: string) => holdSocket(url, signal, () => {}, { pingEveryMs: 20 })
+  const dead = await startSockets({ autoPong: false })
+  expect(await hold(dead.url)).toMatchObject({ code: 1000 })
+  const living = await startSockets()
+  let count = 0
+  living.server.on('connection', (socket) =>
+    socket.on('ping', () => {
+      count += 1
+      if (count === 5) socket.close(4001)
+    }),
+  )
+  expect(await hold(living.url)).toMatchObject({ code: 4001 })
 })

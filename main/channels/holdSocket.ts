@@ -1,4 +1,7 @@
+import { subscribe, unsubscribe } from 'node:diagnostics_channel'
+
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { ping, WebSocket } from 'undici'
 
 /** A line that is dead doesn't answer a farewell. */
 const FAREWELL_MS = 2000
@@ -24,13 +27,18 @@ export interface SocketEnd {
 
 /**
  * One WebSocket from its opening to its end, by way of the user's proxy. Nothing of it is heard afterwards. Fails when it
- * was never opened; what `onMessage` throws ends it, too.
+ * was never opened; what `onMessage` throws ends it, too. With `pingEveryMs` it is given up when nothing comes back: a
+ * line that is dead doesn't say so. Platforms with heartbeats of their own don't need it.
  */
 export async function holdSocket<Message>(
   url: string,
   signal: AbortSignal,
   onMessage: (message: Message, socket: HeldSocket) => void,
-  { read, write } = json,
+  {
+    read = json.read,
+    write = json.write,
+    pingEveryMs,
+  }: Partial<SocketLanguage> & { pingEveryMs?: number } = {},
 ): Promise<SocketEnd> {
   signal.throwIfAborted()
   const { promise: ended, resolve, reject } = Promise.withResolvers<SocketEnd>()
@@ -53,8 +61,20 @@ export async function holdSocket<Message>(
   }
   const abort = () => held.close()
   signal.addEventListener('abort', abort, { once: true })
+  let isHeard = true
+  const onPong = (pong: unknown) => {
+    if ((pong as { websocket: unknown }).websocket === socket) isHeard = true
+  }
+  const listen = () => {
+    if (!isHeard) return held.close()
+    isHeard = false
+    if (socket.readyState === WebSocket.OPEN) ping(socket)
+  }
+  const pinging = pingEveryMs && setInterval(listen, pingEveryMs)
+  if (pinging) subscribe('undici:websocket:pong', onPong)
   socket.addEventListener('open', () => (isOpen = true))
   socket.addEventListener('message', ({ data }) => {
+    isHeard = true
     if (isOver) return
     try {
       const received: unknown = data
@@ -82,6 +102,8 @@ export async function holdSocket<Message>(
   } finally {
     isOver = true
     clearTimeout(farewell)
+    clearInterval(pinging)
+    unsubscribe('undici:websocket:pong', onPong)
     signal.removeEventListener('abort', abort)
   }
 }

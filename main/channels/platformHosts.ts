@@ -3,6 +3,8 @@
  * environment variable of the same name takes the address's place.
  */
 const HOSTS = {
+  DISCORD_API_URL: 'https://discord.com',
+  SLACK_API_URL: 'https://slack.com',
   TELEGRAM_API_URL: 'https://api.telegram.org',
   QQ_API_URL: 'https://api.sgroup.qq.com',
   QQ_TOKEN_URL: 'https://bots.qq.com',

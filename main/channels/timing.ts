@@ -8,6 +8,10 @@ export const timing = {
   reconnectMs: [1000, 2000, 5000, 10_000, 30_000, 60_000],
   /** A connection that has lasted so long was a good one: the next attempt comes soon again. */
   stableAfterMs: 60_000,
+  /** At most, before a platform that has refused a greeting is greeted again on the same line. */
+  greetAgainMs: 5000,
+  /** Between the messages of one long answer. */
+  betweenPiecesMs: 100,
   /** Between two looks at a session that is at work for somebody else. */
   busyMs: 500,
   /** What is said after a pause is gathered for a moment before it is shown. */

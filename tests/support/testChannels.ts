@@ -18,7 +18,15 @@ import { testAgents } from './testAgents'
  */
 export async function testChannels(options?: ModelServerOptions) {
   const usual = { ...timing }
-  Object.assign(timing, { batchMs: 50, reconnectMs: [5], busyMs: 20, gatherMs: 5, typingMs: 50 })
+  Object.assign(timing, {
+    batchMs: 50,
+    reconnectMs: [5],
+    busyMs: 20,
+    gatherMs: 5,
+    typingMs: 50,
+    greetAgainMs: 5,
+    betweenPiecesMs: 1,
+  })
   onTestFinished(() => void Object.assign(timing, usual))
   const agents = await testAgents(options)
   const { app, agentId, workspace } = agents

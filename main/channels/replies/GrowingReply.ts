@@ -1,7 +1,10 @@
+import { delay } from '@shared/utils/delay'
+
 import type { ChannelLogger, MessageId } from '../ChannelAdapter'
+import { timing } from '../timing'
 import { FlushController } from './FlushController'
 import type { Reply } from './Reply'
-import { cutToLength, splitMessage } from './splitMessage'
+import { cutToLength, splitToFit } from './splitMessage'
 
 /** How one message of a chat is made to grow. */
 export interface GrowingMessage {
@@ -43,14 +46,17 @@ export class GrowingReply implements Reply {
   async finish(text: string): Promise<void> {
     await this.flush.complete()
     if (this.id === undefined || this.message.isDraft) return this.message.send(text)
-    const [first = '', ...others] = this.split(text)
+    const [first = '', ...others] = splitToFit(text, this.message.maxLength, this.format)
     try {
       await this.complete(this.id, this.format(first))
     } catch (error) {
       this.message.log.warn('Failed to finalize the streaming message', { error })
       return this.message.send(text)
     }
-    for (const piece of others) await this.message.send(piece)
+    for (const piece of others) {
+      await delay(timing.betweenPiecesMs)
+      await this.message.send(piece)
+    }
   }
 
   async fail(reason: string): Promise<void> {
@@ -85,15 +91,4 @@ export class GrowingReply implements Reply {
   }
 
   private readonly format = (text: string): string => this.message.format?.(text) ?? text
-
-  /** Formatted, a text can be longer than before. */
-  private split(text: string): string[] {
-    const { maxLength } = this.message
-    let pieces = [text]
-    for (let length = maxLength; pieces.some((piece) => this.format(piece).length > maxLength);) {
-      pieces = splitMessage(text, length)
-      length = Math.floor(length * 0.8)
-    }
-    return pieces
-  }
 }

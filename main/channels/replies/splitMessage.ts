@@ -26,6 +26,16 @@ export function splitMessage(text: string, maxLength: number): string[] {
   return rest || pieces.length === 0 ? [...pieces, rest] : pieces
 }
 
+/** The same for a platform that measures what is formatted, which can be longer. The pieces are not formatted yet. */
+export function splitToFit(text: string, maxLength: number, format: (text: string) => string): string[] {
+  let pieces = [text]
+  for (let length = maxLength; pieces.some((piece) => format(piece).length > maxLength);) {
+    pieces = splitMessage(text, length)
+    length = Math.floor(length * 0.8)
+  }
+  return pieces
+}
+
 const FENCE = '```'
 
 function findCut(text: string, maxLength: number): number {
