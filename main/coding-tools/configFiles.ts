@@ -70,7 +70,7 @@ interface Before {
 /** When one can't be written, those before it are as they were. */
 export async function writeCliConfigFiles(
   cliTool: CodeCli,
-  files: readonly { target: string; content: string }[],
+  files: readonly { target: string; content: string | null }[],
 ): Promise<void> {
   const touched: Before[] = []
   try {
@@ -78,7 +78,7 @@ export async function writeCliConfigFiles(
       const file = await followLinks(resolveTargetPath(target))
       touched.push({ file, content: await readText(file) })
       await fs.mkdir(path.dirname(file), { recursive: true })
-      await atomicWriteFile(file, content, { mode: CLI_CONFIG_FILE_MODE })
+      await replaceFile(file, content)
       logger.info(`Applied ${cliTool} config to ${file}`)
     }
   } catch (error) {
@@ -89,8 +89,7 @@ export async function writeCliConfigFiles(
 
 async function putBack({ file, content }: Before): Promise<void> {
   try {
-    if (content === null) await fs.rm(file, { force: true })
-    else await atomicWriteFile(file, content, { mode: CLI_CONFIG_FILE_MODE })
+    await replaceFile(file, content)
   } catch (error) {
     const message =
       content === null
@@ -98,6 +97,11 @@ async function putBack({ file, content }: Before): Promise<void> {
         : `Failed to roll back ${file} after write failure`
     logger.error(message, error)
   }
+}
+
+async function replaceFile(file: string, content: string | null): Promise<void> {
+  if (content === null) await fs.rm(file, { force: true })
+  else await atomicWriteFile(file, content, { mode: CLI_CONFIG_FILE_MODE })
 }
 
 /** Before anything is touched. */

@@ -25,8 +25,8 @@ const configWrite = z.strictObject({
   files: z.array(
     z.strictObject({
       target: z.string().min(1),
-      /** The whole new text. */
-      content: z.string(),
+      /** The whole new text; null: no file. */
+      content: z.string().nullable(),
       /** The text from which it was made, null for none. When the file differs by now, nothing is written. */
       basedOn: z.string().nullable().optional(),
     }),

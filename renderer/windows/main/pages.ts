@@ -10,6 +10,7 @@ import {
   PaletteIcon,
   MousePointerClickIcon,
   SettingsIcon,
+  SquareTerminalIcon,
 } from 'lucide-react'
 
 import { settingsPages } from '@renderer/pages/settings/settingsPages'
@@ -70,6 +71,12 @@ export const pages = definePages([
     titleKey: 'title.notes',
     icon: NotebookTextIcon,
     page: lazyRouteComponent(() => import('@renderer/pages/notes/NotesPage'), 'NotesPage'),
+  },
+  {
+    path: '/app/code',
+    titleKey: 'title.code',
+    icon: SquareTerminalIcon,
+    page: lazyRouteComponent(() => import('@renderer/pages/code/CodePage'), 'CodePage'),
   },
   {
     path: '/app/files',

@@ -1,0 +1,7 @@
+export {
+  type BinaryInstallError,
+  BinaryInstallErrorDialog,
+  BinaryInstallFailureRow,
+  BinaryInstallingHint,
+} from './BinaryInstallParts'
+export { type BinaryView, interpretBinarySnapshot } from './binaryView'

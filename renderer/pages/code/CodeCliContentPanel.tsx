@@ -1,0 +1,171 @@
+import type { CodeCli } from '@shared/data/preference'
+import { DownloadIcon, PlayIcon, Trash2Icon } from 'lucide-react'
+import { type ComponentProps, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  type BinaryInstallError,
+  BinaryInstallErrorDialog,
+  BinaryInstallFailureRow,
+  BinaryInstallingHint,
+} from '@renderer/components/binary'
+import { Alert, Button, NormalTooltip, Scrollbar, SearchInput } from '@renderer/components/kit'
+import { openRoute } from '@renderer/services/openRoute'
+
+import type { CliConnection } from './config/tools'
+import { ConfigList, getAddProviderHintKey } from './providers/ConfigList'
+import { CliIcon } from './tools/CliIcon'
+import type { CliStatus } from './tools/useCliVersionStatuses'
+
+/** From this many on, they are searched. */
+const SEARCHED_FROM = 8
+
+interface CodeCliContentPanelProps {
+  cliTool: CodeCli
+  toolName: string
+  status: CliStatus | undefined
+  isBusy: boolean
+  onInstall: (targetVersion?: string) => void
+  onUpgrade: () => void
+  onRemove: () => void
+  onLaunch: () => void
+  /** Absent for tools that take no model of ours. */
+  list?: Omit<ComponentProps<typeof ConfigList>, 'selectedCliTool' | 'toolName' | 'searchTerm'> | undefined
+  /** Where the tool's files lead instead of to the chosen provider. */
+  foreignConnection: CliConnection | null
+  onTakeOver: () => void
+}
+
+/** One tool: whether it is there, what it works with, and its start. */
+export function CodeCliContentPanel({
+  cliTool,
+  toolName,
+  status,
+  isBusy,
+  onInstall,
+  onUpgrade,
+  onRemove,
+  onLaunch,
+  list,
+  foreignConnection,
+  onTakeOver,
+}: CodeCliContentPanelProps) {
+  const { t } = useTranslation()
+  const [searchTerm, setSearchTerm] = useState('')
+  const [shownError, setShownError] = useState<BinaryInstallError | null>(null)
+  const { operation } = status ?? {}
+  const isWorking = isBusy || operation?.status === 'installing' || operation?.status === 'removing'
+  const failure = operation?.status === 'failed' && !isBusy ? operation : undefined
+  return (
+    <Scrollbar className="h-full">
+      <div className="mx-auto flex max-w-180 flex-col gap-6 px-6 pt-6 pb-16">
+        <header className="flex flex-wrap items-center gap-x-3 gap-y-3">
+          <CliIcon id={cliTool} size={40} />
+          <div className="min-w-0 grow basis-32">
+            <h1 className="truncate text-base font-semibold">{toolName}</h1>
+            <StatusLine status={status} />
+          </div>
+          <div className="flex items-center gap-2">
+            {status && !status.installed && (
+              <Button
+                variant="outline"
+                loading={isWorking}
+                onClick={() => onInstall(failure?.action === 'install' ? failure.targetVersion : undefined)}
+              >
+                <DownloadIcon aria-hidden />
+                {t('settings.dependencies.install')}
+              </Button>
+            )}
+            {status?.canUpgrade && (
+              <Button variant="outline" loading={isWorking} onClick={onUpgrade}>
+                {t('settings.dependencies.update')}
+              </Button>
+            )}
+            {status?.applicationStatus && ['applied', 'broken'].includes(status.applicationStatus) && (
+              <NormalTooltip content={t('settings.dependencies.remove')} delayDuration={500}>
+                <Button
+                  variant="ghost"
+                  size="icon"
+                  disabled={isWorking}
+                  aria-label={t('settings.dependencies.remove')}
+                  onClick={onRemove}
+                >
+                  <Trash2Icon aria-hidden />
+                </Button>
+              </NormalTooltip>
+            )}
+            <Button onClick={onLaunch}>
+              <PlayIcon aria-hidden />
+              {t('code.launch.label')}
+            </Button>
+          </div>
+          {isWorking && operation?.status !== 'removing' && (
+            <div className="w-full">
+              <BinaryInstallingHint />
+            </div>
+          )}
+          {failure && (
+            <BinaryInstallFailureRow
+              error={failure.error}
+              onShowError={() =>
+                setShownError({ name: toolName, message: failure.error, action: failure.action })
+              }
+            />
+          )}
+        </header>
+        {foreignConnection && (
+          <Alert
+            type="warning"
+            description={t('code.foreign_connection', {
+              toolName,
+              address: foreignConnection.baseUrl ?? foreignConnection.model,
+            })}
+            action={
+              <Button size="sm" variant="outline" onClick={onTakeOver}>
+                {t('code.take_over')}
+              </Button>
+            }
+          />
+        )}
+        {list ? (
+          <section className="flex flex-col gap-3">
+            {list.providers.length >= SEARCHED_FROM && (
+              <SearchInput
+                size="sm"
+                aria-label={t('common.search')}
+                placeholder={t('common.search')}
+                value={searchTerm}
+                clearLabel={t('common.clear')}
+                onClear={() => setSearchTerm('')}
+                onChange={(event) => setSearchTerm(event.target.value)}
+              />
+            )}
+            <ConfigList {...list} selectedCliTool={cliTool} toolName={toolName} searchTerm={searchTerm} />
+            <button
+              type="button"
+              className="w-fit self-center text-xs text-muted-foreground underline-offset-4 hover:text-foreground hover:underline"
+              onClick={() => openRoute('/settings/provider')}
+            >
+              {t(getAddProviderHintKey(cliTool))}
+            </button>
+          </section>
+        ) : (
+          <p className="text-sm text-muted-foreground">{t('code.sets_up_itself', { toolName })}</p>
+        )}
+      </div>
+      <BinaryInstallErrorDialog error={shownError} onOpenChange={(isOpen) => isOpen || setShownError(null)} />
+    </Scrollbar>
+  )
+}
+
+function StatusLine({ status }: { status: CliStatus | undefined }) {
+  const { t } = useTranslation()
+  if (!status) return <p className="h-4" />
+  const { source, current, latest, canUpgrade, path } = status
+  const words = [t(`settings.dependencies.source.${source}`), canUpgrade ? `${current} → ${latest}` : current]
+  return (
+    <p title={path} className="truncate text-xs text-muted-foreground">
+      {words.filter(Boolean).join(' · ')}
+    </p>
+  )
+}

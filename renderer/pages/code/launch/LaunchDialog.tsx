@@ -1,0 +1,125 @@
+import type { TerminalApp } from '@shared/data/preference'
+import type { TerminalEntry } from '@shared/ipc/codeCli'
+import { FolderOpenIcon } from 'lucide-react'
+import { useId } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  Input,
+  isLinux,
+  Label,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '@renderer/components/kit'
+
+interface CurrentConfigPanelProps {
+  directory: string | undefined
+  terminals: readonly TerminalEntry[]
+  selectedTerminal: TerminalApp | undefined
+  onSelectFolder: () => void
+  onSelectTerminal: (id: TerminalApp) => void
+}
+
+export interface LaunchDialogProps extends CurrentConfigPanelProps {
+  open: boolean
+  onClose: () => void
+  toolName: string
+  onLaunch: () => void
+  launching: boolean
+  /** Said while the tool has to be installed first. */
+  hint?: string | undefined
+}
+
+/** Asks where the tool is to work. */
+export function LaunchDialog({
+  open,
+  onClose,
+  toolName,
+  onLaunch,
+  launching,
+  hint,
+  ...settings
+}: LaunchDialogProps) {
+  const { t } = useTranslation()
+  return (
+    <Dialog open={open} onOpenChange={(isOpen) => isOpen || onClose()}>
+      <DialogContent aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>{t('code.launch.title', { tool: toolName })}</DialogTitle>
+        </DialogHeader>
+        <CurrentConfigPanel {...settings} />
+        {hint && <p className="text-xs text-muted-foreground">{hint}</p>}
+        <DialogFooter>
+          <Button variant="ghost" disabled={launching} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={!settings.directory} loading={launching} onClick={onLaunch}>
+            {t('code.launch.label')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function CurrentConfigPanel({
+  directory,
+  terminals,
+  selectedTerminal,
+  onSelectFolder,
+  onSelectTerminal,
+}: CurrentConfigPanelProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  return (
+    <div data-ui="code.current-config-panel" className="flex flex-col gap-4">
+      <div className="flex flex-col gap-2">
+        <Label htmlFor={`${id}-folder`}>{t('code.working_directory')}</Label>
+        <div className="flex gap-2">
+          <Input
+            id={`${id}-folder`}
+            readOnly
+            tabIndex={-1}
+            value={directory ?? ''}
+            title={directory}
+            placeholder={t('code.folder_placeholder')}
+            className="min-w-0 flex-1 text-ellipsis"
+          />
+          <Button variant="outline" onClick={onSelectFolder}>
+            <FolderOpenIcon aria-hidden />
+            {t('code.select_folder')}
+          </Button>
+        </div>
+      </div>
+      {!isLinux && terminals.length > 0 && (
+        <div className="flex flex-col gap-2">
+          <Label id={`${id}-terminal`}>{t('code.terminal')}</Label>
+          <Select
+            value={selectedTerminal ?? ''}
+            onValueChange={(terminal) => onSelectTerminal(terminal as TerminalApp)}
+          >
+            <SelectTrigger aria-labelledby={`${id}-terminal`} className="w-full">
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {terminals.map((terminal) => (
+                <SelectItem key={terminal.id} value={terminal.id}>
+                  {terminal.name}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        </div>
+      )}
+    </div>
+  )
+}

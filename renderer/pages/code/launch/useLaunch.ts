@@ -1,0 +1,87 @@
+import {
+  type CodeCli,
+  type CodeToolState,
+  isApiGatewayProviderId,
+  TerminalApp,
+} from '@shared/data/preference'
+import type { Provider } from '@shared/data/provider'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { toast } from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import type { ApiGatewayProvider } from '../providers/useApiGatewayProvider'
+import type { useToolStates } from '../tools/toolState'
+import { useAvailableTerminals } from './useAvailableTerminals'
+
+const logger = loggerService.withContext('useLaunch')
+
+interface LaunchOptions {
+  cliTool: CodeCli
+  toolState: CodeToolState
+  states: ReturnType<typeof useToolStates>
+  current: Provider | undefined
+  gateway: ApiGatewayProvider
+}
+
+/** Starts a tool in a terminal. Folder and terminal are remembered with it. */
+export function useLaunch({ cliTool, toolState, states, current, gateway }: LaunchOptions) {
+  const { t } = useTranslation()
+  const terminals = useAvailableTerminals()
+  const [isOpen, setIsOpen] = useState(false)
+  const [launching, setLaunching] = useState(false)
+  const { folder: directory, terminal } = toolState
+  const selectedTerminal = terminals.some(({ id }) => id === terminal) ? terminal : terminals[0]?.id
+
+  const keep = (choice: Pick<CodeToolState, 'folder' | 'terminal'>) =>
+    states
+      .update(cliTool, (state) => ({ ...state, ...choice }))
+      .catch((error: unknown) => void toast.error(formatErrorMessage(error)))
+
+  const selectFolder = async () => {
+    const folder = await window.api.select({
+      title: t('code.select_folder'),
+      properties: ['openDirectory', 'createDirectory'],
+    })
+    if (folder) await keep({ folder })
+  }
+
+  const run = async (): Promise<void> => {
+    if (!directory) return
+    setLaunching(true)
+    try {
+      // Its models are behind it.
+      if (current && isApiGatewayProviderId(current.id)) await gateway.ensureReady()
+      const launched = await ipcApi.request('code_cli.run', {
+        cliTool,
+        directory,
+        ...(selectedTerminal && { terminal: selectedTerminal }),
+      })
+      if (!launched.success) throw new Error(launched.message)
+      setIsOpen(false)
+    } catch (error) {
+      logger.error('Failed to launch:', error)
+      toast.error({ title: t('code.launch.failed'), description: formatErrorMessage(error) })
+    } finally {
+      setLaunching(false)
+    }
+  }
+
+  return {
+    open: () => setIsOpen(true),
+    dialogProps: {
+      open: isOpen,
+      onClose: () => setIsOpen(false),
+      directory,
+      terminals,
+      selectedTerminal,
+      onSelectFolder: () => void selectFolder(),
+      onSelectTerminal: (id: TerminalApp) => void keep({ terminal: id }),
+      onLaunch: () => void run(),
+      launching,
+    },
+  }
+}

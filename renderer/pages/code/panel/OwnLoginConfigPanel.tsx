@@ -1,0 +1,60 @@
+import type { CodeCli } from '@shared/data/preference'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button, PageSidePanel, toast } from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { type ConfigBlob, sanitizeConfigBlob } from '../config/options'
+import { isSameValue } from '../config/settings'
+import { ToolConfigFields } from './ToolConfigFields'
+
+interface OwnLoginConfigPanelProps {
+  cliTool: CodeCli
+  title: string
+  config: ConfigBlob
+  onSave: (config: ConfigBlob) => Promise<void>
+  onClose: () => void
+}
+
+/** The tool's options for its own account. */
+export function OwnLoginConfigPanel({ cliTool, title, config, onSave, onClose }: OwnLoginConfigPanelProps) {
+  const { t } = useTranslation()
+  const [initial] = useState(() => sanitizeConfigBlob(cliTool, config))
+  const [draft, setDraft] = useState(initial)
+  const [isSaving, setIsSaving] = useState(false)
+
+  const save = async () => {
+    setIsSaving(true)
+    try {
+      await onSave(draft)
+      onClose()
+    } catch (error) {
+      toast.error({ title: t('code.apply_failed'), description: formatErrorMessage(error) })
+    } finally {
+      setIsSaving(false)
+    }
+  }
+  return (
+    <PageSidePanel
+      open
+      onClose={onClose}
+      title={title}
+      contentClassName="sm:[--dialog-width:480px]"
+      footer={
+        <div className="flex justify-end gap-2">
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={isSameValue(draft, initial)} loading={isSaving} onClick={() => void save()}>
+            {t('common.save')}
+          </Button>
+        </div>
+      }
+    >
+      <div className="pt-1 pr-3">
+        <ToolConfigFields cliTool={cliTool} config={draft} onChange={setDraft} />
+      </div>
+    </PageSidePanel>
+  )
+}
