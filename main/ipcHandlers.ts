@@ -34,6 +34,7 @@ import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
 import { gatewayHandlers } from './gateway/ApiGatewayService'
 import { knowledgeHandlers } from './knowledge/knowledgeHandlers'
+import { localModelHandlers } from './local-models/localModelHandlers'
 import { mcpHandlers } from './mcp/mcpHandlers'
 import { webviewHandlers } from './miniApps/webviewHandlers'
 import { notesHandlers } from './notes/notesHandlers'
@@ -70,6 +71,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...knowledgeHandlers,
   ...lanTransferHandlers,
   ...linkPreviewHandlers,
+  ...localModelHandlers,
   ...logoHandlers,
   ...mcpHandlers,
   ...navigationHandlers,

@@ -6,6 +6,8 @@ import { AiService } from './ai/AiService'
 import { ImageGenerationService } from './ai/images/ImageGenerationService'
 import { TraceStorageService } from './ai/observability/TraceStorageService'
 import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
+import { EmbeddingInferenceService } from './local-models/EmbeddingInferenceService'
+import { OcrInferenceService } from './local-models/OcrInferenceService'
 import { NotesService } from './notes/NotesService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { ChannelManager } from './channels/ChannelManager'
@@ -79,6 +81,8 @@ export const serviceList = {
   McpCatalogService,
   KnowledgeVectorStoreService,
   KnowledgeService,
+  EmbeddingInferenceService,
+  OcrInferenceService,
   ApiGatewayService,
   BinaryManager,
   CodeCliService,

@@ -117,6 +117,8 @@ export function buildPathMap() {
     'feature.knowledgebase.data': path.join(data, 'KnowledgeBase'),
     'feature.lan_transfer.temp': path.join(temp, 'lan-transfer'),
     'feature.notes.data': path.join(data, 'Notes'),
+    'feature.ocr.models': path.join(userData, 'Models/ocr'),
+    'feature.onnxruntime': path.join(userData, 'Models/onnxruntime'),
     'feature.ovms.ovms': path.join(home, 'ovms/ovms'),
     'feature.ovms.patch': path.join(home, 'ovms/patch'),
     'feature.protocol.desktop_entries': path.join(

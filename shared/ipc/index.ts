@@ -24,6 +24,7 @@ import { guestRoutes } from './guest'
 import { knowledgeRoutes } from './knowledge'
 import { lanTransferRoutes, type LanTransferEvents } from './lanTransfer'
 import { linkPreviewRoutes } from './linkPreview'
+import { localModelRoutes, type LocalModelEvents } from './localModels'
 import { logoRoutes } from './logo'
 import { mcpRoutes, type McpEvents } from './mcp'
 import { navigationRoutes, type NavigationEvents } from './navigation'
@@ -74,6 +75,7 @@ export const ipcRequestSchemas = {
   ...knowledgeRoutes,
   ...lanTransferRoutes,
   ...linkPreviewRoutes,
+  ...localModelRoutes,
   ...logoRoutes,
   ...mcpRoutes,
   ...navigationRoutes,
@@ -110,6 +112,7 @@ export interface IpcEvents
     BinaryEvents,
     FileEvents,
     LanTransferEvents,
+    LocalModelEvents,
     McpEvents,
     NavigationEvents,
     NotesEvents,

@@ -9,6 +9,7 @@ import {
   isOllamaProvider,
   isVertexProvider,
   isZentriAIProvider,
+  LOCAL_EMBEDDING_PROVIDER_ID,
   matchesPreset,
   type Provider,
   resolveBaseURL,
@@ -83,6 +84,10 @@ async function buildConfig(
   { endpointType, baseUrl }: ResolvedEndpoint,
   apiKeyOverride: string | undefined,
 ): Promise<BuiltWithCredential> {
+  if (provider.id === LOCAL_EMBEDDING_PROVIDER_ID) {
+    const config = { providerId: LOCAL_EMBEDDING_PROVIDER_ID, endpoint: '', providerSettings: {} }
+    return { config, credentialReceipt: { attribution: 'unknown' } }
+  }
   const signIn = SIGN_INS.find(({ serves }) => serves(provider))
   const { value: apiKey, apiKeySelection } = signIn
     ? { value: '', apiKeySelection: { attribution: 'auth', method: 'oauth' } as const }

@@ -8,7 +8,7 @@ import { interpret, toCommand } from './commandInterpreter'
 
 export type ProgramOptions = Pick<
   SpawnOptions,
-  'cwd' | 'env' | 'stdio' | 'detached' | 'windowsHide' | 'signal'
+  'cwd' | 'env' | 'stdio' | 'detached' | 'windowsHide' | 'signal' | 'serialization'
 >
 
 /**

@@ -25,7 +25,7 @@ export const OWN_ENTRIES: Readonly<Record<string, readonly string[]>> = {
     'Workspaces',
     'agents.db',
   ],
-  Models: ['embedding'],
+  Models: ['embedding', 'ocr', 'onnxruntime'],
   '': ['Browser', 'Channels', 'Crashpad', 'Traces', 'restore-outcome.json', 'restore-staging', 'version.log'],
 }
 

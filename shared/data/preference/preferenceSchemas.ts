@@ -1,6 +1,6 @@
 /**
  * Auto-generated preferences configuration
- * Generated at: 2026-12-31T02:38:36.935Z
+ * Generated at: 2026-12-31T03:19:04.795Z
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -291,6 +291,8 @@ export interface PreferenceSchemas {
     'feature.file_processing.overrides': Partial<
       Record<PreferenceTypes.FileProcessorId, PreferenceTypes.FileProcessorOverride>
     >
+    // target-key-definitions/complex/complex
+    'feature.local_models.hub_url': string
     // target-key-definitions/complex/complex
     'feature.notes.default_edit_mode': 'rich' | 'source'
     // target-key-definitions/complex/complex
@@ -590,6 +592,7 @@ export const DefaultPreferences: PreferenceSchemas = {
     'feature.file_processing.default_document_to_markdown_processor': null,
     'feature.file_processing.default_image_to_text_processor': null,
     'feature.file_processing.overrides': {},
+    'feature.local_models.hub_url': '',
     'feature.notes.default_edit_mode': 'rich',
     'feature.notes.default_view_mode': 'edit',
     'feature.notes.font_family': 'default',
@@ -720,7 +723,7 @@ export const DefaultPreferences: PreferenceSchemas = {
 // === AUTO-GENERATED CONTENT END ===
 
 /**
- * Statistics: 210 keys
+ * Statistics: 211 keys
  * - electronStore: 0
  * - redux: 0
  * - localStorage: 0

@@ -10,6 +10,7 @@ import type { ProviderSettings } from '../providerSettings'
 import { BedrockExtension, VertexAnthropicExtension, VertexExtension, VertexMaasExtension } from './clouds'
 import { ExtensionRegistry } from './ExtensionRegistry'
 import { furtherGateways, ZentriInExtension } from './gateways'
+import { LocalEmbeddingExtension } from './localEmbedding'
 import { readOptionsAs } from './optionNames'
 import { ProviderExtension, type ToolFactories, withTools } from './ProviderExtension'
 import { services } from './services'
@@ -212,6 +213,7 @@ export const allExtensions: readonly ProviderExtension[] = [
   BedrockExtension,
   CopilotExtension,
   HuggingFaceExtension,
+  LocalEmbeddingExtension,
   OllamaExtension,
   VertexExtension,
   VertexAnthropicExtension,

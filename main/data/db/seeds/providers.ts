@@ -1,3 +1,4 @@
+import { LOCAL_EMBEDDING_MODEL_ID } from '@shared/data/localModel'
 import { LOCAL_EMBEDDING_PROVIDER_ID } from '@shared/data/provider'
 import { createUniqueModelId } from '@shared/data/model'
 import {
@@ -21,9 +22,6 @@ import { insertMissingPreference } from '../preferences'
 import { userModelTable } from '../schema'
 import { digestOf } from './digest'
 import type { Seeder } from './SeedRunner'
-
-/** The model that the application runs itself. */
-const LOCAL_EMBEDDING_MODEL_ID = 'qwen3-embedding-0.6b'
 
 const logger = loggerService.withContext('ProviderSeeders')
 

@@ -1,0 +1,35 @@
+import { Injectable } from '../core/lifecycle'
+import { InferenceServiceBase } from './InferenceServiceBase'
+import { localModelDownloads } from './LocalModelDownloadService'
+import { getModelDir, LOCAL_MODELS } from './localModels'
+
+/** Vectors of texts, made on this computer. */
+@Injectable('EmbeddingInferenceService')
+export class EmbeddingInferenceService extends InferenceServiceBase {
+  constructor() {
+    super('embedding')
+  }
+
+  async embed(texts: readonly string[], signal?: AbortSignal): Promise<number[][]> {
+    if (texts.length === 0) return []
+    await localModelDownloads.embedding.requireModel()
+    const { embeddings } = await this.send({ type: 'embedding.embed', ...getModel(), texts }, { signal })
+    if (!embeddings) throw new Error('inference worker returned an embed result without embeddings')
+    const { numbers, width } = embeddings
+    return texts.map((_, at) => Array.from(numbers.subarray(at * width, (at + 1) * width)))
+  }
+
+  /** As the model itself counts its input. */
+  async countTokens(texts: readonly string[], signal?: AbortSignal): Promise<number[]> {
+    if (texts.length === 0) return []
+    await localModelDownloads.embedding.requireModel()
+    const { tokenCounts } = await this.send(
+      { type: 'embedding.countTokens', ...getModel(), texts },
+      { signal },
+    )
+    if (!tokenCounts) throw new Error('inference worker returned a countTokens result without token counts')
+    return tokenCounts
+  }
+}
+
+const getModel = () => ({ modelDir: getModelDir('embedding'), dtype: LOCAL_MODELS.embedding.dtype })

@@ -1,0 +1,189 @@
+import type { ChildProcess } from 'node:child_process'
+import path from 'node:path'
+
+import type { LocalModelKind } from '@shared/data/localModel'
+import { LOCAL_EMBEDDING_MAX_INPUT_TOKENS } from '@shared/data/localModel'
+
+import { application } from '../core/application'
+import { BaseService } from '../core/lifecycle'
+import { loggerService } from '../core/logger'
+import { PROGRAM_ROOT } from '../core/program'
+import { raceWithAbort } from '../core/raceWithAbort'
+import { spawnScript } from '../services/environment/spawn'
+import { isDarwinX64 } from './localModels'
+import { onnxRuntimeBinaryService } from './onnxRuntimeBinaryService'
+import type { InferenceOrder, InferenceReply, InferenceResult } from './worker/orders'
+
+const WORKER = path.join(PROGRAM_ROOT, 'main/local-models/worker/inferenceWorker.ts')
+
+/** A loaded model takes up to 2 GB. */
+const INFERENCE_WORKER_IDLE_TIMEOUT_MS = 120_000
+
+interface InferenceWorker {
+  process: ChildProcess
+  /** Its requests go as ours went when it started. */
+  proxyVersion: number
+}
+
+interface Pending extends PromiseWithResolvers<InferenceResult> {
+  onProgress?: ((progress: number) => void) | undefined
+}
+
+export interface SendOptions {
+  signal?: AbortSignal | undefined
+  /** From 0 to 1. */
+  onProgress?: (progress: number) => void
+}
+
+/** One kind of model, run in a process of its own that is there while somebody needs it. */
+export abstract class InferenceServiceBase extends BaseService {
+  private worker: InferenceWorker | undefined
+  private readonly pending = new Map<string, Pending>()
+  private idSeq = 0
+  private waiting = 0
+  private lastTurn: Promise<unknown> = Promise.resolve()
+  /** What happens between two workers. */
+  private between: Promise<unknown> = Promise.resolve()
+  private idleTimer: NodeJS.Timeout | undefined
+  private readonly logger
+
+  constructor(kind: LocalModelKind) {
+    super()
+    this.logger = loggerService.withContext(`InferenceService:${kind}`)
+  }
+
+  get isBusy(): boolean {
+    return this.waiting > 0
+  }
+
+  /** One request after another. Who gives up hears so at once, though the worker may go on for a while. */
+  async send(order: InferenceOrder, { signal, onProgress }: SendOptions = {}): Promise<InferenceResult> {
+    signal?.throwIfAborted()
+    clearTimeout(this.idleTimer)
+    this.waiting += 1
+    const turn = this.lastTurn.then(() => this.sendNow(order, { signal, onProgress }))
+    this.lastTurn = turn.catch(() => {}) // Its caller hears of it.
+    try {
+      return await (signal ? raceWithAbort(turn, signal) : turn)
+    } finally {
+      this.waiting -= 1
+      if (this.waiting === 0) this.releaseWhenIdle()
+    }
+  }
+
+  /** Requests under way fail; those that come meanwhile wait until `work` is done. */
+  terminateThen<Result>(work: () => Promise<Result>): Promise<Result> {
+    const worker = this.worker
+    this.worker = undefined
+    clearTimeout(this.idleTimer)
+    this.failAll(new Error('inference host terminated'))
+    const done = this.between.then(async () => {
+      if (worker) await end(worker.process)
+      return work()
+    })
+    this.between = done.catch(() => {}) // Its caller hears of it.
+    return done
+  }
+
+  terminate = (): Promise<void> => this.terminateThen(async () => {})
+
+  protected override async onStop(): Promise<void> {
+    await this.terminate()
+    await this.settled() // A download that has been cut off takes its beginning away.
+  }
+
+  // ---- the working parts ------------------------------------------------------------------------------
+
+  private async sendNow(
+    order: InferenceOrder,
+    { signal, onProgress }: SendOptions,
+  ): Promise<InferenceResult> {
+    signal?.throwIfAborted()
+    const worker = await this.ensureWorker()
+    signal?.throwIfAborted()
+    const id = String((this.idSeq += 1))
+    const pending: Pending = { ...Promise.withResolvers<InferenceResult>(), onProgress }
+    this.pending.set(id, pending)
+    worker.process.send({ ...order, id }, (error) => {
+      if (error) this.settle(id)?.reject(error)
+    })
+    try {
+      return await (signal ? raceWithAbort(pending.promise, signal) : pending.promise)
+    } finally {
+      this.pending.delete(id)
+    }
+  }
+
+  private async ensureWorker(): Promise<InferenceWorker> {
+    if (isDarwinX64) {
+      throw new Error(
+        'Local model inference is not supported on Intel Mac (darwin x64) — the inference runtime has no build for it.',
+      )
+    }
+    const { version } = await application.get('ProxyService').getRoutingSnapshot()
+    if (this.worker && this.worker.proxyVersion !== version) await this.terminate()
+    await this.settled()
+    if (!this.isReady) throw new Error('inference host is shutting down')
+    return (this.worker ??= this.start(version))
+  }
+
+  private async settled(): Promise<void> {
+    for (let seen; seen !== this.between;) await (seen = this.between)
+  }
+
+  private start(proxyVersion: number): InferenceWorker {
+    const child = spawnScript(
+      WORKER,
+      [onnxRuntimeBinaryService.bindingPath, String(LOCAL_EMBEDDING_MAX_INPUT_TOKENS)],
+      {
+        stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+        serialization: 'advanced',
+      },
+    )
+    const worker = { process: child, proxyVersion }
+    child.on('message', (reply: InferenceReply) => this.take(reply))
+    const drop = (error: Error) => {
+      if (this.worker !== worker) return
+      this.worker = undefined
+      this.failAll(error)
+    }
+    child.on('error', drop)
+    child.on('exit', (code, signal) => {
+      drop(new Error(`inference worker exited unexpectedly (code ${code ?? signal})`))
+    })
+    return worker
+  }
+
+  private take(reply: InferenceReply): void {
+    if (reply.type === 'progress') this.pending.get(reply.id)?.onProgress?.(reply.progress)
+    else if (reply.type === 'error') this.settle(reply.id)?.reject(new Error(reply.message))
+    else this.settle(reply.id)?.resolve(reply)
+  }
+
+  private settle(id: string): Pending | undefined {
+    const pending = this.pending.get(id)
+    this.pending.delete(id)
+    return pending
+  }
+
+  private failAll(error: Error): void {
+    if (this.pending.size > 0) this.logger.error('inference worker failed', error)
+    for (const id of [...this.pending.keys()]) this.settle(id)?.reject(error)
+  }
+
+  private releaseWhenIdle(): void {
+    clearTimeout(this.idleTimer)
+    this.idleTimer = setTimeout(() => {
+      this.logger.debug('releasing idle inference worker')
+      void this.terminate()
+    }, INFERENCE_WORKER_IDLE_TIMEOUT_MS).unref()
+  }
+}
+
+/** In the middle of a calculation it hears nothing else. */
+async function end(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null || child.pid === undefined) return
+  const exited = new Promise((resolve) => child.once('exit', resolve))
+  child.kill('SIGKILL')
+  await exited
+}

@@ -1,0 +1,124 @@
+import { createHash, type Hash } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+
+import { parse } from 'yaml'
+import { z } from 'zod'
+
+import type { ModelFile } from './orders.ts'
+
+/** A connection over which nothing comes any more tells nobody. */
+const STALL_MS = 60_000
+
+type OnProgress = (progress: number) => void
+
+/** What a file must be: its size, if it is known, and the sum that was published for it. */
+export interface Published {
+  size?: number
+  sum: string
+  createHash(): Hash
+}
+
+export async function download(
+  url: string,
+  file: string,
+  { size, sum, createHash: create }: Published,
+  onProgress: OnProgress,
+): Promise<void> {
+  const stalled = new AbortController()
+  const timer = setTimeout(() => stalled.abort(new Error(`Nothing comes any more from ${url}`)), STALL_MS)
+  try {
+    const response = await fetch(url, { signal: stalled.signal })
+    if (!response.ok || !response.body) throw new Error(`HTTP ${response.status} for ${url}`)
+    const total = size ?? Number(response.headers.get('content-length'))
+    const hash = create()
+    let loaded = 0
+    async function* watch(chunks: AsyncIterable<Uint8Array>) {
+      for await (const chunk of chunks) {
+        timer.refresh()
+        hash.update(chunk)
+        loaded += chunk.length
+        if (size !== undefined && loaded > size) throw new Error(`${url} is larger than its publisher says`)
+        if (total) onProgress(Math.min(1, loaded / total))
+        yield chunk
+      }
+    }
+    await fs.mkdir(path.dirname(file), { recursive: true })
+    await pipeline(response.body, watch, createWriteStream(file))
+    if (hash.digest('hex') !== sum) throw new Error(`${url} is not what its publisher says it is`)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+// ---- from the hub of models -----------------------------------------------------------------------------------
+
+const hubFiles = z.array(
+  z.object({
+    path: z.string(),
+    oid: z.string(),
+    size: z.number(),
+    lfs: z.object({ oid: z.string(), size: z.number() }).optional(),
+  }),
+)
+
+/** Large files are published with their own sum, small ones with that of git. */
+const toPublished = ({ oid, size, lfs }: z.infer<typeof hubFiles>[number]): Published =>
+  lfs
+    ? { size: lfs.size, sum: lfs.oid, createHash: () => createHash('sha256') }
+    : { size, sum: oid, createHash: () => createHash('sha1').update(`blob ${size}\0`) }
+
+async function listHubFiles(hub: string, repo: string): Promise<Map<string, Published>> {
+  const url = `${hub}/api/models/${repo}/tree/main?recursive=true`
+  const response = await fetch(url, { signal: AbortSignal.timeout(STALL_MS) })
+  if (!response.ok) throw new Error(`HTTP ${response.status} for ${url}`)
+  const files = hubFiles.parse(await response.json())
+  return new Map(files.map((file) => [file.path, toPublished(file)]))
+}
+
+/** The folder is there when everything in it is whole, and not before. */
+export async function loadModel(
+  hub: string,
+  files: readonly ModelFile[],
+  folder: string,
+  onProgress: OnProgress,
+): Promise<void> {
+  const whole = files.reduce((sum, { weight }) => sum + weight, 0)
+  const lists = new Map<string, Map<string, Published>>()
+  await replaceFolder(folder, async (staging) => {
+    let done = 0
+    for (const { repo, remoteFile, fileName, weight, isDictionary } of files) {
+      const list = lists.get(repo) ?? (await listHubFiles(hub, repo))
+      lists.set(repo, list)
+      const published = list.get(remoteFile)
+      if (!published) throw new Error(`${repo} has no file ${remoteFile}`)
+      const file = path.join(staging, fileName)
+      await download(`${hub}/${repo}/resolve/main/${remoteFile}`, file, published, (part) =>
+        onProgress((done + part * weight) / whole),
+      )
+      if (isDictionary) await fs.writeFile(file, readDictionary(await fs.readFile(file, 'utf8')))
+      done += weight
+    }
+  })
+}
+
+const configuration = z.object({ PostProcess: z.object({ character_dict: z.array(z.string()).min(1) }) })
+
+/** Read as plain words, else the digits would be numbers. */
+const readDictionary = (yaml: string): string =>
+  configuration.parse(parse(yaml, { schema: 'failsafe' })).PostProcess.character_dict.join('\n')
+
+export async function replaceFolder(folder: string, fill: (staging: string) => Promise<void>): Promise<void> {
+  const staging = `${folder}.downloading`
+  await fs.rm(staging, { recursive: true, force: true })
+  try {
+    await fs.mkdir(staging, { recursive: true })
+    await fill(staging)
+    await fs.rm(folder, { recursive: true, force: true, maxRetries: 3 })
+    await fs.rename(staging, folder)
+  } finally {
+    await fs.rm(staging, { recursive: true, force: true, maxRetries: 3 })
+  }
+}

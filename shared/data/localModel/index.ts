@@ -1,0 +1,21 @@
+import { LOCAL_EMBEDDING_PROVIDER_ID } from '../provider/systemProviders'
+
+/** Models that run on this computer, without any service. */
+export const LOCAL_MODEL_KINDS = ['embedding', 'ocr'] as const
+export type LocalModelKind = (typeof LOCAL_MODEL_KINDS)[number]
+
+export type LocalModelStatus = 'unsupported' | 'not_downloaded' | 'downloading' | 'ready' | 'error'
+export type LocalModelErrorCode = 'download_failed' | 'incomplete_cache'
+
+export interface LocalModelStatusInfo {
+  status: LocalModelStatus
+  /** Of a download under way. */
+  percent?: number
+  errorCode?: LocalModelErrorCode
+}
+
+export const LOCAL_EMBEDDING_MODEL_ID = 'qwen3-embedding-0.6b'
+export const LOCAL_EMBEDDING_UNIQUE_MODEL_ID = `${LOCAL_EMBEDDING_PROVIDER_ID}::${LOCAL_EMBEDDING_MODEL_ID}`
+export const LOCAL_EMBEDDING_DIMENSIONS = 1024
+/** It would take longer ones, but the memory for them grows with the square of their length. */
+export const LOCAL_EMBEDDING_MAX_INPUT_TOKENS = 2048
