@@ -168,7 +168,7 @@ export abstract class InferenceServiceBase extends BaseService {
 
   private failAll(error: Error): void {
     if (this.pending.size > 0) this.logger.error('inference worker failed', error)
-    for (const id of [...this.pending.keys()]) this.settle(id)?.reject(error)
+    for (const id of this.pending.keys()) this.settle(id)?.reject(error)
   }
 
   private releaseWhenIdle(): void {
