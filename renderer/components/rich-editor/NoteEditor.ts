@@ -43,6 +43,8 @@ export class NoteEditor {
       onUpdate: () => this.#onChange?.(),
       onTransaction: () => this.#listeners.forEach((listener) => listener()),
     })
+    // React would go through all the text at each of its changes, to remember a selection that the editor keeps itself.
+    Object.defineProperty(this.tiptap.view.dom, 'contentEditable', { value: 'inherit' })
     this.setText(text)
   }
 

@@ -10,6 +10,7 @@ import {
   Trash2Icon,
 } from 'lucide-react'
 import {
+  memo,
   type Ref,
   type RefObject,
   use,
@@ -78,8 +79,8 @@ export interface RichEditorProps {
   isOutlineShown?: boolean
 }
 
-/** A Markdown note as it looks. */
-export function RichEditor({
+/** A Markdown note as it looks. It isn't drawn again when the page around it is, as at each letter. */
+export const RichEditor = memo(function RichEditor({
   ref,
   initialText,
   notePath,
@@ -145,7 +146,7 @@ export function RichEditor({
       <ImageUploader />
     </div>
   )
-}
+})
 
 const openWebsite = (href: string): void => {
   if (/^(?:https?|mailto):/i.test(href)) void window.api.openExternal(href)

@@ -1,6 +1,7 @@
 import { createFilePathHandle, type FileHandle, type FileVersion } from '@shared/data/file'
 
 import { loggerService } from '@renderer/services/LoggerService'
+import { isDeepEqual } from '@renderer/services/shareStructure'
 
 import { encodeFileText, readFile } from './fileText'
 import { type FileEditModel, saveDraft } from './saveDraft'
@@ -275,7 +276,10 @@ export class FileEditSession {
     const isDirty = this.readDraft !== undefined || draft !== snapshot.content
     const isSaving = this.saving !== undefined
     const { loads } = this
-    this.state = { handle, draft, loads, readError: undefined, isDirty, isSaving, conflict, lastWriteError }
+    const next = { handle, draft, loads, readError: undefined, isDirty, isSaving, conflict, lastWriteError }
+    // An editor that writes its text later changes nothing here at each letter.
+    if (isDeepEqual(this.state, next)) return
+    this.state = next
     this.tell()
   }
 

@@ -7,8 +7,16 @@ import type { OutlineHeading } from './types'
 
 const key = new PluginKey<DecorationSet>('outlineIds')
 
+const known = new WeakMap<Node, readonly OutlineHeading[]>()
+
 /** Headings of the text itself, and of quotes and lists; those without a text have no place in the outline. */
-export function findHeadings(doc: Node): OutlineHeading[] {
+export function findHeadings(doc: Node): readonly OutlineHeading[] {
+  const headings = known.get(doc) ?? collectHeadings(doc)
+  known.set(doc, headings)
+  return headings
+}
+
+function collectHeadings(doc: Node): OutlineHeading[] {
   const headings: OutlineHeading[] = []
   const counts: number[] = []
   doc.descendants((node, pos) => {

@@ -18,23 +18,44 @@ export function useOutline(
   useEffect(() => {
     if (!isNeeded) return
     let timer: ReturnType<typeof setTimeout> | undefined
+    let last: readonly OutlineItem[] = []
     const read = () => {
       timer = undefined
-      if (container.current && !editor.tiptap.isDestroyed) setItems(readOutline(editor, container.current))
+      if (!container.current || editor.tiptap.isDestroyed) return
+      const next = readOutline(editor, container.current)
+      if (isSame(last, next)) return
+      last = next
+      setItems(next)
     }
-    const plan = () => (timer ??= setTimeout(read, PAUSE_MS))
+    const follow = () => (timer ??= setTimeout(read, PAUSE_MS))
+    const wait = () => {
+      clearTimeout(timer)
+      timer = setTimeout(read, PAUSE_MS)
+    }
     const frame = container.current
-    frame?.addEventListener('scroll', plan, { passive: true })
-    const unsubscribe = editor.subscribe(plan)
+    frame?.addEventListener('scroll', follow, { passive: true })
+    const unsubscribe = editor.subscribe(wait)
     read()
     return () => {
       clearTimeout(timer)
       unsubscribe()
-      frame?.removeEventListener('scroll', plan)
+      frame?.removeEventListener('scroll', follow)
     }
   }, [editor, container, isNeeded])
   return items
 }
+
+const isSame = (a: readonly OutlineItem[], b: readonly OutlineItem[]): boolean =>
+  a.length === b.length &&
+  a.every((item, index) => {
+    const other = b[index]!
+    return (
+      item.textContent === other.textContent &&
+      item.level === other.level &&
+      item.isActive === other.isActive &&
+      item.isScrolledOver === other.isScrolledOver
+    )
+  })
 
 function readOutline({ tiptap }: NoteEditor, container: HTMLElement): OutlineItem[] {
   const { top } = container.getBoundingClientRect()
