@@ -23,7 +23,8 @@ const cdp = await page.context().newCDPSession(page)
 await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
 
 function writeLongNote(): string {
-  const sentence = 'Some **bold** text with a [link](https://example.com) and `code`, which goes on for a while. '
+  const sentence =
+    'Some **bold** text with a [link](https://example.com) and `code`, which goes on for a while. '
   const code = `\`\`\`ts\n${'const answer = ask(question, 12) // at once\n'.repeat(100)}\`\`\``
   const list = '- one\n- two\n  - three'
   const rest = CHARACTERS / BLOCKS_OF_CODE - code.length

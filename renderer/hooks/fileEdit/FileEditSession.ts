@@ -3,7 +3,7 @@ import { createFilePathHandle, type FileHandle, type FileVersion } from '@shared
 import { loggerService } from '@renderer/services/LoggerService'
 import { isDeepEqual } from '@renderer/services/shareStructure'
 
-import { encodeFileText, readFile } from './fileText'
+import { encodeFileText, readFile, toLineFeeds } from './fileText'
 import { type FileEditModel, saveDraft } from './saveDraft'
 
 const logger = loggerService.withContext('useFileEditSession')
@@ -220,7 +220,7 @@ export class FileEditSession {
   private readonly read = (handle: FileHandle) => readFile(handle, this.acceptsMixedLineEnds)
 
   private withOwnLineEnds(text: string): string {
-    return this.model?.snapshot.lineEnding === 'mixed' ? text : text.replace(/\r\n?/g, '\n')
+    return this.model?.snapshot.lineEnding === 'mixed' ? text : toLineFeeds(text)
   }
 
   private enlist(): void {

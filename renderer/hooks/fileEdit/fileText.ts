@@ -53,15 +53,22 @@ function decodeStrictly(bytes: Uint8Array): string {
   return text
 }
 
+/** Most texts have no other line ends, and the pattern takes long to find none. */
+export const toLineFeeds = (text: string): string =>
+  text.includes('\r') ? text.replaceAll(/\r\n?/g, '\n') : text
+
 export function encodeFileText(
   content: string,
   lineEnding: LineEnding,
   hasBom: boolean,
 ): Uint8Array<ArrayBuffer> {
-  const plain = lineEnding === 'mixed' ? content : content.replace(/\r\n?/g, '\n')
+  const plain = lineEnding === 'mixed' ? content : toLineFeeds(content)
   const text = lineEnding === 'crlf' ? plain.replaceAll('\n', '\r\n') : plain
-  const bytes = new TextEncoder().encode(text)
-  return hasBom ? new Uint8Array([...BOM, ...bytes]) : bytes
+  const start = hasBom ? BOM.length : 0
+  // `encode` takes several times as long, and memory that is never written costs nothing.
+  const room = new Uint8Array(start + 3 * text.length)
+  if (hasBom) room.set(BOM)
+  return room.subarray(0, start + new TextEncoder().encodeInto(text, room.subarray(start)).written)
 }
 
 /** A large file is refused before it is read. */

@@ -7,21 +7,45 @@ const FAR = 200
  * line breaks. There is more than one guess; each has to be read again to know whether it is right.
  */
 export function* carryOver(source: string, before: string, after: string): Generator<string> {
-  const [head, tail] = findSameEnds(before, after)
+  const [head, tail] = findLines(before, after, findSameEnds(before, after))
   const removed = before.slice(head, before.length - tail)
-  const bullet = /^\s*([*+])\s/.exec(source)?.[1]
   const part = after.slice(head, after.length - tail)
-  const added = bullet ? part.replaceAll(/(^|\n)([ \t]*)-(?= )/g, `$1$2${bullet}`) : part
-
   const from = findPlace(source, before, head)
-  if (source.startsWith(removed, from)) {
-    yield source.slice(0, from) + added + source.slice(from + removed.length)
-  }
   const to = source.length - findPlace(reverse(source), reverse(before), tail)
-  if (source.endsWith(removed, to)) {
-    yield source.slice(0, to - removed.length) + added + source.slice(to)
+  for (const added of new Set([markAlike(source, part), indentAlike(source, markAlike(source, part))])) {
+    if (source.startsWith(removed, from)) {
+      yield source.slice(0, from) + added + source.slice(from + removed.length)
+    }
+    if (source.slice(0, to).endsWith(removed)) {
+      yield source.slice(0, to - removed.length) + added + source.slice(to)
+    }
+    if (from < to) yield source.slice(0, from) + added + source.slice(to)
   }
-  if (from < to) yield source.slice(0, from) + added + source.slice(to)
+}
+
+/** A new or a missing line begins with the break before it, not somewhere in its blanks. */
+function findLines(before: string, after: string, [head, tail]: [number, number]): [number, number] {
+  const [longer, shorter] = before.length > after.length ? [before, after] : [after, before]
+  const length = longer.length - shorter.length
+  let start = head
+  while (start > 0 && longer[start] !== '\n' && longer[start - 1] === longer[start - 1 + length]) start--
+  const isLine = head + tail === shorter.length && longer[start] === '\n'
+  return isLine ? [start, shorter.length - start] : [head, tail]
+}
+
+/** Lists with the marks of the first one: "*" and "1)" begin items as "-" and "1." do. */
+export function markAlike(source: string, text: string): string {
+  const bullet = /^\s*([*+])\s/.exec(source)?.[1] ?? '-'
+  const end = /^\s*\d+([.)])\s/m.exec(source)?.[1] ?? '.'
+  return text.replaceAll(/(^|\n)([ \t]*)(-|(\d+)\.)(?=\s|$)/g, (_, start, blanks, mark, number?: string) =>
+    [start, blanks, number ? number + end : bullet].join(''),
+  )
+}
+
+/** Lists within lists as far to the right as the first one. */
+function indentAlike(source: string, text: string): string {
+  const step = /^([ \t]+)(?:[-*+]|\d+[.)])\s/m.exec(source)?.[1]
+  return step ? text.replaceAll(/(?<=\n *) {2}/g, step) : text
 }
 
 /** How much is the same at the beginning and at the end. */
@@ -45,14 +69,16 @@ function findPlace(source: string, text: string, place: number): number {
   const [wide, narrow] = [squeeze(source), squeeze(text)]
   const squeezed = narrow.places.findIndex((at) => at >= place)
   const found = walk(wide.text, narrow.text, squeezed < 0 ? narrow.text.length : squeezed)
-  return wide.places[found] ?? source.length
+  // Beside the letter before it: a cell ends in blanks, too.
+  return found > 0 ? wide.places[found - 1]! + 1 : 0
 }
 
-/** Columns of a table may be as wide as their longest cell. */
+/** Columns of a table may be as wide as their longest cell, or have no blanks at their borders. */
 function squeeze(text: string): { text: string; places: number[] } {
   const places: number[] = []
   for (let at = 0; at < text.length; at++) {
-    const isFilling = text[at] === ' ' ? text[at - 1] === ' ' : text.startsWith('----', at - 3)
+    const isFilling =
+      text[at] === ' ' ? /[ |]/.test(text[at - 1] + text[at + 1]!) : text.startsWith('--', at - 1)
     if (!isFilling) places.push(at)
   }
   return { text: places.map((at) => text[at]).join(''), places }
@@ -84,11 +110,20 @@ const PLACES = [
   [/^\][^[]*\[/, /^\)[^(]*\(/],
 ] as const
 
+/** Tabs or any number of blanks stand before an item. */
+function countBlanks(text: string, from: number): number {
+  let end = from
+  while (text[end] === ' ' || text[end] === '\t') end++
+  return end - from
+}
+
 function findNextEqual(a: string, atA: number, b: string, atB: number): [number, number] {
   for (const [name, address] of PLACES) {
     const skips = [name.exec(a.slice(atA)), address.exec(b.slice(atB))].map((found) => found?.[0].length)
     if (skips[0] && skips[1]) return [skips[0], skips[1]]
   }
+  const [blanksA, blanksB] = [countBlanks(a, atA), countBlanks(b, atB)]
+  if (blanksA + blanksB > 0 && a[atA + blanksA] === b[atB + blanksB]) return [blanksA, blanksB]
   for (let distance = 1; distance < FAR; distance++) {
     for (let skip = 0; skip <= distance; skip++) {
       const [inA, inB] = [atA + skip, atB + distance - skip]

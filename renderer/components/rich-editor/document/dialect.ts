@@ -32,7 +32,7 @@ function createDialect(): Dialect {
   // "[^1]: Word" is a note at the foot, no address.
   const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
   for (const instance of [manager.instance, plain]) instance.use({ tokenizer: { def } })
-  const renderer = ({ raw }: { raw: string }) => `<code>${raw}</code>`
+  const renderer = ({ type, text }: { type: string; text: string }) => `<code ${type}>${text.trim()}</code>`
   plain.use({
     extensions: [
       { name: 'blockMath', renderer },
@@ -45,16 +45,15 @@ function createDialect(): Dialect {
   return {
     split: (text) => plain.lexer(text).map(({ type, raw }) => ({ kind: type, text: raw })),
     read: (schema, text, definitions) =>
-      breakLines(manager.parse(withDefinitions(text, definitions)).content ?? []).map((json) => {
+      breakLines(manager.parse(withDefinitions(endItems(text), definitions)).content ?? []).map((json) => {
         const node = schema.nodeFromJSON(json)
         node.check()
         return node
       }),
     write: (nodes) => {
       const { content, codes } = prepare(nodes.map((node) => node.toJSON() as JSONContent))
-      return manager
-        .serialize({ type: 'doc', content })
-        .replaceAll(ADDRESSES, (_, address: string) => `<${address.replaceAll(/\\(.)/g, '$1')}>`)
+      return emptyItems(manager.serialize({ type: 'doc', content }))
+        .replaceAll(ADDRESSES, (_, address: string) => `<${unmark(address)}>`)
         .replaceAll(GUARD, '\\')
         .replaceAll(CODES, (_, index: string) => writeCode(codes[Number(index)]!))
         .trimEnd()
@@ -81,6 +80,30 @@ function createDialect(): Dialect {
 }
 
 const ADDRESSES = new RegExp(`${ADDRESS.start}([^]*?)${ADDRESS.end}`, 'g')
+
+/** An address is no text: nothing in it has a meaning that must be taken away. */
+const unmark = (address: string): string =>
+  address
+    .replaceAll(/\\(.)/g, '$1')
+    .replaceAll(/&(lt|gt|amp);/g, (_, name: string) => ({ lt: '<', gt: '>' })[name] ?? '&')
+
+/** The framework takes an item for empty only when a blank follows its mark. */
+const endItems = (text: string): string =>
+  text.replaceAll(/^(?:[ \t]*(?:[-*+]|\d+[.)]))+(?: \[[ x]\])?$/gim, '$& ')
+
+const indentOf = (line = ''): number => line.search(/\S|$/)
+
+/** An empty item needs something in it only where it would underline the text above. */
+function emptyItems(text: string): string {
+  if (!text.includes('&nbsp;')) return text
+  const lines = text.split('\n')
+  return lines
+    .map((line, index) => {
+      const isEmpty = /^\s*(?:-|\d+\.) &nbsp;$/.test(line) && indentOf(lines[index - 1]) >= indentOf(line)
+      return isEmpty ? line.replace('&nbsp;', '') : line
+    })
+    .join('\n')
+}
 
 const VERBATIM = new Set(['codeBlock', 'sourceBlock'])
 

@@ -97,6 +97,37 @@ it.each([
   expect(index && note.write(change.doc)).toBe(expected)
 })
 
+/** What somebody types into the first text that ends in "a", by pressing Enter before it for "\n". */
+function type(text: string, typed: string): string {
+  const note = new NoteText(text, schema)
+  const change = new Transform(note.doc)
+  let end = 0
+  note.doc.descendants((node, position) => {
+    if (!end && node.isTextblock && /a\s*$/.test(node.textContent)) end = position + 1 + node.content.size
+  })
+  if (typed.startsWith('\n')) {
+    const isItem = note.doc.resolve(end).node(-1).type.name.endsWith('Item')
+    change.split(end, isItem ? 2 : 1)
+    end += isItem ? 4 : 2
+  }
+  const letters = typed.trimStart() || typed.replace('\n', '')
+  if (letters) change.insert(end, schema.text(letters))
+  return note.write(change.doc)
+}
+
+it.each([
+  // A pause behind a word must not store another list.
+  ['- [ ] a\n    - [x] b\n', ' ', '- [ ] a\n    - [x] b\n'],
+  ['* a\n+ c\n', '\n', '* a\n*\n+ c\n'],
+  ['- [ ] a\n', '\n', '- [ ] a\n- [ ]\n'],
+  ['1) a\n', '\nb', '1) a\n2) b\n'],
+  ['- b\n\t- a\n\t- c\n', '\nd', '- b\n\t- a\n\t- d\n\t- c\n'],
+  ['1. b\n   - [ ] a\n   - [ ] c\n', '\nd', '1. b\n   - [ ] a\n   - [ ] d\n   - [ ] c\n'],
+  ['|a|b|\n|-|-|\n|1|2|\n', 'c', '|ac|b|\n|-|-|\n|1|2|\n'],
+])('goes on in the style of the note: %j, typed %j', (text, typed, expected) => {
+  expect(type(text, typed)).toBe(expected)
+})
+
 it.each([
   '1. no list',
   '# no heading',
@@ -121,4 +152,8 @@ it('shows as source only what it has no other way to show', () => {
     '</div>',
     '[place]:',
   ])
+  const held = '$$a = b$$\n\nhttps://example.com/?a=1&b=2\n\na | b\n--- | ---\n1 | 2 | 3\n'
+  const kinds = new NoteText(held, schema).doc.children.map(({ type }) => type.name)
+  // The third cell would be lost.
+  expect(kinds).toEqual(['blockMath', 'paragraph', 'sourceBlock', 'paragraph'])
 })

@@ -1,8 +1,9 @@
 import type { Node, Schema } from '@tiptap/pm/model'
 
-import { carryOver } from './carryOver'
+import { carryOver, markAlike } from './carryOver'
 import { findLineEnd, restoreLineEnds, skipLetters } from './lineEnds'
 import { type Block, getDialect } from './dialect'
+import { settle } from './settle'
 
 /** A block as it stands in the file, and what the editor shows for it: mostly one node. */
 interface Passage {
@@ -95,8 +96,11 @@ export class NoteText {
     if (!FOREIGN.has(kind)) {
       try {
         const nodes = read(this.schema, text, this.#definitions)
-        const isHeld = kind === 'code' || show(text, this.#definitions) === show(write(nodes))
-        if (nodes.length > 0 && isHeld) return nodes
+        const written = write(nodes)
+        const isHeld = kind === 'code' || show(text, this.#definitions) === show(written)
+        // Cells that a row has too many are shown by nobody.
+        const isWhole = kind !== 'table' || countLetters(written) >= countLetters(text)
+        if (nodes.length > 0 && isHeld && isWhole) return nodes
       } catch {
         // The schema has no place for it.
       }
@@ -172,26 +176,26 @@ export class NoteText {
     return origins
   }
 
-  #compose(nodes: readonly Node[], old?: Passage): string {
+  #compose(changed: readonly Node[], old?: Passage): string {
     const { write } = this.#dialect
-    if (nodes.length === 1 && nodes[0]!.type.name === 'sourceBlock') return nodes[0]!.textContent
+    if (changed.length === 1 && changed[0]!.type.name === 'sourceBlock') return changed[0]!.textContent
+    const nodes = changed.map(settle)
     const written = write(nodes)
     const says = (text: string) => this.#says(text, nodes, written)
     if (old) {
       const source = old.source.replaceAll('\r\n', '\n')
-      for (const text of carryOver(source, write(old.nodes), written)) if (says(text)) return text
+      for (const text of carryOver(source, write(old.nodes.map(settle)), written)) if (says(text)) return text
     }
     const fresh = relax(written, says) ?? written
-    const bullet = /^\s*([*+])\s/.exec(old?.source ?? '')?.[1]
-    const alike = bullet && fresh.replaceAll(/^(\s*)-(?= )/gm, `$1${bullet}`)
-    return alike && says(alike) ? alike : fresh
+    const alike = markAlike(old?.source ?? '', fresh)
+    return says(alike) || !says(fresh) ? alike : fresh
   }
 
   /** Whether the editor would read these nodes from the text. */
   #says(text: string, nodes: readonly Node[], written: string): boolean {
     const { read, write } = this.#dialect
     try {
-      const again = read(this.schema, text, this.#definitions)
+      const again = read(this.schema, text, this.#definitions).map(settle)
       return again.join() === nodes.join() && write(again) === written
     } catch {
       return false
@@ -224,6 +228,7 @@ interface Piece {
   isTouched: boolean
 }
 
+const countLetters = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0
 const isBlank = (node: Node): boolean => node.type.name === 'paragraph' && node.childCount === 0
 const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
   a.length === b.length && a.every((node, index) => node.eq(b[index]!))

@@ -1,7 +1,7 @@
 import type { Extensions } from '@tiptap/core'
 import { Code } from '@tiptap/extension-code'
 import { CodeBlock } from '@tiptap/extension-code-block'
-import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { OrderedList, TaskItem, TaskList } from '@tiptap/extension-list'
 import { Paragraph } from '@tiptap/extension-paragraph'
 import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -16,6 +16,8 @@ import { InlineSource, SoftBreak, SourceBlock, YamlFrontMatter } from './sources
 const NoteParagraph = Paragraph.extend({
   parseMarkdown: (token, { createNode, parseInline }) =>
     createNode('paragraph', undefined, parseInline(token.tokens ?? [])),
+  // The framework would put a blank into an empty one.
+  renderMarkdown: ({ content = [] }, { renderChildren }) => renderChildren(content),
 })
 
 /** Its fence is longer than any within it. */
@@ -33,9 +35,14 @@ export const NoteCodeBlock = CodeBlock.extend({
 /** A link may be code, too. */
 const NoteCode = Code.extend({ excludes: '' })
 
+/** Read as other programs do; the framework's own way misplaces the second task within an item. */
+const NoteOrderedList = OrderedList.extend({
+  markdownTokenizer: { name: 'orderedList', level: 'block', start: () => -1, tokenize: () => undefined },
+})
+
 /** All that a note can be made of. */
 export const noteNodes: Extensions = [
-  StarterKit.configure({ paragraph: false, code: false, codeBlock: false, link: false }),
+  StarterKit.configure({ paragraph: false, code: false, codeBlock: false, link: false, orderedList: false }),
   NoteCode,
   NoteCodeBlock,
   EnhancedLink,
@@ -45,6 +52,7 @@ export const noteNodes: Extensions = [
   TableRow,
   TableHeader,
   TableCell,
+  NoteOrderedList,
   TaskList,
   TaskItem.configure({ nested: true }),
   BlockMath,
