@@ -37,8 +37,9 @@ function findLines(before: string, after: string, [head, tail]: [number, number]
 export function markAlike(source: string, text: string): string {
   const bullet = /^\s*([*+])\s/.exec(source)?.[1] ?? '-'
   const end = /^\s*\d+([.)])\s/m.exec(source)?.[1] ?? '.'
-  return text.replaceAll(/(^|\n)([ \t]*)(-|(\d+)\.)(?=\s|$)/g, (_, start, blanks, mark, number?: string) =>
-    [start, blanks, number ? number + end : bullet].join(''),
+  return text.replaceAll(
+    /((?:^|\n)[ \t]*)(?:-|(\d+)\.)(?=\s|$)/g,
+    (_, start: string, number?: string) => start + (number ? number + end : bullet),
   )
 }
 

@@ -32,7 +32,7 @@ function createDialect(): Dialect {
   // "[^1]: Word" is a note at the foot, no address.
   const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
   for (const instance of [manager.instance, plain]) instance.use({ tokenizer: { def } })
-  const renderer = ({ type, text }: { type: string; text: string }) => `<code ${type}>${text.trim()}</code>`
+  const renderer = ({ type, text }: { type: string; text?: string }) => `<code ${type}>${text?.trim()}</code>`
   plain.use({
     extensions: [
       { name: 'blockMath', renderer },
