@@ -4,7 +4,8 @@ import { type NotionBlock, textBlock, toNotionBlocks } from './notionBlocks'
 import { askNoteService, type ServiceRequest } from './request'
 import type { NoteService } from './types'
 
-const HOST = 'https://api.notion.com'
+/** A company may have a server of its own between, and a test a stand-in. */
+const HOST = process.env['NOTION_API_URL'] || 'https://api.notion.com'
 const VERSION = '2022-06-28'
 const LONGEST_TITLE = 32
 const BLOCKS_AT_ONCE = 100

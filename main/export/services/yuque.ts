@@ -1,7 +1,8 @@
 import { askNoteService, type ServiceRequest } from './request'
 import { joinSections, type NoteService } from './types'
 
-const HOST = 'https://www.yuque.com'
+/** Companies have addresses of their own there, and a test has a stand-in. */
+const HOST = process.env['YUQUE_API_URL'] || 'https://www.yuque.com'
 
 export const createYuque =
   (host = HOST): NoteService =>

@@ -121,7 +121,7 @@ function ExtraItem({ parts, item, onSelectItem = runAtOnce }: ExtraItemProps & {
           <ContextMenuItemContent icon={icon}>{label}</ContextMenuItemContent>
         </parts.SubTrigger>
         <parts.SubContent>
-          <ScrollArea className="max-h-[18rem]">
+          <ScrollArea className="max-h-80">
             {item.children.map((child, index) => (
               <ExtraItem
                 key={child.type === 'separator' ? `separator-${index}` : child.id}

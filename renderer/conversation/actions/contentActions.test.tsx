@@ -5,6 +5,7 @@ import type { MessagePart } from '@shared/data/message'
 import type { IpcEvents } from '@shared/ipc'
 import { expect, it, vi } from 'vitest'
 
+import type { MessageListItem } from '@renderer/components/message-list'
 import { getCodeBlockId } from '@renderer/components/message/markdown/source/codeBlocks'
 
 import { contentActions } from './contentActions'
@@ -58,4 +59,18 @@ it('keeps one translation, and code that was saved while it came', async () => {
   end(2, 'paused')
   await third.translated
   expect(parts).toHaveLength(1)
+})
+
+it('exports the messages of agents as well as those of chats', async () => {
+  const documents: string[] = []
+  mainProcess.answer<{ markdown: string }>(
+    'export.word.from_markdown',
+    ({ markdown }) => void documents.push(markdown),
+  )
+  const paths = { t: '/messages/m', 'agent-session:s': '/agent-sessions/s/messages/m' }
+  for (const [topicId, path] of Object.entries(paths)) {
+    mainProcess.serve('GET', path, () => ({ data: { parts: [{ type: 'text', text: path }] } }))
+    await contentActions.exportToWord({ id: 'm', role: 'assistant', topicId } as MessageListItem)
+  }
+  expect(documents).toEqual(Object.values(paths).map((path) => expect.stringContaining(path)))
 })

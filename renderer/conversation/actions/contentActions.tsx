@@ -1,3 +1,5 @@
+import { extractAgentSessionId } from '@shared/data/agent'
+
 import { ContentPopup, toast } from '@renderer/components/kit'
 import type { MessageListActions, MessageListItem } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
@@ -9,6 +11,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 
 import {
   type Destination,
+  type ExportedMessage,
   exportMarkdownContentAsFile,
   exportMessageTo,
   exportMessageAsMarkdown,
@@ -19,10 +22,40 @@ import {
 import { messageTranslations } from './MessageTranslations'
 import { saveCodeBlock } from './saveCodeBlock'
 
-const sendTo = (destination: Destination) => async (item: MessageListItem) => {
-  const { data } = await dataApiService.get('/messages/:id', { params: { id: item.id } })
-  await exportMessageTo(destination, { ...item, parts: data.parts })
+/** The stored message, with what lists leave out. The messages of agents are kept apart from those of chats. */
+async function readWhole(item: MessageListItem): Promise<ExportedMessage> {
+  const { id, topicId } = item
+  const sessionId = extractAgentSessionId(topicId)
+  const { data } = await (sessionId
+    ? dataApiService.get('/agent-sessions/:sessionId/messages/:messageId', {
+        params: { sessionId, messageId: id },
+      })
+    : dataApiService.get('/messages/:id', { params: { id } }))
+  return { ...item, parts: data.parts ?? [] }
 }
+
+async function readConversationName({ topicId }: MessageListItem): Promise<string> {
+  const sessionId = extractAgentSessionId(topicId)
+  const { name } = await (sessionId
+    ? dataApiService.get('/agent-sessions/:sessionId', { params: { sessionId } })
+    : dataApiService.get('/topics/:topicId', { params: { topicId } }))
+  return name?.trim() ?? ''
+}
+
+const telling =
+  <Args extends unknown[]>(work: (...args: Args) => Promise<unknown>) =>
+  async (...args: Args): Promise<void> => {
+    try {
+      await work(...args)
+    } catch (error) {
+      toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
+    }
+  }
+
+const sendTo = (destination: Destination) =>
+  telling(async (item: MessageListItem) =>
+    exportMessageTo(destination, await readWhole(item), () => readConversationName(item)),
+  )
 
 /** What can be done with the content of stored messages, on every page. They tell the user of failures themselves. */
 export const contentActions = {
@@ -30,23 +63,14 @@ export const contentActions = {
   translateMessage: messageTranslations.translate,
   abortMessageTranslation: messageTranslations.abort,
   removeMessageTranslation: messageTranslations.remove,
-  async exportMessageAsMarkdown({ id, role, createdAt, model, messageSnapshot }, includesReasoning) {
-    const { data } = await dataApiService.get('/messages/:id', { params: { id } })
-    await exportMessageAsMarkdown(
-      { id, role, createdAt, model, messageSnapshot, parts: data.parts },
-      includesReasoning,
-    )
-  },
-  async exportToWord(item) {
-    const { data } = await dataApiService.get('/messages/:id', { params: { id: item.id } })
-    const message = { ...item, parts: data.parts }
-    try {
-      const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
-      await ipcApi.request('export.word.from_markdown', { markdown, fileName })
-    } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
-    }
-  },
+  exportMessageAsMarkdown: telling(async (item: MessageListItem, includesReasoning?: boolean) =>
+    exportMessageAsMarkdown(await readWhole(item), includesReasoning),
+  ),
+  exportToWord: telling(async (item: MessageListItem) => {
+    const message = await readWhole(item)
+    const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
+    await ipcApi.request('export.word.from_markdown', { markdown, fileName })
+  }),
   exportToNotes: sendTo('notes'),
   saveToKnowledge: sendTo('knowledge'),
   exportToNotion: sendTo('notion'),

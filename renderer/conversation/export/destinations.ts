@@ -55,7 +55,11 @@ export async function exportConversationTo(
   }
 }
 
-export async function exportMessageTo(destination: Destination, message: ExportedMessage): Promise<void> {
+export async function exportMessageTo(
+  destination: Destination,
+  message: ExportedMessage,
+  getConversationName: () => Promise<string>,
+): Promise<void> {
   if (destination === 'notes') {
     await exportToNotes(async () => [await getMessageTitle(message), await messageToMarkdown(message)])
   } else if (destination === 'knowledge') {
@@ -67,8 +71,9 @@ export async function exportMessageTo(destination: Destination, message: Exporte
       hasHeading: false,
     }))
   } else {
+    // Messages of one conversation come together in one note.
     await ObsidianExportPopup.show({
-      title: await getMessageTitle(message),
+      title: (await getConversationName()).replaceAll('\\', '_') || 'Untitled',
       processingMethod: OBSIDIAN_METHODS.APPEND,
       makeMarkdown: (includesReasoning) =>
         (includesReasoning ? messageToMarkdownWithReasoning : messageToMarkdown)(message),

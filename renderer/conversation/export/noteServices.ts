@@ -102,4 +102,7 @@ export async function exportToNoteService(
 }
 
 const tellRefusal = (service: NoteServiceId, reason: string) =>
-  toast.error({ title: i18n.t(`message.error.${service}.export`), description: reason })
+  toast.error({
+    title: i18n.t(`message.error.${service}.export`),
+    description: reason || i18n.t('message.error.unknown'),
+  })

@@ -8,6 +8,7 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { readNote, toReadableText } from './noteFiles'
 import type { NotesTreeNode } from './noteNodes'
 
 const logger = loggerService.withContext('ExportNote')
@@ -27,18 +28,20 @@ interface NoteExport {
 
 type Export = (note: { name: string; text: string; path: string }) => Promise<unknown>
 
-const titled = (name: string, text: string) => `# ${name}\n\n${text}`
-
 const toService =
   (service: NoteServiceId): Export =>
   ({ name, text }) =>
-    exportToNoteService(service, () => ({ title: name, content: { markdown: text }, hasHeading: true }))
+    exportToNoteService(service, () => ({
+      title: name,
+      content: { markdown: toReadableText(text) },
+      hasHeading: true,
+    }))
 
 const EXPORTS: Record<NotePlatform, Export> = {
   markdown: ({ name, text }) => exportMarkdownContentAsFile(name, text),
   docx: ({ name, text, path }) =>
     ipcApi.request('export.word.from_markdown', {
-      markdown: titled(name, text),
+      markdown: `# ${name}\n\n${toReadableText(text)}`,
       fileName: sanitizeFilename(name),
       sourcePath: path,
     }),
@@ -51,7 +54,7 @@ const EXPORTS: Record<NotePlatform, Export> = {
 /** Takes a note elsewhere; a failure is told to the user. */
 export async function exportNote({ node: { name, externalPath }, platform }: NoteExport): Promise<void> {
   try {
-    const text = await window.api.file.readExternal(externalPath)
+    const text = await readNote(externalPath)
     await EXPORTS[platform]({ name, text, path: externalPath })
   } catch (error) {
     logger.error(`Failed to export note to ${platform}:`, error as Error)

@@ -1,6 +1,6 @@
 import { sanitizeFilename } from '@shared/data/file'
 
-import { changePlaceOfEditedFiles } from '@renderer/hooks/fileEdit'
+import { changePlaceOfEditedFiles, getFileEditSessions } from '@renderer/hooks/fileEdit'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { normalizePathValue, type NotesTreeNode } from './noteNodes'
@@ -9,6 +9,21 @@ import { normalizePathValue, type NotesTreeNode } from './noteNodes'
 
 export const folderOf = (path: string): string =>
   normalizePathValue(path).slice(0, normalizePathValue(path).lastIndexOf('/'))
+
+/** What the note says now, with what was only just typed. */
+export async function readNote(path: string): Promise<string> {
+  const session = getFileEditSessions().find((open) => {
+    const { handle } = open.getState()
+    return handle.kind === 'path' && normalizePathValue(handle.path) === path
+  })
+  session?.take()
+  return session?.getState().draft ?? window.api.file.readExternal(path)
+}
+
+const FRONT_MATTER = /^---\r?\n(?=[\w-]+[ \t]*:)[^]*?\r?\n---[ \t]*(?:\r?\n|$)\s*/
+
+/** The text for readers: without the data that programs keep at its top. */
+export const toReadableText = (text: string): string => text.replace(FRONT_MATTER, '')
 
 export const addNote = (folder: string, name: string, text = ''): Promise<string> =>
   ipcApi.request('notes.create', { folder, name, text })

@@ -9,7 +9,7 @@ import { fetchNoteSummary } from '@renderer/services/generate/generate'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { addDir, addNote, delNode, folderOf, relocate } from './noteFiles'
+import { addDir, addNote, delNode, folderOf, readNote, relocate } from './noteFiles'
 import { findNode, type NotesTreeNode } from './noteNodes'
 import { type UploadedFile, uploadNotes } from './uploadNotes'
 import { useNote } from './useNote'
@@ -27,6 +27,10 @@ export interface LocatedLine {
   lineContent: string
 }
 
+const NEWLY_NAMED_MS = 700
+
+const without = (ids: ReadonlySet<string>, id: string) => new Set([...ids].filter((other) => other !== id))
+
 /** What all parts of the page share: the notes, which one is open, and what can be done with them. */
 function useController() {
   const { t } = useTranslation()
@@ -38,6 +42,8 @@ function useController() {
   const [selectedId, setSelectedId] = useState<string>()
   const [editingId, setEditingId] = useState<string>()
   const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set())
+  /** Notes that a model has just named. */
+  const [newlyNamedIds, setNewlyNamedIds] = useState<ReadonlySet<string>>(new Set())
   const [located, setLocated] = useState<LocatedLine>()
 
   /** What was just folded, until it is stored. */
@@ -130,18 +136,22 @@ function useController() {
       .request('file.tree.rename', { treeId, oldPath, newName })
       .catch((cause: unknown) => logger.warn('Failed to notify tree of rename', { cause }))
   }
-  const rename = async (id: string, name: string) => {
+  /** Answers where the node is now; nothing when it could not be renamed. */
+  const rename = async (id: string, name: string): Promise<string | undefined> => {
     const node = findNode(nodes, id)
-    if (!node || !name || node.name === name) return true
-    return telling(
+    if (!node || !name || node.name === name) return id
+    let next: string | undefined
+    await telling(
       async () => {
-        const next = await relocate(node, { name, follow: follow(node) })
-        await tellTree(id, next)
-        setSelectedId((now) => (now === id ? next : now))
+        const to = await relocate(node, { name, follow: follow(node) })
+        await tellTree(id, to)
+        setSelectedId((now) => (now === id ? to : now))
+        next = to
       },
       'Failed to rename node:',
       'notes.rename_failed',
     )
+    return next
   }
   const move = async (sourceId: string, targetId: string | undefined, position: NoteDropPosition) => {
     const source = findNode(nodes, sourceId)
@@ -177,25 +187,24 @@ function useController() {
     )
 
   const autoRename = async (node: NotesTreeNode) => {
-    const setBusy = (isBusy: boolean) =>
-      setBusyIds((now) => {
-        const next = new Set(now)
-        if (isBusy) next.add(node.id)
-        else next.delete(node.id)
-        return next
-      })
-    setBusy(true)
+    let path = node.id
+    setBusyIds((now) => new Set(now).add(node.id))
     try {
-      const text = await window.api.file.readExternal(node.externalPath)
+      const text = await readNote(node.externalPath)
       if (!text.trim()) return void toast.warning(t('notes.auto_rename.empty_note'))
       const title = await fetchNoteSummary({ content: text })
       if (!title) return void toast.error(t('notes.auto_rename.failed'))
-      if (await rename(node.id, title)) toast.success(t('notes.auto_rename.success'))
+      const next = await rename(node.id, title)
+      if (next === undefined) return
+      path = next
+      toast.success(t('notes.auto_rename.success'))
     } catch (cause) {
       logger.error('Failed to auto-rename note:', cause as Error)
       toast.error(t('notes.auto_rename.failed'))
     } finally {
-      setBusy(false)
+      setBusyIds((now) => without(now, node.id))
+      setNewlyNamedIds((now) => new Set(now).add(path))
+      setTimeout(() => setNewlyNamedIds((now) => without(now, path)), NEWLY_NAMED_MS)
     }
   }
 
@@ -240,6 +249,7 @@ function useController() {
     editingId,
     setEditingId,
     busyIds,
+    newlyNamedIds,
     expandedIds,
     located,
     select,

@@ -23,6 +23,9 @@ interface Found {
 export function useNotesSearch(keyword: string, useRegex: boolean) {
   const { folder, nodes } = useNotesPage()
   const [found, setFound] = useState<Found>()
+  const byPath = useMemo(() => new Map(flattenTreeToFiles(nodes).map((node) => [node.id, node])), [nodes])
+  /** A note that was found has another name by now. */
+  const isOutdated = found?.hits.some(({ path }) => !byPath.has(path)) ?? false
   useEffect(() => {
     if (!folder) return
     let isCurrent = true
@@ -44,7 +47,7 @@ export function useNotesSearch(keyword: string, useRegex: boolean) {
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [folder, keyword, useRegex])
+  }, [folder, keyword, useRegex, isOutdated])
   // A pattern that is still being matched must not go on for nobody.
   useEffect(() => {
     return () => {
@@ -52,7 +55,6 @@ export function useNotesSearch(keyword: string, useRegex: boolean) {
     }
   }, [folder])
 
-  const byPath = useMemo(() => new Map(flattenTreeToFiles(nodes).map((node) => [node.id, node])), [nodes])
   const results = useMemo(
     () =>
       found?.hits.flatMap(({ path, ...hit }): NotesSearchResult[] => {

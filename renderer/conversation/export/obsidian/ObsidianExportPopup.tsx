@@ -29,6 +29,7 @@ import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { formatTime } from '../titles'
 import { exportMarkdownToObsidian } from './exportToObsidian'
 import {
   convertToTreeData,
@@ -44,8 +45,6 @@ interface ObsidianExportProps extends PopupComponentProps<boolean> {
   /** What becomes of the text where a note of this name exists. */
   processingMethod: ObsidianProcessingMethod
   makeMarkdown: (includesReasoning: boolean) => Promise<string>
-  /** False: the text is what it is. */
-  hasReasoning?: boolean
 }
 
 /** Chooses a place in a vault, and hands the text over. */
@@ -56,6 +55,8 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
     folder: useId(),
     title: useId(),
     method: useId(),
+    created: useId(),
+    source: useId(),
     tags: useId(),
     thoughts: useId(),
   }
@@ -64,7 +65,11 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
   const [isOwnTitle, setIsOwnTitle] = useState(false)
   const [method, setMethod] = useState(given.processingMethod)
   const [folder, setFolder] = useState('')
-  const [tags, setTags] = useState('')
+  const [matter, setMatter] = useState(() => ({
+    created: formatTime(undefined, '-').slice(0, 10),
+    source: 'Vorelith',
+    tags: '',
+  }))
   const [includesReasoning, setIncludesReasoning] = useState(false)
   const [error, setError] = useState<string>()
   const [isSending, setIsSending] = useState(false)
@@ -110,9 +115,7 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
       makeContent: async () =>
         toObsidianContent(await given.makeMarkdown(includesReasoning), method, {
           title,
-          created: new Date().toISOString().slice(0, 10),
-          source: 'Vorelith',
-          tags,
+          ...matter,
         }),
     })
     setIsSending(false)
@@ -206,17 +209,24 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
             </Select>
           </Field>
           {method === OBSIDIAN_METHODS.NEW_OR_OVERWRITE && (
-            <Field>
-              <FieldLabel htmlFor={ids.tags}>{t('chat.topics.export.obsidian_tags')}</FieldLabel>
-              <Input id={ids.tags} dir="auto" value={tags} onChange={({ target }) => setTags(target.value)} />
-            </Field>
+            <div className="grid grid-cols-3 gap-2">
+              {(['created', 'source', 'tags'] as const).map((name) => (
+                <Field key={name}>
+                  <FieldLabel htmlFor={ids[name]}>{t(`chat.topics.export.obsidian_${name}`)}</FieldLabel>
+                  <Input
+                    id={ids[name]}
+                    dir="auto"
+                    value={matter[name]}
+                    onChange={({ target }) => setMatter((now) => ({ ...now, [name]: target.value }))}
+                  />
+                </Field>
+              ))}
+            </div>
           )}
-          {given.hasReasoning !== false && (
-            <Field orientation="horizontal">
-              <FieldLabel htmlFor={ids.thoughts}>{t('chat.topics.export.obsidian_reasoning')}</FieldLabel>
-              <Switch id={ids.thoughts} checked={includesReasoning} onCheckedChange={setIncludesReasoning} />
-            </Field>
-          )}
+          <Field orientation="horizontal">
+            <FieldLabel htmlFor={ids.thoughts}>{t('chat.topics.export.obsidian_reasoning')}</FieldLabel>
+            <Switch id={ids.thoughts} checked={includesReasoning} onCheckedChange={setIncludesReasoning} />
+          </Field>
           {error && <FieldError>{error}</FieldError>}
           <DialogFooter>
             <Button type="button" variant="outline" onClick={() => resolve(false)}>

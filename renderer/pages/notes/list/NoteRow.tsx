@@ -12,7 +12,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { cn, Spinner } from '@renderer/components/kit'
+import { cn, Spinner, toast } from '@renderer/components/kit'
 
 import { useNoteExports } from '../note/useNoteExports'
 import type { NotesTreeNode } from '../noteNodes'
@@ -31,8 +31,9 @@ interface NoteRowProps {
 }
 
 export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowProps) {
-  const { openNote, selectedId, editingId, setEditingId, busyIds, select, rename, remove, move } =
-    useNotesPage()
+  const { t } = useTranslation()
+  const page = useNotesPage()
+  const { openNote, selectedId, editingId, setEditingId, busyIds, select, rename, remove, move } = page
   const getMenu = useRowMenu(node)
   const [position, setPosition] = useState<NoteDropPosition>()
   const isFolder = node.type === 'folder'
@@ -45,7 +46,10 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
       <div className="flex h-8 items-center pr-1" style={indent}>
         <NameField
           value={node.name}
-          onSave={(name) => rename(node.id, name)}
+          onSave={async (name) => {
+            const next = await rename(node.id, name)
+            if (next && next !== node.id) toast.success(t('common.saved'))
+          }}
           onDone={(isEntered) => {
             setEditingId(undefined)
             // Who has named a new note wants to write it.
@@ -119,7 +123,14 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         ) : (
           <Glyph size={15} aria-hidden className="shrink-0 text-icon" />
         )}
-        <span dir="auto" title={node.name} className="truncate">
+        <span
+          dir="auto"
+          title={node.name}
+          className={cn(
+            'truncate transition-colors duration-300',
+            page.newlyNamedIds.has(node.id) && 'text-primary',
+          )}
+        >
           {node.name}
         </span>
       </button>

@@ -1,5 +1,13 @@
-import { sanitizeFilename } from '@shared/data/file'
-import { CopyIcon, EllipsisIcon, FileTextIcon, PrinterIcon } from 'lucide-react'
+import {
+  CopyIcon,
+  EllipsisIcon,
+  FileTextIcon,
+  ImageDownIcon,
+  ImageIcon,
+  PrinterIcon,
+  SettingsIcon,
+  TypeIcon,
+} from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -15,7 +23,9 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
 
+import { exportNote } from '../exportNote'
 import { exportNoteAsImage } from '../exportNoteImage'
+import { toReadableText } from '../noteFiles'
 import { type NotesSettings, useNotesSettings } from '../useNotesSettings'
 import { useNoteExports } from './useNoteExports'
 
@@ -48,7 +58,8 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
     await navigator.clipboard.writeText(getText())
     toast.success(t('common.copied'))
   }
-  const getPrintable = () => ({ title: name, markdown: getText(), sourcePath: path })
+  const node = { name, externalPath: path }
+  const getPrintable = () => ({ title: name, markdown: toReadableText(getText()), sourcePath: path })
   const print = () =>
     telling(ipcApi.request('export.print.markdown', getPrintable()), 'chat.topics.export.failed')
   useCommandHandler('notes.print', print)
@@ -73,20 +84,9 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
     item('copy-content', 'notes.copyContent', () => telling(copy(), 'common.copy_failed'), {
       icon: <CopyIcon aria-hidden />,
     }),
-    item(
-      'export-to-word',
-      'notes.exportToWord',
-      () =>
-        telling(
-          ipcApi.request('export.word.from_markdown', {
-            markdown: getText(),
-            fileName: sanitizeFilename(name),
-            sourcePath: path,
-          }),
-          'chat.topics.export.failed',
-        ),
-      { icon: <FileTextIcon aria-hidden /> },
-    ),
+    item('export-to-word', 'notes.exportToWord', () => exportNote({ node, platform: 'docx' }), {
+      icon: <FileTextIcon aria-hidden />,
+    }),
     item(
       'export-to-pdf',
       'notes.exportToPDF',
@@ -94,9 +94,13 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
       { icon: <FileTextIcon aria-hidden /> },
     ),
     item('print', 'notes.print', print, { icon: <PrinterIcon aria-hidden />, shortcutLabel: shortcut }),
-    item('copy-image', 'chat.topics.copy.image', () => exportNoteAsImage(name, 'copy')),
-    item('export-image', 'chat.topics.export.image', () => exportNoteAsImage(name, 'export')),
-    ...getExportItems({ name, externalPath: path }),
+    item('copy-image', 'chat.topics.copy.image', () => exportNoteAsImage(name, 'copy'), {
+      icon: <ImageIcon aria-hidden />,
+    }),
+    item('export-image', 'chat.topics.export.image', () => exportNoteAsImage(name, 'export'), {
+      icon: <ImageDownIcon aria-hidden />,
+    }),
+    ...getExportItems(node, 'docx'),
     { type: 'separator' },
     choice('fullwidth', 'compress_content', !isFullWidth, { isFullWidth: !isFullWidth }),
     choice('table-of-contents', 'show_table_of_contents', showTableOfContents, {
@@ -113,6 +117,7 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
       type: 'submenu',
       id: 'notes.font',
       label: t('notes.settings.display.font_title'),
+      icon: <TypeIcon aria-hidden />,
       children: [
         choice('default-font', 'default_font', fontFamily === 'default', { fontFamily: 'default' }),
         choice('serif-font', 'serif_font', fontFamily === 'serif', { fontFamily: 'serif' }),
@@ -123,7 +128,9 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
       ],
     },
     { type: 'separator' },
-    item('more-settings', 'settings.moresetting.label', () => openSettingsTab('/settings/notes')),
+    item('more-settings', 'settings.moresetting.label', () => openSettingsTab('/settings/notes'), {
+      icon: <SettingsIcon aria-hidden />,
+    }),
   ]
   return (
     <CommandPopupMenu

@@ -1,0 +1,25 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+import { toFileUrl } from '@shared/data/file'
+import { testApp } from '@tests/support/testApp'
+import { expect, it } from 'vitest'
+
+import { application } from '../core/application'
+import { makePrintableHtml } from './makeDocument'
+
+it('shows the pictures of a text from where the data folder is now', async () => {
+  const app = await testApp({ services: {} })
+  const folder = application.getPath('feature.files.data')
+  const name = '01a2ca25-69b7-7058-b7a9-c494f93ce7b0.png'
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(path.join(folder, name), '')
+  const other = 'file:///old/01a2ca25-69b7-7058-b7a9-000000000000.png'
+  const markdown = `![a](file:///old%20place/Files/${name}) ![b](${other})`
+  const html = await makePrintableHtml({ title: 'Plan', markdown })
+  expect(Array.from(html.matchAll(/src="(file:[^"]+)"/g), ([, address]) => address)).toEqual([
+    toFileUrl(path.join(folder, name)),
+    other,
+  ])
+  await app.stop()
+})
