@@ -20,6 +20,17 @@ export interface SocketLanguage {
 
 const json: SocketLanguage = { read: (data) => JSON.parse(String(data)), write: JSON.stringify }
 
+interface SocketOptions {
+  language?: SocketLanguage
+  /** For platforms that don't speak first. */
+  onOpen?(socket: HeldSocket): void
+  /**
+   * It is given up when nothing comes back: a line that is dead doesn't say so. Platforms with heartbeats of their own don't
+   * need it.
+   */
+  pingEveryMs?: number
+}
+
 export interface SocketEnd {
   code: number
   reason: string
@@ -27,18 +38,13 @@ export interface SocketEnd {
 
 /**
  * One WebSocket from its opening to its end, by way of the user's proxy. Nothing of it is heard afterwards. Fails when it
- * was never opened; what `onMessage` throws ends it, too. With `pingEveryMs` it is given up when nothing comes back: a
- * line that is dead doesn't say so. Platforms with heartbeats of their own don't need it.
+ * was never opened; what `onMessage` throws ends it, too.
  */
 export async function holdSocket<Message>(
   url: string,
   signal: AbortSignal,
   onMessage: (message: Message, socket: HeldSocket) => void,
-  {
-    read = json.read,
-    write = json.write,
-    pingEveryMs,
-  }: Partial<SocketLanguage> & { pingEveryMs?: number } = {},
+  { language: { read, write } = json, onOpen, pingEveryMs }: SocketOptions = {},
 ): Promise<SocketEnd> {
   signal.throwIfAborted()
   const { promise: ended, resolve, reject } = Promise.withResolvers<SocketEnd>()
@@ -72,7 +78,10 @@ export async function holdSocket<Message>(
   }
   const pinging = pingEveryMs && setInterval(listen, pingEveryMs)
   if (pinging) subscribe('undici:websocket:pong', onPong)
-  socket.addEventListener('open', () => (isOpen = true))
+  socket.addEventListener('open', () => {
+    isOpen = true
+    if (!isOver) onOpen?.(held)
+  })
   socket.addEventListener('message', ({ data }) => {
     isHeard = true
     if (isOver) return

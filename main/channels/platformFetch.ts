@@ -87,6 +87,7 @@ function pauseOf({ headers, body }: PlatformAnswer): number {
     body['retry_after'],
     isRecord(parameters) ? parameters['retry_after'] : undefined,
     headers.get('retry-after'),
+    headers.get('x-ogw-ratelimit-reset'),
   ]
   const given = seconds.map((value) => (value == null ? NaN : Number(value))).find((value) => value >= 0)
   return (given ?? 1) * 1000

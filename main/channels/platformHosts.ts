@@ -6,6 +6,10 @@ const HOSTS = {
   DISCORD_API_URL: 'https://discord.com',
   SLACK_API_URL: 'https://slack.com',
   TELEGRAM_API_URL: 'https://api.telegram.org',
+  FEISHU_API_URL: 'https://open.feishu.cn',
+  FEISHU_ACCOUNTS_URL: 'https://accounts.feishu.cn',
+  LARK_API_URL: 'https://open.larksuite.com',
+  LARK_ACCOUNTS_URL: 'https://accounts.larksuite.com',
   QQ_API_URL: 'https://api.sgroup.qq.com',
   QQ_TOKEN_URL: 'https://bots.qq.com',
 }

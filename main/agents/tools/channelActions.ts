@@ -2,6 +2,8 @@ import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 
 import { ChannelConfigSchema, type AgentChannel } from '@shared/data/agentChannel'
 
+import type { z } from 'zod'
+
 import { application } from '../../core/application'
 import { agentChannelService } from '../../data/agent/AgentChannelService'
 
@@ -23,11 +25,13 @@ export function describeChannels(agentId: string) {
     supported_channel_types: ChannelConfigSchema.options
       .filter(({ shape }) => channels().supportedTypes.includes(shape.type.value))
       .map(({ shape: { type, ...fields } }) => {
-        const isOptional = (field: string) => field.startsWith('allowed_')
         const names = Object.keys(fields)
+        const isOptional = (field: string) =>
+          (fields as Record<string, z.ZodType>)[field]!.safeParse(undefined).success
         return {
           type: type.value,
           description: `A bot on ${type.value}. It answers the chats in its list of allowed ones alone.`,
+          // What can be left out of Feishu is given by a code that the user scans.
           required_fields: names.filter((field) => !isOptional(field)),
           optional_fields: names.filter(isOptional),
         }

@@ -9,6 +9,7 @@ type AdapterClass<Type extends ChannelType> = new (
 
 /** Every platform on which agents answer. It is loaded when the first channel needs it. */
 const ADAPTERS: { readonly [Type in ChannelType]?: () => Promise<AdapterClass<Type>> } = {
+  feishu: async () => (await import('./feishu/FeishuAdapter')).FeishuAdapter,
   qq: async () => (await import('./qq/QQAdapter')).QQAdapter,
   telegram: async () => (await import('./telegram/TelegramAdapter')).TelegramAdapter,
 }

@@ -11,12 +11,13 @@ export const TelegramChannelConfigSchema = z.object({
 export const FeishuDomainSchema = z.enum(['feishu', 'lark'])
 export const FeishuChannelConfigSchema = z.object({
   type: z.literal('feishu'),
-  app_id: z.string(),
-  app_secret: z.string(),
-  encrypt_key: z.string(),
-  verification_token: z.string(),
+  /** Without an app the person makes one, by a code that they scan. */
+  app_id: z.string().default(''),
+  app_secret: z.string().default(''),
+  encrypt_key: z.string().default(''),
+  verification_token: z.string().default(''),
   allowed_chat_ids: allowList,
-  domain: FeishuDomainSchema,
+  domain: FeishuDomainSchema.default('feishu'),
 })
 
 export const QQChannelConfigSchema = z.object({

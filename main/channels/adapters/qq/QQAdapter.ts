@@ -12,8 +12,6 @@ import { QQApi } from './qqApi'
 import { describeMessage, parseContent, type QQMessage } from './qqMessages'
 
 const QQ_MAX_LENGTH = 2000
-/** The platform sorts what comes at the same moment as it likes. */
-const BETWEEN_PIECES_MS = 100
 /** After so many connections that broke soon after they were taken up again, the session is at fault. */
 const MAX_RAPID_DISCONNECTS = 3
 
@@ -161,7 +159,7 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
 
   async sendMessage(chatId: string, text: string, { replyToMessageId }: SendOptions = {}): Promise<void> {
     for (const [index, piece] of splitMessage(text, QQ_MAX_LENGTH).entries()) {
-      if (index > 0) await delay(BETWEEN_PIECES_MS)
+      if (index > 0) await delay(timing.betweenPiecesMs)
       await this.sendPiece(chatId, piece, replyToMessageId)
     }
   }

@@ -25,13 +25,15 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
   const { data: channel = listed } = useQuery('/agent-channels/:channelId', {
     params: { channelId: listed.id },
   })
-  const { credentials, allowList, Extra } = platform
+  const { credentials, allowList, extras = [] } = platform
   const config = channel.config as Record<string, string | string[] | undefined>
   const onChange = async (changes: UpdateAgentChannel) => (await updateChannel(channel.id, changes)) !== null
   const hint = [allowList.hint, allowList.extraHint].flatMap((key) => (key ? t(key) : [])).join(' ')
   return (
     <>
-      {Extra && <Extra channel={channel} onChange={onChange} />}
+      {extras.map((Extra, index) => (
+        <Extra key={index} channel={channel} onChange={onChange} />
+      ))}
       <SettingInput
         label={t('common.name')}
         value={channel.name}

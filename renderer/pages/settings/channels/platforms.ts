@@ -1,8 +1,10 @@
 import type { ChannelType } from '@shared/data/agentChannel'
-import { BirdIcon, type LucideIcon, SendIcon } from 'lucide-react'
+import { BirdIcon, FeatherIcon, type LucideIcon, SendIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 import type { ChannelFormProps } from './ChannelForm'
+import { ChannelSignInCode } from './ChannelSignInCode'
+import { FeishuDomainSelector } from './FeishuDomainSelector'
 
 /** What the settings ask for a channel of one platform. Texts are keys. */
 export interface Platform {
@@ -21,7 +23,7 @@ export interface Platform {
     extraHint?: string
   }
   /** What isn't a text, above the rest: a choice, or a code to scan. */
-  Extra?: ComponentType<ChannelFormProps>
+  extras?: readonly ComponentType<ChannelFormProps>[]
 }
 
 /** In the order of the menu. Their names are the texts "agent.channels.<type>.title". */
@@ -43,6 +45,44 @@ export const platforms: readonly Platform[] = [
       placeholder: 'agent.channels.telegram.chatIdsPlaceholder',
       hint: 'agent.channels.telegram.chatIdsHint',
     },
+  },
+  {
+    type: 'feishu',
+    icon: FeatherIcon,
+    initialConfig: { domain: 'feishu' },
+    credentials: [
+      {
+        key: 'app_id',
+        label: 'agent.channels.feishu.appId',
+        placeholder: 'agent.channels.feishu.appIdPlaceholder',
+      },
+      {
+        key: 'app_secret',
+        label: 'agent.channels.feishu.appSecret',
+        placeholder: 'agent.channels.feishu.appSecretPlaceholder',
+        isSecret: true,
+      },
+      {
+        key: 'encrypt_key',
+        label: 'agent.channels.feishu.encryptKey',
+        placeholder: 'agent.channels.feishu.optionalPlaceholder',
+        isSecret: true,
+      },
+      {
+        key: 'verification_token',
+        label: 'agent.channels.feishu.verificationToken',
+        placeholder: 'agent.channels.feishu.optionalPlaceholder',
+        isSecret: true,
+      },
+    ],
+    allowList: {
+      key: 'allowed_chat_ids',
+      label: 'agent.channels.feishu.chatIds',
+      placeholder: 'agent.channels.feishu.chatIdsPlaceholder',
+      hint: 'agent.channels.feishu.chatIdsHint',
+      extraHint: 'agent.channels.feishu.whoamiTip',
+    },
+    extras: [ChannelSignInCode, FeishuDomainSelector],
   },
   {
     type: 'qq',
