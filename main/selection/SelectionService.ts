@@ -102,8 +102,9 @@ export class SelectionService extends BaseService {
           void this.deactivate()
         },
       })
-      this.windows.resumePool(WindowType.SelectionAction)
+      // One window comes after the other, and this one is needed first.
       this.toolbar.open()
+      this.windows.resumePool(WindowType.SelectionAction)
       this.listen()
     } catch (error) {
       this.onDeactivate()

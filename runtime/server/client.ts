@@ -63,6 +63,8 @@ export interface PageState {
 export function connectPage(identity: PageIdentity, codec: Codec, link: Link): PageTransport {
   const RECONNECT_MS = 200
   const LOOK_MS = 250
+  /** Windows in waiting lie hidden for hours, and people move the one that they work in. */
+  const UNFOCUSED_LOOK_MS = 1_000
 
   const listeners = new Map<string, Set<{ listener: (...args: never[]) => void }>>()
   const questions = new Map<number, PromiseWithResolvers<unknown>>()
@@ -120,7 +122,10 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
   /** No event tells of a moved window, so its place is looked at now and then. */
   function watchWindow(): void {
     let last = ''
+    let next: ReturnType<typeof setTimeout>
     const look = () => {
+      clearTimeout(next)
+      next = setTimeout(look, document.hasFocus() ? LOOK_MS : UNFOCUSED_LOOK_MS)
       const place = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join()
       const state = { focused: document.hasFocus(), place, scale: devicePixelRatio }
       const now = Object.values(state).join()
@@ -129,7 +134,6 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
     }
     for (const event of ['focus', 'blur', 'resize']) addEventListener(event, () => setTimeout(look))
     document.addEventListener('visibilitychange', look)
-    setInterval(look, LOOK_MS)
     look()
   }
 
