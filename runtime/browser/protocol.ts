@@ -140,6 +140,8 @@ export interface Events {
     /** Only once the host has answered. */
     responseStatusCode?: number
     responseHeaders?: HttpHeader[]
+    /** Only when no answer came. */
+    responseErrorReason?: string
   }
   'Network.responseReceivedExtraInfo': { blockedCookies: BlockedCookie[] }
   'Page.domContentEventFired': object

@@ -15,7 +15,8 @@ const WATCH: Watch = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
   flatten: true,
-  filter: [{ type: 'iframe' }],
+  // Workers as well: left out here, they would wait all the same, and nobody could let them go on.
+  filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'shared_worker' }, { type: 'service_worker' }],
 }
 
 const BETWEEN_LINKS_MS = 1_000
@@ -39,7 +40,9 @@ export class Guests {
   ) {
     this.sites = new Sites(devtools, origin, WATCH)
     devtools.on('Target.attachedToTarget', (event, session = '') => {
-      if (event.targetInfo.type === 'iframe' && !this.sites.watch(event, session)) this.watch(event)
+      const { type } = event.targetInfo
+      if (type.endsWith('worker')) this.release(event)
+      else if (type === 'iframe' && !this.sites.watch(event, session)) this.watch(event)
     })
     devtools.on('Target.detachedFromTarget', ({ sessionId }) => this.forget(sessionId))
     devtools.on('Fetch.requestPaused', (event, sessionId = '') => {
@@ -76,6 +79,12 @@ export class Guests {
     guest.frameId = frameId
     this.frames.set(frameId, guest)
     return true
+  }
+
+  private release({ sessionId }: Events['Target.attachedToTarget']): void {
+    this.devtools
+      .send('Runtime.runIfWaitingForDebugger', undefined, { sessionId })
+      .catch((error) => this.report(error, 'starting a worker'))
   }
 
   /** The browser has made a frame for a foreign page, of which nothing runs yet. */

@@ -5,6 +5,7 @@ import type { Commands, Events, HttpHeader } from '../browser/protocol'
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
 import type { AppWindow, Site, SiteEvents, SiteOptions, SiteState } from '../types'
+import { isPublicHost } from './publicAddresses'
 import { SiteCookies } from './siteCookies'
 import { accompanySite, adaptSite, findInSite, type FoundText, type SiteMessage } from './siteScript'
 
@@ -47,7 +48,9 @@ export class Sites {
       this.cookies.keepBlocked(blockedCookies, session)
     })
     on('Fetch.requestPaused', (site, event, session) => {
-      this.answer(site, event, session).catch((error) => report(error, 'passing on an answer to a site'))
+      const isAnswered = event.responseStatusCode !== undefined || event.responseErrorReason !== undefined
+      const decided = isAnswered ? this.answer(site, event, session) : this.letAsk(site, event, session)
+      decided.catch((error) => report(error, 'deciding what a site asks for'))
     })
     on('Runtime.bindingCalled', (site, { name, payload }) => {
       if (name === BINDING) site.hear(JSON.parse(payload) as SiteMessage)
@@ -99,7 +102,10 @@ export class Sites {
     this.sessions.set(sessionId, site)
     const send: Send = (method, params) => this.devtools.send(method, params, { sessionId })
     if (own) site.send = send
-    const patterns = [{ urlPattern: '*', requestStage: 'Response' as const }]
+    const patterns = (['Request', 'Response'] as const).map((stage) => ({
+      urlPattern: '*',
+      requestStage: stage,
+    }))
     const accompany = `(${String(accompanySite)})(${JSON.stringify(site.options.heldKeys ?? [])})`
     const steps = [
       send('Page.enable'),
@@ -135,6 +141,22 @@ export class Sites {
   /** People sign in there, and the frame should know of it when it is told. */
   share = (sessionId: string, url: string): Promise<void> => this.cookies.copyFrom(sessionId, url)
 
+  /**
+   * Behind a proxy the browser doesn't keep the public web from this computer and its network, as it does elsewhere.
+   * A site may lead there, as any link may, but asks for nothing there.
+   */
+  private async letAsk(
+    site: FramedSite,
+    { requestId, request, frameId, resourceType }: Events['Fetch.requestPaused'],
+    sessionId: string,
+  ): Promise<void> {
+    const isLeading = resourceType === 'Document' && frameId === site.frameId
+    const isRefused = !isLeading && isOnPublicWeb(site.getState().url) && !isOnPublicWeb(request.url)
+    await (isRefused
+      ? this.devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, { sessionId })
+      : this.devtools.send('Fetch.continueRequest', { requestId }, { sessionId }))
+  }
+
   private async answer(
     site: FramedSite,
     event: Events['Fetch.requestPaused'],
@@ -165,6 +187,9 @@ export class Sites {
     })
   }
 }
+
+/** Also true for what goes nowhere, such as "data:". */
+const isOnPublicWeb = (url: string): boolean => !/^https?:/.test(url) || isPublicHost(new URL(url).hostname)
 
 const isDownload = (headers: readonly HttpHeader[]): boolean =>
   headers.some(({ name, value }) => /^content-disposition$/i.test(name) && /^\s*attachment/i.test(value))

@@ -4,6 +4,7 @@ import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
 import tls from 'node:tls'
 
+import { isPublicHost } from '../guests/publicAddresses'
 import type { ProxyRoute } from '../types'
 import { http, loadHttps } from './http'
 import { refuse } from './sendFile'
@@ -64,7 +65,13 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
       client.on('close', () => upstream.destroy())
       client.write('HTTP/1.1 200 Connection established\r\n\r\n')
       upstream.write(head)
-      upstream.pipe(client).pipe(upstream)
+      upstream.pipe(client)
+      if (isPublicHost(url.hostname)) return void client.pipe(upstream)
+      client.once('data', (first: Buffer) => {
+        if (isFromPublicWeb(first)) return client.destroy()
+        upstream.write(first)
+        client.pipe(upstream)
+      })
     } catch {
       client.end('HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n')
     }
@@ -78,6 +85,12 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
   }
 
   return { forward, tunnel, reroute }
+}
+
+/** A WebSocket of a public site has no business in the own network, and the browser lets it in behind a proxy. */
+function isFromPublicWeb(request: Buffer): boolean {
+  const [, origin = ''] = /^origin: *(\S+)/im.exec(request.toString('latin1')) ?? []
+  return isPublicHost(URL.parse(origin)?.hostname ?? '')
 }
 
 /** Passes a request on, for the answer of the other end. */
