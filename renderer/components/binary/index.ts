@@ -5,3 +5,4 @@ export {
   BinaryInstallingHint,
 } from './BinaryInstallParts'
 export { type BinaryView, interpretBinarySnapshot } from './binaryView'
+export { useBinarySnapshots } from './useBinarySnapshots'

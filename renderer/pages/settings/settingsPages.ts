@@ -13,6 +13,7 @@ import {
   MessageSquareTextIcon,
   MessagesSquareIcon,
   NotebookTextIcon,
+  PackageIcon,
   PaletteIcon,
   PlugIcon,
   ScanTextIcon,
@@ -131,6 +132,16 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: WaypointsIcon,
     group: 'models',
     page: lazyRouteComponent(() => import('./api-gateway/ApiGatewaySettings'), 'ApiGatewaySettings'),
+  },
+  {
+    path: '/settings/dependencies',
+    titleKey: 'settings.menu.dependencies',
+    icon: PackageIcon,
+    group: 'models',
+    page: lazyRouteComponent(
+      () => import('./dependencies/EnvironmentDependencies'),
+      'EnvironmentDependencies',
+    ),
   },
   {
     path: '/settings/usage',

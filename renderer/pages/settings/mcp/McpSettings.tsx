@@ -1,10 +1,11 @@
-import { BlocksIcon, PackageSearchIcon, ServerIcon, StoreIcon } from 'lucide-react'
+import { BlocksIcon, PackageIcon, PackageSearchIcon, ServerIcon, StoreIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { SettingsMenu } from '@renderer/components/settings'
 import { useRoutePath, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
+import { EnvironmentDependencies } from '../dependencies/EnvironmentDependencies'
 import { BuiltinServersPage } from './catalogues/BuiltinServersPage'
 import { HostedServersPage } from './catalogues/HostedServersPage'
 import { getProviderDisplayName, McpProviderLogo, providers } from './catalogues/hostedProviders'
@@ -29,6 +30,13 @@ const parts = [
     labelKey: 'settings.mcp.menu.npx_search',
     icon: PackageSearchIcon,
     page: PackageSearchPage,
+  },
+  {
+    // What servers that are started by a command need.
+    segment: 'mcp-install',
+    labelKey: 'settings.mcp.menu.install',
+    icon: PackageIcon,
+    page: EnvironmentDependencies,
   },
 ]
 

@@ -1,0 +1,128 @@
+import type { BinaryToolSnapshot } from '@shared/data/binary'
+import { FolderOpenIcon, Trash2Icon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  BinaryInstallFailureRow,
+  BinaryInstallingHint,
+  interpretBinarySnapshot,
+} from '@renderer/components/binary'
+import { Button, NormalTooltip, toast } from '@renderer/components/kit'
+import { SettingRow } from '@renderer/components/settings'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
+
+interface ToolRowProps {
+  name: string
+  /** What is installed under the name, where the person has chosen it. */
+  tool: string | undefined
+  /** What it is good for, in a few words. */
+  purpose: string | undefined
+  snapshot: BinaryToolSnapshot | undefined
+  latest: string | undefined
+  onInstall: (targetVersion?: string) => void
+  onRemove: () => void
+  onShowError: (message: string, action: 'install' | 'remove') => void
+}
+
+export function ToolRow({ name, tool, snapshot, latest, onInstall, onRemove, onShowError }: ToolRowProps) {
+  const { t } = useTranslation()
+  const view = interpretBinarySnapshot(snapshot, { latest })
+  const { source, systemPath, resolvedPath, applicationStatus, hasUpdate } = view
+  const operation = snapshot?.operation
+  const isWorking = operation?.status === 'installing' || operation?.status === 'removing'
+  const failure = operation?.status === 'failed' ? operation : undefined
+  const isDamaged = applicationStatus === 'broken' || applicationStatus === 'conflict'
+  const canRemove = tool !== undefined || applicationStatus === 'applied' || applicationStatus === 'broken'
+  const version = view.installedVersion ?? view.applicationVersion
+  const words = [
+    purpose,
+    tool !== name && tool,
+    t(`settings.dependencies.source.${source}`),
+    hasUpdate ? `${version} → ${latest}` : version,
+  ]
+  return (
+    <SettingRow
+      label={name}
+      help={
+        snapshot && (
+          <span title={systemPath} className="select-text">
+            {words.filter(Boolean).join(' · ')}
+          </span>
+        )
+      }
+      error={isDamaged && t(`settings.dependencies.status.${applicationStatus}`)}
+    >
+      <span className="flex items-center gap-1">
+        {resolvedPath && (
+          <RowButton
+            label={t('settings.dependencies.open_folder')}
+            onClick={() => openFolderOf(resolvedPath)}
+          >
+            <FolderOpenIcon aria-hidden />
+          </RowButton>
+        )}
+        {canRemove && (
+          <RowButton label={t('settings.dependencies.remove')} isDisabled={isWorking} onClick={onRemove}>
+            <Trash2Icon aria-hidden />
+          </RowButton>
+        )}
+        {hasUpdate ? (
+          <Button
+            size="sm"
+            variant="outline"
+            loading={isWorking}
+            onClick={() => onInstall(latest ?? 'latest')}
+          >
+            {t('settings.dependencies.update')}
+          </Button>
+        ) : (
+          snapshot &&
+          (!view.installed || isDamaged || isWorking || failure?.action === 'install') && (
+            <Button
+              size="sm"
+              variant="outline"
+              loading={isWorking}
+              onClick={() => onInstall(failure?.action === 'install' ? failure.targetVersion : undefined)}
+            >
+              {t(failure ? 'common.retry' : 'settings.dependencies.install')}
+            </Button>
+          )
+        )}
+      </span>
+      {operation?.status === 'installing' && (
+        <div className="w-full">
+          <BinaryInstallingHint />
+        </div>
+      )}
+      {failure && (
+        <BinaryInstallFailureRow
+          error={failure.error}
+          onShowError={() => onShowError(failure.error, failure.action)}
+        />
+      )}
+    </SettingRow>
+  )
+}
+
+function openFolderOf(path: string): void {
+  ipcApi
+    .request('system.shell.open_path', path.replace(/[\\/][^\\/]*$/, ''))
+    .catch((error: unknown) => void toast.error(formatErrorMessage(error)))
+}
+
+interface RowButtonProps {
+  label: string
+  isDisabled?: boolean
+  onClick: () => void
+  children: ReactNode
+}
+
+const RowButton = ({ label, isDisabled, onClick, children }: RowButtonProps) => (
+  <NormalTooltip content={label} delayDuration={500}>
+    <Button variant="ghost" size="icon-sm" aria-label={label} disabled={isDisabled} onClick={onClick}>
+      {children}
+    </Button>
+  </NormalTooltip>
+)
