@@ -26,7 +26,16 @@ interface ToolRowProps {
   onShowError: (message: string, action: 'install' | 'remove') => void
 }
 
-export function ToolRow({ name, tool, snapshot, latest, onInstall, onRemove, onShowError }: ToolRowProps) {
+export function ToolRow({
+  name,
+  tool,
+  purpose,
+  snapshot,
+  latest,
+  onInstall,
+  onRemove,
+  onShowError,
+}: ToolRowProps) {
   const { t } = useTranslation()
   const view = interpretBinarySnapshot(snapshot, { latest })
   const { source, systemPath, resolvedPath, applicationStatus, hasUpdate } = view
