@@ -8,10 +8,11 @@ import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { getKnowledgeBaseDirectory, getKnowledgeVectorStoreFilePathSync } from './files/layout'
-import type { ChunkSettings } from './store/chunking'
+import type { ChunkedMaterial, ChunkSettings } from './store/chunking'
 import { INDEX_SCHEMA_VERSION } from './store/schema'
 import type { KnowledgeIndexStore } from './store/KnowledgeIndexStore'
 import { StoreThread } from './store/StoreThread'
+import type { StoreTasks } from './store/storeWorker'
 
 const logger = loggerService.withContext('KnowledgeVectorStoreService')
 
@@ -30,6 +31,9 @@ const OPERATIONS = [
   'search',
 ] as const
 type Operation = (typeof OPERATIONS)[number]
+
+/** Pieces, each with the hash by which its vector is found. */
+export type HashedMaterial = ReturnType<StoreTasks['hash']>
 
 /** The index of one base, as it is reached from this thread. */
 export type KnowledgeStore = {
@@ -95,6 +99,9 @@ export class KnowledgeVectorStoreService extends BaseService {
   /** Documents as pieces, each with the hash by which its vector is found. */
   chunk = (settings: ChunkSettings, documents: readonly { text: string }[]) =>
     this.thread.ask('chunk', settings, documents)
+
+  /** The same for pieces that were cut again. */
+  hash = (material: ChunkedMaterial): Promise<HashedMaterial> => this.thread.ask('hash', material)
 
   protected override async onStop(): Promise<void> {
     logger.info('Stopping knowledge index stores', { storeCount: this.stores.size })

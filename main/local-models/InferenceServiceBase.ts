@@ -47,7 +47,7 @@ export abstract class InferenceServiceBase extends BaseService {
   private idleTimer: NodeJS.Timeout | undefined
   private readonly logger
 
-  constructor(kind: LocalModelKind) {
+  constructor(readonly kind: LocalModelKind) {
     super()
     this.logger = loggerService.withContext(`InferenceService:${kind}`)
   }

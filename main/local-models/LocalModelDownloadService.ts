@@ -123,7 +123,13 @@ export class LocalModelDownloadService {
       await onnxRuntimeBinaryService.download(inference, { signal, onProgress })
     }
     await inference.send(
-      { type: 'load', hub: await chooseModelHub(), files, folder: getModelDir(this.kind) },
+      {
+        type: 'load',
+        hub: await chooseModelHub(),
+        files,
+        folder: getModelDir(this.kind),
+        staging: this.staging,
+      },
       { signal, onProgress: (part) => report(runtime + part * model) },
     )
   }
@@ -141,12 +147,17 @@ export class LocalModelDownloadService {
   /** The worker may be in the middle of it. */
   private async cleanUp(): Promise<void> {
     try {
-      const staging = `${getModelDir(this.kind)}.downloading`
-      await this.getInference().terminateThen(() => removeFolder(staging))
+      const inference = this.getInference()
+      const leftovers = [this.staging, onnxRuntimeBinaryService.getStaging(inference)]
+      await inference.terminateThen(() => Promise.all(leftovers.map(removeFolder)))
     } catch (error) {
       logger.warn(`local ${this.kind} model cleanup after error failed`, error)
     }
     await cleanupSharedRuntimeAfterInterruptedDownload(this.kind)
+  }
+
+  private get staging(): string {
+    return `${getModelDir(this.kind)}.downloading`
   }
 
   private getInference(): InferenceServiceBase {

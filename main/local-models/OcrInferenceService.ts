@@ -1,5 +1,7 @@
 import { Injectable } from '../core/lifecycle'
 import { InferenceServiceBase } from './InferenceServiceBase'
+import { localModelDownloads } from './LocalModelDownloadService'
+import { getOcrModelPaths } from './localModels'
 import type { OcrModelPaths } from './worker/orders'
 
 /** Reads pictures on this computer. */
@@ -7,6 +9,11 @@ import type { OcrModelPaths } from './worker/orders'
 export class OcrInferenceService extends InferenceServiceBase {
   constructor() {
     super('ocr')
+  }
+
+  /** Where the model is, once it is on this computer. */
+  getModelPaths(): OcrModelPaths | undefined {
+    return localModelDownloads.ocr.getStatus() === 'ready' ? getOcrModelPaths() : undefined
   }
 
   async recognize(models: OcrModelPaths, image: string, signal?: AbortSignal): Promise<string> {

@@ -82,6 +82,13 @@ describe('the embedding model of this computer', () => {
     },
   )
 
+  it('shares the runtime with the other kind, also when that is called off', async () => {
+    const [other, own] = [localModelDownloads.ocr.download(), model.download()]
+    localModelDownloads.ocr.cancel()
+    expect([await other, await own, model.getStatus()]).toEqual(['cancelled', 'ready', 'ready'])
+    expect(await inference().embed(['one'])).toHaveLength(1)
+  })
+
   it('can be called off, and leaves nothing then either', async () => {
     provideRuntime()
     hub.fault = 'stuck'

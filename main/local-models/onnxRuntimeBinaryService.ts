@@ -3,6 +3,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { application } from '../core/application'
+import { raceWithAbort } from '../core/raceWithAbort'
 import { choosePackageRegistry } from './downloadSources'
 import type { InferenceServiceBase, SendOptions } from './InferenceServiceBase'
 
@@ -24,6 +25,8 @@ const ONNXRUNTIME_LEAVES: Readonly<Record<string, readonly string[]>> = {
 
 /** The native library that runs the models; it is downloaded with the first of them. */
 class OnnxRuntimeBinaryService {
+  private lastDownload: Promise<unknown> = Promise.resolve()
+
   get folder(): string {
     return path.join(application.getPath('feature.onnxruntime'), ONNXRUNTIME_NODE_VERSION)
   }
@@ -42,15 +45,35 @@ class OnnxRuntimeBinaryService {
     return [BINDING, ...libraries]
   }
 
-  async download(inference: InferenceServiceBase, options: SendOptions): Promise<void> {
+  /** Both kinds of models may come at once; who comes second finds what the first has brought. */
+  async download(
+    inference: InferenceServiceBase,
+    options: SendOptions & { signal: AbortSignal },
+  ): Promise<void> {
+    const before = this.lastDownload
+    const download = (async () => {
+      await raceWithAbort(before, options.signal)
+      if (!this.isReady) await this.load(inference, options)
+    })()
+    // Whoever waits for it tries by itself when it fails; one that is called off leaves the one before running.
+    this.lastDownload = Promise.allSettled([before, download])
+    await download
+  }
+
+  private async load(inference: InferenceServiceBase, options: SendOptions): Promise<void> {
     const { leaves, folder } = this
+    const staging = this.getStaging(inference)
     const registry = await choosePackageRegistry()
     const url = `${registry}/onnxruntime-node/-/onnxruntime-node-${ONNXRUNTIME_NODE_VERSION}.tgz`
     await inference.send(
-      { type: 'loadRuntime', url, sha256: ONNXRUNTIME_TARBALL_SHA256, leaves, folder },
+      { type: 'loadRuntime', url, sha256: ONNXRUNTIME_TARBALL_SHA256, leaves, folder, staging },
       options,
     )
   }
+
+  /** One for each: who has been called off may still be writing when the other begins. */
+  getStaging = ({ kind }: InferenceServiceBase): string =>
+    path.join(application.getPath('feature.onnxruntime'), `${kind}.downloading`)
 
   async removeIfUnused(isStillNeeded: boolean): Promise<void> {
     if (isStillNeeded) return

@@ -19,6 +19,7 @@ import { collectReservedPathsOfBase } from '../files/reservedPaths'
 import { captureNoteSnapshotFile, captureUrlSnapshotFile } from '../files/snapshots'
 import { fetchKnowledgeWebPage } from '../files/webPage'
 import { isNotFound } from '../notFound'
+import { refineLocalEmbeddingChunks } from './refineLocalEmbeddingChunks'
 import {
   type KnowledgeItemPayload,
   knowledgeLockManager,
@@ -150,7 +151,8 @@ async function readMaterial(
   signal: AbortSignal,
 ): Promise<Material | undefined> {
   try {
-    const material = await chunk(base, await loadKnowledgeItemDocuments(item, signal))
+    const documents = await loadKnowledgeItemDocuments(item, signal)
+    const material = await refineLocalEmbeddingChunks(base, await chunk(base, documents), signal)
     if (material.chunks.length > 0) return material
     throw new DocumentError('empty')
   } catch (error) {

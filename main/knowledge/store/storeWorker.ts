@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads'
 
-import { chunkKnowledgeDocuments } from './chunking.ts'
+import { chunkKnowledgeDocuments, type ChunkedMaterial } from './chunking.ts'
 import {
   createKnowledgeIndexStoreAtPath,
   hashEmbeddingText,
@@ -10,6 +10,11 @@ import {
 /** The thread in which all indexes are written and searched, and documents are cut for them. */
 
 const stores = new Map<string, KnowledgeIndexStore>()
+
+const hash = ({ contentText, chunks }: ChunkedMaterial) => ({
+  contentText,
+  chunks: chunks.map((chunk) => ({ ...chunk, hash: hashEmbeddingText(chunk.text) })),
+})
 
 const tasks = {
   open(baseId: string, file: string) {
@@ -30,10 +35,8 @@ const tasks = {
     if (!store) throw new Error('Knowledge index store driver is closed')
     return (store[method] as (...values: unknown[]) => unknown)(...values)
   },
-  chunk: (...values: Parameters<typeof chunkKnowledgeDocuments>) => {
-    const { contentText, chunks } = chunkKnowledgeDocuments(...values)
-    return { contentText, chunks: chunks.map((chunk) => ({ ...chunk, hash: hashEmbeddingText(chunk.text) })) }
-  },
+  chunk: (...values: Parameters<typeof chunkKnowledgeDocuments>) => hash(chunkKnowledgeDocuments(...values)),
+  hash,
 }
 export type StoreTasks = typeof tasks
 

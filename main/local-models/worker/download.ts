@@ -78,16 +78,13 @@ async function listHubFiles(hub: string, repo: string): Promise<Map<string, Publ
   return new Map(files.map((file) => [file.path, toPublished(file)]))
 }
 
-/** The folder is there when everything in it is whole, and not before. */
 export async function loadModel(
-  hub: string,
-  files: readonly ModelFile[],
-  folder: string,
+  { hub, files, ...place }: { hub: string; files: readonly ModelFile[] } & Place,
   onProgress: OnProgress,
 ): Promise<void> {
   const whole = files.reduce((sum, { weight }) => sum + weight, 0)
   const lists = new Map<string, Map<string, Published>>()
-  await replaceFolder(folder, async (staging) => {
+  await replaceFolder(place, async (staging) => {
     let done = 0
     for (const { repo, remoteFile, fileName, weight, isDictionary } of files) {
       const list = lists.get(repo) ?? (await listHubFiles(hub, repo))
@@ -110,8 +107,16 @@ const configuration = z.object({ PostProcess: z.object({ character_dict: z.array
 const readDictionary = (yaml: string): string =>
   configuration.parse(parse(yaml, { schema: 'failsafe' })).PostProcess.character_dict.join('\n')
 
-export async function replaceFolder(folder: string, fill: (staging: string) => Promise<void>): Promise<void> {
-  const staging = `${folder}.downloading`
+export interface Place {
+  folder: string
+  staging: string
+}
+
+/** The folder is there when everything in it is whole, and not before. */
+export async function replaceFolder(
+  { folder, staging }: Place,
+  fill: (staging: string) => Promise<void>,
+): Promise<void> {
   await fs.rm(staging, { recursive: true, force: true })
   try {
     await fs.mkdir(staging, { recursive: true })

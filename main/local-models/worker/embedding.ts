@@ -80,7 +80,7 @@ export class EmbeddingModel {
         known[name] ?? nothingBefore(shape, inputs.length),
       ]),
     )
-    const output = session.outputMetadata[0]!.name
+    const output = 'last_hidden_state'
     const { data, dims: found } = session.run(feeds, { [output]: null }, {})[output]!
     const width = found.at(-1)!
     return inputs.map((tokens, row) => {

@@ -22,7 +22,7 @@ async function answer(request: InferenceRequest): Promise<InferenceResult> {
   const onProgress = createProgress(request.id)
   switch (request.type) {
     case 'load':
-      await loadModel(request.hub, request.files, request.folder, onProgress)
+      await loadModel(request, onProgress)
       return {}
     case 'loadRuntime':
       await loadRuntime(request, onProgress)

@@ -21,9 +21,16 @@ export interface OcrModelPaths {
 }
 
 export type InferenceOrder =
-  /** The folder is there when everything has come and is what the hub says it is. */
-  | { type: 'load'; hub: string; files: readonly ModelFile[]; folder: string }
-  | { type: 'loadRuntime'; url: string; sha256: string; leaves: readonly string[]; folder: string }
+  /** `folder` is there when everything has come and is what its publisher says; until then it lies in `staging`. */
+  | { type: 'load'; hub: string; files: readonly ModelFile[]; folder: string; staging: string }
+  | {
+      type: 'loadRuntime'
+      url: string
+      sha256: string
+      leaves: readonly string[]
+      folder: string
+      staging: string
+    }
   | { type: 'embedding.embed'; modelDir: string; dtype: string; texts: readonly string[] }
   | { type: 'embedding.countTokens'; modelDir: string; dtype: string; texts: readonly string[] }
   | { type: 'ocr.recognize'; models: OcrModelPaths; image: string }

@@ -1,3 +1,4 @@
+import { LOCAL_EMBEDDING_DIMENSIONS, LOCAL_EMBEDDING_UNIQUE_MODEL_ID } from '@shared/data/localModel'
 import { UniqueModelIdSchema } from '@shared/data/model'
 import { useCallback } from 'react'
 
@@ -13,6 +14,8 @@ const EMBEDDING_DIMENSION_PROBE_TEXT = 'test'
 
 /** How wide the vectors of a model are: only the model itself knows, so it is given a word. */
 async function fetchEmbeddingDimensions(modelId: string): Promise<number> {
+  // It may still be on its way.
+  if (modelId === LOCAL_EMBEDDING_UNIQUE_MODEL_ID) return LOCAL_EMBEDDING_DIMENSIONS
   const probe = async () => {
     const uniqueModelId = UniqueModelIdSchema.parse(modelId)
     const values = [EMBEDDING_DIMENSION_PROBE_TEXT]

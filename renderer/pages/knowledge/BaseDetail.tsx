@@ -3,6 +3,7 @@ import {
   type KnowledgeItem,
   type ListedKnowledgeBase,
 } from '@shared/data/knowledge'
+import { LOCAL_EMBEDDING_UNIQUE_MODEL_ID } from '@shared/data/localModel'
 import {
   ArrowLeftIcon,
   FlaskConicalIcon,
@@ -14,11 +15,13 @@ import { useTranslation } from 'react-i18next'
 
 import { FilePreview } from '@renderer/components/file-preview'
 import { Alert, Button, NormalTooltip } from '@renderer/components/kit'
+import { useLocalModel } from '@renderer/hooks/localModels'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 
 import { RagConfigPanel } from './config/RagConfigPanel'
 import { ChunkList } from './items/ChunkList'
 import { ItemList } from './items/ItemList'
+import { LocalEmbeddingStatus } from './items/LocalEmbeddingStatus'
 import { NoteContentPanel } from './items/NoteContentPanel'
 import type { ItemViewKind } from './items/useItemMenu'
 import { RecallTestPanel } from './recall/RecallTestPanel'
@@ -37,6 +40,12 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
   const [folders, setFolders] = useState<KnowledgeItem[]>([])
   const adder = useAddSources(base.id)
   const hasFailed = base.status === 'failed'
+  const { status, isStatusResolved, percent } = useLocalModel('embedding')
+  const isWaitingForModel =
+    base.embeddingModelId === LOCAL_EMBEDDING_UNIQUE_MODEL_ID &&
+    base.itemCount === 0 &&
+    isStatusResolved &&
+    status !== 'ready'
   const restore = () => open({ kind: 'restoreBase', base })
   return (
     <div className="@container/detail flex size-full flex-col">
@@ -94,7 +103,8 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
         {view?.kind === 'recall' && <RecallTestPanel baseId={base.id} />}
         {view?.kind === 'chunks' && <ChunkList key={view.item.id} itemId={view.item.id} />}
         {view?.kind === 'note' && <NoteContentPanel itemId={view.item.id} />}
-        {!view && (
+        {!view && isWaitingForModel && <LocalEmbeddingStatus status={status} percent={percent} />}
+        {!view && !isWaitingForModel && (
           <ItemList
             baseId={base.id}
             adder={adder}

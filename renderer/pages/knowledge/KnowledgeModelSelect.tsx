@@ -1,15 +1,10 @@
-import { isEmbeddingModel, isUniqueModelId, type Model, type UniqueModelId } from '@shared/data/model'
-import { LOCAL_EMBEDDING_PROVIDER_ID } from '@shared/data/provider'
+import { isUniqueModelId, type Model, type UniqueModelId } from '@shared/data/model'
 import type { ComponentProps } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ModelSelector, ModelSelectorTriggerButton } from '@renderer/components/model-picker'
 import { useModelById } from '@renderer/hooks/models'
 import { useProviders } from '@renderer/hooks/providers'
-
-/** The one of this computer has a record, but nothing downloads it yet. */
-export const canEmbedKnowledge = (model: Model): boolean =>
-  isEmbeddingModel(model) && model.providerId !== LOCAL_EMBEDDING_PROVIDER_ID
 
 interface KnowledgeModelSelectProps extends Omit<
   ComponentProps<typeof ModelSelectorTriggerButton>,
@@ -19,10 +14,17 @@ interface KnowledgeModelSelectProps extends Omit<
   onChange: (modelId: UniqueModelId | null) => void
   /** Stays the same function. */
   filter: (model: Model) => boolean
+  prioritizedProviderIds?: readonly string[]
 }
 
 /** A model for a base, or none. */
-export function KnowledgeModelSelect({ value, onChange, filter, ...button }: KnowledgeModelSelectProps) {
+export function KnowledgeModelSelect({
+  value,
+  onChange,
+  filter,
+  prioritizedProviderIds,
+  ...button
+}: KnowledgeModelSelectProps) {
   const { t } = useTranslation()
   const modelId = value && isUniqueModelId(value) ? value : ''
   const { model } = useModelById(modelId)
@@ -34,6 +36,7 @@ export function KnowledgeModelSelect({ value, onChange, filter, ...button }: Kno
       value={modelId}
       noneOptionLabel={none}
       filter={filter}
+      prioritizedProviderIds={prioritizedProviderIds}
       onSelect={(chosen) => onChange(chosen ?? null)}
       trigger={
         <ModelSelectorTriggerButton

@@ -1,6 +1,7 @@
 import { lazyRouteComponent } from '@tanstack/react-router'
 import {
   BellIcon,
+  BoxesIcon,
   CalendarClockIcon,
   ChartColumnIcon,
   CloudIcon,
@@ -70,6 +71,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
       () => import('./file-processing/DocumentProcessingSettings'),
       'DocumentProcessingSettings',
     ),
+  },
+  {
+    path: '/settings/local-models',
+    titleKey: 'settings.menu.local_models',
+    icon: BoxesIcon,
+    group: 'models',
+    page: lazyRouteComponent(() => import('./local-models/LocalModelsSettings'), 'LocalModelsSettings'),
   },
   {
     path: '/settings/chat',

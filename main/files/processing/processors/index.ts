@@ -4,6 +4,7 @@ import { isLinux } from '../../../core/platform'
 import { getCapability, resolveFileProcessor } from '../processorConfig'
 import type { Processor } from '../types'
 import { doc2xDocument } from './doc2x'
+import { isLocalPaddleAvailable, localPaddleImage } from './localPaddle'
 import { mineruDocument, openMineruDocument } from './mineru'
 import { mistralDocument, mistralImage } from './mistral'
 import { isOvocrAvailable, ovocrImage } from './ovocr'
@@ -21,8 +22,10 @@ export const processorRegistry: Record<FileProcessorId, Processor> = {
     isAvailable: always,
     capabilities: { document_to_markdown: paddleDocument, image_to_text: paddleImage },
   },
-  // Needs a model on this computer.
-  'local-paddleocr': { isAvailable: () => false, capabilities: {} },
+  'local-paddleocr': {
+    isAvailable: isLocalPaddleAvailable,
+    capabilities: { image_to_text: localPaddleImage },
+  },
   ovocr: { isAvailable: isOvocrAvailable, capabilities: { image_to_text: ovocrImage } },
   mineru: { isAvailable: always, capabilities: { document_to_markdown: mineruDocument } },
   doc2x: { isAvailable: always, capabilities: { document_to_markdown: doc2xDocument } },

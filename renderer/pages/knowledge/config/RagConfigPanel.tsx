@@ -12,7 +12,8 @@ import {
 } from '@renderer/hooks/knowledge'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
-import { canEmbedKnowledge, KnowledgeModelSelect } from '../KnowledgeModelSelect'
+import { KnowledgeEmbeddingModelSelect } from '../KnowledgeEmbeddingModelSelect'
+import { KnowledgeModelSelect } from '../KnowledgeModelSelect'
 import { useKnowledgePage } from '../useKnowledgePage'
 import { FileProcessorSelect } from './FileProcessorSelect'
 import {
@@ -48,10 +49,9 @@ export function RagConfigPanel({ base }: { base: ListedKnowledgeBase }) {
               help={t('knowledge.rag.hints.embedding_model')}
             >
               {(field) => (
-                <KnowledgeModelSelect
+                <KnowledgeEmbeddingModelSelect
                   {...field}
                   className="w-64 max-w-full"
-                  filter={canEmbedKnowledge}
                   value={values.embeddingModelId}
                   onChange={(embeddingModelId) => change({ embeddingModelId })}
                 />

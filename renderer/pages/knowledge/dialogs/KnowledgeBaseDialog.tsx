@@ -23,7 +23,7 @@ import {
 import { useEmbeddingDimensions } from '@renderer/hooks/knowledge'
 import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
-import { canEmbedKnowledge, KnowledgeModelSelect } from '../KnowledgeModelSelect'
+import { KnowledgeEmbeddingModelSelect } from '../KnowledgeEmbeddingModelSelect'
 import { useKnowledgePage } from '../useKnowledgePage'
 
 interface Values {
@@ -137,10 +137,9 @@ export function KnowledgeBaseDialog({
           )}
           <Field>
             <FieldLabel htmlFor={`${id}-model`}>{t('knowledge.rag.embedding_model')}</FieldLabel>
-            <KnowledgeModelSelect
+            <KnowledgeEmbeddingModelSelect
               id={`${id}-model`}
               className="w-full"
-              filter={canEmbedKnowledge}
               value={embeddingModelId}
               onChange={(modelId) => change({ embeddingModelId: modelId })}
             />

@@ -1,0 +1,1 @@
+export { useLocalModel } from './useLocalModel'
