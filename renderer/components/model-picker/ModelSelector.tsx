@@ -1,6 +1,11 @@
 import type { CommandId } from '@shared/command'
 import type { Model, UniqueModelId } from '@shared/data/model'
-import { hasAddress, isLoginBasedProvider, type Provider } from '@shared/data/provider'
+import {
+  hasAddress,
+  isLoginBasedProvider,
+  LOCAL_EMBEDDING_PROVIDER_ID,
+  type Provider,
+} from '@shared/data/provider'
 import { CircleOffIcon, ListChecksIcon, Settings2Icon } from 'lucide-react'
 import {
   type ComponentProps,
@@ -345,7 +350,10 @@ function useCandidates(
   const { models, isLoading: areModelsLoading } = useModels({ enabled: true }, { fetchEnabled: isWanted })
   const { providers, isLoading: areProvidersLoading } = useProviders({ enabled: true }, { enabled: isWanted })
   const candidates = useMemo(() => {
-    const connected = providers.filter((provider) => hasAddress(provider) || isLoginBasedProvider(provider))
+    const connected = providers.filter(
+      (provider) =>
+        hasAddress(provider) || isLoginBasedProvider(provider) || provider.id === LOCAL_EMBEDDING_PROVIDER_ID,
+    )
     const listed = models.filter((model) => !model.isHidden && (!filter || filter(model)))
     return collectCandidates(listed, sortProvidersByPriority(connected, priorityIds), getProviderDisplayName)
   }, [models, providers, filter, priorityIds])

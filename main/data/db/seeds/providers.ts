@@ -98,6 +98,8 @@ const createPresetRows = (): NewProviderRow[] =>
   providerRegistryService
     .getLoader()
     .loadProviders()
+    // It needs nothing to be set up, and comes with its model.
+    .filter(({ id }) => id !== LOCAL_EMBEDDING_PROVIDER_ID)
     .map(({ id, name }) => ({ providerId: id, presetProviderId: id, name, isEnabled: false }))
 
 // ---- the embedding model of this machine --------------------------------------------------------------

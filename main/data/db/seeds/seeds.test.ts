@@ -33,6 +33,7 @@ describe('a fresh profile', () => {
     expect(providers.filter((provider) => !provider.isEnabled).length).toBeGreaterThan(55)
     const models: Model[] = await api.get('/models', { query: { enabled: true } })
     expect(models.map((model) => model.id)).toContain('local-embedding::qwen3-embedding-0.6b')
+    expect(providers.at(-1)).toMatchObject({ id: 'local-embedding', isEnabled: true })
     // The registry tells what each of them can do.
     const quorModels = models.filter((model) => model.providerId === 'zentriin')
     expect(quorModels).toHaveLength(8)
