@@ -1,3 +1,4 @@
+import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
 import { useState } from 'react'
 
@@ -36,7 +37,17 @@ export const keepDraft = (conversationId: string, draft: ComposerDraft): void =>
 export function dropDraft(conversationId: string): void {
   write(keyOf(conversationId), undefined)
   write(followupsKeyOf(conversationId), undefined)
+  write(modelsKeyOf(conversationId), undefined)
 }
+
+const modelsKeyOf = (conversationId: string): string => `${DRAFTS}models.${conversationId}`
+
+/** Who shall answer there, where the person has chosen others than the conversation's own model. */
+export const readAskedModels = (conversationId: string): UniqueModelId[] =>
+  (parseJSON(localStorage.getItem(modelsKeyOf(conversationId)) ?? '') ?? []) as UniqueModelId[]
+
+export const keepAskedModels = (conversationId: string, modelIds: readonly UniqueModelId[]): void =>
+  write(modelsKeyOf(conversationId), modelIds.length > 0 ? modelIds : undefined)
 
 /** Where the messages are kept that wait for an answer. */
 export const followupsKeyOf = (conversationId: string): string => `${DRAFTS}followups.${conversationId}`

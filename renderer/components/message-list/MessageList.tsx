@@ -21,6 +21,7 @@ import { useStableGroups } from './groups'
 import { guessGroupHeight } from './guessHeight'
 import { MessageAnchorLine } from './navigation/MessageAnchorLine'
 import { MessageNavigation } from './navigation/MessageNavigation'
+import { MessageOutline } from './navigation/MessageOutline'
 import { findReadingPlace, keepReadingPlace } from './scroll/readingPlaces'
 import { useListViewport } from './scroll/useListViewport'
 import { textOf } from './textOf'
@@ -110,7 +111,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     return bindRuntime?.({ scrollToBottom: viewport.goToEnd, locateMessage })
   }, [bindRuntime, viewport, latestGroups, changeLayout])
 
-  const { fontSize, messageFont } = useMessageRenderConfig()
+  const { fontSize, messageFont, showMessageOutline } = useMessageRenderConfig()
   const letters = {
     '--message-size': `${fontSize / 16}rem`,
     ...(messageFont === 'serif' && { '--message-font': 'var(--font-family-serif)' }),
@@ -151,6 +152,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
       {messageNavigation === 'anchor' && <MessageAnchorLine viewport={viewport} scroller={scroller} />}
       {messageNavigation === 'buttons' && <MessageNavigation viewport={viewport} scroller={scroller} />}
+      {showMessageOutline && <MessageOutline viewport={viewport} scroller={scroller} />}
       {isSearching && (
         <MessageListSearch
           viewport={viewport}

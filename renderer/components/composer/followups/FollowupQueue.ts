@@ -53,6 +53,7 @@ export class FollowupQueue {
     window.addEventListener('storage', ({ key }) => key === this.#key && this.#tell())
     cacheService.subscribe(`topic.stream.statuses.${topicId}`, () => void this.#goOn())
     void this.#goOn()
+    cacheService.onSharedCacheReady(() => void this.#goOnAfterRestart())
   }
 
   /** The same until it changes. */
@@ -110,6 +111,19 @@ export class FollowupQueue {
       const [head] = this.getState().items
       this.#change({ servedAt: completedAt })
       await this.#sendItem(head!)
+    })
+  }
+
+  /** The answer for which these waited went away with the program. */
+  async #goOnAfterRestart(): Promise<void> {
+    const isForgotten = () => {
+      const { items, isPaused } = this.getState()
+      const record = cacheService.getShared(`topic.stream.statuses.${this.topicId}`)
+      return items.length > 0 && !isPaused && !record
+    }
+    if (!isForgotten()) return
+    await this.#alone(async () => {
+      if (isForgotten()) await this.#sendItem(this.getState().items[0]!)
     })
   }
 

@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 
 import { cacheService } from '@renderer/services/cache/CacheService'
 
+import { followupsKeyOf } from '../drafts'
 import { FollowupQueue, type SendFollowup } from './FollowupQueue'
 
 const draft = (text: string) => ({ draft: { text, tokens: [] } })
@@ -51,6 +52,27 @@ it('sends at once what was queued just as the answer ended', async () => {
   answer('done', 1)
   queue.enqueue(draft('late'))
   await vi.waitFor(() => expect(texts(send)).toEqual(['late']))
+})
+
+it('goes on after a restart, which no answer has outlived', async () => {
+  localStorage.setItem(
+    followupsKeyOf('restarted'),
+    JSON.stringify({
+      items: [
+        { id: 'a', ...draft('a') },
+        { id: 'b', ...draft('b') },
+      ],
+      isPaused: false,
+    }),
+  )
+  const send = vi.fn<SendFollowup>(async (topicId) => {
+    cacheService.setShared(`topic.stream.statuses.${topicId}`, { status: 'streaming' } as StreamStatus)
+    return true
+  })
+  const queues = [new FollowupQueue('restarted', send), new FollowupQueue('restarted', send)]
+  await vi.waitFor(() => expect(queues[1]!.getState().items).toHaveLength(1))
+  await navigator.locks.query()
+  expect(texts(send)).toEqual(['a'])
 })
 
 it('keeps what could not be sent, and gives back nothing that is on its way', async () => {

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent, useId, useLayoutEffect, useM
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, toast } from '@renderer/components/kit'
+import { usePreference } from '@renderer/hooks/usePreference'
 
 import { copyFromComposer, pasteIntoComposer, type PasteOptions } from '../clipboard/paste'
 import { isBlankDraft } from '../composeMessage'
@@ -15,6 +16,7 @@ import { useQuickPanel } from '../panel/useQuickPanel'
 import { useSendKey } from '../sendKey'
 import { ComposerToolbar } from '../toolbar/ComposerToolbar'
 import { EditableChip } from './EditableChip'
+import { EstimatedTokens } from './EstimatedTokens'
 import { InputHistory, saveToInputHistory } from './InputHistory'
 import { PauseButton, SendMessageButton } from './SendMessageButton'
 import { useQuoteInsertion } from './useQuoteInsertion'
@@ -77,6 +79,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   } = props
   const { t } = useTranslation()
   const isSendKey = useSendKey()
+  const [showsTokens] = usePreference('chat.input.show_estimated_tokens')
   const isEmpty = useComposer(editor, (field) => field.isEmpty)
   const isBlank = useComposer(editor, (field) => isBlankDraft(field.draft))
   const isLong = useComposer(
@@ -255,6 +258,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
                 {t('chat.input.waiting')}
               </span>
             )}
+            {showsTokens && !isCompact && <EstimatedTokens editor={editor} />}
             {props.sendAccessory}
             {isLoading && isBlank && onPause ? (
               <PauseButton onPause={onPause} />

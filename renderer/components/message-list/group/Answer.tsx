@@ -1,9 +1,10 @@
 import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { cn } from '@renderer/components/kit'
 import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
 
-import { useMessageListState, useMessageParts } from '../context'
+import { useMessageListState, useMessageParts, useMessageRenderConfig } from '../context'
 import { MessageTokens } from '../tokens/MessageTokens'
 import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
@@ -21,6 +22,7 @@ interface AnswerProps {
 export function Answer({ message, header, isCopy = false }: AnswerProps) {
   const isComing = useMessageListState((state) => state.getMessageActivityState(message).isProcessing)
   const isAsking = useMessageListState((state) => state.getMessageActivityState(message).isApprovalAnchor)
+  const { messageStyle } = useMessageRenderConfig()
   const frame = useRef<HTMLElement>(null)
   return (
     <article
@@ -35,7 +37,7 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
       {header}
       <SelectableMessage
         messageId={message.id}
-        className="message-text"
+        className={cn('message-text', messageStyle === 'bubble' && 'rounded-2xl border bg-card px-4 py-3')}
         footer={
           // Its place is kept, so that nothing moves when the answer is complete.
           isComing ? <div className="h-8" /> : <AnswerToolbar message={message} frame={frame} />
@@ -57,7 +59,9 @@ function AnswerToolbar({ message, frame }: Pick<Parameters<typeof MessageToolbar
   const cut = hasText && !hasReason ? CUT[message.status] : undefined
   return (
     <MessageToolbar message={message} frame={frame} isKept={cut !== undefined}>
-      <span className="px-1.5 text-xs text-muted-foreground">{cut ? `${name} · ${t(cut)}` : name}</span>
+      <span className="px-1.5 text-xs whitespace-nowrap text-muted-foreground">
+        {cut ? `${name} · ${t(cut)}` : name}
+      </span>
       <MessageTokens message={message} />
     </MessageToolbar>
   )

@@ -73,14 +73,14 @@ export function GroupMenuBar({ layout, onLayoutChange, children }: GroupMenuBarP
 function MessageGroupSettings() {
   const { t } = useTranslation()
   const { updateRenderConfig } = useMessageListActions()
-  const { multiModelGridPopoverTrigger } = useMessageRenderConfig()
+  const { multiModelGridPopoverTrigger, multiModelGridColumns } = useMessageRenderConfig()
   if (!updateRenderConfig) return null
   return (
     <Popover>
       <PopoverTrigger asChild>
         <MessageButton icon={Settings2Icon} label={t('common.settings')} />
       </PopoverTrigger>
-      <PopoverContent align="end" className="flex w-auto items-center gap-3 text-sm">
+      <PopoverContent align="end" className="grid w-auto grid-cols-[1fr_auto] items-center gap-3 text-sm">
         {t('settings.messages.grid_popover_trigger.label')}
         <Select
           value={multiModelGridPopoverTrigger || 'hover'}
@@ -95,6 +95,22 @@ function MessageGroupSettings() {
             {(['hover', 'click'] as const).map((value) => (
               <SelectItem key={value} value={value}>
                 {t(`settings.messages.grid_popover_trigger.${value}`)}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+        {t('settings.messages.grid_columns')}
+        <Select
+          value={String(multiModelGridColumns)}
+          onValueChange={(value) => updateRenderConfig({ multiModelGridColumns: Number(value) })}
+        >
+          <SelectTrigger aria-label={t('settings.messages.grid_columns')}>
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {['1', '2', '3', '4', '5', '6'].map((value) => (
+              <SelectItem key={value} value={value}>
+                {value}
               </SelectItem>
             ))}
           </SelectContent>

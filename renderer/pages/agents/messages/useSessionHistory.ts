@@ -3,6 +3,8 @@ import { useCallback, useMemo } from 'react'
 import { toAgentSessionUIMessage, useAgentSessionParts } from '@renderer/hooks/agents'
 import { useLatest } from '@renderer/hooks/useLatest'
 
+import { withNoResponse } from './noResponse'
+
 const NO_SIBLINGS = {}
 
 export type SessionHistory = ReturnType<typeof useSessionHistory>
@@ -11,6 +13,7 @@ export type SessionHistory = ReturnType<typeof useSessionHistory>
 export function useSessionHistory(sessionId: string) {
   const { messages, isLoading, error, hasOlder, loadOlder, refetch, addReserved } =
     useAgentSessionParts(sessionId)
+  const uiMessages = useMemo(() => messages.map(withNoResponse), [messages])
   const latest = useLatest({ messages, hasOlder, loadOlder })
 
   const refresh = useCallback(async () => {
@@ -34,7 +37,7 @@ export function useSessionHistory(sessionId: string) {
   )
   return useMemo(
     () => ({
-      uiMessages: messages,
+      uiMessages,
       siblingsMap: NO_SIBLINGS,
       isLoading,
       error,
@@ -44,6 +47,6 @@ export function useSessionHistory(sessionId: string) {
       refresh,
       addReserved,
     }),
-    [messages, isLoading, error, hasOlder, loadOlder, loadUntil, refresh, addReserved],
+    [uiMessages, isLoading, error, hasOlder, loadOlder, loadUntil, refresh, addReserved],
   )
 }

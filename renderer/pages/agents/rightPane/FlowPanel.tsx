@@ -1,9 +1,11 @@
 import type { AgentSession } from '@shared/data/agent'
 import {
   getPartParentToolCallId,
+  isDeferredToolOutput,
   isToolUIPart,
   type MessagePart,
   stripPartParentToolMetadata,
+  type ToolPart,
 } from '@shared/data/message'
 import { isRecord } from '@shared/utils/isRecord'
 import { GitBranchIcon } from 'lucide-react'
@@ -17,6 +19,7 @@ import {
 } from '@renderer/components/message-list'
 import { MessageList } from '@renderer/components/message-list/MessageList'
 import { EmptyState } from '@renderer/components/kit'
+import { useToolResult } from '@renderer/components/message/tools/useToolResult'
 import { contentActions } from '@renderer/conversation/actions/contentActions'
 import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
@@ -34,7 +37,15 @@ interface FlowPanelProps {
 export function FlowPanel({ session, flow }: FlowPanelProps) {
   const { t } = useTranslation()
   const messages = useLiveMessages(session.id)
-  const projected = useMemo(() => projectFlow(messages, flow.toolCallId), [messages, flow.toolCallId])
+  const call = findCall(messages, flow.toolCallId)
+  const output = useWholeOutput(call)
+  const projected = useMemo(() => {
+    const own = projectFlow(messages, flow.toolCallId)
+    const text = textFromContent(output)
+    // Of old helpers only what they have answered is kept.
+    const isTold = own.some(({ role }) => role === 'assistant')
+    return isTold || !text ? own : [...own, answerOf(flow.toolCallId, text)]
+  }, [messages, flow.toolCallId, output])
   if (projected.length === 0) {
     return (
       <EmptyState
@@ -49,6 +60,46 @@ export function FlowPanel({ session, flow }: FlowPanelProps) {
       <FlowMessages session={session} messages={projected} />
     </div>
   )
+}
+
+const findCall = (messages: readonly UiMessage[], toolCallId: string): ToolPart | undefined =>
+  messages
+    .flatMap(({ parts = [] }) => parts)
+    .find((part): part is ToolPart => isToolUIPart(part) && part.toolCallId === toolCallId)
+
+/** Large outputs are read when they are looked at. */
+function useWholeOutput(call: ToolPart | undefined): unknown {
+  const output = call && 'output' in call ? call.output : undefined
+  const isDeferred = isDeferredToolOutput(output)
+  const { data } = useToolResult(isDeferred ? output.$deferredToolResult : undefined)
+  return isDeferred ? data?.output : output
+}
+
+const answerOf = (toolCallId: string, text: string): UiMessage => ({
+  id: `${toolCallId}:answer`,
+  role: 'assistant',
+  parts: [{ type: 'text', text }],
+})
+
+/** What a tool was told or has answered, as far as people can read it. */
+export function textFromContent(content: unknown): string | undefined {
+  if (typeof content === 'string') return content.trim() || undefined
+  if (Array.isArray(content)) {
+    const texts = content.map((item: unknown) => (isRecord(item) ? item['text'] : item))
+    return (
+      texts
+        .filter((text) => typeof text === 'string' && text)
+        .join('\n')
+        .trim() || undefined
+    )
+  }
+  if (!isRecord(content)) return undefined
+  for (const field of ['content', 'result', 'message', 'text', 'prompt']) {
+    const text = textFromContent(content[field])
+    if (text) return text
+  }
+  const json = JSON.stringify(content, null, 2)
+  return json === '{}' ? undefined : json
 }
 
 const NO_RUNTIME = { activeExecutions: [], awaitingApprovalAnchors: [] }

@@ -1,5 +1,4 @@
 import type { MessagePart } from '@shared/data/message'
-import type { Model } from '@shared/data/model'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -28,6 +27,7 @@ import { ContextControls } from '../ContextControls'
 import { SelectedModels } from './SelectedModels'
 import { useChatTools } from './useChatTools'
 import type { EditedMessage, useMessageEditing } from './useMessageEditing'
+import { useSelectedModels } from './useSelectedModels'
 
 interface ComposerProps {
   topic: RendererTopic
@@ -50,8 +50,7 @@ export function Composer(props: ComposerProps) {
   const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId)
   const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
   const menus = useReferenceMenu(editor, 'topic', topic.id)
-  const [models, setModels] = useState<readonly Model[]>([])
-  const modelIds = models.length > 0 ? models.map(({ id }) => id) : undefined
+  const { models, modelIds, setModels } = useSelectedModels(topic.id)
   const [isSending, setIsSending] = useState(false)
   useEffect(() => editor.focus(), [editor])
   useEffect(

@@ -53,6 +53,10 @@ export function ChatSettings() {
           preference="chat.message.render_as_markdown"
           label={t('settings.chat.render_as_markdown')}
         />
+        <SettingSwitch
+          preference="chat.input.show_estimated_tokens"
+          label={t('settings.chat.estimated_tokens')}
+        />
       </SettingGroup>
       <SettingGroup title={t('settings.chat.answers')}>
         <SettingSwitch
@@ -140,6 +144,15 @@ function LookSettings() {
         label={t('settings.chat.font_size')}
         options={SIZES.map((value) => ({ value, label: value }))}
       />
+      <SettingSelect
+        preference="chat.message.style"
+        label={t('settings.chat.style')}
+        options={[
+          { value: 'plain', label: t('settings.chat.style_plain') },
+          { value: 'bubble', label: t('settings.chat.style_bubble') },
+        ]}
+      />
+      <SettingSwitch preference="chat.message.show_outline" label={t('settings.chat.outline')} />
       <SettingSwitch preference="chat.narrow_mode" label={t('settings.chat.narrow')} />
       <SettingSelect
         preference="chat.message.navigation_mode"
