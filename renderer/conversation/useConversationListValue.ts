@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react'
 
-import type { RendererTopic } from '@renderer/hooks/topics'
+import { type RendererTopic, TopicType } from '@renderer/hooks/topics'
 import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
 
 import { messageTranslations } from './actions/MessageTranslations'
@@ -89,6 +89,7 @@ export function useConversationListValue({
         getMessageActivityState,
         getMessageSiblings,
         translationOverlay,
+        aiUsageMessageKind: topic.type === TopicType.Session ? 'agent-session' : 'chat',
         ...state,
       },
       actions,

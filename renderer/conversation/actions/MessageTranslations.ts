@@ -7,7 +7,7 @@ import i18n from '@renderer/i18n'
 import { formatErrorMessageWithPrefix, isAbortError } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { editMessage } from './editMessage'
+import { editMessage, type MessageStore } from './editMessage'
 
 const logger = loggerService.withContext('MessageTranslations')
 
@@ -39,6 +39,7 @@ class MessageTranslations {
     messageId: string,
     { langCode: targetLanguage }: { langCode: string },
     text: string,
+    messages: MessageStore,
   ): Promise<void> => {
     if (!text.trim()) return
     this.running.get(messageId)?.abort()
@@ -46,10 +47,14 @@ class MessageTranslations {
     this.running.set(messageId, own)
     const isCurrent = () => this.running.get(messageId) === own
     const store = (content: string) =>
-      editMessage(messageId, (parts) => {
-        if (!isCurrent()) return parts
-        return [...withoutTranslation(parts), { type: 'data-translation', data: { content, targetLanguage } }]
-      })
+      editMessage(
+        messageId,
+        (parts) =>
+          isCurrent()
+            ? [...withoutTranslation(parts), { type: 'data-translation', data: { content, targetLanguage } }]
+            : parts,
+        messages,
+      )
 
     this.show(messageId, { content: '', targetLanguage })
     try {
@@ -70,7 +75,7 @@ class MessageTranslations {
           formatErrorMessageWithPrefix(localizeTranslateError(error), i18n.t('translate.error.failed')),
         )
       }
-      await this.remove(messageId).catch((failure: unknown) =>
+      await this.remove(messageId, messages).catch((failure: unknown) =>
         logger.error('Failed to clean up translation loading part:', failure as Error),
       )
     } finally {
@@ -83,7 +88,8 @@ class MessageTranslations {
 
   abort = (messageId: string): void => this.running.get(messageId)?.abort()
 
-  remove = (messageId: string): Promise<void> => editMessage(messageId, withoutTranslation)
+  remove = (messageId: string, messages: MessageStore): Promise<void> =>
+    editMessage(messageId, withoutTranslation, messages)
 
   private show(messageId: string, entry: TranslationOverlayEntry | undefined): void {
     const { [messageId]: _before, ...others } = this.overlay

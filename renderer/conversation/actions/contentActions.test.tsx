@@ -8,13 +8,15 @@ import { expect, it, vi } from 'vitest'
 import type { MessageListItem } from '@renderer/components/message-list'
 import { getCodeBlockId } from '@renderer/components/message/markdown/source/codeBlocks'
 
-import { contentActions } from './contentActions'
+import { createContentActions } from './contentActions'
+import { sessionMessages, topicMessages } from './editMessage'
 import { messageTranslations } from './MessageTranslations'
 
 it('keeps one translation, and code that was saved while it came', async () => {
+  const contentActions = createContentActions(sessionMessages('s'))
   let parts: MessagePart[] = [{ type: 'text', text: 'See:\n\n~~~js\n  a\n~~~\nend' }]
-  mainProcess.serve('GET', '/messages/m', () => ({ data: { parts } }))
-  mainProcess.serve('PATCH', '/messages/m', ({ body }) => {
+  mainProcess.serve('GET', '/agent-sessions/s/messages/m', () => ({ data: { parts } }))
+  mainProcess.serve('PATCH', '/agent-sessions/s/messages/m', ({ body }) => {
     parts = (body as { data: { parts: MessagePart[] } }).data.parts
   })
   const streams: string[] = []
@@ -67,10 +69,10 @@ it('exports the messages of agents as well as those of chats', async () => {
     'export.word.from_markdown',
     ({ markdown }) => void documents.push(markdown),
   )
-  const paths = { t: '/messages/m', 'agent-session:s': '/agent-sessions/s/messages/m' }
-  for (const [topicId, path] of Object.entries(paths)) {
+  const stores = { '/messages/m': topicMessages, '/agent-sessions/s/messages/m': sessionMessages('s') }
+  for (const [path, store] of Object.entries(stores)) {
     mainProcess.serve('GET', path, () => ({ data: { parts: [{ type: 'text', text: path }] } }))
-    await contentActions.exportToWord({ id: 'm', role: 'assistant', topicId } as MessageListItem)
+    await createContentActions(store).exportToWord({ id: 'm', role: 'assistant' } as MessageListItem)
   }
-  expect(documents).toEqual(Object.values(paths).map((path) => expect.stringContaining(path)))
+  expect(documents).toEqual(Object.keys(stores).map((path) => expect.stringContaining(path)))
 })

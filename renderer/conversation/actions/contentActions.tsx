@@ -19,19 +19,48 @@ import {
   messagesToMarkdown,
   messageToMarkdown,
 } from '../export'
+import type { MessageStore } from './editMessage'
 import { messageTranslations } from './MessageTranslations'
+import { createOpenErrorDetail } from './openErrorDetail'
 import { saveCodeBlock } from './saveCodeBlock'
 
-/** The stored message, with what lists leave out. The messages of agents are kept apart from those of chats. */
-async function readWhole(item: MessageListItem): Promise<ExportedMessage> {
-  const { id, topicId } = item
-  const sessionId = extractAgentSessionId(topicId)
-  const { data } = await (sessionId
-    ? dataApiService.get('/agent-sessions/:sessionId/messages/:messageId', {
-        params: { sessionId, messageId: id },
-      })
-    : dataApiService.get('/messages/:id', { params: { id } }))
-  return { ...item, parts: data.parts ?? [] }
+/** What can be done with the content of stored messages, on every page. They tell the user of failures themselves. */
+export function createContentActions(messages: MessageStore) {
+  /** With what lists leave out. */
+  const readWhole = async (item: MessageListItem): Promise<ExportedMessage> => ({
+    ...item,
+    parts: await messages.read(item.id),
+  })
+  const sendTo = (destination: Destination) =>
+    telling(async (item: MessageListItem) =>
+      exportMessageTo(destination, await readWhole(item), () => readConversationName(item)),
+    )
+  return {
+    saveCodeBlock: (block) => saveCodeBlock(block, messages),
+    translateMessage: (messageId, language, text) =>
+      messageTranslations.translate(messageId, language, text, messages),
+    abortMessageTranslation: messageTranslations.abort,
+    removeMessageTranslation: (messageId) => messageTranslations.remove(messageId, messages),
+    openErrorDetail: createOpenErrorDetail(messages),
+    exportMessageAsMarkdown: telling(async (item: MessageListItem, includesReasoning?: boolean) =>
+      exportMessageAsMarkdown(await readWhole(item), includesReasoning),
+    ),
+    exportToWord: telling(async (item: MessageListItem) => {
+      const message = await readWhole(item)
+      const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
+      await ipcApi.request('export.word.from_markdown', { markdown, fileName })
+    }),
+    exportToNotes: sendTo('notes'),
+    saveToKnowledge: sendTo('knowledge'),
+    exportToNotion: sendTo('notion'),
+    exportToYuque: sendTo('yuque'),
+    exportToObsidian: sendTo('obsidian'),
+    exportToJoplin: sendTo('joplin'),
+    exportToSiyuan: sendTo('siyuan'),
+    saveMessages: async (chosen) =>
+      exportMarkdownContentAsFile(await getMessageTitle(chosen[0]!), await messagesToMarkdown(chosen)),
+    openCitationsPanel,
+  } satisfies MessageListActions
 }
 
 async function readConversationName({ topicId }: MessageListItem): Promise<string> {
@@ -52,37 +81,8 @@ const telling =
     }
   }
 
-const sendTo = (destination: Destination) =>
-  telling(async (item: MessageListItem) =>
-    exportMessageTo(destination, await readWhole(item), () => readConversationName(item)),
-  )
-
-/** What can be done with the content of stored messages, on every page. They tell the user of failures themselves. */
-export const contentActions = {
-  saveCodeBlock,
-  translateMessage: messageTranslations.translate,
-  abortMessageTranslation: messageTranslations.abort,
-  removeMessageTranslation: messageTranslations.remove,
-  exportMessageAsMarkdown: telling(async (item: MessageListItem, includesReasoning?: boolean) =>
-    exportMessageAsMarkdown(await readWhole(item), includesReasoning),
-  ),
-  exportToWord: telling(async (item: MessageListItem) => {
-    const message = await readWhole(item)
-    const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
-    await ipcApi.request('export.word.from_markdown', { markdown, fileName })
-  }),
-  exportToNotes: sendTo('notes'),
-  saveToKnowledge: sendTo('knowledge'),
-  exportToNotion: sendTo('notion'),
-  exportToYuque: sendTo('yuque'),
-  exportToObsidian: sendTo('obsidian'),
-  exportToJoplin: sendTo('joplin'),
-  exportToSiyuan: sendTo('siyuan'),
-  saveMessages: async (messages) =>
-    exportMarkdownContentAsFile(await getMessageTitle(messages[0]!), await messagesToMarkdown(messages)),
-  openCitationsPanel: ({ citations }) =>
-    void ContentPopup.show({
-      title: i18n.t('message.citations'),
-      content: <CitationsPanel citations={citations as CitationRecord[]} />,
-    }),
-} satisfies MessageListActions
+export const openCitationsPanel: NonNullable<MessageListActions['openCitationsPanel']> = ({ citations }) =>
+  void ContentPopup.show({
+    title: i18n.t('message.citations'),
+    content: <CitationsPanel citations={citations as CitationRecord[]} />,
+  })

@@ -1,10 +1,12 @@
+import type { MessagePart } from '@shared/data/message'
+
 import { toast } from '@renderer/components/kit'
 import { updateCodeBlock } from '@renderer/components/message/markdown/source/codeBlocks'
 import i18n from '@renderer/i18n'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { editMessage } from './editMessage'
+import { editMessage, type MessageStore } from './editMessage'
 
 const logger = loggerService.withContext('saveCodeBlock')
 
@@ -16,18 +18,22 @@ interface EditedCodeBlock {
 }
 
 /** Writes code that the user has changed back into its message. Everything around it stays as it is stored. */
-export async function saveCodeBlock({ msgBlockId, codeBlockId, newContent }: EditedCodeBlock): Promise<void> {
+export async function saveCodeBlock(
+  { msgBlockId, codeBlockId, newContent }: EditedCodeBlock,
+  store: MessageStore,
+): Promise<void> {
   try {
     const [, messageId, index] = /^(.*)-part-(\d+)$/.exec(msgBlockId) ?? []
     if (!messageId) throw new Error(`No part of a message: ${msgBlockId}`)
-    await editMessage(messageId, (parts) => {
+    const save = (parts: MessagePart[]) => {
       const part = parts[Number(index)]
       if (part?.type === 'data-code') {
         return parts.with(Number(index), { ...part, data: { ...part.data, content: newContent } })
       }
       if (part?.type !== 'text') throw new Error(`Not a text: ${msgBlockId}`)
       return parts.with(Number(index), { ...part, text: updateCodeBlock(part.text, codeBlockId, newContent) })
-    })
+    }
+    await editMessage(messageId, save, store)
     toast.success(i18n.t('code_block.edit.save.success'))
   } catch (error) {
     logger.error('Failed to save code block:', error as Error)

@@ -7,6 +7,8 @@ export type TopicType = (typeof TopicType)[keyof typeof TopicType]
 /** A topic as pages hand it around. */
 export interface RendererTopic extends Omit<Topic, 'name'> {
   name: string
+  /** Absent: a chat. */
+  type?: TopicType
   /** Always empty: messages are read on their own. */
   messages: never[]
   /** Always false: pins are read on their own. */

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useDraftEditor } from '@renderer/components/composer/drafts'
 import { useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
-import { findTopicMessages } from '@renderer/conversation/findTopicMessages'
+import { findMessages } from '@renderer/conversation/findMessages'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import { useAssistantApiById } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
@@ -31,7 +31,10 @@ export function Conversation({ topic }: ConversationProps) {
   const { isTurnActive, stop } = runtime
   const messageActions = useMessageActions({ topic, history, isTurnActive, startEditing })
   const actions = useMemo(
-    () => ({ ...messageActions, findMessages: (query: string) => findTopicMessages(topic.id, query) }),
+    () => ({
+      ...messageActions,
+      findMessages: (query: string) => findMessages({ topicId: topic.id }, query),
+    }),
     [topic.id, messageActions],
   )
   return (

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 
 import { useIsToolAutoApproved } from '@renderer/components/message/tools/useMcpAutoApproval'
+import { useExternalEditors } from '@renderer/hooks/externalEditors'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useMessageSelection } from '../selection/useMessageSelection'
@@ -12,7 +13,12 @@ import { useMessagePlatformActions } from './useMessagePlatformActions'
 interface Capabilities {
   state: Pick<
     MessageListState,
-    'renderConfig' | 'menuConfig' | 'selection' | 'messageNavigation' | 'isToolAutoApproved'
+    | 'renderConfig'
+    | 'menuConfig'
+    | 'selection'
+    | 'messageNavigation'
+    | 'isToolAutoApproved'
+    | 'externalCodeEditors'
   >
   actions: MessageListActions
 }
@@ -27,10 +33,18 @@ export function useMessageListCapabilities(): Capabilities {
   const [messageNavigation] = usePreference('chat.message.navigation_mode')
   const { selection, selectMessages, endSelection } = useMessageSelection()
   const isToolAutoApproved = useIsToolAutoApproved()
+  const externalCodeEditors = useExternalEditors()
   const platformActions = useMessagePlatformActions()
   const state = useMemo(
-    () => ({ renderConfig, menuConfig, selection, messageNavigation, isToolAutoApproved }),
-    [renderConfig, menuConfig, selection, messageNavigation, isToolAutoApproved],
+    () => ({
+      renderConfig,
+      menuConfig,
+      selection,
+      messageNavigation,
+      isToolAutoApproved,
+      externalCodeEditors,
+    }),
+    [renderConfig, menuConfig, selection, messageNavigation, isToolAutoApproved, externalCodeEditors],
   )
   const actions = useMemo(
     () => ({ ...platformActions, updateRenderConfig, selectMessages, endSelection }),

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { writeComposerRichClipboardContent } from '@renderer/components/composer/clipboard'
 import { toast } from '@renderer/components/kit'
+import { openInEditor } from '@renderer/hooks/externalEditors'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { captureScrollableAsDataUrl, getImageBlobFromSource } from '@renderer/services/images'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -61,6 +62,7 @@ export function useMessagePlatformActions() {
           tellSuccess(t('common.saved'))
       }),
       openPath: telling((path: string) => safeOpen(createFilePathHandle(path))),
+      openInExternalApp: telling(openInEditor),
       openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
       notifyInfo: (text: string) => void toast.info(text),
       notifySuccess: (text: string) => void toast.success(text),

@@ -31,9 +31,9 @@ export const MessageGroupLayer = memo(function MessageGroupLayer({
     <div
       data-message-key={key}
       className={cn(
-        'mx-auto flow-root w-full px-[calc(--spacing(6)+var(--rail-gutter,0px))] max-sm:px-3',
-        // Lines of text read badly when they are longer; answers side by side need the room.
-        isWide ? 'max-w-[1600px]' : 'max-w-[800px]',
+        'mx-auto flow-root w-full max-sm:px-3',
+        // Lines of text read badly when they are longer; answers side by side need the room, but for the ticks beside them.
+        isWide ? 'max-w-[1600px] px-10' : 'max-w-[800px] px-6',
       )}
     >
       {items.length > 1 ? (

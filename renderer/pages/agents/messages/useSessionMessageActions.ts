@@ -6,9 +6,10 @@ import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
-import { contentActions } from '@renderer/conversation/actions/contentActions'
-import { openErrorDetail } from '@renderer/conversation/actions/openErrorDetail'
+import { createContentActions } from '@renderer/conversation/actions/contentActions'
+import { sessionMessages } from '@renderer/conversation/actions/editMessage'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
+import { findMessages } from '@renderer/conversation/findMessages'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { safeOpen } from '@renderer/services/safeOpen'
@@ -38,10 +39,10 @@ export function useSessionMessageActions(
       }
     }
     return {
-      ...contentActions,
+      ...createContentActions(sessionMessages(sessionId)),
       ...(isAlive && { deleteMessage, respondToolApproval }),
-      openErrorDetail,
       previewFile: ({ path, name }) => previewFile(path, name),
+      findMessages: (query) => findMessages({ sessionId }, query),
       openFile: ({ path }) => safeOpen(createFilePathHandle(path)),
       navigateErrorTarget: openRoute,
       navigateToRoute: ({ path, query }) => isNavigableRoute(path) && openRoute(path, query),

@@ -20,7 +20,7 @@ import {
 import { MessageList } from '@renderer/components/message-list/MessageList'
 import { EmptyState } from '@renderer/components/kit'
 import { useToolResult } from '@renderer/components/message/tools/useToolResult'
-import { contentActions } from '@renderer/conversation/actions/contentActions'
+import { openCitationsPanel } from '@renderer/conversation/actions/contentActions'
 import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -109,7 +109,7 @@ function FlowMessages({ session, messages }: { session: AgentSession; messages: 
   const paneActions = usePaneActions()
   const { actions: common, state: commonState } = useMessageListCapabilities()
   const actions = useMemo<MessageListActions>(
-    () => ({ ...common, ...contentActions, ...paneActions }),
+    () => ({ ...common, openCitationsPanel, ...paneActions }),
     [common, paneActions],
   )
   const history = useMemo(() => ({ uiMessages: messages, siblingsMap: {}, hasOlder: false }), [messages])

@@ -8,6 +8,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/compone
 import type { MessageListActions } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
 import i18n from '@renderer/i18n'
+import { resolveInlineFilePath } from '@renderer/services/files/inlineFilePath'
 import { ipcApi } from '@renderer/services/ipcApi'
 import {
   RESOURCE_PANE_TAB,
@@ -194,11 +195,15 @@ function PaneActionsProvider({ workspacePath, onFlow, onFile, children }: PaneAc
         latest.current.requestOpen(FLOW, { userInitiated: true })
       },
       async openArtifactFile(written) {
-        const path = resolveWorkspacePath(latest.current.workspacePath, written)
+        const { workspacePath } = latest.current
         const isNewest = newest()
         latest.current.requestOpen(FILES, { userInitiated: true })
-        const isFolder = await isDirectory(path)
-        if (isNewest()) latest.current.onFile(isFolder ? undefined : path)
+        const exact = resolveWorkspacePath(workspacePath, written)
+        // In a sentence marks stand around it, and a line behind it. But names may end with such marks, too.
+        const bare = resolveWorkspacePath(workspacePath, resolveInlineFilePath(written))
+        const exactKind = await kindOf(exact)
+        const isFolder = (exactKind ?? (bare === exact ? undefined : await kindOf(bare))) === 'directory'
+        if (isNewest()) latest.current.onFile(isFolder ? undefined : exactKind ? exact : bare)
       },
     }),
     [latest, newest],
@@ -215,12 +220,12 @@ function createNewest(): () => () => boolean {
   }
 }
 
-async function isDirectory(path: string): Promise<boolean> {
+async function kindOf(path: string): Promise<'file' | 'directory' | undefined> {
   try {
-    return (await ipcApi.request('file.get_metadata', createFilePathHandle(path)))?.kind === 'directory'
+    return (await ipcApi.request('file.get_metadata', createFilePathHandle(path)))?.kind
   } catch {
     // The preview says what is wrong with it.
-    return false
+    return undefined
   }
 }
 

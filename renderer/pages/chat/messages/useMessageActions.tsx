@@ -6,8 +6,8 @@ import { useTranslation } from 'react-i18next'
 import { useCommandRuntime } from '@renderer/command'
 import { toast } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
-import { contentActions } from '@renderer/conversation/actions/contentActions'
-import { openErrorDetail } from '@renderer/conversation/actions/openErrorDetail'
+import { createContentActions } from '@renderer/conversation/actions/contentActions'
+import { topicMessages } from '@renderer/conversation/actions/editMessage'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
@@ -21,6 +21,8 @@ import { openRoute } from '@renderer/shell/navigation/openRoute'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 
 import { AnswerModelMenu } from './AnswerModelMenu'
+
+const contentActions = createContentActions(topicMessages)
 
 interface ActionsOptions {
   topic: RendererTopic
@@ -75,7 +77,6 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
           {trigger as ReactElement<object>}
         </AnswerModelMenu>
       ),
-      openErrorDetail,
       previewFile: ({ path, name }) => previewFile(path, name),
       openFile: ({ path }) => safeOpen(createFilePathHandle(path)),
       navigateErrorTarget: openRoute,

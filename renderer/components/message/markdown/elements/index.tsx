@@ -6,6 +6,7 @@ import { CitationSup } from '../../citations/CitationSup'
 import { CodeBlock } from '../../code/CodeBlock'
 import { withDirectionMarks } from '../../code/directionMarks'
 import { textOf } from '../tree/walk'
+import { FileMention } from './FileMention'
 import { HtmlCode } from './HtmlCode'
 import { Formula } from './Formula'
 import { Link } from './Link'
@@ -62,7 +63,11 @@ function InlineCode({ node, ...rest }: ElementProps<'code'>) {
   const { children } = rest
   return (
     <code {...rest} className="inline-code">
-      {typeof children === 'string' ? withDirectionMarks(children) : children}
+      {typeof children === 'string' ? (
+        <FileMention text={children}>{withDirectionMarks(children)}</FileMention>
+      ) : (
+        children
+      )}
     </code>
   )
 }

@@ -1,5 +1,13 @@
-import { cn } from '@renderer/components/kit'
-import { useOptionalMessageListActions } from '@renderer/components/message-list'
+import { useTranslation } from 'react-i18next'
+
+import {
+  cn,
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuTrigger,
+} from '@renderer/components/kit'
+import { useMessageListState, useOptionalMessageListActions } from '@renderer/components/message-list'
 
 import { useRunAction } from '../../parts/useRunAction'
 import { getFileName } from '../activity/toolActivity'
@@ -12,13 +20,18 @@ interface ClickableFilePathProps {
   interactive?: boolean
 }
 
-/** Opens the file beside the conversation, or else in the program that the system has for it. */
+/**
+ * Opens the file beside the conversation, or else in the program that the system has for it. Its menu names the code editors
+ * on this computer.
+ */
 export function ClickableFilePath({ path, displayName = path, interactive = true }: ClickableFilePathProps) {
-  const { openArtifactFile, openPath } = useOptionalMessageListActions() ?? {}
+  const { t } = useTranslation()
+  const { openArtifactFile, openPath, openInExternalApp } = useOptionalMessageListActions() ?? {}
+  const editors = useMessageListState((state) => state.externalCodeEditors) ?? []
   const run = useRunAction()
   const open = openArtifactFile ?? openPath
   if (!interactive || !open) return <span title={path}>{displayName}</span>
-  return (
+  const link = (
     <button
       type="button"
       title={path}
@@ -30,6 +43,24 @@ export function ClickableFilePath({ path, displayName = path, interactive = true
     >
       {displayName}
     </button>
+  )
+  if (!openInExternalApp || editors.length === 0) return link
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>{link}</ContextMenuTrigger>
+      <ContextMenuContent>
+        {openPath && (
+          <ContextMenuItem onSelect={() => run(() => openPath(path))}>
+            {t('agent.preview_pane.default_app')}
+          </ContextMenuItem>
+        )}
+        {editors.map((editor) => (
+          <ContextMenuItem key={editor.id} onSelect={() => run(() => openInExternalApp(editor, path))}>
+            {editor.name}
+          </ContextMenuItem>
+        ))}
+      </ContextMenuContent>
+    </ContextMenu>
   )
 }
 

@@ -14,7 +14,7 @@ import {
   runResolvedAction,
 } from '@renderer/components/resource-actions'
 import { flattenTree, type FlatTreeRow, useExpandedState } from '@renderer/components/tree-view'
-import { buildEditorUrl, useExternalEditors } from '@renderer/hooks/externalEditors'
+import { openInEditor, useExternalEditors } from '@renderer/hooks/externalEditors'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { safeOpen } from '@renderer/services/safeOpen'
 
@@ -178,7 +178,7 @@ function useFileMenu() {
         label: editor.name,
         icon: <CodeIcon aria-hidden />,
         group: 'editors',
-        run: telling(() => window.api.shell.openExternal(buildEditorUrl(editor, path))),
+        run: telling(() => openInEditor(editor, path)),
       }),
     ),
   ]
