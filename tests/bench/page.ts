@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 
 import { startModelServer } from '../modelServer'
 import { ANSWER, prepareChats } from '../support/longChats'
+import { readPageTasks } from '../support/pageTasks'
 import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
@@ -67,26 +68,13 @@ async function measureStreaming(): Promise<number> {
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Regenerate' }).waitFor({ timeout: 120_000 })
   await page.waitForTimeout(3000)
-  return findLongestTask((await browser.stopTracing()).toString())
+  return findLongestTask(await browser.stopTracing())
 }
 
-interface TraceEvent {
-  name: string
-  pid: number
-  tid: number
-  ts: number
-  tdur?: number
-  args: { name?: string }
-}
-
-function findLongestTask(trace: string): number {
-  const { traceEvents: events } = JSON.parse(trace) as { traceEvents: TraceEvent[] }
-  const threadOf = ({ pid, tid }: TraceEvent) => `${pid}:${tid}`
-  const pages = events.filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
-  const threads = new Set(pages.map(threadOf))
-  const tasks = events.filter((event) => event.tdur !== undefined && threads.has(threadOf(event)))
-  const start = Math.min(...tasks.map(({ ts }) => ts)) + 1_000_000
-  return Math.max(...tasks.filter(({ ts }) => ts > start).map(({ tdur }) => tdur!)) / 1000
+function findLongestTask(trace: Buffer): number {
+  const tasks = readPageTasks(trace)
+  const begun = Math.min(...tasks.map(({ start }) => start)) + 1_000_000
+  return Math.max(...tasks.filter(({ start }) => start > begun).map(({ took }) => took)) / 1000
 }
 
 export const benchmarks: Benchmark[] = [

@@ -7,7 +7,7 @@ import {
   type LucideIcon,
   SquareIcon,
 } from 'lucide-react'
-import { type ReactNode, useDeferredValue, useMemo, useState } from 'react'
+import { memo, type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FileIcon } from '@renderer/components/file-icon'
@@ -17,7 +17,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { ContextUsageSummary } from '../ContextUsageSummary'
-import { buildSessionStatus, type Run, type SessionStatus } from './sessionStatus'
+import { buildSessionStatus, keepWhileTalking, type Run, type SessionStatus } from './sessionStatus'
 import { usePaneActions } from './SessionRightPane'
 import { useLiveMessages } from './useLiveMessages'
 
@@ -25,8 +25,8 @@ const logger = loggerService.withContext('AgentStatusPanel')
 
 /** What an agent is doing, as it changes. */
 export function useSessionStatus(sessionId: string): SessionStatus {
-  // Words come with every frame, and few of them change anything here.
-  const messages = useDeferredValue(useLiveMessages(sessionId))
+  const [keep] = useState(keepWhileTalking)
+  const messages = keep(useLiveMessages(sessionId))
   const events = useSharedCacheValue(`agent.session.task_events.${sessionId}`)
   return useMemo(() => buildSessionStatus(messages, events), [messages, events])
 }
@@ -45,8 +45,13 @@ export function StatusPreview({ sessionId }: { sessionId: string }) {
   )
 }
 
+export interface StatusProps {
+  sessionId: string
+  status: SessionStatus
+}
+
 /** Who works for the agent, and what it has written. */
-export function StatusHighlights({ sessionId, status }: { sessionId: string; status: SessionStatus }) {
+export const StatusHighlights = memo(function StatusHighlights({ sessionId, status }: StatusProps) {
   const { t } = useTranslation()
   const { openArtifactFile } = usePaneActions()
   const { runs, files } = status
@@ -81,7 +86,7 @@ export function StatusHighlights({ sessionId, status }: { sessionId: string; sta
       )}
     </>
   )
-}
+})
 
 export function Section({ title, aside, children }: { title: string; aside?: string; children: ReactNode }) {
   return (

@@ -1,15 +1,20 @@
 import type { AgentSession } from '@shared/data/agent'
+import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, Scrollbar } from '@renderer/components/kit'
 
 import { ContextUsageSummary } from '../ContextUsageSummary'
-import { Section, StatusHighlights, StatusIcon, useSessionStatus } from './StatusHighlights'
+import { Section, StatusHighlights, StatusIcon, type StatusProps, useSessionStatus } from './StatusHighlights'
 
 /** What the agent has to do, who works for it, what it has written, and how much it can still keep in mind. */
-export function StatusPanel({ session }: { session: AgentSession }) {
+export function StatusPanel({ session: { id } }: { session: AgentSession }) {
+  return <Status sessionId={id} status={useSessionStatus(id)} />
+}
+
+/** Stands apart: around it everything changes with each word. */
+const Status = memo(function Status({ sessionId, status }: StatusProps) {
   const { t } = useTranslation()
-  const status = useSessionStatus(session.id)
   const { todos, runs, files } = status
   const completed = todos.filter((todo) => todo.status === 'completed').length
   return (
@@ -35,12 +40,12 @@ export function StatusPanel({ session }: { session: AgentSession }) {
             ))}
           </Section>
         )}
-        <StatusHighlights sessionId={session.id} status={status} />
-        <ContextUsageSummary sessionId={session.id} hasBreakdown />
+        <StatusHighlights sessionId={sessionId} status={status} />
+        <ContextUsageSummary sessionId={sessionId} hasBreakdown />
         {todos.length + runs.length + files.length === 0 && (
           <p className="text-sm text-muted-foreground">{t('agent.right_pane.status.empty')}</p>
         )}
       </div>
     </Scrollbar>
   )
-}
+})

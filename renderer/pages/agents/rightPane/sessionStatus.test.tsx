@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
-import { buildSessionStatus } from './sessionStatus'
+import { buildSessionStatus, keepWhileTalking } from './sessionStatus'
 
 const tool = (name: string, input: object, output?: unknown) => ({
   type: `tool-${name}`,
@@ -62,4 +62,14 @@ it('lists each file once, whatever was done to it', () => {
     { path: '/w/a.txt', isNew: true },
     { path: 'b.pdf', description: 'The program', isNew: false },
   ])
+})
+
+it('reads an answer anew when something was done, not with each word', () => {
+  const keep = keepWhileTalking()
+  const written = tool('Write', { file_path: 'a' })
+  const first = keep([answer('pending', written)])
+  expect(keep([answer('pending', written, { type: 'text', text: 'So' })])).toBe(first)
+  const done = [answer('pending', { ...written, state: 'output-available' })]
+  expect(keep(done)).toBe(done)
+  expect(keep([answer('success', ...done[0]!.parts)])).not.toBe(done)
 })

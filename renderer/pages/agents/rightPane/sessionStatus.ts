@@ -91,6 +91,29 @@ export function buildSessionStatus(
   return { todos: [...todos.values()], runs: [...runs.values()], files: [...files.values()] }
 }
 
+/**
+ * Answers the messages that it was given before, for as long as only words have come since: they come with every frame, and
+ * change nothing here.
+ */
+export function keepWhileTalking(): (messages: readonly UiMessage[]) => readonly UiMessage[] {
+  let kept: readonly UiMessage[] = []
+  return (messages) => {
+    const isSame =
+      messages.length === kept.length && messages.every((message, index) => isSameWork(message, kept[index]!))
+    if (!isSame) kept = messages
+    return kept
+  }
+}
+
+function isSameWork(a: UiMessage, b: UiMessage): boolean {
+  if (a === b) return true
+  if (a.id !== b.id || a.metadata?.status !== b.metadata?.status) return false
+  const [work, before] = [a, b].map(({ parts = [] }) =>
+    parts.filter(({ type }) => type !== 'text' && type !== 'reasoning'),
+  ) as [UiMessage['parts'], UiMessage['parts']]
+  return work.length === before.length && work.every((part, index) => part === before[index])
+}
+
 function applyTaskTool(todos: Map<string, Todo>, part: ToolPart, fallbackId: string): void {
   const input = isTaskRecord(part.input) ? part.input : {}
   const output = isTaskRecord(part.output) ? part.output : {}

@@ -1,0 +1,159 @@
+import type { Agent, AgentSession, AgentSessionMessage } from '@shared/data/agent'
+import type { IpcReply } from '@shared/ipc/IpcError'
+
+import { startModelServer } from '../modelServer'
+import { askDataApi } from '../support/askDataApi'
+import { readPageTasks } from '../support/pageTasks'
+import { startApp } from '../support/startApp'
+import type { Benchmark } from './types'
+
+const CALLS = 2000
+const CALLS_A_TURN = 50
+const OPENINGS = 7
+const WATCHED_MS = 8000
+const LINES = 2000
+
+const server = await startModelServer({
+  reply: { text: 'Some **bold** words, and `code`, until the line is full.\n\n'.repeat(LINES), pace: 20 },
+})
+const app = await startApp()
+process.once('exit', () => process.kill(app.pid))
+const { page } = app
+const ask = <Answer>(method: string, path: string, body?: unknown): Promise<Answer> =>
+  askDataApi(page, method, path, body)
+
+await ask('POST', '/providers', {
+  providerId: 'mine',
+  name: 'Mine',
+  defaultChatEndpoint: 'openai-chat-completions',
+  endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
+  apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
+})
+await ask('PATCH', '/providers/mine', { isEnabled: true })
+await ask('POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+await page.evaluate(() => window.api.preference.set('topic.naming.enabled', false))
+const agent = await page.evaluate(
+  () =>
+    window.api.ipcApi.request('ai.agent.create', {
+      type: 'claude-code',
+      name: 'Worker',
+      model: 'mine::gpt-4o',
+    }) as Promise<IpcReply<Agent>>,
+)
+if (!agent.ok || !agent.data) throw new Error('No agent')
+
+const agentId = agent.data.id
+const newSession = (name: string) =>
+  ask<AgentSession>('POST', '/agent-sessions', {
+    agentId,
+    name,
+    workspace: { type: 'system' },
+  })
+
+/** As an agent works that reads, runs and writes, with a word in between. */
+function callOf(number: number) {
+  const file_path = `/work/src/part${number}.ts`
+  const [toolName, input, output] = [
+    ['Read', { file_path }, 'export const answer = 42\n'.repeat(40)],
+    ['Bash', { command: `npm test -- part${number}` }, 'ok\n'.repeat(30)],
+    ['Edit', { file_path, old_string: 'answer = 42', new_string: 'answer = 43' }, 'Done'],
+    ['TaskUpdate', { taskId: String(number % 20), status: 'completed' }, 'Done'],
+  ][number % 4]!
+  return {
+    type: 'dynamic-tool',
+    toolName,
+    toolCallId: `call-${number}`,
+    state: 'output-available',
+    input,
+    output,
+  }
+}
+
+const long = await newSession('Long')
+const short = await newSession('Short')
+let lastMessageId = ''
+for (let first = 0; first < CALLS; first += CALLS_A_TURN) {
+  const calls = Array.from({ length: CALLS_A_TURN }, (_, index) => callOf(first + index))
+  const parts = calls.flatMap((call, index) =>
+    index % 10 ? [call] : [{ type: 'text', text: `Now the **next** ten.` }, call],
+  )
+  const messages = [
+    { role: 'user', data: { parts: [{ type: 'text', text: `Go on with ${first}` }] }, status: 'success' },
+    {
+      role: 'assistant',
+      data: { parts: [...parts, { type: 'text', text: 'All of it works now.' }] },
+      status: 'success',
+    },
+  ]
+  const stored = await ask<AgentSessionMessage[]>('POST', `/agent-sessions/${long.id}/messages`, { messages })
+  lastMessageId = stored.at(-1)!.id
+}
+await page.reload()
+await page
+  .getByRole('button', { name: 'Work' })
+  .or(page.getByRole('link', { name: 'Work' }))
+  .first()
+  .click()
+
+/** Opens a session and answers how long it took until its last message, or its composer, stood there. */
+const open = (sessionId: string, messageId?: string): Promise<number> =>
+  page.evaluate(
+    async ([session, message]) => {
+      const find = (selector: string) => document.querySelector<HTMLElement>(selector)
+      const frame = () => new Promise(requestAnimationFrame)
+      while (!find(`[data-topic="${session}"]`)) await frame()
+      const start = performance.now()
+      find(`[data-topic="${session}"]`)!.click()
+      const isThere = () => {
+        if (!message) return find('[data-ui~="chat.conversation-greeting"]') !== null
+        const box = find(`[data-message-id="${message}"]`)?.getBoundingClientRect()
+        return box !== undefined && box.height > 0 && box.bottom > 0 && box.bottom <= innerHeight
+      }
+      while (!isThere()) await frame()
+      // The frame is drawn when the next one begins.
+      await frame()
+      return performance.now() - start
+    },
+    [sessionId, messageId] as const,
+  )
+
+async function measureOpening(): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < OPENINGS; round++) {
+    await open(short.id)
+    times.push(await open(long.id, lastMessageId))
+  }
+  return times.toSorted((a, b) => a - b)[Math.floor(OPENINGS / 2)]!
+}
+
+/** By the thread's own time: other programs on a busy machine must not count. */
+async function measureFollowing(): Promise<number> {
+  await open(short.id)
+  await open(long.id, lastMessageId)
+  await page.getByRole('button', { name: 'Status' }).click()
+  await page.getByRole('textbox', { name: 'Describe a task' }).fill('Go on')
+  await page.keyboard.press('Enter')
+  await page.getByText('Some bold words').first().waitFor({ timeout: 120_000 })
+  const browser = page.context().browser()!
+  await browser.startTracing(page, { categories: ['toplevel'] })
+  await page.waitForTimeout(WATCHED_MS)
+  const tasks = readPageTasks(await browser.stopTracing())
+  await page.getByRole('button', { name: 'Stop' }).last().click()
+  const busy = tasks.reduce((sum, { took }) => sum + took, 0) / 1000
+  return (100 * busy) / WATCHED_MS
+}
+
+export const benchmarks: Benchmark[] = [
+  {
+    name: `opening a session of ${CALLS} tool calls until its end is seen (median)`,
+    unit: 'ms',
+    target: 500,
+    run: measureOpening,
+  },
+  {
+    name: "the page's thread at work, while the agent goes on there and its status is shown",
+    unit: '%',
+    target: 20,
+    run: measureFollowing,
+  },
+]
