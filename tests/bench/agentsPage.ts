@@ -52,7 +52,7 @@ const newSession = (name: string) =>
 
 /** As an agent works that reads, runs and writes, with a word in between. */
 function callOf(number: number) {
-  const file_path = `/work/src/part${number}.ts`
+  const file_path = `/home/me/part${number}.ts`
   const [toolName, input, output] = [
     ['Read', { file_path }, 'export const answer = 42\n'.repeat(40)],
     ['Bash', { command: `npm test -- part${number}` }, 'ok\n'.repeat(30)],
