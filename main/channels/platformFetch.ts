@@ -1,6 +1,7 @@
 import { delay } from '@shared/utils/delay'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { isRecord } from '@shared/utils/isRecord'
+import { parseJSON } from '@shared/utils/parseJson'
 
 import { timing } from './timing'
 
@@ -22,8 +23,10 @@ export interface PlatformAnswer {
   status: number
   ok: boolean
   headers: Headers
-  /** The answer as JSON; nothing when it is none. */
+  /** The answer as JSON; an empty object when it is none. */
   body: Record<string, unknown>
+  /** False for the pages of proxies, for instance. */
+  isJSON: boolean
 }
 
 /** An answer on which an agent has worked for minutes is not given up for a network that is away for a moment. */
@@ -54,7 +57,7 @@ export async function platformFetch(
         status: response.status,
         ok: response.ok,
         headers: response.headers,
-        body: asRecord(await response.text()),
+        ...readBody(await response.text()),
       }
     } catch (error) {
       signal?.throwIfAborted()
@@ -71,13 +74,9 @@ export async function platformFetch(
   }
 }
 
-function asRecord(text: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : {}
-  } catch {
-    return {} // Proxies answer with pages.
-  }
+function readBody(text: string): Pick<PlatformAnswer, 'body' | 'isJSON'> {
+  const value = text ? parseJSON(text) : {}
+  return { body: isRecord(value) ? value : {}, isJSON: value !== undefined }
 }
 
 /** Seconds, in the header or in the answer. */

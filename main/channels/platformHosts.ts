@@ -12,6 +12,8 @@ const HOSTS = {
   LARK_ACCOUNTS_URL: 'https://accounts.larksuite.com',
   QQ_API_URL: 'https://api.sgroup.qq.com',
   QQ_TOKEN_URL: 'https://bots.qq.com',
+  WECHAT_API_URL: 'https://ilinkai.weixin.qq.com',
+  WECHAT_CDN_URL: 'https://novac2c.cdn.weixin.qq.com',
 }
 
 /** Without a slash at its end. */

@@ -12,6 +12,10 @@ export const timing = {
   greetAgainMs: 5000,
   /** Between the messages of one long answer. */
   betweenPiecesMs: 100,
+  /** Between two looks whether somebody has scanned a code. */
+  scanPollMs: 2000,
+  /** So long after a question for news does silence mean that a platform takes the key. */
+  acceptedMs: 2000,
   /** Between two looks at a session that is at work for somebody else. */
   busyMs: 500,
   /** What is said after a pause is gathered for a moment before it is shown. */

@@ -12,6 +12,7 @@ const ADAPTERS: { readonly [Type in ChannelType]?: () => Promise<AdapterClass<Ty
   feishu: async () => (await import('./feishu/FeishuAdapter')).FeishuAdapter,
   qq: async () => (await import('./qq/QQAdapter')).QQAdapter,
   telegram: async () => (await import('./telegram/TelegramAdapter')).TelegramAdapter,
+  wechat: async () => (await import('./wechat/WeChatAdapter')).WeChatAdapter,
 }
 
 export const supportedTypes = Object.keys(ADAPTERS) as readonly ChannelType[]

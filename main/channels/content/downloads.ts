@@ -19,6 +19,8 @@ export interface MediaSource {
   host?: string
   /** As the platform announces it. */
   size?: number
+  /** Where the platform hands out nothing readable. */
+  decrypt?(bytes: Buffer): Buffer
 }
 
 /** Loads what came with a message. What can't be had is left out, and the channel's log says why. */
@@ -49,7 +51,8 @@ export async function downloadMedia(
   }
 }
 
-async function download({ url, filename, headers, host, size = 0 }: MediaSource): Promise<FileAttachment> {
+async function download(source: MediaSource): Promise<FileAttachment> {
+  const { url, filename, headers, host, size = 0, decrypt } = source
   refuseLarge(size)
   const { bytes, type } = hasMatchingConfiguredOrigin(new URL(url), host)
     ? await fetchFromPlatform(url, headers)
@@ -59,7 +62,8 @@ async function download({ url, filename, headers, host, size = 0 }: MediaSource)
         maxRedirects: 3,
         timeoutMs: TIMEOUT_MS,
       })
-  return toAttachment(bytes, filename ?? decodeURIComponent(new URL(url).pathname.split('/').at(-1)!), type)
+  const name = filename ?? decodeURIComponent(new URL(url).pathname.split('/').at(-1)!)
+  return decrypt ? toAttachment(decrypt(bytes), name) : toAttachment(bytes, name, type)
 }
 
 async function fetchFromPlatform(url: string, headers?: HeadersInit) {

@@ -1,5 +1,5 @@
 import type { ChannelType } from '@shared/data/agentChannel'
-import { BirdIcon, FeatherIcon, type LucideIcon, SendIcon } from 'lucide-react'
+import { BirdIcon, FeatherIcon, type LucideIcon, MessagesSquareIcon, SendIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 import type { ChannelFormProps } from './ChannelForm'
@@ -103,5 +103,18 @@ export const platforms: readonly Platform[] = [
       hint: 'agent.channels.qq.chatIdsHint',
       extraHint: 'agent.channels.qq.whoamiTip',
     },
+  },
+  {
+    type: 'wechat',
+    icon: MessagesSquareIcon,
+    credentials: [],
+    allowList: {
+      key: 'allowed_chat_ids',
+      label: 'agent.channels.wechat.chatIds',
+      placeholder: 'agent.channels.wechat.chatIdsPlaceholder',
+      hint: 'agent.channels.wechat.chatIdsHint',
+      extraHint: 'agent.channels.wechat.whoamiTip',
+    },
+    extras: [ChannelSignInCode],
   },
 ]

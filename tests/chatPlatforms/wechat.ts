@@ -1,0 +1,144 @@
+import { createCipheriv, createDecipheriv, createHash } from 'node:crypto'
+
+import { calls } from '../../main/channels/adapters/wechat/weixinCalls.ts'
+import { startPlatformServer } from './platformServer.ts'
+
+const pathOf = ({ path }: { path: string }) => path.split('?')[0]
+/** Of the calls that nothing published describes the program's own table is all there is. */
+const PLACES = {
+  qrCode: pathOf(calls.fetchQrCode()),
+  qrStatus: pathOf(calls.pollQrStatus('')),
+  config: pathOf(calls.getConfig('', '')),
+  typing: pathOf(calls.sendTyping('', '', 1)),
+}
+
+interface Item {
+  text_item?: { text: string }
+  image_item?: { media: { encrypt_query_param: string; aes_key: string } }
+}
+
+/**
+ * Plays the service for bots in WeChat with its storage, which holds encrypted files alone.
+ *
+ *     wechat.scan('confirmed')
+ *     wechat.write('ada', [{ type: 1, text_item: { text: 'Hello' } }])
+ */
+export async function startWeChat() {
+  const messages: Record<string, unknown>[] = []
+  const sent: { to: string; context: string; text?: string; image?: string }[] = []
+  const storage = new Map<string, Buffer>()
+  let wakeUp = Promise.withResolvers<void>()
+  let count = 0
+
+  const wechat = {
+    sent,
+    /** Counts the sign-ins; each ends the one before. */
+    session: 0,
+    codes: 0,
+    status: 'wait',
+    typing: new Map<string, boolean>(),
+    polls: 0,
+    mostPolls: 0,
+    /** What somebody who has the code does. */
+    scan: (status: 'scaned' | 'confirmed' | 'expired') => void (wechat.status = status),
+    write(from_user_id: string, item_list: object[], more: object = {}) {
+      count += 1
+      wechat.push({
+        message_id: count,
+        from_user_id,
+        to_user_id: 'bot',
+        client_id: `client-${count}`,
+        create_time_ms: count,
+        message_type: 1,
+        message_state: 2,
+        context_token: `context-${from_user_id}-${count}`,
+        item_list,
+        ...more,
+      })
+    },
+    push(message: Record<string, unknown>) {
+      messages.push(message)
+      wechat.wake()
+    },
+    wake() {
+      wakeUp.resolve()
+      wakeUp = Promise.withResolvers()
+    },
+    /** As part of an item. */
+    store(content: Buffer, key: Buffer) {
+      const cipher = createCipheriv('aes-128-ecb', key, null)
+      storage.set(`stored-${(count += 1)}`, Buffer.concat([cipher.update(content), cipher.final()]))
+      const aes_key = Buffer.from(key.toString('hex')).toString('base64')
+      return { media: { encrypt_query_param: `stored-${count}`, aes_key } }
+    },
+  }
+
+  const server = await startPlatformServer(async ({ path, headers, raw, body }, response) => {
+    const { pathname, searchParams } = new URL(path, 'http://wechat')
+    if (pathname === PLACES.qrCode) {
+      wechat.codes += 1
+      wechat.status = 'wait'
+      return {
+        body: { qrcode: `q${wechat.codes}`, qrcode_img_content: `https://example.com/q${wechat.codes}` },
+      }
+    }
+    if (pathname === PLACES.qrStatus) {
+      if (wechat.status !== 'confirmed') return { body: { status: wechat.status } }
+      const bot_token = `token-${(wechat.session += 1)}`
+      const baseurl = `http://${headers.host}`
+      return {
+        body: { status: 'confirmed', bot_token, ilink_bot_id: 'bot', ilink_user_id: 'owner', baseurl },
+      }
+    }
+    if (pathname === '/c2c/download') return { body: storage.get(searchParams.get('encrypted_query_param')!) }
+    if (pathname === '/c2c/upload') {
+      const name = searchParams.get('filekey')!
+      storage.set(name, raw)
+      return { headers: { 'x-encrypted-param': name }, body: {} }
+    }
+    if (headers.authorization !== `Bearer token-${wechat.session}`) {
+      return { body: { ret: -1, errcode: -14, errmsg: 'session timeout' } }
+    }
+    switch (pathname) {
+      case '/ilink/bot/getupdates': {
+        wechat.polls += 1
+        wechat.mostPolls = Math.max(wechat.mostPolls, wechat.polls)
+        const gone = new Promise<void>((resolve) => response.on('close', resolve))
+        void gone.then(() => (wechat.polls -= 1))
+        const from = Number(body['get_updates_buf'] || 0)
+        const { session } = wechat
+        while (messages.length <= from && !response.destroyed && session === wechat.session) {
+          await Promise.race([wakeUp.promise, gone])
+        }
+        if (session !== wechat.session) return { body: { ret: -1, errcode: -14, errmsg: 'session timeout' } }
+        return { body: { ret: 0, msgs: messages.slice(from), get_updates_buf: String(messages.length) } }
+      }
+      case PLACES.config:
+        return { body: { ret: 0, typing_ticket: 'ticket' } }
+      case PLACES.typing:
+        wechat.typing.set(String(body['ilink_user_id']), body['status'] === 1)
+        return { body: {} }
+      case '/ilink/bot/getuploadurl':
+        return { body: { upload_param: String(body['rawfilemd5']) } }
+    }
+    const { msg } = body as {
+      msg: { to_user_id: string; context_token: string; item_list: Item[] }
+    }
+    const [item] = msg.item_list
+    sent.push({
+      to: msg.to_user_id,
+      context: msg.context_token,
+      ...(item?.text_item && { text: item.text_item.text }),
+      ...(item?.image_item && { image: readImage(item.image_item.media) }),
+    })
+    return { body: {} }
+  })
+
+  /** What people get to see, by its digest. */
+  const readImage = ({ encrypt_query_param, aes_key }: { encrypt_query_param: string; aes_key: string }) => {
+    const decipher = createDecipheriv('aes-128-ecb', Buffer.from(aes_key, 'base64'), null)
+    const bytes = Buffer.concat([decipher.update(storage.get(encrypt_query_param)!), decipher.final()])
+    return createHash('md5').update(bytes).digest('hex')
+  }
+  return Object.assign(wechat, { url: server.url, requests: server.requests, stop: server.stop })
+}
