@@ -35,6 +35,7 @@ import { navigationHandlers, tabHandlers, windowHandlers } from './services/wind
 import { gatewayHandlers } from './gateway/ApiGatewayService'
 import { knowledgeHandlers } from './knowledge/knowledgeHandlers'
 import { localModelHandlers } from './local-models/localModelHandlers'
+import { ovmsHandlers } from './local-models/ovms/OvmsManager'
 import { mcpHandlers } from './mcp/mcpHandlers'
 import { webviewHandlers } from './miniApps/webviewHandlers'
 import { notesHandlers } from './notes/notesHandlers'
@@ -79,6 +80,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...noteServiceHandlers,
   ...notificationHandlers,
   ...oauthHandlers,
+  ...ovmsHandlers,
   ...profileHandlers,
   ...providerImportHandlers,
   ...quickAssistantHandlers,

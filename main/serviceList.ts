@@ -8,6 +8,7 @@ import { TraceStorageService } from './ai/observability/TraceStorageService'
 import { OAuthRuntimeService } from './ai/providers/oauth/OAuthRuntimeService'
 import { EmbeddingInferenceService } from './local-models/EmbeddingInferenceService'
 import { OcrInferenceService } from './local-models/OcrInferenceService'
+import { OvmsManager } from './local-models/ovms/OvmsManager'
 import { NotesService } from './notes/NotesService'
 import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { ChannelManager } from './channels/ChannelManager'
@@ -83,6 +84,7 @@ export const serviceList = {
   KnowledgeService,
   EmbeddingInferenceService,
   OcrInferenceService,
+  OvmsManager,
   ApiGatewayService,
   BinaryManager,
   CodeCliService,

@@ -32,6 +32,7 @@ import { noteServiceRoutes } from './noteServices'
 import { notesRoutes, type NotesEvents } from './notes'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import { oauthRoutes, type OAuthEvents } from './oauth'
+import { ovmsRoutes } from './ovms'
 import { profileRoutes } from './profile'
 import type { ProtocolEvents } from './protocol'
 import { providerImportRoutes } from './providerImport'
@@ -83,6 +84,7 @@ export const ipcRequestSchemas = {
   ...noteServiceRoutes,
   ...notificationRoutes,
   ...oauthRoutes,
+  ...ovmsRoutes,
   ...profileRoutes,
   ...providerImportRoutes,
   ...quickAssistantRoutes,

@@ -21,6 +21,9 @@ export interface Published {
   createHash(): Hash
 }
 
+/** What came is not what was published. */
+export class DamagedDownload extends Error {}
+
 export async function download(
   url: string,
   file: string,
@@ -47,7 +50,7 @@ export async function download(
     }
     await fs.mkdir(path.dirname(file), { recursive: true })
     await pipeline(response.body, watch, createWriteStream(file))
-    if (hash.digest('hex') !== sum) throw new Error(`${url} is not what its publisher says it is`)
+    if (hash.digest('hex') !== sum) throw new DamagedDownload(`${url} is not what its publisher says it is`)
   } finally {
     clearTimeout(timer)
   }

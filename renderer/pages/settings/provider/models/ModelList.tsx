@@ -1,5 +1,5 @@
 import type { Model } from '@shared/data/model'
-import type { Provider } from '@shared/data/provider'
+import { matchesPreset, type Provider } from '@shared/data/provider'
 import { type ReactNode, useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -21,6 +21,7 @@ import {
 import { ModelListHeader } from './ModelListHeader'
 import { ModelGroupRow, ModelListRow } from './ModelListRows'
 import { ProviderModelAdd } from './ProviderModelAdd'
+import { ProviderModelDownload } from './ProviderModelDownload'
 import { ProviderModelPullReconcile } from './pull/ProviderModelPullReconcile'
 import { useDefaultModelIds } from './useDefaultModelIds'
 import { useModelDeletion } from './useModelDeletion'
@@ -90,7 +91,11 @@ export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelL
         disabled={isHealthChecking}
         guideVersion={modelPullGuideVersion}
       />
-      <ProviderModelAdd provider={provider} disabled={isHealthChecking} />
+      {matchesPreset(provider, 'ovms') ? (
+        <ProviderModelDownload disabled={isHealthChecking} />
+      ) : (
+        <ProviderModelAdd provider={provider} disabled={isHealthChecking} />
+      )}
     </>
   )
   return (

@@ -20,6 +20,7 @@ import { AwsBedrockSettings } from './AwsBedrockSettings'
 import { DmxapiSettings } from './DmxapiSettings'
 import { GithubCopilotSettings } from './GithubCopilotSettings'
 import { GpuStackSettings, LmStudioSettings } from './KeepAliveSettings'
+import { OvmsSettings } from './OvmsSettings'
 import { VertexAiSettings } from './VertexAiSettings'
 
 type Placement = 'beforeAuth' | 'afterAuth'
@@ -53,6 +54,11 @@ const PROVIDER_SPECIFIC_SETTINGS_REGISTRY: Readonly<Record<Placement, readonly P
       render: (_id, provider, onConnected) => (
         <ZentriInSettings provider={provider} onKeyAdded={onConnected} />
       ),
+    },
+    {
+      key: 'ovms-settings',
+      when: ({ provider }) => matchesPreset(provider, 'ovms'),
+      render: () => <OvmsSettings />,
     },
     {
       key: 'dmxapi-settings',
