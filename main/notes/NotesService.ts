@@ -5,7 +5,7 @@ import type { NoteSearchOptions } from '@shared/ipc/notes'
 import { application } from '../core/application'
 import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import { createNote, type LastDraft, storeLast } from './noteFiles'
+import { createNote, type ImportedFile, importNotes, type LastDraft, storeLast } from './noteFiles'
 import { NoteSearch, type SearchResult } from './searchNotes'
 
 const logger = loggerService.withContext('NotesService')
@@ -68,6 +68,7 @@ export class NotesService extends BaseService {
   }
 
   create = (folder: string, name: string, text: string) => this.untilStored(createNote(folder, name, text))
+  import = (folder: string, files: readonly ImportedFile[]) => this.untilStored(importNotes(folder, files))
   storeLast = (draft: LastDraft) => this.untilStored(storeLast(draft))
 
   private getWriter(windowId: string): Writer {

@@ -7,6 +7,7 @@ import { readFileVersion } from '../core/atomicFiles/fileVersion'
 import { loggerService } from '../core/logger'
 import { overwritePath } from '../files/pathFiles'
 import { writeNewNote } from '../files/personalFiles'
+import { readTextFileWithAutoEncoding } from '../files/textDecoding'
 import { assertOutsideManagedStorageMutation } from '../files/store/blobs'
 
 const logger = loggerService.withContext('Notes')
@@ -39,8 +40,7 @@ export async function storeLast({
       return file
     }
   }
-  const name = path.basename(file).replace(/\.(?:md|markdown)$/i, '')
-  const beside = await createNote(path.dirname(file), name, data)
+  const beside = await createNote(path.dirname(file), withoutEnding(file), data)
   logger.warn('The text was kept beside its note', { file, beside })
   return beside
 }
@@ -55,3 +55,35 @@ export async function createNote(
   const note = await writeNewNote(folder, sanitizeFilename(name), text)
   return note.replaceAll('\\', '/') as AbsoluteFilePath
 }
+
+export interface ImportedFile {
+  path: string
+  /** The folders that it gets below the chosen one, with "/" between them. */
+  place: string
+}
+
+const IMPORTED_AT_ONCE = 10
+
+/** Answers how many could not be copied. */
+export async function importNotes(folder: string, files: readonly ImportedFile[]): Promise<number> {
+  let failed = 0
+  const importOne = async ({ path: file, place }: ImportedFile) => {
+    const folders = place
+      .split('/')
+      .filter(Boolean)
+      .map((name) => sanitizeFilename(name))
+    try {
+      const text = await readTextFileWithAutoEncoding(file)
+      await createNote(path.join(folder, ...folders), withoutEnding(file), text)
+    } catch (error) {
+      failed += 1
+      logger.error(`Could not take over ${file}`, error)
+    }
+  }
+  for (let done = 0; done < files.length; done += IMPORTED_AT_ONCE) {
+    await Promise.all(files.slice(done, done + IMPORTED_AT_ONCE).map(importOne))
+  }
+  return failed
+}
+
+const withoutEnding = (file: string) => path.basename(file).replace(/\.(?:md|markdown)$/i, '')

@@ -6,7 +6,7 @@ import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
-import { storeLast } from './noteFiles'
+import { importNotes, storeLast } from './noteFiles'
 import { NoteSearch } from './searchNotes'
 
 let app: TestApp<{}>
@@ -74,4 +74,20 @@ it('stores the last text in its file, or beside it when somebody else has writte
   expect(await storeLast({ ...last, underway: bytes('new') })).toBe(file.path)
   expect(await storeLast({ ...last, data: bytes('mine') })).toBe(at('Plan1.md'))
   expect(readdirSync(at()).map((name) => readFileSync(at(name), 'utf8'))).toEqual(['newer', 'mine'])
+})
+
+it('takes files over with the folders in which they were picked, and never out of the notes folder', async () => {
+  put('from/a.md', 'a')
+  put('from/b.markdown', 'b')
+  const files = [
+    { path: at('from/a.md'), place: 'Trip/Photos' },
+    { path: at('from/b.markdown'), place: '../..' },
+    { path: at('from/missing.md'), place: '' },
+  ]
+  expect(await importNotes(at('to'), files)).toBe(1)
+  const imported = readdirSync(at('to'), { recursive: true, encoding: 'utf8' })
+  expect(imported.filter((name) => name.endsWith('.md')).toSorted()).toEqual([
+    path.join('Trip', 'Photos', 'a.md'),
+    path.join('untitled', 'untitled', 'b.md'),
+  ])
 })

@@ -22,6 +22,10 @@ export const notesHandlers: HandlersOf<typeof notesRoutes> = {
     await refusePrivateFiles(folder)
     return service().create(folder, name, text)
   },
+  'notes.import': async ({ folder, files }) => {
+    await refusePrivateFiles(folder, ...files.map(({ path }) => path))
+    return service().import(folder, files)
+  },
   'notes.store_last': async (draft) => {
     await refusePrivateFiles(draft.path)
     return service().storeLast(draft)

@@ -61,6 +61,11 @@ export const notesRoutes = {
     input: z.strictObject({ folder: path, name: z.string(), text: z.string() }),
     output: path,
   }),
+  /** Copies texts into the folder, each below the folders that its `place` names. Answers how many failed. */
+  'notes.import': defineRoute({
+    input: z.strictObject({ folder: path, files: z.array(z.strictObject({ path, place: z.string() })) }),
+    output: z.int(),
+  }),
   /**
    * The last that a window has to say about a note: what can't be stored in its file becomes a new note beside it.
    * Answers where the text is.

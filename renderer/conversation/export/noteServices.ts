@@ -4,6 +4,7 @@ import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { openRoute } from '@renderer/services/openRoute'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -83,7 +84,10 @@ export async function exportToNoteService(
     })
     if (answer.outcome === 'unconfigured') {
       const key = service === 'notion' ? 'no_api_key' : 'no_config'
-      toast.error(i18n.t(`message.error.${service}.${key}`))
+      toast.error({
+        title: i18n.t(`message.error.${service}.${key}`),
+        onClick: () => openRoute('/settings/notes'),
+      })
     } else if (answer.outcome === 'refused') {
       tellRefusal(service, answer.reason)
     } else {

@@ -1,3 +1,6 @@
+import type { AbsoluteFilePath } from '@shared/data/file'
+
+import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { addNote } from './noteFiles'
@@ -18,32 +21,33 @@ export interface NotesUploadResult {
 
 const MARKDOWN = /\.(?:md|markdown)$/i
 
-/** Copies Markdown files into the folder. */
+/** Copies Markdown files into the folder, with the folders in which they were picked. */
 export async function uploadNotes(
   files: readonly UploadedFile[],
   folder: string,
 ): Promise<NotesUploadResult> {
-  const paths = await Promise.all(files.map(({ file }) => window.api.file.getPathForFile(file)))
-  if (paths.every(Boolean)) return window.api.file.batchUploadMarkdown(paths, folder)
-  logger.warn('File without path detected, using fallback method')
-  return uploadTexts(files, folder)
-}
-
-/** For files that never were on the disk. */
-async function uploadTexts(files: readonly UploadedFile[], folder: string): Promise<NotesUploadResult> {
-  const notes = files.filter(({ file }) => MARKDOWN.test(file.name))
-  const result = { fileCount: 0, skippedFiles: files.length - notes.length, failedFiles: 0 }
-  for (const { file, relativePath } of notes) {
-    const above = relativePath.split('/').slice(0, -1)
+  const notes = await Promise.all(
+    files
+      .filter(({ file }) => MARKDOWN.test(file.name))
+      .map(async ({ file, relativePath }) => ({
+        file,
+        path: await window.api.file.getPathForFile(file),
+        place: relativePath.split('/').slice(0, -1).join('/'),
+      })),
+  )
+  const onDisk = notes.flatMap(({ path, place }) => (path ? { path: path as AbsoluteFilePath, place } : []))
+  let failedFiles = onDisk.length === 0 ? 0 : await ipcApi.request('notes.import', { folder, files: onDisk })
+  // Some programs let drag what never was a file on the disk.
+  for (const { file, path, place } of notes) {
+    if (path) continue
     try {
-      await addNote([folder, ...above].join('/'), file.name.replace(MARKDOWN, ''), await file.text())
-      result.fileCount += 1
+      await addNote(place ? `${folder}/${place}` : folder, file.name.replace(MARKDOWN, ''), await file.text())
     } catch (error) {
-      result.failedFiles += 1
+      failedFiles += 1
       logger.error('Failed to write uploaded file:', error as Error)
     }
   }
-  return result
+  return { fileCount: notes.length - failedFiles, skippedFiles: files.length - notes.length, failedFiles }
 }
 
 /** The files of a drop, those in dropped folders too. */

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Input } from '@renderer/components/kit'
@@ -10,20 +10,20 @@ interface NameFieldProps {
   value: string
   /** An empty name changes nothing. */
   onSave: (name: string) => Promise<unknown>
-  /** `isEntered`: by the key, and not by going elsewhere. */
-  onDone: (isEntered: boolean) => void
+  onDone: () => void
+  /** The key was pressed; the name may still be on its way. */
+  onEnter?: () => void
 }
 
 /** The name of a note or folder while it is edited. */
-export function NameField({ value, onSave, onDone }: NameFieldProps) {
+export function NameField({ value, onSave, onDone, onEnter }: NameFieldProps) {
   const { t } = useTranslation()
-  const isEntered = useRef(false)
   const { startEdit, inputProps } = useInPlaceEdit({
     onSave: async (name) => {
       await onSave(name)
-      onDone(isEntered.current)
+      onDone()
     },
-    onCancel: () => onDone(isEntered.current),
+    onCancel: onDone,
   })
   const start = useLatest(() => startEdit(value))
   useEffect(() => start.current(), [start])
@@ -31,8 +31,8 @@ export function NameField({ value, onSave, onDone }: NameFieldProps) {
     <Input
       {...inputProps}
       onKeyDown={(event) => {
-        isEntered.current = event.key === 'Enter'
         inputProps.onKeyDown?.(event)
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) onEnter?.()
       }}
       aria-label={t('common.name')}
       dir="auto"

@@ -50,11 +50,9 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
             const next = await rename(node.id, name)
             if (next && next !== node.id) toast.success(t('common.saved'))
           }}
-          onDone={(isEntered) => {
-            setEditingId(undefined)
-            // Who has named a new note wants to write it.
-            if (isEntered && openNote && isSelected && !isFolder) focusText()
-          }}
+          onDone={() => setEditingId(undefined)}
+          // Who has named a new note wants to write it, and may not wait until the file has its name.
+          onEnter={() => openNote && isSelected && !isFolder && focusText()}
         />
       </div>
     )
@@ -138,10 +136,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
   )
 }
 
-const focusText = () =>
-  requestAnimationFrame(() =>
-    document.querySelector<HTMLElement>('#notes-page [contenteditable=true]')?.focus(),
-  )
+const focusText = () => document.querySelector<HTMLElement>('#notes-page [contenteditable=true]')?.focus()
 
 /** The edges of a row mean beside it; the middle of a folder means into it. */
 function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition {
