@@ -45,23 +45,12 @@ export class NoteSearch {
     const options = noteSearchOptionsSchema.parse(given ?? {})
     const began = performance.now()
     try {
-      const [notes, candidates] = await Promise.all([
-        list(folder, ['--files'], signal),
-        options.useRegex
-          ? undefined
-          : list(
-              folder,
-              [
-                '--files-with-matches',
-                '--fixed-strings',
-                options.caseSensitive ? '--case-sensitive' : '--ignore-case',
-                `--regexp=${keyword}`,
-              ],
-              signal,
-            ),
+      const [notes, counts] = await Promise.all([
+        list(folder, signal),
+        options.useRegex ? undefined : count(folder, keyword, options.caseSensitive, signal),
       ])
       const limit = AbortSignal.timeout(LONGEST_SEARCH_MS)
-      const hits = await this.rank({ keyword, options, notes, candidates }, AbortSignal.any([signal, limit]))
+      const hits = await this.rank({ keyword, options, notes, counts }, AbortSignal.any([signal, limit]))
       if (limit.aborted && !hits) return { hits: [], isTooSlow: !signal.aborted }
       const duration = Math.round(performance.now() - began)
       logger.debug('Notes searched', { duration, notes: notes.length, results: hits?.length })
@@ -112,9 +101,25 @@ export class NoteSearch {
   }
 }
 
-async function list(folder: string, args: string[], signal: AbortSignal): Promise<string[]> {
-  const { exitCode, output, errors } = await executeRipgrep([...args, ...NOTES, '--', folder], signal)
+async function list(folder: string, signal: AbortSignal): Promise<string[]> {
+  const output = await ask(folder, ['--files'], signal)
+  return output.split('\0').filter(Boolean)
+}
+
+/** How often each note has the plain words. */
+async function count(folder: string, keyword: string, isExact: boolean, signal: AbortSignal) {
+  const letters = isExact ? '--case-sensitive' : '--ignore-case'
+  const wish = ['--count-matches', '--with-filename', '--fixed-strings', letters, `--regexp=${keyword}`]
+  const output = await ask(folder, wish, signal)
+  return Array.from(output.matchAll(/([^\0]+)\0(\d+)\r?\n/g), ([, note, found]): [string, number] => [
+    note!,
+    Number(found),
+  ])
+}
+
+async function ask(folder: string, wish: string[], signal: AbortSignal): Promise<string> {
+  const { exitCode, output, errors } = await executeRipgrep([...wish, ...NOTES, '--', folder], signal)
   // A folder that can't be read costs only itself.
   if (exitCode >= 2 && !output) throw new Error(`The notes could not be searched: ${errors}`)
-  return output.split('\0').filter(Boolean)
+  return output
 }

@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 
-import type { NoteSearchHit, NoteSearchOptions } from '@shared/ipc/notes'
+import type { NoteSearchHit, NoteSearchOptions, NotesSearchMatch } from '@shared/ipc/notes'
 
 import { calculateRelevanceScore, findMatches, matchesName, toPattern, countMatches } from './searchRules.ts'
 
@@ -11,8 +11,8 @@ export interface SearchOrder {
   options: NoteSearchOptions
   /** Every note. */
   notes: string[]
-  /** Those that may have the keyword in their text; absent: any. */
-  candidates?: string[]
+  /** Those that have the keyword in their text, and how often; absent: nobody has looked yet. */
+  counts?: [note: string, count: number][]
 }
 
 /** So many notes are answered; nobody reads on. */
@@ -21,28 +21,42 @@ const NAME_SCORE = 100
 
 const nameOf = (note: string) => basename(note).replace(/\.md$/i, '')
 
-/** A note may be gone since it was listed. */
-function readNote(note: string, maxFileSize: number): { text: string; updatedAt: number } | undefined {
+interface Found {
+  count: number
+  updatedAt: number
+}
+
+/** Reads the note only where nobody has counted yet. */
+function count(note: string, pattern: RegExp, options: NoteSearchOptions, known?: number): Found {
   try {
-    const { size, mtimeMs } = statSync(note)
-    // No letter takes more than three bytes for each of its characters here.
-    if (size > maxFileSize * 3) return undefined
-    const text = readFileSync(note, 'utf8')
-    return text.length > maxFileSize ? undefined : { text, updatedAt: mtimeMs }
+    const { size, mtimeMs: updatedAt } = statSync(note)
+    // No text has more letters than bytes.
+    if (known !== undefined && size <= options.maxFileSize) {
+      return { count: Math.min(known, options.maxMatchesPerFile), updatedAt }
+    }
+    const text = readNote(note, options.maxFileSize, size)
+    return { count: text ? countMatches(text, pattern, options) : 0, updatedAt }
   } catch {
-    return undefined
+    return { count: 0, updatedAt: 0 } // It may be gone since it was listed.
   }
 }
 
-function search({ keyword, options, notes, candidates = notes }: SearchOrder): NoteSearchHit[] {
+function readNote(note: string, maxFileSize: number, size = statSync(note).size): string | undefined {
+  // No letter takes more than three bytes for each of its characters here.
+  if (size > maxFileSize * 3) return undefined
+  const text = readFileSync(note, 'utf8')
+  return text.length > maxFileSize ? undefined : text
+}
+
+function search({ keyword, options, notes, counts }: SearchOrder): NoteSearchHit[] {
   const pattern = toPattern(keyword, options)
   const named = new Set(notes.filter((note) => matchesName(nameOf(note), keyword, options.caseSensitive)))
   const found: Omit<NoteSearchHit, 'matches'>[] = []
-  for (const note of pattern ? candidates : []) {
-    const read = readNote(note, options.maxFileSize)
-    const count = read ? countMatches(read.text, pattern!, options) : 0
-    if (count === 0) continue
-    const score = calculateRelevanceScore({ name: nameOf(note), updatedAt: read!.updatedAt }, keyword, count)
+  const candidates: [note: string, count?: number][] = counts ?? notes.map((note) => [note])
+  for (const [note, known] of pattern ? candidates : []) {
+    const { count: matches, updatedAt } = count(note, pattern!, options, known)
+    if (matches === 0) continue
+    const score = calculateRelevanceScore({ name: nameOf(note), updatedAt }, keyword, matches)
     const hasName = named.delete(note)
     found.push(
       hasName
@@ -55,14 +69,19 @@ function search({ keyword, options, notes, candidates = notes }: SearchOrder): N
   return found
     .toSorted((a, b) => b.score - a.score)
     .slice(0, MOST_HITS)
-    .map((hit) => {
-      const text = hit.matchType === 'filename' ? undefined : readNote(hit.path, options.maxFileSize)?.text
-      return {
-        ...hit,
-        path: hit.path.replaceAll('\\', '/'),
-        matches: text ? findMatches(text, pattern!, options) : [],
-      }
-    })
+    .map((hit) => ({
+      ...hit,
+      path: hit.path.replaceAll('\\', '/'),
+      matches: hit.matchType === 'filename' ? [] : findMatchesIn(hit.path, pattern!, options),
+    }))
+}
+
+function findMatchesIn(note: string, pattern: RegExp, options: NoteSearchOptions): NotesSearchMatch[] {
+  try {
+    return findMatches(readNote(note, options.maxFileSize) ?? '', pattern, options)
+  } catch {
+    return []
+  }
 }
 
 parentPort!.on('message', (order: SearchOrder) => parentPort!.postMessage(search(order)))
