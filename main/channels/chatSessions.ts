@@ -33,7 +33,8 @@ export function createChatSession(channelId: string, chatId: string, userName: s
 
 // ---- commands -------------------------------------------------------------------------------------------
 
-const SLASH_COMMANDS = [
+/** Platforms with a menu of commands show these. */
+export const SLASH_COMMANDS = [
   { name: 'new', description: 'Start a new session' },
   { name: 'compact', description: 'Shorten what the agent remembers of this session' },
   { name: 'help', description: 'Show the available commands' },

@@ -3,6 +3,8 @@
  * environment variable of the same name takes the address's place.
  */
 const HOSTS = {
+  /** Where platforms can read whose bot this is. */
+  BOT_WEBSITE_URL: 'https://vorelith.example',
   DISCORD_API_URL: 'https://discord.com',
   SLACK_API_URL: 'https://slack.com',
   TELEGRAM_API_URL: 'https://api.telegram.org',

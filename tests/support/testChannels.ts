@@ -4,9 +4,11 @@ import type { ChannelType } from '@shared/data/agentChannel'
 
 import { timing } from '@main/channels/timing'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentWorkspaceService } from '@main/data/agent/AgentWorkspaceService'
 
 import type { ModelServerOptions } from '../modelServer'
+import { PATIENCE_MS } from './patienceMs'
 import { testAgents } from './testAgents'
 
 /**
@@ -35,6 +37,10 @@ export async function testChannels(options?: ModelServerOptions) {
   return {
     ...agents,
     manager,
+    until: (look: () => void) => vi.waitFor(look, { timeout: PATIENCE_MS }),
+    sessions: () => agentSessionService.listByCursor({ agentId }).items,
+    /** What the agent was told. */
+    asked: () => agents.server.requests.map(({ body }) => JSON.stringify(body)).join('\n'),
     /** Resolves when it is connected. */
     async openChannel(type: ChannelType, config: Record<string, unknown>) {
       const { id: workspaceId } = agentWorkspaceService.findOrCreateByPath(workspace)

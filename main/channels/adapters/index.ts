@@ -11,6 +11,8 @@ type AdapterClass<Type extends ChannelType> = new (
 const ADAPTERS: { readonly [Type in ChannelType]?: () => Promise<AdapterClass<Type>> } = {
   feishu: async () => (await import('./feishu/FeishuAdapter')).FeishuAdapter,
   qq: async () => (await import('./qq/QQAdapter')).QQAdapter,
+  discord: async () => (await import('./discord/DiscordAdapter')).DiscordAdapter,
+  slack: async () => (await import('./slack/SlackAdapter')).SlackAdapter,
   telegram: async () => (await import('./telegram/TelegramAdapter')).TelegramAdapter,
   wechat: async () => (await import('./wechat/WeChatAdapter')).WeChatAdapter,
 }

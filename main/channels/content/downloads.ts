@@ -21,6 +21,8 @@ export interface MediaSource {
   size?: number
   /** Where the platform hands out nothing readable. */
   decrypt?(bytes: Buffer): Buffer
+  /** False: a page in the place of the file is a refusal. */
+  isPage?: boolean
 }
 
 /** Loads what came with a message. What can't be had is left out, and the channel's log says why. */
@@ -52,7 +54,7 @@ export async function downloadMedia(
 }
 
 async function download(source: MediaSource): Promise<FileAttachment> {
-  const { url, filename, headers, host, size = 0, decrypt } = source
+  const { url, filename, headers, host, size = 0, decrypt, isPage } = source
   refuseLarge(size)
   const { bytes, type } = hasMatchingConfiguredOrigin(new URL(url), host)
     ? await fetchFromPlatform(url, headers)
@@ -62,6 +64,7 @@ async function download(source: MediaSource): Promise<FileAttachment> {
         maxRedirects: 3,
         timeoutMs: TIMEOUT_MS,
       })
+  if (isPage === false && type.startsWith('text/html')) throw new Error('The bot may not read files')
   const name = filename ?? decodeURIComponent(new URL(url).pathname.split('/').at(-1)!)
   return decrypt ? toAttachment(decrypt(bytes), name) : toAttachment(bytes, name, type)
 }

@@ -39,5 +39,7 @@ it('connects an agent to a chat program, and answers the one chat that is allowe
   await page.getByRole('button', { name: 'Logs: Telegram' }).click()
   await page.getByText('the chat 13 is not on the list').waitFor()
   await picture('channel-log')
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Add channel' }).waitFor()
   await telegram.stop()
 })

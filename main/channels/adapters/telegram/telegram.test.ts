@@ -7,7 +7,6 @@ import { timing } from '@main/channels/timing'
 import { createConfigTool } from '@main/agents/tools/configTool'
 import { createToolServer } from '@main/ai/tools/toolServer'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
-import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { startTelegram } from '@tests/chatPlatforms/telegram'
 import { askToolServer } from '@tests/support/askToolServer'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
@@ -17,22 +16,14 @@ async function testTelegram(allowed: number[]) {
   const channels = await testChannels()
   const config = { bot_token: telegram.token, allowed_chat_ids: allowed.map(String) }
   const channel = await channels.openChannel('telegram', config)
-  const { server, agentId } = channels
   return {
     ...channels,
     telegram,
     channel,
-    sessions: () => agentSessionService.listByCursor({ agentId }).items,
-    /** What the agent was told. */
-    asked: () => server.requests.map(({ body }) => JSON.stringify(body)).join('\n'),
-    untilSent: (count: number) =>
-      vi.waitFor(
-        () => {
-          expect(telegram.sent.length).toBeGreaterThanOrEqual(count)
-          return telegram.sent
-        },
-        { timeout: 20_000 },
-      ),
+    untilSent: async (count: number) => {
+      await channels.until(() => expect(telegram.sent.length).toBeGreaterThanOrEqual(count))
+      return telegram.sent
+    },
   }
 }
 
@@ -72,13 +63,13 @@ it('talks to those on the list alone, and takes nothing that they write for an o
 })
 
 it('delivers a long answer whole, also when the platform wants a pause', async () => {
-  const { telegram, server, untilSent } = await testTelegram([1])
+  const { telegram, server, until, untilSent } = await testTelegram([1])
   const words = Array.from({ length: 900 }, (_, index) => `word${index}`)
   const refused = { status: 429, body: { ok: false, error_code: 429, parameters: { retry_after: 0.01 } } }
   telegram.refusals.set('sendMessage', [refused, refused])
   // It grows before their eyes.
-  const until = vi.waitFor(() => expect(telegram.drafts.length).toBeGreaterThan(0), { timeout: 20_000 })
-  server.reply = { text: words.join(' '), hold: { after: 50, until } }
+  const growing = until(() => expect(telegram.drafts.length).toBeGreaterThan(0))
+  server.reply = { text: words.join(' '), hold: { after: 50, until: growing } }
   telegram.write(1, 'Tell me everything')
   const count = Math.ceil(words.join(' ').length / 3200)
   const sent = await untilSent(count)

@@ -48,7 +48,10 @@ function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'chan
   useIpcOn('channel.log', (entry) => {
     if (entry.channelId === channelId) setEntries((old) => [...old, entry].slice(-MOST_ENTRIES))
   })
-  useEffect(() => end.current?.scrollIntoView({ behavior: 'smooth', block: 'end' }), [entries])
+  useEffect(() => {
+    // Newer browsers answer a promise, which must not become the end of the effect.
+    end.current?.scrollIntoView({ behavior: 'smooth', block: 'end' })
+  }, [entries])
 
   const text = entries
     .map(({ timestamp, level, message }) => `${formatTime(timestamp)} [${level.toUpperCase()}] ${message}`)

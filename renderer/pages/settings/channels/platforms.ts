@@ -1,5 +1,13 @@
 import type { ChannelType } from '@shared/data/agentChannel'
-import { BirdIcon, FeatherIcon, type LucideIcon, MessagesSquareIcon, SendIcon } from 'lucide-react'
+import {
+  BirdIcon,
+  FeatherIcon,
+  Gamepad2Icon,
+  HashIcon,
+  MessagesSquareIcon,
+  type LucideIcon,
+  SendIcon,
+} from 'lucide-react'
 import type { ComponentType } from 'react'
 
 import type { ChannelFormProps } from './ChannelForm'
@@ -116,5 +124,49 @@ export const platforms: readonly Platform[] = [
       extraHint: 'agent.channels.wechat.whoamiTip',
     },
     extras: [ChannelSignInCode],
+  },
+  {
+    type: 'discord',
+    icon: Gamepad2Icon,
+    credentials: [
+      {
+        key: 'bot_token',
+        label: 'agent.channels.discord.botToken',
+        placeholder: 'agent.channels.discord.botTokenPlaceholder',
+        isSecret: true,
+      },
+    ],
+    allowList: {
+      key: 'allowed_channel_ids',
+      label: 'agent.channels.discord.channelIds',
+      placeholder: 'agent.channels.discord.channelIdsPlaceholder',
+      hint: 'agent.channels.discord.channelIdsHint',
+      extraHint: 'agent.channels.discord.whoamiTip',
+    },
+  },
+  {
+    type: 'slack',
+    icon: HashIcon,
+    credentials: [
+      {
+        key: 'bot_token',
+        label: 'agent.channels.slack.botToken',
+        placeholder: 'agent.channels.slack.botTokenPlaceholder',
+        isSecret: true,
+      },
+      {
+        key: 'app_token',
+        label: 'agent.channels.slack.appToken',
+        placeholder: 'agent.channels.slack.appTokenPlaceholder',
+        isSecret: true,
+      },
+    ],
+    allowList: {
+      key: 'allowed_channel_ids',
+      label: 'agent.channels.slack.channelIds',
+      placeholder: 'agent.channels.slack.channelIdsPlaceholder',
+      hint: 'agent.channels.slack.channelIdsHint',
+      extraHint: 'agent.channels.slack.whoamiTip',
+    },
   },
 ]
