@@ -32,6 +32,7 @@ import { cn } from '../kit'
 import { CodeStyleContext } from '../message/code/CodeStyleProvider'
 import { ActionMenu, type ActionMenuItem } from './blocks/ActionMenu'
 import { findElementByLine } from './blocks/findElementByLine'
+import { measureBlocks } from './blocks/measureBlocks'
 import { PlusButton } from './blocks/PlusButton'
 import { scrollAndHighlight } from './blocks/scrollAndHighlight'
 import { CommandListPopover } from './commands/CommandListPopover'
@@ -54,7 +55,7 @@ export interface RichEditorHandle {
   clear: () => void
   focus: () => void
   /** `lineNumber` counts the lines of the Markdown from 1. */
-  scrollToLine: (lineNumber: number, options?: { highlight?: boolean; lineContent?: string }) => void
+  scrollToLine: (lineNumber: number, options?: { highlight?: boolean; lineContent?: string }) => Promise<void>
 }
 
 export interface RichEditorProps {
@@ -165,8 +166,10 @@ function useEditorHandle(
       clear: () => editor.setText(''),
       // At once: a frame later the first letter of a quick writer would be lost.
       focus: () => editor.tiptap.view.focus(),
-      scrollToLine: (lineNumber, { highlight = false, lineContent } = {}) => {
+      scrollToLine: async (lineNumber, { highlight = false, lineContent } = {}) => {
         try {
+          if (!container.current) return
+          await measureBlocks(container.current)
           const totalLines = editor.getMarkdown().split('\n').length
           const block = findElementByLine(editor.tiptap.view.dom, lineNumber, lineContent, totalLines)
           if (!block || !container.current) return

@@ -2,11 +2,13 @@ import { type RefObject, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '../../kit'
+import { measureBlocks } from '../blocks/measureBlocks'
 import type { NoteEditor } from '../NoteEditor'
 import type { OutlineItem } from './types'
 
 const [MIN_RAIL, MAX_RAIL, DEFAULT_RAIL] = [10, 50, 30]
 const DEEPEST = 3
+const AFTER_FOCUS_MS = 50
 
 interface ToCProps {
   items?: readonly OutlineItem[]
@@ -24,7 +26,7 @@ export function ToC({ items = [], editor, scrollContainerRef }: ToCProps) {
     shown.length <= capacity
       ? shown
       : Array.from({ length: capacity }, (_, index) => shown[Math.floor((index * shown.length) / capacity)]!)
-  const go = (item: OutlineItem) => scrollToHeading(editor, scrollContainerRef.current, item)
+  const go = (item: OutlineItem) => void scrollToHeading(editor, scrollContainerRef.current, item)
   return (
     <nav className="ToCDock" aria-label={t('richEditor.outline')}>
       <div className="toc-rail" data-item-count={rail.length} aria-hidden>
@@ -93,11 +95,18 @@ function useRailCapacity(container: RefObject<HTMLElement | null>, count: number
   return capacity
 }
 
-function scrollToHeading({ tiptap }: NoteEditor, container: HTMLElement | null, { id }: OutlineItem): void {
+async function scrollToHeading(
+  { tiptap }: NoteEditor,
+  container: HTMLElement | null,
+  { id }: OutlineItem,
+): Promise<void> {
   const heading = tiptap.view.dom.querySelector<HTMLElement>(`[data-toc-id="${id}"]`)
   if (!heading || !container) return
   tiptap.commands.setTextSelection(tiptap.view.posAtDOM(heading, 0))
   tiptap.view.dom.focus({ preventScroll: true })
+  await measureBlocks(container)
+  // The editor brings its cursor into view first, which would end the way there.
+  await new Promise((resolve) => setTimeout(resolve, AFTER_FOCUS_MS))
   const top =
     container.scrollTop + heading.getBoundingClientRect().top - container.getBoundingClientRect().top
   container.scrollTo({ top, behavior: 'smooth' })
