@@ -105,12 +105,14 @@ export function CodeCliContentPanel({
             </div>
           )}
           {failure && (
-            <BinaryInstallFailureRow
-              error={failure.error}
-              onShowError={() =>
-                setShownError({ name: toolName, message: failure.error, action: failure.action })
-              }
-            />
+            <div className="w-full">
+              <BinaryInstallFailureRow
+                error={failure.error}
+                onShowError={() =>
+                  setShownError({ name: toolName, message: failure.error, action: failure.action })
+                }
+              />
+            </div>
           )}
         </header>
         {foreignConnection && (

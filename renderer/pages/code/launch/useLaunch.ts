@@ -60,7 +60,8 @@ export function useLaunch({ cliTool, toolState, states, current, gateway }: Laun
         directory,
         ...(selectedTerminal && { terminal: selectedTerminal }),
       })
-      if (!launched.success) throw new Error(launched.message)
+      // An installation has much to say, and all of it stands with the tool.
+      if (!launched.success) throw new Error(launched.message.split('\n', 1)[0])
       setIsOpen(false)
     } catch (error) {
       logger.error('Failed to launch:', error)

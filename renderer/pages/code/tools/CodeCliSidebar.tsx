@@ -57,7 +57,9 @@ export function CodeCliSidebar({
               <CliIcon id={id} />
               <span className="min-w-0 flex-1">
                 <span className="flex items-center gap-2">
-                  <span className="min-w-0 flex-1 truncate text-sm">{CLI_TOOL_NAMES[id]}</span>
+                  <span title={CLI_TOOL_NAMES[id]} className="min-w-0 flex-1 truncate text-sm">
+                    {CLI_TOOL_NAMES[id]}
+                  </span>
                   <SidebarStatusTag
                     status={statuses[id]}
                     isBusy={installingTools.has(id) || upgradingTools.has(id)}

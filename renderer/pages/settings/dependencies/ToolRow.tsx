@@ -106,10 +106,12 @@ export function ToolRow({
         </div>
       )}
       {failure && (
-        <BinaryInstallFailureRow
-          error={failure.error}
-          onShowError={() => onShowError(failure.error, failure.action)}
-        />
+        <div className="w-full">
+          <BinaryInstallFailureRow
+            error={failure.error}
+            onShowError={() => onShowError(failure.error, failure.action)}
+          />
+        </div>
       )}
     </SettingRow>
   )
