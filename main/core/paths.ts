@@ -156,6 +156,7 @@ export const CREATED_ON_USE: ReadonlySet<PathKey> = new Set<PathKey>([
   'feature.binary.data.isolated.appdata',
   'feature.binary.data.isolated.localappdata',
   'feature.channels.data',
+  'feature.channels.waiting.file',
   'feature.dxt.uploads.temp',
   'feature.mcp',
   'feature.mcp.oauth',

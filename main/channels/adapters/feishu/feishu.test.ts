@@ -8,6 +8,8 @@ import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { startFeishu } from '@tests/chatPlatforms/feishu'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 
+import { readFrame, writeFrame } from './feishuFrames'
+
 const HOSTS = ['FEISHU_API_URL', 'FEISHU_ACCOUNTS_URL', 'LARK_API_URL', 'LARK_ACCOUNTS_URL']
 
 async function testFeishu(allowed_chat_ids: string[]) {
@@ -24,6 +26,16 @@ async function testFeishu(allowed_chat_ids: string[]) {
       vi.waitFor(() => expect(feishu.sent.length).toBeGreaterThanOrEqual(count), { timeout: 20_000 }),
   }
 }
+
+it('speaks the language of the long connection byte for byte as the official client', () => {
+  const written =
+    'CICAgICAgICAgAEQrAIYByABKg0KBHR5cGUSBWV2ZW50Kg8KCm1lc3NhZ2VfaWQSAW0qCAoDc3VtEgExKggKA3NlcRIBMCoMCgZiaXpfcnQSAi0xMgRub25lOgRqc29uQgx7ImNvZGUiOjIwMH1KAsO8'
+  const frame = readFrame(Buffer.from(written, 'base64'))
+  expect(frame).toMatchObject({ seqId: 2n ** 63n, logId: 300n, service: 7, method: 1, logIdNew: 'ü' })
+  expect(frame.headers).toEqual({ type: 'event', message_id: 'm', sum: '1', seq: '0', biz_rt: '-1' })
+  expect(Buffer.from(writeFrame(frame)).toString('base64')).toBe(written)
+  expect(() => readFrame(Buffer.from(written, 'base64').subarray(0, 30))).toThrow('damaged')
+})
 
 const textOf = ({ content }: { content: Record<string, unknown> }): string =>
   (content as { zh_cn: { content: { text: string }[][] } }).zh_cn.content[0]![0]!.text
