@@ -12,7 +12,7 @@ import {
 import { Alert, Button, NormalTooltip, Scrollbar, SearchInput } from '@renderer/components/kit'
 import { openRoute } from '@renderer/services/openRoute'
 
-import type { CliConnection } from './config/tools'
+import { type CliConnection, describeConnection } from './config/tools'
 import { ConfigList, getAddProviderHintKey } from './providers/ConfigList'
 import { CliIcon } from './tools/CliIcon'
 import type { CliStatus } from './tools/useCliVersionStatuses'
@@ -120,7 +120,7 @@ export function CodeCliContentPanel({
             type="warning"
             description={t('code.foreign_connection', {
               toolName,
-              address: foreignConnection.baseUrl ?? foreignConnection.model,
+              target: describeConnection(foreignConnection),
             })}
             action={
               <Button size="sm" variant="outline" onClick={onTakeOver}>

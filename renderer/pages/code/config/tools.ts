@@ -43,6 +43,10 @@ export interface CliConnection {
   model?: string
 }
 
+/** For a sentence about it; never with the key. */
+export const describeConnection = ({ model, baseUrl }: CliConnection): string =>
+  [model, baseUrl].filter(Boolean).join(' · ')
+
 /** Begins the name of every entry that we make in a list of the person's own. */
 export const ZENTRI_PROVIDER_PREFIX = 'zentri-'
 const OURS = `${ZENTRI_PROVIDER_PREFIX}*`

@@ -19,6 +19,7 @@ import { useModelById } from '@renderer/hooks/models'
 
 import { CLAUDE_MODEL_ROLES, type ConfigBlob, readRole } from '../config/options'
 import { writePath } from '../config/settings'
+import { describeConnection } from '../config/tools'
 import { toToolModelName } from '../config/writing'
 import { ToolConfigFields } from './ToolConfigFields'
 import { useConfigDraftController } from './useConfigDraftController'
@@ -90,7 +91,7 @@ function PanelForm({
             type="warning"
             description={t('code.foreign_connection', {
               toolName,
-              address: draft.foreign.baseUrl ?? draft.foreign.model,
+              target: describeConnection(draft.foreign),
             })}
             action={
               <Button size="sm" variant="outline" onClick={controller.takeOver}>
