@@ -15,7 +15,8 @@ interface ComposerCoreProps {
 export function ComposerCore({ fallback, className }: ComposerCoreProps) {
   const override = useActiveComposerOverride()
   const primary = useRef<HTMLDivElement>(null)
-  useFocusHandOver(primary, override !== undefined)
+  const substitute = useRef<HTMLDivElement>(null)
+  useFocusHandOver(primary, substitute, override?.id)
   return (
     <div
       data-ui="chat.composer-core"
@@ -32,7 +33,14 @@ export function ComposerCore({ fallback, className }: ComposerCoreProps) {
         {fallback}
       </div>
       {override && (
-        <div key={override.id} data-composer-override-layer data-composer-active-layer>
+        <div
+          key={override.id}
+          ref={substitute}
+          tabIndex={-1}
+          data-composer-override-layer
+          data-composer-active-layer
+          className="outline-none"
+        >
           {override.render({ className })}
         </div>
       )}
@@ -40,18 +48,29 @@ export function ComposerCore({ fallback, className }: ComposerCoreProps) {
   )
 }
 
-/** Who was writing when a question came goes on writing after it. */
-function useFocusHandOver(primary: RefObject<HTMLElement | null>, isCovered: boolean): void {
+/**
+ * Who was writing when a question came goes on writing after it. Meanwhile the next Tab leads to the answers, but no key that
+ * was meant for the text gives one.
+ */
+function useFocusHandOver(
+  primary: RefObject<HTMLElement | null>,
+  substitute: RefObject<HTMLElement | null>,
+  substituteId: string | undefined,
+): void {
   const writer = useRef<HTMLElement>(undefined)
   useLayoutEffect(() => {
     const layer = primary.current!
+    const isCovered = substituteId !== undefined
     const { activeElement } = document
-    if (isCovered && layer.contains(activeElement)) writer.current = activeElement as HTMLElement
+    const isWriting = layer.contains(activeElement)
+    if (isCovered && isWriting) writer.current = activeElement as HTMLElement
     // Only now, for it takes the focus away.
     layer.toggleAttribute('inert', isCovered)
-    if (isCovered) return
-    const isElsewhere = activeElement && activeElement !== document.body
-    if (!isElsewhere) writer.current?.focus({ preventScroll: true })
-    writer.current = undefined
-  }, [primary, isCovered])
+    const isElsewhere = activeElement && activeElement !== document.body && !isWriting
+    if (writer.current && !isElsewhere) {
+      const next = isCovered ? substitute.current : writer.current
+      next?.focus({ preventScroll: true })
+    }
+    if (!isCovered) writer.current = undefined
+  }, [primary, substitute, substituteId])
 }

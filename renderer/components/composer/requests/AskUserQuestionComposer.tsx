@@ -1,5 +1,5 @@
 import { CheckIcon, ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn } from '@renderer/components/kit'
@@ -25,6 +25,11 @@ export function AskUserQuestionComposer({ request, onRespond }: AskUserQuestionC
   /** The labels that are chosen, by the place of their question. */
   const [chosen, setChosen] = useState<readonly (readonly string[])[]>(() => questions.map(() => []))
   const question = questions[place]!
+  const title = useRef<HTMLParagraphElement>(null)
+  useLayoutEffect(() => {
+    // The answer that was pressed went away with its question.
+    if (place > 0 && document.activeElement === document.body) title.current?.focus({ preventScroll: true })
+  }, [place])
   const match = { approvalId, messageId }
 
   const respond = async (answer: ToolApprovalAnswer) => {
@@ -52,7 +57,9 @@ export function AskUserQuestionComposer({ request, onRespond }: AskUserQuestionC
       data-ui="chat.ask-user-question"
       title={question.header || t('message.tools.approval.question')}
     >
-      <p className="px-3 text-base wrap-anywhere">{question.question}</p>
+      <p ref={title} tabIndex={-1} className="px-3 text-base wrap-anywhere outline-none">
+        {question.question}
+      </p>
       <div className="max-h-[40vh] overflow-y-auto">
         {question.options.map(({ label, description }, index) => {
           const isSelected = chosen[place]!.includes(label)

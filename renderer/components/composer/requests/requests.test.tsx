@@ -113,9 +113,11 @@ it('hands over the answers to several questions, and the caret back to who was w
   await composer.click()
   await userEvent.keyboard('A draft{ArrowLeft}')
   await screen.rerender(conversation({ respond, live: [asking('q1', 'AskUserQuestion', input)] }))
-  await page.getByRole('button', { name: 'A5' }).click()
-  await page.getByRole('button', { name: 'Mon' }).click()
-  await page.getByRole('button', { name: 'Wed' }).click()
+  await expect.element(page.getByRole('button', { name: 'A5' })).toBeVisible()
+  // The first Enter was meant for the draft.
+  await userEvent.keyboard('{Enter}{Tab}{Tab}{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Mon' })).toBeVisible()
+  await userEvent.keyboard('{Tab}{Enter}{Tab}{Tab}{Enter}')
   await page.getByRole('button', { name: 'Confirm' }).click()
   expect(respond).toHaveBeenCalledWith({
     match: { approvalId: 'q1', messageId: 'new' },

@@ -261,7 +261,13 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             {showsTokens && !isCompact && <EstimatedTokens editor={editor} />}
             {props.sendAccessory}
             {isLoading && isBlank && onPause ? (
-              <PauseButton onPause={onPause} />
+              <PauseButton
+                onPause={() => {
+                  onPause()
+                  // The button goes away with the answer.
+                  editor.focus()
+                }}
+              />
             ) : (
               <SendMessageButton
                 disabled={sendDisabled || isBlank}

@@ -1,4 +1,5 @@
 import { CopyIcon, SaveIcon, Trash2Icon, XIcon } from 'lucide-react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { popup } from '@renderer/components/kit'
@@ -32,6 +33,14 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
   const { copyText, saveMessages, deleteMessage, endSelection } = actions
   const readState = useMessageListReader()
   const isTurnActive = useTopicStreamSlice(conversationId, (turn) => classifyTurn(turn?.status).isTurnActive)
+  useEffect(() => {
+    const leave = (event: KeyboardEvent) => {
+      // What lies above, such as a menu, goes first.
+      if (event.key === 'Escape' && !event.defaultPrevented) endSelection?.()
+    }
+    window.addEventListener('keydown', leave)
+    return () => window.removeEventListener('keydown', leave)
+  }, [endSelection])
   const count = selectedMessageIds.length
   const isEmpty = count === 0
 
