@@ -35,6 +35,7 @@ export {
 export { findLatestUpdated, isUntouchedSinceCreation } from './untouched'
 export { useConversationCenterSurface } from './useCenterSurface'
 export { useClassicLayoutRightPaneOpen } from './useClassicLayoutRightPaneOpen'
+export { findDropPlace } from './list/dropPlace'
 export { arrangeConversationLists, EntityRail, UNLINKED_ENTITY_ID } from './list/EntityRail'
 export { useConversationActions } from './list/useConversationActions'
 export { useConversationEntry } from './useConversationEntry'

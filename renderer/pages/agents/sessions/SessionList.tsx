@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ResourceListMoreButton } from '@renderer/components/resource-actions'
 import {
+  compareResourceRecency,
   type ResourceGroup,
   ResourceList,
   TIME_BUCKET_LABEL_KEYS,
@@ -37,6 +38,7 @@ import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProv
 import type { NewSession } from '../useEmptySession'
 import { useGroupMenu } from './useGroupMenu'
 import { useSessionMenu } from './useSessionMenu'
+import { useSessionMoves } from './useSessionMoves'
 
 type ListedSession = AgentSession & { pinned: boolean }
 
@@ -66,13 +68,16 @@ export function SessionList({
 }: SessionListProps) {
   const { t } = useTranslation()
   const menu = useSessionMenu()
-  const { sessions, groupBy, mode, agents, workdirDisplay, isArranging } = useGroupedSessions(stored)
+  const { sessions: inPlace, drop } = useSessionMoves(stored)
+  const { sessions, groupBy, mode, agents, workdirDisplay, isArranging } = useGroupedSessions(inPlace)
   const groupMenu = useGroupMenu(onRemoved)
   const agentOf = (groupId: string) => agents.find(({ id }) => id === getAgentIdFromGroupId(groupId))
+  const workspaceIdOf = (groupId: string) => workdirDisplay.workspaceIdByGroupId.get(groupId)
+  const canMoveGroup = (groupId: string) => Boolean(agentOf(groupId) ?? workspaceIdOf(groupId))
   const getGroupActions = (groupId: string) => {
     const agent = agentOf(groupId)
     if (agent) return groupMenu.ofAgent(agent)
-    const workspaceId = workdirDisplay.workspaceIdByGroupId.get(groupId)
+    const workspaceId = workspaceIdOf(groupId)
     if (!workspaceId) return []
     const { pathByGroupId, labelByGroupId } = workdirDisplay
     return groupMenu.ofFolder(
@@ -80,6 +85,13 @@ export function SessionList({
       pathByGroupId.get(groupId) ?? '',
       labelByGroupId.get(groupId) ?? '',
     )
+  }
+
+  const sessionsIn = (groupId: string) => sessions.filter((session) => groupBy(session)?.id === groupId)
+  /** As the newest session there; none where its agent is gone. */
+  const seedOfGroup = (groupId: string) => {
+    const [newest] = sessionsIn(groupId).toSorted((a, b) => compareResourceRecency(a.updatedAt, b.updatedAt))
+    return newest && agents.some(({ id }) => id === newest.agentId) ? seedOf(newest) : undefined
   }
 
   const leaveRemoved = (gone: AgentSession) => () => {
@@ -90,7 +102,7 @@ export function SessionList({
     if (next || !gone.agentId) return onOpen(next?.id)
     return onNewSession({ ...seedOf(gone)!, excludedId: gone.id })
   }
-  const latest = useLatest({ menu, leaveRemoved, sessions, groupBy, onNewSession, agentOf, getGroupActions })
+  const latest = useLatest({ menu, leaveRemoved, seedOfGroup, onNewSession, agentOf, getGroupActions })
   const actions = useMemo<ConversationRowActions<AgentSession>>(
     () => ({
       getActions: (session, startRename) =>
@@ -127,23 +139,20 @@ export function SessionList({
   const getGroupHeaderAction = useCallback(
     ({ id, label }: ResourceGroup) => {
       if (id === PINNED_GROUP_ID) return null
-      const like = () => {
-        const { sessions: listed, groupBy: groupOf } = latest.current
-        const first = listed.find((session) => session.agentId && groupOf(session)?.id === id)
-        return first && seedOf(first)
-      }
       return (
         <>
           {label && (
             <ResourceListMoreButton name={label} getActions={() => latest.current.getGroupActions(id)} />
           )}
-          <ResourceList.GroupHeaderActionButton
-            aria-label={`${t('agent.session.new')}: ${label}`}
-            title={t('agent.session.new')}
-            onClick={() => latest.current.onNewSession(like())}
-          >
-            <SquarePenIcon aria-hidden />
-          </ResourceList.GroupHeaderActionButton>
+          {latest.current.seedOfGroup(id) && (
+            <ResourceList.GroupHeaderActionButton
+              aria-label={`${t('agent.session.new')}: ${label}`}
+              title={t('agent.session.new')}
+              onClick={() => latest.current.onNewSession(latest.current.seedOfGroup(id))}
+            >
+              <SquarePenIcon aria-hidden />
+            </ResourceList.GroupHeaderActionButton>
+          )}
         </>
       )
     },
@@ -180,6 +189,15 @@ export function SessionList({
       onSelectItem={onOpen}
       onRename={menu.rename}
       renderItem={renderSession}
+      drag={{
+        draggable: mode !== 'time',
+        canDragItem: (session) => !session.pinned,
+        // Who works in a session, and where, can't be changed by moving it.
+        canDropItem: ({ sourceGroupId, overGroupId }) => sourceGroupId === overGroupId,
+        canDragGroup: ({ id }) => canMoveGroup(id),
+        canDropGroup: ({ overGroup }) => canMoveGroup(overGroup.id),
+        onMove: (payload) => drop(payload, sessionsIn, workspaceIdOf),
+      }}
     />
   )
 }

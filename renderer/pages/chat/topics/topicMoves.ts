@@ -2,6 +2,7 @@ import type { Anchor } from '@shared/data/api/order'
 import type { Topic } from '@shared/data/topic'
 
 import type { ItemDropPayload } from '@renderer/components/grouped-list'
+import { findDropPlace } from '@renderer/shell/conversation-shell'
 
 import { getAssistantIdFromGroup, type GroupedTopics } from './groups'
 
@@ -22,16 +23,12 @@ export function planTopicMove({ ordered, groupBy }: GroupedTopics, drop: Drop): 
   const assistantId = getAssistantIdFromGroup(drop.targetGroupId)
   if (!topic || assistantId === undefined) return null
 
-  const group = ordered.filter((other) => other !== topic && groupBy(other)?.id === drop.targetGroupId)
-  const over = drop.overType === 'item' ? group.findIndex(({ id }) => id === drop.overId) : -1
-  // Over a header: to the end.
-  const place = over < 0 ? group.length : drop.position === 'before' ? over : over + 1
-  const [previous, next] = [group[place - 1], group[place]]
+  const others = ordered.filter((other) => other !== topic && groupBy(other)?.id === drop.targetGroupId)
+  const { orderKey, anchor } = findDropPlace(others, drop)
   return {
     topic,
-    // Any key between those of its neighbours will do.
-    shown: { ...topic, assistantId, orderKey: previous ? `${previous.orderKey}\u0001` : '' },
-    anchor: previous ? { after: previous.id } : next ? { before: next.id } : { position: 'last' },
+    shown: { ...topic, assistantId, orderKey },
+    anchor,
     ...(assistantId !== topic.assistantId && { assistantId }),
   }
 }
