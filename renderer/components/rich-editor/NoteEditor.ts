@@ -37,7 +37,7 @@ export class NoteEditor {
       editorProps: {
         handlePaste: (_, event) => pasteInto(this.tiptap, event),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
-        handleClick: (_, __, event) => this.#followLink(event),
+        handleDOMEvents: { click: (_, event) => this.#followLink(event) },
       },
       // Whoever has the focus: a formula is written in a dialog.
       onUpdate: () => this.#onChange?.(),
@@ -80,7 +80,9 @@ export class NoteEditor {
   /** A link is text to write in, so it takes Ctrl or Cmd to follow it. */
   #followLink(event: MouseEvent): boolean {
     const href = event.target instanceof Element && event.target.closest('a')?.getAttribute('href')
-    if (!href || !(event.ctrlKey || event.metaKey || !this.tiptap.isEditable)) return false
+    if (!href) return false
+    event.preventDefault() // The window itself would go there.
+    if (!(event.ctrlKey || event.metaKey || !this.tiptap.isEditable)) return false
     this.#onOpenLink?.(href)
     return true
   }

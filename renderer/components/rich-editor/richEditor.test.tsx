@@ -44,3 +44,19 @@ it.each([
   editor.setText(markdown)
   expect(editor.getMarkdown()).toBe(markdown)
 })
+
+it('hands links of a note that is read to the page, and leads the window nowhere', async () => {
+  const onOpenLink = vi.fn()
+  await renderUi(
+    <RichEditor initialText="See [Monday](../Monday.md)" editable={false} onOpenLink={onOpenLink} />,
+  )
+  const isHeld = vi.fn()
+  const hold = (event: MouseEvent) => {
+    isHeld(event.defaultPrevented)
+    event.preventDefault() // Otherwise this very page would go there.
+  }
+  window.addEventListener('click', hold, { once: true })
+  await page.getByText('Monday').click()
+  expect(onOpenLink).toHaveBeenCalledExactlyOnceWith('../Monday.md')
+  expect(isHeld).toHaveBeenCalledWith(true)
+})

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 
 import { EmptyState } from '@renderer/components/kit'
+import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 
 import { NotesSidebar } from './list/NotesSidebar'
@@ -16,27 +17,29 @@ export const NotesPage = () => (
 )
 
 function NotesPageContent() {
-  const { t } = useTranslation()
-  const { openNote, create, isLoading, nodes } = useNotesPage()
+  const { openNote, isLoading } = useNotesPage()
   const { showWorkspace } = useShowWorkspace()
   return (
     <PageFrame list={<NotesSidebar isHidden={!showWorkspace} />} className="flex flex-col">
       <div id="notes-page" data-ui="notes.page" className="flex min-h-0 flex-1 flex-col">
-        {openNote ? (
-          <NotePane key={keyOf(openNote)} session={openNote} />
-        ) : (
-          !isLoading && (
-            <EmptyState
-              illustration="book"
-              title={t(nodes.length === 0 ? 'notes.empty' : 'notes.none_open')}
-              description={t(nodes.length === 0 ? 'notes.empty_description' : 'notes.none_open_description')}
-              actionLabel={t('notes.new_note')}
-              onAction={() => void create('file')}
-            />
-          )
-        )}
+        {openNote ? <NotePane key={keyOf(openNote)} session={openNote} /> : !isLoading && <NoNote />}
       </div>
     </PageFrame>
+  )
+}
+
+function NoNote() {
+  const { t } = useTranslation()
+  const { create, nodes } = useNotesPage()
+  useTabSelfVisuals({ title: t('title.notes'), appId: 'notes' })
+  return (
+    <EmptyState
+      illustration="book"
+      title={t(nodes.length === 0 ? 'notes.empty' : 'notes.none_open')}
+      description={t(nodes.length === 0 ? 'notes.empty_description' : 'notes.none_open_description')}
+      actionLabel={t('notes.new_note')}
+      onAction={() => void create('file')}
+    />
   )
 }
 

@@ -10,7 +10,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { addDir, addNote, delNode, folderOf, readNote, relocate } from './noteFiles'
-import { findNode, type NotesTreeNode } from './noteNodes'
+import { findNode, normalizePathValue, type NotesTreeNode } from './noteNodes'
 import { type UploadedFile, uploadNotes } from './uploadNotes'
 import { useNote } from './useNote'
 import { useNotesFolder } from './useNotesFolder'
@@ -244,7 +244,11 @@ function useController() {
     nodes,
     isLoading,
     error,
-    openNote,
+    // Of another notes folder than the one that is shown now, none is open.
+    openNote:
+      openNote && folder && normalizePathValue(pathOf(openNote)).startsWith(`${folder}/`)
+        ? openNote
+        : undefined,
     selectedId,
     editingId,
     setEditingId,
