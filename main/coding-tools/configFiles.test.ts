@@ -39,8 +39,11 @@ it('gives back what a person had written, with their key, when ours is taken out
   const kept = inHome('.zentristudio/config/coding-tools/openai-codex.json')
   expect([await modeOf(inHome('.codex/auth.json')), await modeOf(kept)]).toEqual([0o600, 0o600])
 
-  await writeCliConfig({ ...codex(OWN), isManaged: false })
+  const [config, auth] = codex(OWN).files
+  const files = [config!, { ...auth!, content: null }]
+  await writeCliConfig({ cliTool: 'openai-codex', files, isManaged: false })
   await expect(fs.stat(kept)).rejects.toThrow('ENOENT')
+  expect(await fs.readdir(inHome('.codex'))).toEqual(['config.toml'])
 })
 
 it('changes none of the files when one of them cannot be written', async () => {

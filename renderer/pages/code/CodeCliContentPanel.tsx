@@ -34,6 +34,9 @@ interface CodeCliContentPanelProps {
   /** Where the tool's files lead instead of to the chosen provider. */
   foreignConnection: CliConnection | null
   onTakeOver: () => void
+  /** The chosen provider was removed or switched off; the tool's files still hold it. */
+  isProviderMissing: boolean
+  onSwitchOff: () => void
 }
 
 /** One tool: whether it is there, what it works with, and its start. */
@@ -49,6 +52,8 @@ export function CodeCliContentPanel({
   list,
   foreignConnection,
   onTakeOver,
+  isProviderMissing,
+  onSwitchOff,
 }: CodeCliContentPanelProps) {
   const { t } = useTranslation()
   const [searchTerm, setSearchTerm] = useState('')
@@ -125,6 +130,17 @@ export function CodeCliContentPanel({
             action={
               <Button size="sm" variant="outline" onClick={onTakeOver}>
                 {t('code.take_over')}
+              </Button>
+            }
+          />
+        )}
+        {isProviderMissing && (
+          <Alert
+            type="warning"
+            description={t('code.missing_provider', { toolName })}
+            action={
+              <Button size="sm" variant="outline" onClick={onSwitchOff}>
+                {t('code.switch_off')}
               </Button>
             }
           />

@@ -149,6 +149,8 @@ export function CodePage() {
           onRemove={() => removal.requestRemove(cliTool)}
           onLaunch={launch.open}
           foreignConnection={foreignConnection}
+          isProviderMissing={toolState.currentProviderId !== null && !current && !isLoading}
+          onSwitchOff={() => void controller.switchOff()}
           onTakeOver={() => current && void controller.reapply(current)}
           list={
             hasProviders

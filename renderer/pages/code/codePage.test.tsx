@@ -99,3 +99,13 @@ it('stays off when the files can’t be written', async () => {
   await expect.element(theSwitch()).not.toBeChecked()
   expect([current(), file.content]).toEqual([null, mine])
 })
+
+it('takes a provider out of the files that was removed in the settings', async () => {
+  file = { ...file, content: '{"env": {"ANTHROPIC_AUTH_TOKEN": "sk-gone"}}', original: mine }
+  mainProcess.setPreference('feature.code_cli.tools', {
+    'claude-code': { providers: {}, currentProviderId: 'gone' },
+  })
+  await open()
+  await page.getByRole('button', { name: 'Switch it off' }).click()
+  await vi.waitFor(() => expect([current(), file.content]).toEqual([null, mine]))
+})

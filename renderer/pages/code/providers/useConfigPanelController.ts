@@ -47,6 +47,9 @@ interface OpenPanel {
   isWaiting: boolean
 }
 
+/** What happens, and what the log says when it doesn't. */
+type Switching = [work: () => Promise<void>, failure: string]
+
 /** Switches the providers of a tool, and keeps what is chosen for them. */
 export function useConfigPanelController({
   cliTool,
@@ -89,8 +92,15 @@ export function useConfigPanelController({
     if (writeContext) toast.info(t('code.api_gateway.requires_running'))
   }
 
-  /** What happens, and what the log says when it doesn't. */
-  const planSwitch = (provider: Provider): [work: () => Promise<void>, failure: string] => {
+  const switchOff: Switching = [
+    async () => {
+      await clearCliConfig({ cliTool })
+      await finishSwitch(null)
+    },
+    'Failed to clear CLI config on disable:',
+  ]
+
+  const planSwitch = (provider: Provider): Switching => {
     const isOn = provider.id === toolState.currentProviderId
     if (provider.id === CLI_OWN_LOGIN_PROVIDER_ID) {
       const work = async () => {
@@ -101,19 +111,12 @@ export function useConfigPanelController({
       return [work, 'Failed to apply CLI config on own-login toggle:']
     }
     if (!isOn) return [() => switchOn(provider), 'Failed to inject CLI config on enable:']
-    const work = async () => {
-      await clearCliConfig({ cliTool })
-      await finishSwitch(null)
-    }
-    return [work, 'Failed to clear CLI config on disable:']
+    return switchOff
   }
 
-  const runSwitch = async (
-    provider: Provider,
-    [work, failure]: ReturnType<typeof planSwitch>,
-  ): Promise<void> => {
+  const runSwitch = async (providerId: string, [work, failure]: Switching): Promise<void> => {
     if (switching.has(cliTool)) return
-    setSwitching((now) => new Map(now).set(cliTool, provider.id))
+    setSwitching((now) => new Map(now).set(cliTool, providerId))
     try {
       await work()
     } catch (error) {
@@ -164,10 +167,12 @@ export function useConfigPanelController({
     busyProviderId: switching.get(cliTool) ?? null,
     configure: (provider: Provider) => setPanel({ cliTool, provider, isWaiting: false }),
     closePanel: () => setPanel(undefined),
-    toggleCurrent: (provider: Provider) => runSwitch(provider, planSwitch(provider)),
+    toggleCurrent: (provider: Provider) => runSwitch(provider.id, planSwitch(provider)),
+    /** For a provider that isn't listed any more. */
+    switchOff: () => runSwitch(toolState.currentProviderId ?? '', switchOff),
     /** Once more, after others have changed the files. */
     reapply: (provider: Provider) =>
-      runSwitch(provider, [() => switchOn(provider), 'Failed to apply CLI config again:']),
+      runSwitch(provider.id, [() => switchOn(provider), 'Failed to apply CLI config again:']),
     saveConfig,
     saveOwnLogin,
   }
