@@ -26,7 +26,7 @@ const UNTIL_OFFERED = `new Promise((resolve) => {
   look()
 })`
 
-/** On a display of its own; the time that the tools take to press the key and to look for the window counts, too. */
+/** On a display of its own. The page may read what was copied only with the focus: then the window is to be seen. */
 async function measureKey(): Promise<number> {
   const endDisplay = await startDisplay()
   const first = await startApp()
@@ -44,8 +44,8 @@ async function measureKey(): Promise<number> {
       await delay(500)
       const at = Date.now()
       user('key', 'space')
-      while (!findOnScreen('Quick assistant'));
-      times.push(Math.max(Date.now(), await offered) - at)
+      times.push((await offered) - at)
+      if (!findOnScreen('Quick assistant')) throw new Error('The window is not to be seen')
       await delay(500)
       user('key', 'space', 'keyup', 'shift', 'keyup', 'ctrl')
       await delay(500)
