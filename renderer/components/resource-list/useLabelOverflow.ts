@@ -9,7 +9,6 @@ export function useLabelOverflow(
     (element: HTMLElement | null) => {
       if (!element || label === undefined) return undefined
       const measure = () => setIsOverflowing(element.scrollWidth > element.clientWidth + 1)
-      measure()
       const observer = new ResizeObserver(measure)
       observer.observe(element)
       return () => observer.disconnect()
