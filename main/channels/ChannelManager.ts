@@ -54,6 +54,8 @@ interface ChannelMemory {
 @DependsOn(['AgentSessionRuntimeService', 'IpcApiService', 'WindowManager'])
 export class ChannelManager extends BaseService {
   private readonly adapters = new Map<string, ChannelAdapter>()
+  /** The beginnings of the present connections: each settles with the first success or failure. */
+  private readonly connections = new Map<string, { connected: Promise<void> }>()
   private readonly memories = new Map<string, ChannelMemory>()
   private readonly turns = new KeyedMutex()
   private readonly signInWaiters = new Map<string, Set<(url: string) => void>>()
@@ -73,13 +75,15 @@ export class ChannelManager extends BaseService {
   }
 
   protected override async onAllReady(): Promise<void> {
+    // Those that are made meanwhile connect by themselves.
+    const ids = agentChannelService.listChannels().map(({ id }) => id)
     // First: the platforms may send them again.
     for (const { channelId, message } of await takeKeptMessages(waitingFile())) {
       this.hostFor(channelId).emit('message', message)
       const { chatId, messageId } = message
       if (messageId !== undefined) this.hostFor(channelId).isNew(chatId, messageId)
     }
-    for (const { id } of agentChannelService.listChannels()) void this.syncChannel(id).catch(() => {})
+    for (const id of ids) void this.syncChannel(id).catch(() => {})
   }
 
   protected override async onStop(): Promise<void> {
@@ -102,8 +106,9 @@ export class ChannelManager extends BaseService {
    * bots. Resolves when the old connection is gone; with `awaitConnect` when the new one stands, or fails with what hindered it.
    */
   async syncChannel(channelId: string, { awaitConnect = false } = {}): Promise<void> {
-    const adapter = await this.turns.runExclusive(channelId, async () => {
+    const connection = await this.turns.runExclusive(channelId, async () => {
       await this.disconnect(channelId)
+      this.connections.delete(channelId)
       if (this.isStopping) return undefined
       const channel = agentChannelService.getChannel(channelId)
       if (!channel) await rm(channelFolder(channelId), { recursive: true, force: true })
@@ -114,11 +119,17 @@ export class ChannelManager extends BaseService {
       const created = await createAdapter(channel, this.hostFor(channelId))
       if (this.isStopping) return undefined
       this.adapters.set(channelId, created)
-      return created
+      const begun = { connected: created.connect() }
+      begun.connected.catch(() => {}) // It goes on trying, and its log says why.
+      this.connections.set(channelId, begun)
+      return begun
     })
-    const connected = adapter?.connect()
-    if (awaitConnect) await connected
-    else connected?.catch(() => {}) // It goes on trying, and its log says why.
+    for (let current = awaitConnect ? connection : undefined; current;) {
+      await current.connected
+      // Another change may have taken its place before it stood.
+      const latest = await this.turns.runExclusive(channelId, async () => this.connections.get(channelId))
+      current = latest === current ? undefined : latest
+    }
   }
 
   /** The adapter stays until another one takes its place: it can still deliver what is being said. */

@@ -7,7 +7,8 @@ const SESSION = 'session-1'
 
 interface Sent {
   path: string
-  markdown: { content: string }
+  markdown?: { content: string }
+  content?: string
   msg_type: number
   msg_id?: string
   msg_seq?: number
@@ -32,6 +33,8 @@ export async function startQQ() {
     /** How the gateway was greeted, the oldest first. */
     greetings: [] as string[],
     mostSockets: 0,
+    /** QQ allows it bot by bot. */
+    mayWriteMarkdown: true,
     /** Answers to the next requests for a token. */
     tokenAnswers: [] as { status?: number; body: unknown }[],
     /** The id of the message. */
@@ -62,6 +65,9 @@ export async function startQQ() {
       return { status: 401, body: { code: 11244, message: 'token not exist or expire' } }
     }
     if (path === '/gateway') return { body: { url: `ws://${headers.host}/websocket` } }
+    if (body['markdown'] && !qq.mayWriteMarkdown) {
+      return { status: 400, body: { code: 50056, message: 'native markdown is not allowed' } }
+    }
     sent.push({ path, ...body } as Sent)
     return { body: { id: `answer-${sent.length}`, timestamp: 0 } }
   })

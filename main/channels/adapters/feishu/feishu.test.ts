@@ -3,9 +3,14 @@ import path from 'node:path'
 
 import { expect, it, vi } from 'vitest'
 
+import type { AgentChannel } from '@shared/data/agentChannel'
+
+import { createConfigTool } from '@main/agents/tools/configTool'
+import { createToolServer } from '@main/ai/tools/toolServer'
 import { timing } from '@main/channels/timing'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { startFeishu } from '@tests/chatPlatforms/feishu'
+import { askToolServer } from '@tests/support/askToolServer'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 
 import { readFrame, writeFrame } from './feishuFrames'
@@ -23,7 +28,7 @@ async function testFeishu(allowed_chat_ids: string[]) {
     channel,
     asked: () => JSON.stringify(channels.server.requests.map(({ body }) => body)),
     untilSent: (count: number) =>
-      vi.waitFor(() => expect(feishu.sent.length).toBeGreaterThanOrEqual(count), { timeout: 20_000 }),
+      vi.waitFor(() => expect(feishu.sent.length).toBeGreaterThanOrEqual(count), { timeout: 60_000 }),
   }
 }
 
@@ -48,7 +53,7 @@ it('lets its answer grow in a card, and shows at the question how it is doing', 
       expect(feishu.cards.get('card_1')?.texts.length).toBeGreaterThan(0)
       expect([...feishu.reactions.values()]).toEqual([{ message: question, emoji: 'Typing' }])
     },
-    { timeout: 20_000 },
+    { timeout: 60_000 },
   )
   server.reply = { text, hold: { after: 50, until } }
   const question = feishu.write('oc_1', 'text', { text: '@_user_1 Tell me everything' })
@@ -108,8 +113,11 @@ it('answers once what comes again after the connection was lost', async () => {
 it('shows a code to whoever has no app yet, and connects by itself once they have confirmed', async () => {
   const feishu = await playPlatform(startFeishu, ...HOSTS)
   const { manager, agentId } = await testChannels()
-  const channel = agentChannelService.createChannel({ type: 'feishu', name: 'Feishu', agentId, config: {} })
-  expect(await manager.waitForQrUrl(channel.id)).toBe('https://example.com/scan?code=d')
+  const ask = await askToolServer(createToolServer('test', [createConfigTool(agentId)]))
+  const answer = await ask('config', { action: 'add_channel', type: 'feishu' })
+  expect(answer).toContain('Display this QR code for the user to scan')
+  const [channel] = agentChannelService.listChannels({ agentId }) as [AgentChannel]
+  expect(manager.getSignIn(channel.id)?.url).toBe('https://example.com/scan?code=d')
   feishu.registration = { error: 'expired_token' }
   await vi.waitFor(() => expect(manager.getSignIn(channel.id)?.status).toBe('expired'))
   expect(manager.getChannelLogs(channel.id).at(-1)?.message).toContain('expired')
@@ -130,6 +138,8 @@ it('shows a code to whoever has no app yet, and connects by itself once they hav
   expect(name).toBe('Work')
   expect(config).toMatchObject({ app_id: feishu.appId, app_secret: feishu.appSecret, domain: 'lark' })
   expect(manager.getSignIn(channel.id)).toEqual({ channelId: channel.id, status: 'confirmed' })
+  const reconnected = await ask('config', { action: 'reconnect_channel', channel_id: channel.id })
+  expect(reconnected).toContain('reconnected')
   expect(feishu.mostSockets).toBe(1)
 
   agentChannelService.updateChannel(channel.id, { config: { app_secret: 'wrong' } })

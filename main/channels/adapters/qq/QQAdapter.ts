@@ -8,7 +8,7 @@ import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { splitMessage } from '../../replies/splitMessage'
 import { timing } from '../../timing'
 import { PassiveReplies } from './passiveReplies'
-import { QQApi } from './qqApi'
+import { QQApi, QQError } from './qqApi'
 import { describeMessage, parseContent, type QQMessage } from './qqMessages'
 
 const QQ_MAX_LENGTH = 2000
@@ -171,10 +171,19 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
     const msg_seq = typeof msg_id === 'string' ? this.passiveReplies.take(chatId, msg_id) : undefined
     const hasSequence = kind === 'c2c' || kind === 'group'
     const answers = msg_seq !== undefined && { msg_id, ...(hasSequence && { msg_seq }) }
-    await this.api.call(endpoint, {
-      method: 'POST',
-      body: { markdown: { content }, msg_type: 2, ...answers },
-      patienceMs: DELIVERY_PATIENCE_MS,
-    })
+    const send = (body: Record<string, unknown>) =>
+      this.api.call(endpoint, {
+        method: 'POST',
+        body: { ...body, ...answers },
+        patienceMs: DELIVERY_PATIENCE_MS,
+      })
+    try {
+      await send({ markdown: { content }, msg_type: 2 })
+    } catch (error) {
+      // Not every bot may write Markdown. What was refused has not arrived.
+      if (!(error instanceof QQError) || error.status >= 500) throw error
+      this.log.warn('Markdown send failed, falling back to plain text', { error })
+      await send({ content, msg_type: 0 })
+    }
   }
 }

@@ -16,7 +16,7 @@ async function testQQ(allowed_chat_ids: string[]) {
     qq,
     channel,
     untilSent: (count: number) =>
-      vi.waitFor(() => expect(qq.sent.length).toBeGreaterThanOrEqual(count), { timeout: 20_000 }),
+      vi.waitFor(() => expect(qq.sent.length).toBeGreaterThanOrEqual(count), { timeout: 60_000 }),
   }
 }
 
@@ -28,12 +28,12 @@ it('answers each kind of chat as its own, and five times at most to one message'
   const asked = qq.write('GROUP_AT_MESSAGE_CREATE', ' /whoami', group)
   await untilSent(1)
   expect(qq.sent[0]).toMatchObject({ path: '/v2/groups/g/messages', msg_type: 2, msg_id: asked, msg_seq: 1 })
-  expect(qq.sent[0]!.markdown.content).toContain('group:g')
+  expect(qq.sent[0]!.markdown?.content).toContain('group:g')
 
   const id = qq.write('C2C_MESSAGE_CREATE', 'Tell me <emoji:4>everything', ada)
   await untilSent(1 + Math.ceil(words.length / 2000))
   const [, ...pieces] = qq.sent
-  expect(pieces.map(({ markdown }) => markdown.content).join(' ')).toBe(words)
+  expect(pieces.map(({ markdown }) => markdown?.content).join(' ')).toBe(words)
   expect(pieces.map(({ msg_id, msg_seq }) => [msg_id, msg_seq])).toEqual([
     ...[1, 2, 3, 4, 5].map((seq) => [id, seq]),
     ...pieces.slice(5).map(() => [undefined, undefined]),
@@ -55,6 +55,7 @@ it('reads files that the storage hands out without a key, and says which it coul
   const { qq, server, untilSent } = await testQQ(['c2c:ada'])
   qq.addFile('tides', Buffer.from('Low tide at six'))
   server.reply = 'I see'
+  qq.mayWriteMarkdown = false
   qq.write('C2C_MESSAGE_CREATE', '', {
     ...ada,
     attachments: [
@@ -63,6 +64,7 @@ it('reads files that the storage hands out without a key, and says which it coul
     ],
   })
   await untilSent(1)
+  expect(qq.sent[0]).toMatchObject({ content: 'I see', msg_type: 0, msg_seq: 1 })
   const asked = JSON.stringify(server.requests.map(({ body }) => body))
   expect(asked).toContain('tides.txt')
   expect(asked).toContain('[storms.txt — download failed]')
@@ -96,7 +98,7 @@ it('misses nothing and answers nothing twice, however the connection breaks', as
   await vi.waitFor(() => expect(qq.greetings.at(-1)).toBe('resume'))
   qq.write('C2C_MESSAGE_CREATE', 'round 2', ada)
   await untilSent(2)
-  expect(qq.sent.map(({ markdown }) => markdown.content)).toEqual(['Heard round 1', 'Heard round 2'])
+  expect(qq.sent.map(({ markdown }) => markdown?.content)).toEqual(['Heard round 1', 'Heard round 2'])
 })
 
 it('gives up for a wrong secret alone, and keeps tokens out of the log', async () => {

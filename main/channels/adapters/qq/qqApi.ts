@@ -9,6 +9,15 @@ const REFUSALS: ReadonlySet<unknown> = new Set([100007, 100016])
 
 type Options = Omit<NonNullable<Parameters<typeof platformFetch>[1]>, 'body' | 'headers'> & { body?: unknown }
 
+export class QQError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message)
+  }
+}
+
 /** The calls of the bot platform. Each carries a token that is good for two hours at most. */
 export class QQApi {
   private token: { value: string; expiresAt: number } | undefined
@@ -62,6 +71,6 @@ export class QQApi {
     if (answer.status === 401) this.forgetToken()
     const { code, message } = answer.body
     const reason = [message, code].filter(Boolean).join(', code ')
-    throw new Error(`QQ API request failed ${endpoint}: HTTP ${answer.status} - ${reason}`)
+    throw new QQError(`QQ API request failed ${endpoint}: HTTP ${answer.status} - ${reason}`, answer.status)
   }
 }

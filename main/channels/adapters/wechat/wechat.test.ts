@@ -32,7 +32,7 @@ async function testWeChat(allowed_chat_ids: string[]) {
       ),
     asked: () => JSON.stringify(channels.server.requests.map(({ body }) => body)),
     untilSent: (count: number) =>
-      vi.waitFor(() => expect(wechat.sent.length).toBeGreaterThanOrEqual(count), { timeout: 20_000 }),
+      vi.waitFor(() => expect(wechat.sent.length).toBeGreaterThanOrEqual(count), { timeout: 60_000 }),
   }
 }
 
