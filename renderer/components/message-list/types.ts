@@ -238,6 +238,8 @@ export interface ToolApprovalAnswer {
 export interface MessageListMeta {
   /** The layer for choosing several messages is shown. */
   selectionLayer: boolean
+  /** Messages are only read here, without what can be done with them. */
+  hidesFooters?: boolean
   userProfile?: Profile
   assistantProfile?: Profile
 }

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Checkbox, cn } from '@renderer/components/kit'
 
-import { useMessageListActions, useMessageListState } from '../context'
+import { useMessageListActions, useMessageListMeta, useMessageListState } from '../context'
 
 interface SelectableMessageProps {
   messageId: string
@@ -15,11 +15,12 @@ interface SelectableMessageProps {
 /** What a message shows; a small card with a check mark while several are being chosen. */
 export function SelectableMessage({ messageId, className, children, footer }: SelectableMessageProps) {
   const isSelecting = useMessageListState((state) => state.selection?.isMultiSelectMode)
+  const { hidesFooters } = useMessageListMeta()
   if (isSelecting) return <MessageCard messageId={messageId}>{children}</MessageCard>
   return (
     <>
       <div className={className}>{children}</div>
-      {footer}
+      {hidesFooters ? <div className="h-4" /> : footer}
     </>
   )
 }

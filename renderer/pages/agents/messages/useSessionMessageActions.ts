@@ -10,23 +10,26 @@ import { createContentActions } from '@renderer/conversation/actions/contentActi
 import { sessionMessages } from '@renderer/conversation/actions/editMessage'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
 import { findMessages } from '@renderer/conversation/findMessages'
+import { openInEditor } from '@renderer/hooks/externalEditors'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { openRoute } from '@renderer/shell/navigation/openRoute'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 
+import { resolveWorkspacePath } from '../rightPane/workspacePath'
 import type { SessionHistory } from './useSessionHistory'
 
 /** What the messages of a session can do. Without its agent it can only be read. */
 export function useSessionMessageActions(
-  { id: sessionId, agentId }: AgentSession,
+  { id: sessionId, agentId, workspace }: AgentSession,
   { refresh }: SessionHistory,
 ): MessageListActions {
   const { t } = useTranslation()
   const respondToolApproval = useToolApprovalBridge(buildAgentSessionTopicId(sessionId))
   const previewFile = useOpenFilePreview()
   const isAlive = agentId !== null
+  const folder = workspace.path
   return useMemo(() => {
     const deleteMessage = async (messageId: string) => {
       try {
@@ -44,8 +47,10 @@ export function useSessionMessageActions(
       previewFile: ({ path, name }) => previewFile(path, name),
       findMessages: (query) => findMessages({ sessionId }, query),
       openFile: ({ path }) => safeOpen(createFilePathHandle(path)),
+      openPath: (path) => safeOpen(createFilePathHandle(resolveWorkspacePath(folder, path))),
+      openInExternalApp: (app, path) => openInEditor(app, resolveWorkspacePath(folder, path)),
       navigateErrorTarget: openRoute,
       navigateToRoute: ({ path, query }) => isNavigableRoute(path) && openRoute(path, query),
     } satisfies MessageListActions
-  }, [sessionId, isAlive, refresh, respondToolApproval, previewFile, t])
+  }, [sessionId, isAlive, folder, refresh, respondToolApproval, previewFile, t])
 }

@@ -102,6 +102,7 @@ export function textFromContent(content: unknown): string | undefined {
   return json === '{}' ? undefined : json
 }
 
+const READ_ONLY = { selectionLayer: false, hidesFooters: true }
 const NO_RUNTIME = { activeExecutions: [], awaitingApprovalAnchors: [] }
 
 function FlowMessages({ session, messages }: { session: AgentSession; messages: UiMessage[] }) {
@@ -122,7 +123,14 @@ function FlowMessages({ session, messages }: { session: AgentSession; messages: 
     }),
     [commonState, messages],
   )
-  const value = useConversationListValue({ topic, history, runtime: NO_RUNTIME, actions, state })
+  const value = useConversationListValue({
+    topic,
+    history,
+    runtime: NO_RUNTIME,
+    actions,
+    state,
+    meta: READ_ONLY,
+  })
   return (
     <MessageListProvider value={value}>
       <MessageList />
