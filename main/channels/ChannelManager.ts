@@ -77,13 +77,21 @@ export class ChannelManager extends BaseService {
   protected override async onAllReady(): Promise<void> {
     // Those that are made meanwhile connect by themselves.
     const ids = agentChannelService.listChannels().map(({ id }) => id)
-    // First: the platforms may send them again.
-    for (const { channelId, message } of await takeKeptMessages(waitingFile())) {
-      this.hostFor(channelId).emit('message', message)
+    const kept = await takeKeptMessages(waitingFile())
+    for (const { channelId, message } of kept) {
       const { chatId, messageId } = message
+      // The platforms may send them again.
       if (messageId !== undefined) this.hostFor(channelId).isNew(chatId, messageId)
     }
-    for (const id of ids) void this.syncChannel(id).catch(() => {})
+    for (const id of ids) {
+      void this.syncChannel(id)
+        .catch(() => {}) // It stands in the channel's log.
+        .then(() => {
+          for (const { channelId, message } of kept) {
+            if (channelId === id) this.hostFor(id).emit('message', message)
+          }
+        })
+    }
   }
 
   protected override async onStop(): Promise<void> {

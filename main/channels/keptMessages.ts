@@ -1,4 +1,5 @@
-import { readFile, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import path from 'node:path'
 
 import { endsWithin } from '@shared/utils/endsWithin'
 
@@ -32,6 +33,7 @@ export async function keepMessages(file: string, waiting: readonly WaitingMessag
       return { channelId, message, ...(isLoaded && { media: await media }) }
     }),
   )
+  await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
   await atomicWriteFile(file, JSON.stringify({ keptAt: Date.now(), messages }), { mode: 0o600 })
 }
 

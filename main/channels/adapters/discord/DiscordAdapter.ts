@@ -3,7 +3,6 @@ import { delay } from '@shared/utils/delay'
 import { ChannelAdapter, type FileAttachment, type MessageId } from '../../ChannelAdapter'
 import { SLASH_COMMANDS } from '../../chatSessions'
 import { downloadMedia } from '../../content/downloads'
-import { type HeldSocket, holdSocket } from '../../holdSocket'
 import { RefusedError } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
@@ -11,39 +10,11 @@ import { GrowingReply } from '../../replies/GrowingReply'
 import type { Reply } from '../../replies/Reply'
 import { splitMessage } from '../../replies/splitMessage'
 import { timing } from '../../timing'
-import {
-  DiscordApi,
-  type DiscordFrame,
-  type DiscordInteraction,
-  type DiscordMessage,
-  type DiscordUser,
-  type Gateway,
-  refusedToken,
-} from './discordApi'
+import { DiscordApi, type DiscordInteraction, type DiscordMessage, type DiscordUser } from './discordApi'
+import { DiscordGateway } from './discordGateway'
 
 const DISCORD_MAX_LENGTH = 2000
 const DISCORD_STREAM_THROTTLE_MS = 1200
-
-const OP_DISPATCH = 0
-const OP_HEARTBEAT = 1
-const OP_IDENTIFY = 2
-const OP_RESUME = 6
-const OP_RECONNECT = 7
-const OP_INVALID_SESSION = 9
-const OP_HELLO = 10
-const OP_HEARTBEAT_ACK = 11
-
-/** Servers, messages there, their reactions, direct messages, and what they say. */
-const INTENTS = 1 | 512 | 1024 | 4096 | 32_768
-/** Any code but 1000 and 1001 leaves the session to be resumed. */
-const CLOSE_TO_RESUME = 4000
-
-/** The sequence number was wrong, or the session has lasted too long. */
-const NOT_RESUMABLE: ReadonlySet<number> = new Set([4007, 4009])
-const CLOSE_REASONS: Readonly<Record<number, string>> = {
-  4013: 'Discord refuses what the bot wants to hear of',
-  4014: 'Discord gives the bot no texts: switch on "Message Content Intent" for it in the developer portal',
-}
 
 const INTERACTION_TYPE_APPLICATION_COMMAND = 2
 const INTERACTION_CALLBACK_CHANNEL_MESSAGE = 4
@@ -53,17 +24,10 @@ const DISCORD_FLAG_EPHEMERAL = 64
 
 const delivery = { patienceMs: DELIVERY_PATIENCE_MS }
 
-/** What it takes to go on after a break without having missed anything. */
-interface Session {
-  id: string
-  /** Nothing when it could not be reached there. */
-  url?: string
-}
-
+/** One bot among the people of servers and in direct messages. */
 export class DiscordAdapter extends ChannelAdapter<'discord'> {
   private readonly api = new DiscordApi(this.config.bot_token)
-  private session: Session | undefined
-  private lastSeq: number | null = null
+  private readonly gateway = new DiscordGateway(this.config.bot_token, this.api, this.log)
   protected override readonly allowListName = 'Allowed Channel IDs'
 
   /** Discord's own menu copies the bare number of a channel. */
@@ -71,107 +35,17 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
     return this.notifyChatIds.some((allowed) => allowed === chatId || allowed === bareIdOf(chatId))
   }
 
-  // ---- the connection -------------------------------------------------------------------------------------
-
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     if (!this.config.bot_token) throw new RefusedError('Discord bot token is required')
-    const url = this.session?.url ?? (await this.findGateway(signal))
-    const line = new AbortController()
-    let isOpen = false
-    let isAnswered = true
-    const beat = (socket: HeldSocket) => socket.send({ op: OP_HEARTBEAT, d: this.lastSeq })
-    const keepBeating = async (socket: HeldSocket, everyMs: number) => {
-      // Not all bots of the world at once, after Discord has been away.
-      await delay(everyMs * Math.random(), line.signal)
-      for (;;) {
-        if (!isAnswered) {
-          this.log.warn('Discord heartbeat not acked, reconnecting')
-          return socket.close(CLOSE_TO_RESUME)
-        }
-        isAnswered = false
-        beat(socket)
-        await delay(everyMs, line.signal)
-      }
-    }
-    const onFrame = ({ op, d, s, t }: DiscordFrame, socket: HeldSocket) => {
-      if (typeof s === 'number') this.lastSeq = s
-      switch (op) {
-        case OP_HELLO:
-          isOpen = true
-          void keepBeating(socket, (d as { heartbeat_interval: number }).heartbeat_interval).catch(() => {}) // The line has ended.
-          return this.greet(socket)
-        case OP_HEARTBEAT:
-          return beat(socket)
-        case OP_HEARTBEAT_ACK:
-          isAnswered = true
-          return
-        case OP_RECONNECT:
-          return socket.close(CLOSE_TO_RESUME)
-        case OP_INVALID_SESSION:
-          if (d !== true) this.forgetSession()
-          return void delay(timing.greetAgainMs * (0.2 + 0.8 * Math.random()), line.signal).then(
-            () => this.greet(socket),
-            () => {}, // The line has ended.
-          )
-        case OP_DISPATCH:
-          return this.hear(t, d, connected)
-      }
-    }
-    try {
-      const { code } = await holdSocket(`${url}?v=10&encoding=json`, signal, onFrame)
-      if (code === 4004) throw refusedToken()
-      if (NOT_RESUMABLE.has(code)) this.forgetSession()
-      throw new Error(CLOSE_REASONS[code] ?? `The connection was closed with code ${code}`)
-    } catch (error) {
-      // Where it was to be resumed nobody may answer any more.
-      if (!isOpen && this.session) this.session.url = undefined
-      throw error
-    } finally {
-      line.abort()
-    }
-  }
-
-  /** Whoever greets too often in a day gets a new token. */
-  private async findGateway(signal: AbortSignal): Promise<string> {
-    const { url, session_start_limit } = await this.api.call<Gateway>('GET', '/gateway/bot', undefined, {
-      signal,
-    })
-    if (session_start_limit?.remaining === 0) {
-      const { reset_after } = session_start_limit
-      this.log.warn(
-        `The bot has connected too often today, and waits for ${Math.ceil(reset_after / 60_000)} minutes`,
-      )
-      await delay(reset_after, signal)
-    }
-    return url
-  }
-
-  private greet(socket: HeldSocket): void {
-    const { bot_token: token } = this.config
-    if (this.session) {
-      return socket.send({ op: OP_RESUME, d: { token, session_id: this.session.id, seq: this.lastSeq } })
-    }
-    const properties = { os: process.platform, browser: 'zentri-studio', device: 'zentri-studio' }
-    socket.send({ op: OP_IDENTIFY, d: { token, intents: INTENTS, properties } })
-  }
-
-  private forgetSession(): void {
-    this.session = undefined
-    this.lastSeq = null
+    await this.gateway.hold(signal, (name, data) => this.hear(name, data, connected))
   }
 
   // ---- what comes in --------------------------------------------------------------------------------------
 
-  private hear(event: string | null | undefined, data: unknown, connected: () => void): void {
+  private hear(event: string, data: unknown, connected: () => void): void {
     switch (event) {
       case 'READY': {
-        const { session_id, resume_gateway_url, application, user } = data as {
-          session_id: string
-          resume_gateway_url: string
-          application: { id: string }
-          user: DiscordUser
-        }
-        this.session = { id: session_id, url: resume_gateway_url }
+        const { application, user } = data as { application: { id: string }; user: DiscordUser }
         this.log.info(`Connected as @${user.username}`)
         void this.registerSlashCommands(application.id)
         return connected()

@@ -7,6 +7,10 @@ import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { startDiscord } from '@tests/chatPlatforms/discord'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 
+/** A single dot. */
+const PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+
 async function testDiscord(allowed: string[]) {
   const discord = await playPlatform(startDiscord, 'DISCORD_API_URL')
   const channels = await testChannels()
@@ -63,11 +67,16 @@ it('takes files in and sends them out', async () => {
   writeFileSync(path.join(workspace, 'answer.txt'), 'High tide at noon')
   const input = { file_path: 'answer.txt', message: 'Here you are' }
   server.next({ toolCalls: [{ name: 'mcp__zentri-tools__notify', input }] }, 'Sent')
-  discord.write('1', '', { attachments: [discord.addFile('tides.txt', Buffer.from('Low tide at six'))] })
+  const attachments = [
+    discord.addFile('tides.txt', Buffer.from('Low tide at six')),
+    discord.addFile('tides.png', Buffer.from(PICTURE, 'base64')),
+  ]
+  discord.write('1', '', { attachments })
   await until(() => expect(discord.sent.at(-1)?.content).toBe('Sent'))
   expect(discord.documents).toEqual([{ channel: '1', filename: 'answer.txt', content: 'High tide at noon' }])
   const [, file] = /- (\.zentri-studio\/channel-files\/[^\\"]+tides\.txt)/.exec(asked())!
   expect(readFileSync(path.join(workspace, file!), 'utf8')).toBe('Low tide at six')
+  expect(asked()).toMatch(/- \.zentri-studio\/channel-images\/[\w-]+\.png/)
 })
 
 it('answers once, however often its socket breaks meanwhile, and misses nothing', async () => {
@@ -98,8 +107,11 @@ it('answers once, however often its socket breaks meanwhile, and misses nothing'
   discord.breakLine()
   await until(() => expect(discord.greetings.length).toBeGreaterThan(22))
   Object.assign(discord, { isDeaf: false, heartbeatMs: 20_000 })
-  discord.say({ op: 9, d: false })
-  await until(() => expect(discord.greetings.at(-1)).toBe('identify'))
+  await until(() => {
+    // The line of a moment ago may be ending yet.
+    discord.say({ op: 9, d: false })
+    expect(discord.greetings.at(-1)).toBe('identify')
+  })
   discord.write('1', 'And now?')
   await until(() => expect(discord.sent).toHaveLength(3))
 })

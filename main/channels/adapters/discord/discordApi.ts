@@ -37,19 +37,6 @@ export interface DiscordInteraction {
   data?: { name: string }
 }
 
-export interface DiscordFrame {
-  op: number
-  d: unknown
-  /** Counts the events; a session is resumed after the last that was received. */
-  s?: number | null
-  t?: string | null
-}
-
-export interface Gateway {
-  url: string
-  session_start_limit?: { remaining: number; reset_after: number }
-}
-
 export class DiscordApi {
   constructor(private readonly token: string) {}
 
