@@ -4,28 +4,37 @@ const QQ_MAX_PASSIVE_REPLIES = 5
 const QQ_PASSIVE_REPLY_TTL: Record<string, number> = { c2c: 60 * 60_000 }
 const QQ_PASSIVE_REPLY_TTL_DEFAULT = 5 * 60_000
 const QQ_MAX_PASSIVE_ENTRIES = 1000
+/** QQ drops an answer whose number it has seen. */
+const FIRST_OF_SUCCESSOR = 100
+
+interface Entry {
+  receivedAt: number
+  first: number
+  count: number
+}
 
 /** Which messages can still be answered. */
 export class PassiveReplies {
-  private readonly entries = new Map<string, { receivedAt: number; seq: number }>()
+  private readonly entries = new Map<string, Entry>()
 
   constructor(private readonly warn: (text: string) => void) {}
 
-  add(chatId: string, messageId: string): void {
-    this.entries.set(`${chatId}:${messageId}`, { receivedAt: Date.now(), seq: 0 })
+  add(chatId: string, messageId: string, first = 1): Entry {
+    const entry = { receivedAt: Date.now(), first, count: 0 }
+    this.entries.set(`${chatId}:${messageId}`, entry)
     if (this.entries.size > QQ_MAX_PASSIVE_ENTRIES) this.entries.delete(this.entries.keys().next().value!)
+    return entry
   }
 
-  /** The number of the next answer, from 1; nothing when the message can't be answered any more. */
+  /** The number of the next answer; nothing when the message can't be answered any more. */
   take(chatId: string, messageId: string): number | undefined {
-    const key = `${chatId}:${messageId}`
-    const entry = this.entries.get(key)
-    if (!entry) return undefined
+    // Unknown are those that came before the channel was changed or the program started anew.
+    const entry =
+      this.entries.get(`${chatId}:${messageId}`) ?? this.add(chatId, messageId, FIRST_OF_SUCCESSOR)
     const [kind = ''] = chatId.split(':', 1)
     const isLate =
       Date.now() - entry.receivedAt > (QQ_PASSIVE_REPLY_TTL[kind] ?? QQ_PASSIVE_REPLY_TTL_DEFAULT)
-    if (!isLate && entry.seq < QQ_MAX_PASSIVE_REPLIES) return (entry.seq += 1)
-    this.entries.delete(key)
+    if (!isLate && entry.count < QQ_MAX_PASSIVE_REPLIES) return entry.first + entry.count++
     const reason = isLate ? 'window lapsed' : `limit (${QQ_MAX_PASSIVE_REPLIES} per msg_id) reached`
     this.warn(`QQ passive-reply ${reason}; falling back to active push`)
     return undefined

@@ -1,8 +1,10 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 
 import { timing } from '@main/channels/timing'
 import { startQQ } from '@tests/chatPlatforms/qq'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
+
+import { PassiveReplies } from './passiveReplies'
 
 const ada = { author: { id: '1', user_openid: 'ada' } }
 
@@ -99,6 +101,27 @@ it('misses nothing and answers nothing twice, however the connection breaks', as
   qq.write('C2C_MESSAGE_CREATE', 'round 2', ada)
   await untilSent(2)
   expect(qq.sent.map(({ markdown }) => markdown?.content)).toEqual(['Heard round 1', 'Heard round 2'])
+
+  // A change of the channel in mid-answer doesn't cost the answer its place below the question.
+  server.reply = async () => {
+    await manager.syncChannel(channel.id, { awaitConnect: true })
+    return 'Heard round 3'
+  }
+  const id = qq.write('C2C_MESSAGE_CREATE', 'round 3', ada)
+  await untilSent(3)
+  expect(qq.sent.at(-1)).toMatchObject({ msg_id: id, msg_seq: expect.any(Number) })
+})
+
+it('answers a message no more when its time is over', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const warn = vi.fn()
+  const replies = new PassiveReplies(warn)
+  for (const chat of ['c2c:ada', 'group:g']) replies.add(chat, 'm')
+  vi.advanceTimersByTime(6 * 60_000)
+  expect(replies.take('c2c:ada', 'm')).toBe(1)
+  expect(replies.take('group:g', 'm')).toBeUndefined()
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('window lapsed'))
 })
 
 it('gives up for a wrong secret alone, and keeps tokens out of the log', async () => {

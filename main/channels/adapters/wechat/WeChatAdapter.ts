@@ -22,8 +22,8 @@ export class WeChatAdapter extends ChannelAdapter<'wechat'> {
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     await this.account.open()
     if (!this.account.login) {
-      const show = (event: Parameters<typeof this.emit<'qr'>>[1]) => this.emit('qr', event)
-      await this.account.signIn(await signInByCode(signal, { show, log: this.log }))
+      const login = await signInByCode(signal, { show: (event) => this.emit('qr', event), log: this.log })
+      await this.account.signIn(login)
     }
     this.api = new WeixinApi(this.account.login)
     let isAccepted = false
