@@ -34,7 +34,7 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
 
   async function forward(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     try {
-      const address = await locate(url)
+      const address = isStranger(request, url) ? null : await locate(url)
       if (address === null) return refuse(response, 403)
       const errand = { url, headers: withoutHops(request.rawHeaders), address }
       const upstream = await send(request, response, errand, await route(url.href))
@@ -87,10 +87,22 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
   return { forward, tunnel, reroute }
 }
 
+/** Pages without an origin count as well: nobody knows whose they are. */
+const isOfPublicWeb = (origin: string): boolean => isPublicHost(URL.parse(origin)?.hostname ?? 'no.origin')
+
 /** A WebSocket of a public site has no business in the own network, and the browser lets it in behind a proxy. */
 function isFromPublicWeb(request: Buffer): boolean {
-  const [, origin = ''] = /^origin: *(\S+)/im.exec(request.toString('latin1')) ?? []
-  return isPublicHost(URL.parse(origin)?.hostname ?? '')
+  const [, origin] = /^origin: *(\S+)/im.exec(request.toString('latin1')) ?? []
+  return origin !== undefined && isOfPublicWeb(origin)
+}
+
+/**
+ * The same for what scripts ask of this computer. Whoever shows a page decides that sooner, but not about requests of
+ * workers whose page is just going.
+ */
+function isStranger({ headers }: IncomingMessage, { hostname }: URL): boolean {
+  const isCall = headers['sec-fetch-dest'] === 'empty' && headers['sec-fetch-site'] === 'cross-site'
+  return isCall && !isPublicHost(hostname) && isOfPublicWeb(headers.origin ?? headers.referer ?? '')
 }
 
 /** Passes a request on, for the answer of the other end. */
