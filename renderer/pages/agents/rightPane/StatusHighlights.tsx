@@ -67,7 +67,8 @@ export const StatusHighlights = memo(function StatusHighlights({ sessionId, stat
       {files.length > 0 && (
         <Section title={t('agent.right_pane.tabs.files')} aside={String(files.length)}>
           {files.map(({ path, description, isNew }) => (
-            <li key={path}>
+            // There may be hundreds, and each frame of an answer asks after all that is drawn.
+            <li key={path} className="[contain-intrinsic-size:auto_20px] [content-visibility:auto]">
               <button
                 type="button"
                 title={description ?? path}
