@@ -7,6 +7,7 @@ import { startModelServer } from '../modelServer'
 import { askDataApi } from '../support/askDataApi'
 import { addLongTopic } from '../support/longTopic'
 import { startApp } from '../support/startApp'
+import { typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
 
 const MESSAGES = 10_000
@@ -166,20 +167,9 @@ async function measureTyping(): Promise<number> {
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Stop' }).waitFor()
   await page.getByRole('textbox', { name: 'Type a message' }).focus()
-  await page.evaluate(() => {
-    const times: number[] = []
-    Object.assign(window, { times })
-    // From the key's own time to the frame that shows what it did.
-    new PerformanceObserver((entries) => {
-      for (const { name, duration } of entries.getEntries()) if (name === 'keydown') times.push(duration)
-    }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit)
-  })
-  await page.keyboard.type('x'.repeat(LETTERS), { delay: 50 })
-  await page.waitForTimeout(500)
-  const slow = await page.evaluate(() => (window as unknown as { times: number[] }).times)
+  const time = await typeLetters(page, LETTERS)
   await page.keyboard.press('Escape')
-  // Quicker ones than the observer reports are below its threshold.
-  return middle([...slow, ...Array<number>(Math.max(0, LETTERS - slow.length)).fill(16)])
+  return time
 }
 
 let jump = 0

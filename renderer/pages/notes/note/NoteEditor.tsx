@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
 import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
+import { useLatest } from '@renderer/hooks/useLatest'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { type LocatedLine, pathOf, useNotesPage } from '../useNotesPage'
@@ -42,10 +43,14 @@ function TextView({ session, editable }: { session: FileEditSession; editable: b
   useLocatedLine(session, ({ lineNumber, lineContent }) =>
     editor.current?.scrollToLine(lineNumber, { highlight: true, lineContent }),
   )
-  const openLink = (href: string) => {
-    if (/^(?:https?|mailto):/i.test(href)) void window.api.openExternal(href)
-    else openLinkedNote(notePath, href)
-  }
+  const openNote = useLatest(openLinkedNote)
+  const openLink = useCallback(
+    (href: string) => {
+      if (/^(?:https?|mailto):/i.test(href)) void window.api.openExternal(href)
+      else openNote.current(pathOf(session), href)
+    },
+    [openNote, session],
+  )
   return (
     <div className="min-h-0 flex-1">
       <RichEditor
