@@ -16,7 +16,7 @@ export class EmbeddingInferenceService extends InferenceServiceBase {
     const { embeddings } = await this.send({ type: 'embedding.embed', ...getModel(), texts }, { signal })
     if (!embeddings) throw new Error('inference worker returned an embed result without embeddings')
     const { numbers, width } = embeddings
-    return texts.map((_, at) => Array.from(numbers.subarray(at * width, (at + 1) * width)))
+    return texts.map((_, at) => copy(numbers, at * width, width))
   }
 
   /** As the model itself counts its input. */
@@ -30,6 +30,13 @@ export class EmbeddingInferenceService extends InferenceServiceBase {
     if (!tokenCounts) throw new Error('inference worker returned a countTokens result without token counts')
     return tokenCounts
   }
+}
+
+/** `Array.from` takes several times as long, and there are a thousand numbers a text. */
+function copy(numbers: Float32Array, start: number, length: number): number[] {
+  const vector = new Array<number>(length)
+  for (let at = 0; at < length; at++) vector[at] = numbers[start + at]!
+  return vector
 }
 
 const getModel = () => ({ modelDir: getModelDir('embedding'), dtype: LOCAL_MODELS.embedding.dtype })

@@ -38,29 +38,31 @@ const tokenizer = {
 }
 
 const MODEL = 'onnx/model_quantized.onnx'
-const FILES: Readonly<Record<string, Buffer>> = {
+const makeFiles = (layers: number): Readonly<Record<string, Buffer>> => ({
   'config.json': Buffer.from('{}'),
   'tokenizer_config.json': Buffer.from('{}'),
   'tokenizer.json': Buffer.from(JSON.stringify(tokenizer)),
-  [MODEL]: makeEmbeddingModel(WORDS.length, 1024),
-}
+  [MODEL]: makeEmbeddingModel(WORDS.length, 1024, layers),
+})
 
 const hash = (algorithm: string, ...parts: (string | Buffer)[]) =>
   parts.reduce((sum, part) => sum.update(part), createHash(algorithm)).digest('hex')
 
 /** As the hub tells of them: a large file with its own sum, the others with that of git. */
-const list = Object.entries(FILES).map(([name, content]) => ({
-  type: 'file',
-  path: name,
-  size: content.length,
-  oid: hash('sha1', `blob ${content.length}\0`, content),
-  ...(name === MODEL && { lfs: { oid: hash('sha256', content), size: content.length } }),
-}))
+const list = (files: Readonly<Record<string, Buffer>>) =>
+  Object.entries(files).map(([name, content]) => ({
+    type: 'file',
+    path: name,
+    size: content.length,
+    oid: hash('sha1', `blob ${content.length}\0`, content),
+    ...(name === MODEL && { lfs: { oid: hash('sha256', content), size: content.length } }),
+  }))
 
 type Fault = 'cut' | 'damaged' | 'stuck'
 
 /** A hub with an embedding model of a few kilobytes, and a registry with the real runtime. */
-export async function startModelHub() {
+export async function startModelHub({ layers = 0 } = {}) {
+  const files = makeFiles(layers)
   const hub = {
     url: '',
     /** What goes wrong with the model's largest file. */
@@ -74,10 +76,10 @@ export async function startModelHub() {
   }
   const http = createServer((request, response) => {
     const url = request.url!
-    if (url.startsWith('/api/models/')) return response.end(JSON.stringify(list))
+    if (url.startsWith('/api/models/')) return response.end(JSON.stringify(list(files)))
     if (url.endsWith('.tgz')) return response.end(readFileSync(fetchRuntimePackage()))
     const name = url.split('/resolve/main/')[1] ?? ''
-    const content = FILES[name]
+    const content = files[name]
     if (!content) return response.writeHead(404).end()
     response.writeHead(200, { 'content-length': content.length })
     if (name !== MODEL) return response.end(content)

@@ -1,4 +1,4 @@
-import { isLoginBasedProvider, type Provider } from '@shared/data/provider'
+import { isLoginBasedProvider, LOCAL_EMBEDDING_PROVIDER_ID, type Provider } from '@shared/data/provider'
 import { useTranslation } from 'react-i18next'
 
 import { SettingGroup, SettingHelpLink, SettingTitle } from '@renderer/components/settings'
@@ -31,7 +31,7 @@ export function AuthenticationSection({
         placement="beforeAuth"
         onConnected={onRequestModelPullGuide}
       />
-      {!isLoginBasedProvider(provider) && (
+      {!isLoginBasedProvider(provider) && provider.id !== LOCAL_EMBEDDING_PROVIDER_ID && (
         <div className="flex flex-col gap-2.5">
           <div className="flex items-baseline justify-between gap-4 pr-4">
             <SettingTitle>{t('settings.provider.connection')}</SettingTitle>

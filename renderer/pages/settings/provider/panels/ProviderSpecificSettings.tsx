@@ -5,6 +5,7 @@ import {
   isGrokCliProviderId,
   isProviderSupportAuth,
   isVertexProvider,
+  LOCAL_EMBEDDING_PROVIDER_ID,
   matchesPreset,
   type Provider,
 } from '@shared/data/provider'
@@ -20,6 +21,7 @@ import { AwsBedrockSettings } from './AwsBedrockSettings'
 import { DmxapiSettings } from './DmxapiSettings'
 import { GithubCopilotSettings } from './GithubCopilotSettings'
 import { GpuStackSettings, LmStudioSettings } from './KeepAliveSettings'
+import { LocalEmbeddingSettings } from './LocalEmbeddingSettings'
 import { OvmsSettings } from './OvmsSettings'
 import { VertexAiSettings } from './VertexAiSettings'
 
@@ -54,6 +56,11 @@ const PROVIDER_SPECIFIC_SETTINGS_REGISTRY: Readonly<Record<Placement, readonly P
       render: (_id, provider, onConnected) => (
         <ZentriInSettings provider={provider} onKeyAdded={onConnected} />
       ),
+    },
+    {
+      key: 'local-embedding',
+      when: ({ provider }) => provider.id === LOCAL_EMBEDDING_PROVIDER_ID,
+      render: () => <LocalEmbeddingSettings />,
     },
     {
       key: 'ovms-settings',
