@@ -118,6 +118,10 @@ describe('every kind of provider', () => {
     const searching: string[] = []
     for (const id of extensionRegistry.getAllProviderIds()) {
       const created = await extensionRegistry.createProvider(id, settings)
+      if (id === 'local-embedding') {
+        expect(() => created.languageModel('m')).toThrow('only supports text embeddings')
+        continue
+      }
       const resolveModel = extensionRegistry.getModelResolver(id)
       const model = resolveModel ? resolveModel(created, 'm') : created.languageModel('m')
       expect(model.specificationVersion, id).toBe('v4')
