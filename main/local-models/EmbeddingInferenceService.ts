@@ -34,8 +34,8 @@ export class EmbeddingInferenceService extends InferenceServiceBase {
 
 /** `Array.from` takes several times as long, and there are a thousand numbers a text. */
 function copy(numbers: Float32Array, start: number, length: number): number[] {
-  const vector = new Array<number>(length)
-  for (let at = 0; at < length; at++) vector[at] = numbers[start + at]!
+  const vector: number[] = []
+  for (let at = start; at < start + length; at++) vector.push(numbers[at]!)
   return vector
 }
 
