@@ -42,6 +42,7 @@ import { notesHandlers } from './notes/notesHandlers'
 import { translateHandlers } from './translate/TranslateService'
 import { citationHandlers } from './web/citationPreviews'
 import { guestHandlers } from './web/guestHandlers'
+import { assistantFileHandlers } from './web/assistantFiles'
 import { linkPreviewHandlers } from './web/linkPreviews'
 import { diagramHandlers } from './web/plantUml'
 import { webSearchHandlers } from './web/search/webSearchHandlers'
@@ -55,6 +56,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...aiStreamHandlers,
   ...aiTraceHandlers,
   ...appHandlers,
+  ...assistantFileHandlers,
   ...backupHandlers,
   ...chatChannelHandlers,
   ...binaryHandlers,

@@ -34,6 +34,9 @@ export interface RemoteContent {
   type: string
 }
 
+/** More was coming than the caller wants. */
+export class RemoteContentTooLargeError extends Error {}
+
 /** How the world is reached. */
 export interface RemoteNetwork {
   lookup(host: string): Promise<{ address: string; family: number }[]>
@@ -156,7 +159,9 @@ async function readContent(
   if (expects && !expects.test(type)) throw new Error(`Unexpected content: ${type || 'of no known type'}`)
   const declared = Number(answer.headers['content-length'])
   if (declared > limit) {
-    throw new Error(`Remote response too large: ${declared} bytes exceeds ${limit} bytes`)
+    throw new RemoteContentTooLargeError(
+      `Remote response too large: ${declared} bytes exceeds ${limit} bytes`,
+    )
   }
   const chunks: Buffer[] = []
   let size = 0
@@ -172,6 +177,6 @@ async function readContent(
     if (code === 'ERR_STREAM_PREMATURE_CLOSE') throw new Error('Remote response closed before completion')
     throw error
   }
-  if (size > limit) throw new Error(`Remote response too large: exceeded ${limit} bytes`)
+  if (size > limit) throw new RemoteContentTooLargeError(`Remote response too large: exceeded ${limit} bytes`)
   return { bytes: Buffer.concat(chunks), type }
 }

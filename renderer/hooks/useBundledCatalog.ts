@@ -18,7 +18,8 @@ interface BundledCatalog<Item> {
 /** A list that ships with the application, in the user's language. */
 export function useBundledCatalog<Item>({ catalog, enabled = true, load }: BundledCatalog<Item>) {
   const { i18n } = useTranslation()
-  const language = i18n.resolvedLanguage ?? i18n.language ?? 'en-US'
+  // The user's choice, also while the application itself has no texts in that language.
+  const language = i18n.language ?? 'en-US'
   const [resourcesPath] = useCache('app.path.resources')
   const [loaded, setLoaded] = useState<{ items: Item[]; from?: Source }>({ items: [] })
   const source = useMemo<Source>(

@@ -7,6 +7,7 @@ import { aiImageRoutes } from './aiImage'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { aiTraceRoutes } from './aiTrace'
 import { appRoutes } from './app'
+import { assistantFileRoutes } from './assistantFile'
 import { backupRoutes, type BackupEvents } from './backup'
 import { chatChannelRoutes, type ChatChannelEvents } from './chatChannels'
 import { binaryRoutes, type BinaryEvents } from './binary'
@@ -59,6 +60,7 @@ export const ipcRequestSchemas = {
   ...aiStreamRoutes,
   ...aiTraceRoutes,
   ...appRoutes,
+  ...assistantFileRoutes,
   ...backupRoutes,
   ...chatChannelRoutes,
   ...binaryRoutes,

@@ -1,5 +1,5 @@
 import { EllipsisIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ReactElement, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, CommandPopupMenu } from '@renderer/command'
@@ -45,6 +45,18 @@ interface ActionMenuProps {
 const itemsOf = ({ getActions, onAction = runResolvedAction }: ActionMenuProps) =>
   actionsToCommandMenuExtraItems(getActions(), (action) => void runAction(action, onAction))
 
+/** The right-click menu of anything. */
+export function ActionContextMenu({
+  children,
+  ...menu
+}: ActionMenuProps & { children: ReactElement<{ 'data-ui'?: string }> }) {
+  return (
+    <CommandContextMenu location="webcontents.context" getExtraItems={() => itemsOf(menu)}>
+      {children}
+    </CommandContextMenu>
+  )
+}
+
 interface ContextMenuProps {
   /** The id of the row's item. */
   itemId: string
@@ -63,13 +75,12 @@ export function ResourceListActionContextMenu({
   children,
 }: ContextMenuProps) {
   const { openContextMenu } = useResourceListActions()
-  const getItems = () => itemsOf({ getActions: getActions ?? (() => actions ?? []), onAction })
   return (
-    <CommandContextMenu location="webcontents.context" getExtraItems={getItems}>
+    <ActionContextMenu getActions={getActions ?? (() => actions ?? [])} onAction={onAction}>
       <div className="contents" onContextMenu={() => openContextMenu(itemId)}>
         {children}
       </div>
-    </CommandContextMenu>
+    </ActionContextMenu>
   )
 }
 

@@ -1,4 +1,4 @@
-import type { Assistant, CreateAssistant, UpdateAssistant } from '@shared/data/assistant'
+import type { Assistant, CreateAssistant, ImportAssistant, UpdateAssistant } from '@shared/data/assistant'
 import { useMemo } from 'react'
 
 import { loggerService } from '@renderer/services/LoggerService'
@@ -44,6 +44,10 @@ export function useAssistantApiById(id: string | null | undefined) {
 /** Every operation rejects with the data API's error, and stays the same function. */
 export function useAssistantMutations() {
   const { trigger: create, isLoading: isCreating } = useMutation('POST', '/assistants', changed)
+  const { trigger: importOne } = useMutation('POST', '/assistants/import', {
+    // A group is made with the first assistant in it.
+    refresh: [...ASSISTANTS_REFRESH_KEYS, '/groups'],
+  })
   const { trigger: update, isLoading: isUpdating } = useMutation('PATCH', '/assistants/:id', changed)
   const { trigger: remove, isLoading: isDeleting } = useMutation('DELETE', '/assistants/:id', deleted)
 
@@ -54,6 +58,7 @@ export function useAssistantMutations() {
         logger.info('Created assistant', { id: assistant.id })
         return assistant
       },
+      importAssistant: (dto: ImportAssistant): Promise<Assistant> => importOne({ body: dto }),
       async updateAssistant(id: string, patch: UpdateAssistant): Promise<Assistant> {
         if (!id) throw new Error('updateAssistant called with empty id; refusing to issue PATCH /assistants/')
         const assistant = await update({ params: { id }, body: patch })
@@ -66,7 +71,7 @@ export function useAssistantMutations() {
         return result
       },
     }),
-    [create, update, remove],
+    [create, importOne, update, remove],
   )
   return { ...operations, isCreating, isUpdating, isDeleting }
 }

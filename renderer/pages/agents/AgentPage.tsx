@@ -87,9 +87,9 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
     if (shownAgentId) setLastAgentId(shownAgentId)
   }, [shownId, shownAgentId, setLastId, setLastAgentId])
 
-  const page = useConversationPage(shownId, open)
+  const page = useConversationPage(shownId, open, 'agent')
   const startSession = (like: NewSession | undefined = session && seedOf(session)) => {
-    if (page.isHistoryShown) page.historyProps.onClose()
+    page.showConversation()
     if (like) return createSession(like)
     const agent = agents.find(({ id }) => id === lastAgentId) ?? agents[0]
     if (!agent) return setIsCreateOpen(true)
@@ -110,9 +110,15 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
   const readError = source.error ?? source.refreshError
   const { list, resourcePane } = useSessionLists({
     session,
-    onOpen: open,
+    onOpen: page.open,
     onNewSession: startSession,
-    menu: <SessionListMenu onCreateAgent={() => setIsCreateOpen(true)} onOpenHistory={page.toggleHistory} />,
+    menu: (
+      <SessionListMenu
+        onCreateAgent={() => setIsCreateOpen(true)}
+        onOpenHistory={page.toggleHistory}
+        resourceMenuItems={page.resourceMenuItems}
+      />
+    ),
     failure: readError && <ReadFailure error={readError} onRetry={source.reload} className="shrink-0 p-2" />,
   })
   return (
@@ -121,13 +127,16 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
         key={resourcePane ? 'right' : 'left'}
         session={session}
         resourcePane={resourcePane}
-        present={!page.isHistoryShown}
+        present={page.isConversationShown}
       >
         <ConversationPage
           page={page}
           list={list}
           history={<SessionHistory {...page.historyProps} />}
           topRightTool={<SessionRightPaneShortcuts session={session} />}
+          onStartWith={(agentId) =>
+            createSession({ agentId, workspace: lastWorkspace ?? { type: 'system' } })
+          }
           center={
             session ? (
               <OpenSession session={session} />

@@ -90,13 +90,13 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
     if (shownId) setLastId(shownId)
   }, [shownId, setLastId])
 
-  const page = useConversationPage(shownId, open)
+  const page = useConversationPage(shownId, open, 'assistant')
   const { list, resourcePane } = useConversationLists({
     topics,
     topic,
-    onOpen: open,
+    onOpen: page.open,
     onNewTopic: create,
-    menu: <TopicListMenu onOpenHistory={page.toggleHistory} />,
+    menu: <TopicListMenu onOpenHistory={page.toggleHistory} resourceMenuItems={page.resourceMenuItems} />,
     failure: topic && error && <ReadFailure error={error} onRetry={refetch} className="shrink-0 p-2" />,
   })
   return (
@@ -104,7 +104,7 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
       key={resourcePane ? 'right' : 'left'}
       topic={topic}
       resourcePane={resourcePane}
-      present={!page.isHistoryShown}
+      present={page.isConversationShown}
       onOpenTopic={open}
     >
       <ConversationPage
@@ -112,6 +112,7 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
         list={list}
         history={<TopicHistory {...page.historyProps} topics={topics} isLoading={source.isLoadingAll} />}
         topRightTool={<TopicRightPaneShortcuts />}
+        onStartWith={create}
         center={
           topic ? <OpenTopic stored={topic} /> : error && <ReadFailure error={error} onRetry={refetch} />
         }

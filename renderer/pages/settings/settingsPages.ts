@@ -20,6 +20,7 @@ import {
   ScanTextIcon,
   Settings2Icon,
   TextSelectIcon,
+  ToolCaseIcon,
   WaypointsIcon,
   ZapIcon,
 } from 'lucide-react'
@@ -92,6 +93,13 @@ export const settingsPages: readonly SettingsPageRow[] = [
     icon: MessageSquareTextIcon,
     group: 'assistants',
     page: lazyRouteComponent(() => import('./prompts/PromptSettings'), 'PromptSettings'),
+  },
+  {
+    path: '/settings/skills',
+    titleKey: 'settings.skills.title',
+    icon: ToolCaseIcon,
+    group: 'assistants',
+    page: lazyRouteComponent(() => import('./skills/SkillsSettings'), 'SkillsSettings'),
   },
   {
     path: '/settings/notes',

@@ -1,4 +1,6 @@
-import { type ReactNode, useEffect } from 'react'
+import { LibraryIcon } from 'lucide-react'
+import { lazy, type ReactNode, Suspense, useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { ConversationSidebarToggleButton } from '@renderer/components/resource-list'
@@ -11,17 +13,41 @@ import { ConversationTopBarPortalHost } from './topBarPortal'
 import { useConversationCenterSurface } from './useCenterSurface'
 import { useConversationShellPaneState } from './usePaneState'
 
-/** The list of a page, which opens and closes, and the history, which takes the place of the conversation. */
-export function useConversationPage(activeId: string | undefined, onOpen: (id: string | undefined) => void) {
+const ConversationResourceView = lazy(async () => ({
+  default: (await import('../ConversationResourceView')).ConversationResourceView,
+}))
+
+/**
+ * The list of a page, which opens and closes, and what takes the place of the conversation: the history, and the
+ * library of the assistants or agents.
+ */
+export function useConversationPage(
+  activeId: string | undefined,
+  onOpen: (id: string | undefined) => void,
+  libraryKind: 'assistant' | 'agent',
+) {
+  const { t } = useTranslation()
   const [isListShown, setIsListShown] = usePreference('topic.tab.show')
   const pane = useConversationShellPaneState({
     persistedPaneOpen: isListShown,
     // The setter has told of a failure in the log, and the list shows what is stored.
     setPersistedPaneOpen: (isOpen) => void setIsListShown(isOpen).catch(() => {}),
   })
-  const { historyActive, toggleHistory, closeSurface } = useConversationCenterSurface({
+  const { historyActive, toggleHistory, closeSurface, ...surface } = useConversationCenterSurface({
     conversationKey: activeId ?? '',
+    resourceDefinitions: [
+      {
+        id: 'library',
+        kind: libraryKind,
+        icon: <LibraryIcon aria-hidden />,
+        label: t(`library.title.${libraryKind}`),
+      },
+    ],
   })
+  const open = (id: string | undefined) => {
+    closeSurface()
+    onOpen(id)
+  }
   const sidebarToggle = (
     <ConversationSidebarToggleButton
       sidebarOpen={pane.shellPaneOpen}
@@ -34,14 +60,18 @@ export function useConversationPage(activeId: string | undefined, onOpen: (id: s
     sidebarToggle,
     isHistoryShown: historyActive,
     toggleHistory,
+    libraryKind,
+    isLibraryShown: surface.activeResourceKind !== null,
+    resourceMenuItems: surface.resourceMenuItems,
+    /** Neither the history nor the library stands in the conversation's place. */
+    isConversationShown: !historyActive && surface.activeResourceKind === null,
+    showConversation: closeSurface,
+    open,
     /** For the history. */
     historyProps: {
       activeId,
       onShow: onOpen,
-      onOpen(id: string) {
-        closeSurface()
-        onOpen(id)
-      },
+      onOpen: open,
       onClose: closeSurface,
       toolbarLeading: sidebarToggle,
     },
@@ -54,10 +84,19 @@ interface ConversationPageProps {
   history: ReactNode
   topRightTool: ReactNode
   center: ReactNode
+  /** Begins a conversation with an assistant or agent of the library. */
+  onStartWith: (id: string) => unknown
 }
 
-export function ConversationPage({ page, list, history, topRightTool, center }: ConversationPageProps) {
-  const { pane, sidebarToggle, isHistoryShown } = page
+export function ConversationPage({
+  page,
+  list,
+  history,
+  topRightTool,
+  center,
+  onStartWith,
+}: ConversationPageProps) {
+  const { pane, sidebarToggle, isHistoryShown, isLibraryShown, libraryKind } = page
   const shell = {
     pane: list,
     paneOpen: pane.shellPaneOpen,
@@ -65,6 +104,22 @@ export function ConversationPage({ page, list, history, topRightTool, center }: 
     onPaneAutoCollapseChange: pane.handlePaneAutoCollapseChange,
   }
   if (isHistoryShown) return <ConversationShell {...shell} center={history} />
+  if (isLibraryShown) {
+    const startWith = (id: string) => {
+      page.showConversation()
+      return onStartWith(id)
+    }
+    const library = (
+      <Suspense>
+        <ConversationResourceView
+          kind={libraryKind}
+          toolbarLeading={sidebarToggle}
+          onOpenConversation={startWith}
+        />
+      </Suspense>
+    )
+    return <ConversationShell {...shell} center={library} />
+  }
   return (
     <ConversationShell
       {...shell}

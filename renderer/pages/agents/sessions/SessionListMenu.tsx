@@ -1,17 +1,20 @@
 import { PlusIcon } from 'lucide-react'
+import type { ComponentProps } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { DropdownMenuItem } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ConversationListMenu } from '@renderer/shell/conversation-shell'
 
-interface SessionListMenuProps {
+interface SessionListMenuProps extends Pick<
+  ComponentProps<typeof ConversationListMenu>,
+  'onOpenHistory' | 'resourceMenuItems'
+> {
   onCreateAgent: () => void
-  onOpenHistory: () => void
 }
 
 /** How the sessions are listed, the way to all of them, and more agents. */
-export function SessionListMenu({ onCreateAgent, onOpenHistory }: SessionListMenuProps) {
+export function SessionListMenu({ onCreateAgent, ...ways }: SessionListMenuProps) {
   const { t } = useTranslation()
   const [mode, setMode] = usePreference('ui.session_list.display_mode')
   const [position, setPosition] = usePreference('ui.session_list.position')
@@ -26,7 +29,7 @@ export function SessionListMenu({ onCreateAgent, onOpenHistory }: SessionListMen
       onModeChange={setMode}
       position={position}
       onPositionChange={setPosition}
-      onOpenHistory={onOpenHistory}
+      {...ways}
     >
       <DropdownMenuItem onSelect={onCreateAgent}>
         <PlusIcon aria-hidden />

@@ -1,10 +1,13 @@
+import type { ComponentProps } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ConversationListMenu } from '@renderer/shell/conversation-shell'
 
 /** How the chats are listed, and the way to all of them. */
-export function TopicListMenu({ onOpenHistory }: { onOpenHistory: () => void }) {
+export function TopicListMenu(
+  ways: Pick<ComponentProps<typeof ConversationListMenu>, 'onOpenHistory' | 'resourceMenuItems'>,
+) {
   const { t } = useTranslation()
   const [mode, setMode] = usePreference('ui.topic_list.display_mode')
   const [position, setPosition] = usePreference('ui.topic_list.position')
@@ -15,7 +18,7 @@ export function TopicListMenu({ onOpenHistory }: { onOpenHistory: () => void }) 
       onModeChange={setMode}
       position={position}
       onPositionChange={setPosition}
-      onOpenHistory={onOpenHistory}
+      {...ways}
     />
   )
 }

@@ -25,6 +25,8 @@ interface ConversationListMenuProps<Mode extends string> {
   position: Position
   onPositionChange: (position: Position) => Promise<unknown>
   onOpenHistory: () => void
+  /** What else can take the place of the conversation. */
+  resourceMenuItems?: readonly { id: string; icon: ReactNode; label: string; onSelect: () => void }[]
   /** More entries. */
   children?: ReactNode
 }
@@ -37,6 +39,7 @@ export function ConversationListMenu<Mode extends string>({
   position,
   onPositionChange,
   onOpenHistory,
+  resourceMenuItems = [],
   children,
 }: ConversationListMenuProps<Mode>) {
   const { t } = useTranslation()
@@ -77,6 +80,12 @@ export function ConversationListMenu<Mode extends string>({
           <HistoryIcon aria-hidden />
           {t('history.records.shortTitle')}
         </DropdownMenuItem>
+        {resourceMenuItems.map(({ id, icon, label, onSelect }) => (
+          <DropdownMenuItem key={id} onSelect={onSelect}>
+            {icon}
+            {label}
+          </DropdownMenuItem>
+        ))}
       </DropdownMenuContent>
     </DropdownMenu>
   )

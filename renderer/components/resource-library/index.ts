@@ -1,0 +1,1 @@
+export { type CatalogKind, ResourceCatalogView } from './ResourceCatalogView'

@@ -1,0 +1,130 @@
+import type { SystemSkill } from '@shared/ipc/skills'
+import { CheckIcon, DownloadIcon, FolderSearchIcon, TriangleAlertIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { useSystemSkills } from '@renderer/hooks/skills'
+import { formatErrorMessage } from '@renderer/services/errors'
+
+import { ReadFailure } from '../../error/ReadFailure'
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogTitle,
+  EmptyState,
+  Scrollbar,
+  Spinner,
+  toast,
+} from '../../kit'
+import { SkillGlyph } from './SkillGlyph'
+
+interface SystemSkillDialogProps {
+  open: boolean
+  onOpenChange: (isOpen: boolean) => void
+}
+
+/** Takes over skills that other programs of this computer have. */
+export function SystemSkillDialog({ open, onOpenChange }: SystemSkillDialogProps) {
+  const { t } = useTranslation()
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent
+        size="lg"
+        data-ui="resource-catalog.system-skill-dialog"
+        className="flex h-[min(34rem,calc(100%-2rem))] flex-col gap-4 overflow-hidden px-0 pb-0"
+      >
+        <div className="flex flex-col gap-1.5 px-6">
+          <DialogTitle>{t('library.skill_add.system_search')}</DialogTitle>
+          <DialogDescription>{t('library.system_skill.help')}</DialogDescription>
+        </div>
+        <SystemSkills />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function SystemSkills() {
+  const { t } = useTranslation()
+  const { skills, isLoading, error, discover, importSkill, importing } = useSystemSkills()
+  const start = (skill: SystemSkill) =>
+    importSkill(skill).catch((failure: unknown) => toast.error(formatErrorMessage(failure)))
+  if (isLoading) {
+    return (
+      <div className="flex flex-1 items-center justify-center">
+        <Spinner />
+      </div>
+    )
+  }
+  if (error) return <ReadFailure error={error} onRetry={discover} className="px-6" />
+  if (!skills.length) {
+    return <EmptyState preset="no-resource" title={t('library.system_skill.empty')} />
+  }
+  return (
+    <Scrollbar className="min-h-0 flex-1 px-4 pb-4">
+      <div role="list">
+        {skills.map((skill) => (
+          <SystemSkillRow
+            key={skill.id}
+            skill={skill}
+            isImporting={importing.has(skill.id)}
+            onImport={() => void start(skill)}
+          />
+        ))}
+      </div>
+    </Scrollbar>
+  )
+}
+
+interface SystemSkillRowProps {
+  skill: SystemSkill
+  isImporting: boolean
+  onImport: () => void
+}
+
+function SystemSkillRow({ skill, isImporting, onImport }: SystemSkillRowProps) {
+  const { t } = useTranslation()
+  const { name, description, directoryPath, status, placements } = skill
+  const programs = [...new Set(placements.map(({ sourceName }) => sourceName))].join(', ')
+  const isRegistered = status === 'registered'
+  const label = {
+    available: t('library.system_skill.import'),
+    registered: t('library.system_skill.imported'),
+    conflict: t('library.system_skill.conflict'),
+  }[status]
+  const Icon = isRegistered ? CheckIcon : DownloadIcon
+  return (
+    <div
+      role="listitem"
+      data-ui="resource-catalog.system-skill-row.listitem"
+      className="flex items-center gap-3 rounded-lg px-2 py-2.5"
+    >
+      <SkillGlyph icon={status === 'conflict' ? TriangleAlertIcon : FolderSearchIcon} />
+      <div className="min-w-0 flex-1">
+        <p className="flex items-baseline gap-2">
+          <span className="truncate text-sm">{name}</span>
+          <span className="shrink-0 text-xs text-foreground-tertiary">{programs}</span>
+        </p>
+        {description && (
+          <p className="truncate text-xs text-muted-foreground" title={description}>
+            {description}
+          </p>
+        )}
+        <p className="truncate text-xs text-foreground-tertiary" title={directoryPath}>
+          {directoryPath}
+        </p>
+      </div>
+      <Button
+        variant={status === 'available' ? 'outline' : 'ghost'}
+        size="sm"
+        disabled={status !== 'available'}
+        loading={isImporting}
+        aria-label={`${label}: ${name}`}
+        onClick={onImport}
+      >
+        {!isImporting && <Icon aria-hidden />}
+        {label}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,4 @@
+export { useSkillInstall } from './useSkillInstall'
+export { useReconcileSkillsOnOpen, useSkills } from './useSkills'
+export { useSkillSearch } from './useSkillSearch'
+export { useSystemSkills } from './useSystemSkills'
