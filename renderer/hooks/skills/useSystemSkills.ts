@@ -8,7 +8,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 const logger = loggerService.withContext('useSystemSkills')
 
 /** The skills that other programs of this computer have, and the way to take them over. */
-export function useSystemSkills(enabled = true) {
+export function useSystemSkills() {
   const [found, setFound] = useState<{ skills?: readonly SystemSkill[]; error?: Error }>({})
   const [importing, setImporting] = useState<ReadonlySet<string>>(new Set())
   const latestSearch = useRef(0)
@@ -26,12 +26,8 @@ export function useSystemSkills(enabled = true) {
     }
   }, [])
   useEffect(() => {
-    if (!enabled) return
     void discover()
-    return () => {
-      latestSearch.current++
-    }
-  }, [enabled, discover])
+  }, [discover])
 
   /** Rejects with the reason; nothing for one that is on its way already. */
   const importSkill = useCallback(
@@ -52,7 +48,7 @@ export function useSystemSkills(enabled = true) {
   )
   return {
     skills: found.skills ?? [],
-    isLoading: enabled && !found.skills && !found.error,
+    isLoading: !found.skills && !found.error,
     error: found.error,
     discover,
     importSkill,
