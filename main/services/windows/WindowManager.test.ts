@@ -117,6 +117,7 @@ it('sends web addresses to the browser and opens no window for any', () => {
   expect(page.openWindow({ url: 'file:///etc/passwd' })).toBe('deny')
   expect(page.navigate('https://example.com/link')).toBe(false)
   expect(page.navigate(`${page.url}#part`)).toBe(true)
+  expect(page.navigate(new URL('missing.html', page.url).href)).toBe(false)
   page.url = 'https://example.com/'
   expect(page.navigate('https://example.com/next')).toBe(true)
   expect(openExternal.mock.calls).toEqual([['https://example.com/new'], ['https://example.com/link']])

@@ -16,6 +16,7 @@ import {
   Priority,
   ServicePhase,
 } from '../../core/lifecycle'
+import { isAppRendererUrl } from '../../core/ipc/sender'
 import { loggerService } from '../../core/logger'
 import type { SavedBounds } from '../../data/CacheService'
 import { isWebAddress, openWebsite } from '../desktop/openOutside'
@@ -311,7 +312,10 @@ export class WindowManager extends BaseService {
   }
 }
 
-/** Web addresses belong to the user's browser: no page of ours opens a window for them or leaves for them. */
+/**
+ * Web addresses belong to the user's browser: no page of ours opens a window for them or leaves for them. Nor does one
+ * of ours take the place of another, or an empty one where a link leads nowhere.
+ */
 function keepPageInside(page: Page): void {
   page.setWindowOpenHandler(({ url }) => {
     if (isWebAddress(url)) openInBrowser(url)
@@ -319,11 +323,15 @@ function keepPageInside(page: Page): void {
   })
   page.on('will-navigate', (request) => {
     const from = page.getURL()
-    if (!from || !isWebAddress(request.url) || new URL(request.url).origin === new URL(from).origin) return
+    if (!from || withoutHash(request.url) === withoutHash(from)) return // The page loads anew.
+    if (isAppRendererUrl(request.url)) return request.prevent()
+    if (!isWebAddress(request.url) || new URL(request.url).origin === new URL(from).origin) return
     request.prevent()
     openInBrowser(request.url)
   })
 }
+
+const withoutHash = (url: string): string => url.replace(/#.*$/s, '')
 
 function openInBrowser(url: string): void {
   openWebsite(url).catch((error: unknown) => logger.warn('Could not open the system browser', error))
