@@ -1,6 +1,6 @@
 import path from 'node:path'
 
-import { sanitizeFilename, validateFileName } from '@shared/data/file'
+import { sanitizeFilename, sanitizeFilenameBefore, validateFileName } from '@shared/data/file'
 
 import { loggerService } from '../core/logger'
 import { exists } from './fileOperations'
@@ -11,10 +11,10 @@ const logger = loggerService.withContext('FileNames')
 export async function getName(directory: string, fileName: string, isFile: boolean): Promise<string> {
   const safeName = sanitizeFilename(fileName)
   const extension = isFile ? '.md' : ''
-  let name = safeName
-  for (let count = 1; await exists(path.join(directory, name + extension)); count += 1)
-    name = safeName + count
-  return name
+  for (let count = 0; ; count += 1) {
+    const name = sanitizeFilenameBefore(safeName, `${count || ''}${extension}`)
+    if (!(await exists(path.join(directory, name)))) return name.slice(0, name.length - extension.length)
+  }
 }
 
 /** The last segment of the name, in a form that this system allows. */

@@ -84,10 +84,10 @@ export async function exists(target: string): Promise<boolean> {
   )
 }
 
-/** Whether two paths lead to one file; false when in doubt. */
+/** Whether two paths name one file, in other letters for instance; a link is none with what it leads to. False when in doubt. */
 export async function isSameFile(a: string, b: string): Promise<boolean> {
   try {
-    const [one, other] = await Promise.all([fs.stat(a, { bigint: true }), fs.stat(b, { bigint: true })])
+    const [one, other] = await Promise.all([fs.lstat(a, { bigint: true }), fs.lstat(b, { bigint: true })])
     // Some network disks number nothing.
     return one.ino !== 0n && one.dev === other.dev && one.ino === other.ino
   } catch (err) {

@@ -119,7 +119,7 @@ describe('a file', () => {
     await expect(openReadableFileSnapshot(path.join(folder, 'link'))).rejects.toThrow(
       'Snapshot source is not a regular file',
     )
-    expect(await isSameFile(file, path.join(folder, 'link'))).toBe(true)
+    expect(await isSameFile(file, path.join(folder, 'link'))).toBe(false)
     expect(await isSameFile(file, path.join(folder, 'missing'))).toBe(false)
   })
 })

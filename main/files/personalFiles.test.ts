@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { type TestApp, testApp } from '@tests/support/testApp'
@@ -35,7 +35,10 @@ describe('a personal file', () => {
     await renameTo(at('a.md'), 'plan', 'file')
     await moveTo(at('plan.md'), at('new/deep/plan.md'), 'file')
     await renameTo(at('new'), 'old', 'directory')
-    expect(names()).toEqual(['b.md', 'old', 'sub'])
+    // Nor over the very file that it leads to.
+    symlinkSync(at('b.md'), at('link.md'))
+    await expect(renameTo(at('link.md'), 'b', 'file')).rejects.toThrow('Target file already exists')
+    expect(names()).toEqual(['b.md', 'link.md', 'old', 'sub'])
     expect(readFileSync(at('old/deep/plan.md'), 'utf8')).toBe('a.md')
   })
 

@@ -169,7 +169,9 @@ export async function writeNewNote(
       return file
     } catch (error) {
       // Another one has taken the name since; the next free one is looked for.
-      if (!isNodeError(error, 'EEXIST')) throw error
+      if (isNodeError(error, 'EEXIST')) continue
+      await fs.rm(file, { force: true }).catch(() => {}) // On a full disk it holds the beginning of the text.
+      throw error
     }
   }
 }

@@ -3,6 +3,7 @@ import path from 'node:path'
 
 import { type AbsoluteFilePath, type FileVersion, sanitizeFilename } from '@shared/data/file'
 
+import { application } from '../core/application'
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
 import { loggerService } from '../core/logger'
 import { overwritePath } from '../files/pathFiles'
@@ -40,8 +41,12 @@ export async function storeLast({
       return file
     }
   }
-  const beside = await createNote(path.dirname(file), withoutEnding(file), data)
-  logger.warn('The text was kept beside its note', { file, beside })
+  const keepIn = (folder: string) => createNote(folder, withoutEnding(file), data)
+  const beside = await keepIn(path.dirname(file)).catch((error: unknown) => {
+    logger.error('The folder of the note takes no files', { file, error })
+    return keepIn(application.getPath('feature.notes.data')) // Its disk may be gone, or read-only by now.
+  })
+  logger.warn('The text was kept in another note', { file, beside })
   return beside
 }
 

@@ -1,12 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { type AbsoluteFilePath, createFilePathHandle } from '@shared/data/file'
 import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
+import { application } from '../core/application'
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
-import { importNotes, storeLast } from './noteFiles'
+import { createNote, importNotes, storeLast } from './noteFiles'
 import { NoteSearch } from './searchNotes'
 
 let app: TestApp<{}>
@@ -74,6 +75,17 @@ it('stores the last text in its file, or beside it when somebody else has writte
   expect(await storeLast({ ...last, underway: bytes('new') })).toBe(file.path)
   expect(await storeLast({ ...last, data: bytes('mine') })).toBe(at('Plan1.md'))
   expect(readdirSync(at()).map((name) => readFileSync(at(name), 'utf8'))).toEqual(['newer', 'mine'])
+  // The disk with the notes was unplugged.
+  rmSync(at(), { recursive: true })
+  writeFileSync(path.resolve(at()), '')
+  const place = await storeLast({ ...last, data: bytes('late') })
+  expect(place).toBe(path.join(application.getPath('feature.notes.data'), 'Plan.md'))
+})
+
+it('leaves long names their ending', async () => {
+  mkdirSync(at(), { recursive: true })
+  const notes = [await createNote(at(), '字'.repeat(100), ''), await createNote(at(), '字'.repeat(100), '')]
+  expect(notes.map((file) => path.basename(file))).toEqual([`${'字'.repeat(84)}.md`, `${'字'.repeat(83)}1.md`])
 })
 
 it('takes files over with the folders in which they were picked, and never out of the notes folder', async () => {

@@ -1,4 +1,4 @@
-import { sanitizeFilename } from '@shared/data/file'
+import { sanitizeFilenameBefore } from '@shared/data/file'
 
 import { changePlaceOfEditedFiles, getFileEditSessions } from '@renderer/hooks/fileEdit'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -45,7 +45,7 @@ async function findPlace(node: NotesTreeNode, folder: string, name: string): Pro
   const isOwnName = (wanted: string) =>
     `${folder}/${wanted}`.toLowerCase() === node.externalPath.toLowerCase()
   for (let count = 0; ; count += 1) {
-    const wanted = sanitizeFilename(`${stem}${count || ''}${ending}`)
+    const wanted = sanitizeFilenameBefore(stem, `${count || ''}${ending}`)
     // Where letter case doesn't count, the file itself would seem to stand in the way.
     if (isOwnName(wanted)) return `${folder}/${wanted}`
     const { safeName } = await window.api.file.checkFileName(folder, wanted, false)

@@ -41,6 +41,10 @@ export function sanitizeFilename(fileName: string, replacement = '_'): string {
   return cutToBytes(trimmed, MAX_LENGTH).replace(TRAILING_BLANKS_AND_DOTS, '') || 'untitled'
 }
 
+/** The same with an ending that stays whole: of a name that is too long the rest is cut. */
+export const sanitizeFilenameBefore = (stem: string, ending: string): string =>
+  sanitizeFilename(cutToBytes(stem, MAX_LENGTH - byteLength(ending)) + ending)
+
 const TRAILING_BLANKS_AND_DOTS = /[\s.]+$/u
 
 const isForbidden = (char: string) => char < ' ' || FORBIDDEN_ON_WINDOWS.includes(char)
