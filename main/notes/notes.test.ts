@@ -82,10 +82,13 @@ it('stores the last text in its file, or beside it when somebody else has writte
   expect(place).toBe(path.join(application.getPath('feature.notes.data'), 'Plan.md'))
 })
 
-it('leaves long names their ending', async () => {
+it('gives notes names with which they are shown', async () => {
   mkdirSync(at(), { recursive: true })
-  const notes = [await createNote(at(), '字'.repeat(100), ''), await createNote(at(), '字'.repeat(100), '')]
-  expect(notes.map((file) => path.basename(file))).toEqual([`${'字'.repeat(84)}.md`, `${'字'.repeat(83)}1.md`])
+  const names = []
+  for (const title of ['字'.repeat(100), '字'.repeat(100), '.NET']) {
+    names.push(path.basename(await createNote(at(), title, '')))
+  }
+  expect(names).toEqual([`${'字'.repeat(84)}.md`, `${'字'.repeat(83)}1.md`, '_NET.md'])
 })
 
 it('takes files over with the folders in which they were picked, and never out of the notes folder', async () => {

@@ -10,6 +10,9 @@ export interface Note {
   updatedAt: string
 }
 
+/** Files whose name begins with a dot are hidden, and a note called ".NET" would be gone. */
+export const toVisibleName = (name: string): string => name.replace(/^\s*\.+/, '_')
+
 const path = z.string().min(1)
 
 /** Paths are absolute, with "/" on every system. */
