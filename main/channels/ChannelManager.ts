@@ -15,6 +15,7 @@ import { application } from '../core/application'
 import { BaseService, DependsOn, type Disposable, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { agentChannelService } from '../data/agent/AgentChannelService'
+import type { ChannelChat } from '../data/agent/channelChats'
 import { agentService } from '../data/agent/AgentService'
 import { WindowType } from '../services/windows/windowTypes'
 import { createAdapter, supportedTypes } from './adapters'
@@ -169,9 +170,13 @@ export class ChannelManager extends BaseService {
 
   /** The chat that is answered in this session, for an agent that speaks up by itself there. */
   followSession(sessionId: string): StreamListener[] {
+    const chat = this.findChat(sessionId)
+    return chat ? [this.listenFor(chat.channelId, chat.chatId)] : []
+  }
+
+  private findChat(sessionId: string): ChannelChat | undefined {
     const chat = agentChannelService.findChat(sessionId)
-    const isAdmitted = chat && this.adapters.get(chat.channelId)?.admits(chat.chatId)
-    return isAdmitted ? [this.listenFor(chat.channelId, chat.chatId)] : []
+    return chat && this.adapters.get(chat.channelId)?.admits(chat.chatId) ? chat : undefined
   }
 
   /** Each chat of these channels hears a turn that it didn't begin; of its failure somebody else tells. */
@@ -195,12 +200,21 @@ export class ChannelManager extends BaseService {
     )
   }
 
-  /** To all chats of the agent, or of one of its channels. */
-  notify = (agentId: string, { channelId, ...notice }: Notice & { channelId?: string }) =>
-    sendNotice(
-      this.getAgentAdapters(agentId).filter((adapter) => !channelId || adapter.channelId === channelId),
-      notice,
+  /**
+   * To the chat that is answered in this session: what one person asks for is nothing for the others. From any other session
+   * to all chats of the agent. A channel that is named gets it in all of its chats.
+   */
+  notify(
+    { agentId, sessionId, channelId }: { agentId: string; sessionId: string; channelId?: string },
+    notice: Notice,
+  ) {
+    const chat = channelId ? undefined : this.findChat(sessionId)
+    const wanted = chat?.channelId ?? channelId
+    const adapters = this.getAgentAdapters(agentId).filter(
+      (adapter) => !wanted || adapter.channelId === wanted,
     )
+    return sendNotice(adapters, notice, chat && [chat.chatId])
+  }
 
   // ---- what adapters tell -----------------------------------------------------------------------------------
 

@@ -87,4 +87,8 @@ export async function saveMedia(
 }
 
 /** Long names are refused by file systems; their end says what the file is. */
-const safeNameOf = (name: string): string => name.replace(/[\\/:*?"<>|\p{C}]/gu, '_').slice(-100)
+const safeNameOf = (name: string): string =>
+  Buffer.from(name.replace(/[\\/:*?"<>|\p{C}]/gu, '_'))
+    .subarray(-200) // They count bytes, and a character that is cut in two is left out.
+    .toString()
+    .replace(/^\uFFFD+/, '')

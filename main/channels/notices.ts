@@ -8,8 +8,12 @@ export interface Notice {
   file?: FileAttachment
 }
 
-/** Tells the chats of these channels something that nobody there has asked for. */
-export async function sendNotice(adapters: readonly ChannelAdapter[], { message, file }: Notice) {
+/** Tells the chats of these channels something that nobody there has asked for; or these chats alone. */
+export async function sendNotice(
+  adapters: readonly ChannelAdapter[],
+  { message, file }: Notice,
+  chatIds?: readonly string[],
+) {
   const result = { messages: 0, files: 0, failures: [] as string[] }
   const text = message && sanitizeChannelOutput(message).text
   const attempt = async (what: 'message' | 'file', place: string, send: () => Promise<void>) => {
@@ -21,7 +25,7 @@ export async function sendNotice(adapters: readonly ChannelAdapter[], { message,
     }
   }
   for (const adapter of adapters) {
-    for (const chatId of adapter.notifyChatIds) {
+    for (const chatId of chatIds ?? adapter.notifyChatIds) {
       const place = `${adapter.channelId}/${chatId}`
       if (text) await attempt('message', place, () => adapter.sendMessage(chatId, text))
       if (file) await attempt('file', place, () => adapter.sendFile(chatId, file))

@@ -10,11 +10,11 @@ export const createNotifyTool = ({ agent, session }: SessionContext) =>
   defineTool({
     name: 'notify',
     description:
-      'Send the user a message, a file of the workspace, or both, through the chat channels that are connected to you.',
+      'Send the user a message, a file of the workspace, or both: to the chat in which you are talking, otherwise through all chat channels that are connected to you.',
     input: z.object({
       message: z.string().trim().default(''),
       file_path: z.string().trim().default('').describe('Relative to the workspace'),
-      channel_id: z.string().optional().describe('One channel alone; otherwise all of them'),
+      channel_id: z.string().optional().describe('To all chats of this channel instead'),
     }),
     async call({ message, file_path: requested, channel_id: channelId }) {
       if (!message && !requested) throw new Error("Provide 'message', 'file_path', or both for notify")
@@ -31,7 +31,10 @@ export const createNotifyTool = ({ agent, session }: SessionContext) =>
         media_type: found.mediaType,
         size: found.content.length,
       }
-      const { messages, files, failures } = await channels.notify(agent.id, { message, file, channelId })
+      const { messages, files, failures } = await channels.notify(
+        { agentId: agent.id, sessionId: session.id, channelId },
+        { message, file },
+      )
       const text = [
         message && `Message sent to ${messages} chat(s).`,
         file && `File "${file.filename}" sent to ${files} chat(s).`,

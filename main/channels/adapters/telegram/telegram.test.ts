@@ -105,8 +105,8 @@ it('lets an agent connect itself, and keeps strangers to the mode of their chann
   expect(existsSync(file)).toBe(false)
 })
 
-it('takes files in and sends them out', async () => {
-  const { telegram, server, untilSent, workspace, asked } = await testTelegram([1])
+it('takes files in and sends them out, to the chat that asks alone', async () => {
+  const { telegram, server, untilSent, workspace, asked } = await testTelegram([1, 2])
   telegram.addFile('f', Buffer.from('Low tide at six'))
   writeFileSync(path.join(workspace, 'answer.txt'), 'High tide at noon')
   const input = { file_path: 'answer.txt', message: 'Here you are' }
@@ -114,7 +114,7 @@ it('takes files in and sends them out', async () => {
   telegram.write(1, '', {
     text: undefined,
     caption: 'Read this',
-    document: { file_id: 'f', file_name: 'a/../tides.txt' },
+    document: { file_id: 'f', file_name: `a/../${'潮'.repeat(90)}tides.txt` },
   })
   await untilSent(2)
   expect(telegram.documents).toEqual([{ chat: 1, filename: 'answer.txt', content: 'High tide at noon' }])
