@@ -18,6 +18,7 @@ import { lanTransferHandlers } from './backup/lan/LanTransferService'
 import { chatChannelHandlers } from './channels/ChannelManager'
 import { binaryHandlers } from './binaries/BinaryManager'
 import { codeCliHandlers } from './coding-tools/CodeCliService'
+import { openClawHandlers } from './coding-tools/openclaw/OpenClawService'
 import { exportHandlers } from './export/exportHandlers'
 import { noteServiceHandlers } from './export/services'
 import { fileHandlers } from './files/fileHandlers'
@@ -63,6 +64,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...citationHandlers,
   ...cleanupHandlers,
   ...codeCliHandlers,
+  ...openClawHandlers,
   ...diagnosticsHandlers,
   ...diagramHandlers,
   ...fileHandlers,

@@ -14,6 +14,7 @@ import { AiStreamManager } from './ai/stream/AiStreamManager'
 import { ChannelManager } from './channels/ChannelManager'
 import { BinaryManager } from './binaries/BinaryManager'
 import { CodeCliService } from './coding-tools/CodeCliService'
+import { OpenClawService } from './coding-tools/openclaw/OpenClawService'
 import { IpcApiService } from './core/ipc/IpcApiService'
 import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
@@ -87,6 +88,7 @@ export const serviceList = {
   OvmsManager,
   ApiGatewayService,
   BinaryManager,
+  OpenClawService,
   CodeCliService,
   ClaudeCodeProcessManager,
   SkillService,

@@ -57,6 +57,7 @@ export class CodeCliService extends BaseService {
     try {
       if (!(await fs.stat(directory)).isDirectory()) throw new Error(`Not a folder: ${directory}`)
       const availability = await findOrInstall(executable)
+      const own = cliTool === CodeCli.OPENCLAW && (await application.get('OpenClawService').prepareTerminal())
       logger.info('Setting environment variables:', { names: Object.keys(env ?? {}) })
       await this.openInTerminal(terminal, {
         program: availability.path,
@@ -65,6 +66,7 @@ export class CodeCliService extends BaseService {
         env: {
           ...toolEnvironment(await getRawShellEnv()),
           ...(availability.source === 'mise' && getBinaryExecutionEnv()),
+          ...own,
           ...env,
         },
         failureText: t('codeCli.ended_with_error', { tool: executable }),

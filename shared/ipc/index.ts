@@ -32,6 +32,7 @@ import { navigationRoutes, type NavigationEvents } from './navigation'
 import { noteServiceRoutes } from './noteServices'
 import { notesRoutes, type NotesEvents } from './notes'
 import { notificationRoutes, type NotificationEvents } from './notification'
+import { openClawRoutes } from './openClaw'
 import { oauthRoutes, type OAuthEvents } from './oauth'
 import { ovmsRoutes } from './ovms'
 import { profileRoutes } from './profile'
@@ -86,6 +87,7 @@ export const ipcRequestSchemas = {
   ...noteServiceRoutes,
   ...notificationRoutes,
   ...oauthRoutes,
+  ...openClawRoutes,
   ...ovmsRoutes,
   ...profileRoutes,
   ...providerImportRoutes,

@@ -1,4 +1,4 @@
-import type { CodeCli } from '@shared/data/preference'
+import { CodeCli } from '@shared/data/preference'
 import { DownloadIcon, PlayIcon, Trash2Icon } from 'lucide-react'
 import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -13,6 +13,7 @@ import { Alert, Button, NormalTooltip, Scrollbar, SearchInput } from '@renderer/
 import { openRoute } from '@renderer/services/openRoute'
 
 import { type CliConnection, describeConnection } from './config/tools'
+import { OpenClawSettings } from './openclaw/OpenClawSettings'
 import { ConfigList, getAddProviderHintKey } from './providers/ConfigList'
 import { CliIcon } from './tools/CliIcon'
 import type { CliStatus } from './tools/useCliVersionStatuses'
@@ -167,6 +168,8 @@ export function CodeCliContentPanel({
               {t(getAddProviderHintKey(cliTool))}
             </button>
           </section>
+        ) : cliTool === CodeCli.OPENCLAW ? (
+          <OpenClawSettings isInstalled={status?.installed ?? false} />
         ) : (
           <p className="text-sm text-muted-foreground">{t('code.sets_up_itself', { toolName })}</p>
         )}

@@ -1,7 +1,7 @@
 import { CODE_CLI_TOOL_PRESETS } from '@shared/data/codingTool'
 import {
   CLI_OWN_LOGIN_PROVIDER_ID,
-  type CodeCli,
+  CodeCli,
   GATEWAY_CAPABLE_CLI_TOOLS,
   isApiGatewayProviderId,
   LOGIN_CAPABLE_CLI_TOOLS,
@@ -12,6 +12,7 @@ import { useTranslation } from 'react-i18next'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { ConfirmDialog, toast } from '@renderer/components/kit'
 import { useProviders } from '@renderer/hooks/providers'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { useRoutePath, useTabNavigate } from '@renderer/shell/tabs/useRoute'
@@ -59,6 +60,7 @@ export function CodePage() {
   const toolName = CLI_TOOL_NAMES[cliTool]
 
   const states = useToolStates()
+  const [openClawModelId] = usePreference('feature.openclaw.selected_model_id')
   const toolState = states.getState(cliTool)
   const statuses = useCliVersionStatuses(TOOLS)
   const binaries = useBinaryActions()
@@ -234,6 +236,7 @@ export function CodePage() {
 
   /** What a tool works with, in one line. */
   function summarize(id: CodeCli): string | undefined {
+    if (id === CodeCli.OPENCLAW) return openClawModelId ? modelsById.get(openClawModelId)?.name : undefined
     const { currentProviderId, providers: settings } = states.getState(id)
     if (!currentProviderId) return undefined
     if (currentProviderId === CLI_OWN_LOGIN_PROVIDER_ID)

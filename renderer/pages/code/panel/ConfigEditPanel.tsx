@@ -1,26 +1,17 @@
 import { CLI_CONFIG_FILE_SPECS } from '@shared/data/codingTool'
-import { isUniqueModelId, type Model, parseUniqueModelId, type UniqueModelId } from '@shared/data/model'
+import type { Model, UniqueModelId } from '@shared/data/model'
 import type { CliConfigFile } from '@shared/ipc/codeCli'
 import { ChevronDownIcon } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Alert,
-  Button,
-  cn,
-  CodeEditor,
-  ModelAvatar,
-  PageSidePanel,
-  SegmentedControl,
-} from '@renderer/components/kit'
-import { ModelSelector } from '@renderer/components/model-picker'
-import { useModelById } from '@renderer/hooks/models'
+import { Alert, Button, cn, CodeEditor, PageSidePanel, SegmentedControl } from '@renderer/components/kit'
 
 import { CLAUDE_MODEL_ROLES, type ConfigBlob, readRole } from '../config/options'
 import { writePath } from '../config/settings'
 import { describeConnection } from '../config/tools'
 import { toToolModelName } from '../config/writing'
+import { ModelField, type ModelFieldProps } from './ModelField'
 import { ToolConfigFields } from './ToolConfigFields'
 import { useConfigDraftController } from './useConfigDraftController'
 
@@ -144,51 +135,6 @@ function PanelForm({
 }
 
 // ---- models --------------------------------------------------------------------------------------------------------
-
-interface ModelFieldProps {
-  label: string
-  value: UniqueModelId | null
-  filter: (model: Model) => boolean
-  onSelect: (modelId: UniqueModelId) => void
-}
-
-const ModelField = ({ label, value, filter, onSelect }: ModelFieldProps) => (
-  <ModelSelector
-    selectionType="id"
-    value={value}
-    filter={filter}
-    showTagFilter
-    onSelect={onSelect}
-    trigger={<ModelSelectorTrigger aria-label={label} value={value} />}
-  />
-)
-
-interface TriggerProps extends Omit<ComponentProps<typeof Button>, 'value'> {
-  value: UniqueModelId | null
-}
-
-function ModelSelectorTrigger({ value, className, ...rest }: TriggerProps) {
-  const { t } = useTranslation()
-  const { model } = useModelById(value)
-  const name = model?.name || (isUniqueModelId(value) ? parseUniqueModelId(value).modelId : undefined)
-  return (
-    <Button
-      variant="outline"
-      size="sm"
-      {...rest}
-      className={cn('group w-full justify-start gap-2 px-2.5 font-normal', className)}
-    >
-      {model && <ModelAvatar model={model} size={18} />}
-      <span className={cn('min-w-0 flex-1 truncate text-left', !name && 'text-muted-foreground')}>
-        {name ?? t('code.model_placeholder')}
-      </span>
-      <ChevronDownIcon
-        aria-hidden
-        className="text-icon transition-transform group-data-[state=open]:rotate-180"
-      />
-    </Button>
-  )
-}
 
 interface RoleModelsProps extends Pick<ModelFieldProps, 'filter'> {
   config: ConfigBlob
