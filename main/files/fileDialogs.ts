@@ -36,7 +36,11 @@ export async function selectFiles(
 export async function selectFolder(page: Page, options?: FileDialogOptions): Promise<string | undefined> {
   try {
     const title = t('dialog.select_folder')
-    const [folder] = await choose(page, { title, properties: ['openDirectory'], ...options })
+    const [folder] = await choose(page, {
+      title,
+      properties: ['openDirectory', 'createDirectory'],
+      ...options,
+    })
     return folder
   } catch (error) {
     logger.error('[IPC - Error] An error occurred selecting the folder:', error as Error)

@@ -235,10 +235,10 @@ export function ModelSelector({
       },
     })
 
-  const goToSettings = (provider: Provider) => {
+  const goToSettings = (provider?: Provider) => {
     changeOpen(false)
     onSettingsNavigate?.()
-    openRoute('/settings/provider', { id: provider.id })
+    openRoute('/settings/provider', provider ? { id: provider.id } : {})
   }
 
   return (
@@ -326,7 +326,17 @@ export function ModelSelector({
                 data-ui="ui.model-selector.model-selector-empty"
                 className="m-auto px-2 text-center text-sm text-muted-foreground"
               >
-                {t('models.no_matches')}
+                {t(candidates.length ? 'models.no_matches' : 'models.none_offered')}
+                {candidates.length === 0 && (
+                  <Button
+                    variant="outline"
+                    size="sm"
+                    className="mx-auto mt-3 flex"
+                    onClick={() => goToSettings()}
+                  >
+                    {t('models.go_to_services')}
+                  </Button>
+                )}
               </div>
             )
           )

@@ -1,7 +1,7 @@
 import { imageExts } from '@shared/data/file'
 import type { Model } from '@shared/data/model'
 import { PlusIcon, XIcon } from 'lucide-react'
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { PauseButton, SendMessageButton } from '@renderer/components/composer/surface/SendMessageButton'
@@ -14,6 +14,8 @@ import { presentPaintingGenerateError } from './generation/paintingErrors'
 import { isPicture, keepPicture, type PaintingData, type PaintingFile } from './records/painting'
 
 interface PaintingComposerProps {
+  /** Where the description is written. */
+  field: RefObject<HTMLTextAreaElement | null>
   painting: PaintingData
   model: Model | undefined
   couldAddImageFile: boolean
@@ -28,6 +30,7 @@ interface PaintingComposerProps {
 
 /** What is to be painted, and the pictures that it starts from. */
 export function PaintingComposer({
+  field,
   painting,
   couldAddImageFile,
   isGenerating,
@@ -39,7 +42,6 @@ export function PaintingComposer({
 }: PaintingComposerProps) {
   const { t } = useTranslation()
   const isSendKey = useSendKey()
-  const field = useRef<HTMLTextAreaElement>(null)
   const { inputFiles, prompt } = painting
   const addFiles = (files: readonly PaintingFile[]) =>
     files.length > 0 &&

@@ -1,6 +1,6 @@
 import { createUniqueModelId, getRawModelId, isGenerateImageModel, type Model } from '@shared/data/model'
 import { hasAddress } from '@shared/data/provider'
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, ModelAvatar } from '@renderer/components/kit'
@@ -58,6 +58,7 @@ export function PaintingsPage() {
   const items = imageGenerationToFields(support, { mode })
   const canEdit = Boolean(support?.modes['edit'] ?? model?.inputModalities?.includes('image'))
   const isGenerating = runs.has(current.id)
+  const promptField = useRef<HTMLTextAreaElement>(null)
 
   const favourite = painters.find(({ id }) => id === paintingModel?.id) ?? painters[0]
   const defaults = { providerId: favourite?.providerId ?? '', model: favourite && getRawModelId(favourite) }
@@ -134,8 +135,8 @@ export function PaintingsPage() {
       }
     >
       <div className="flex size-full flex-col">
-        <div className="flex min-h-0 flex-1 items-center justify-center p-6">
-          {isGenerating || current.files.some(({ path }) => path) ? (
+        {isGenerating || current.files.some(({ path }) => path) ? (
+          <div className="flex min-h-0 flex-1 items-center justify-center p-6">
             <Artboard
               key={current.id}
               painting={current}
@@ -143,12 +144,20 @@ export function PaintingsPage() {
               ratio={resolveRatio(params, items) ?? 1}
               onUseAsInput={canEdit ? (file) => changeInput([...current.inputFiles, file]) : undefined}
             />
-          ) : (
-            <PaintingTemplates onChoose={(prompt) => changePainting({ prompt })} />
-          )}
-        </div>
+          </div>
+        ) : (
+          <div className="flex min-h-0 flex-1 items-center">
+            <PaintingTemplates
+              onChoose={(prompt) => {
+                changePainting({ prompt })
+                promptField.current?.focus()
+              }}
+            />
+          </div>
+        )}
         <PaintingComposer
           key={current.id}
+          field={promptField}
           painting={current}
           model={model}
           couldAddImageFile={canEdit}

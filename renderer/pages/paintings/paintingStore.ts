@@ -5,7 +5,7 @@ import { isAbortError } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { paintingGenerate } from './generation/generate'
-import { presentPaintingGenerateError } from './generation/paintingErrors'
+import { PaintingGenerateError, presentPaintingGenerateError } from './generation/paintingErrors'
 import {
   createDraft,
   idsOf,
@@ -90,7 +90,8 @@ export async function startPainting(): Promise<void> {
     }
   } catch (error) {
     if (isAbortError(error) || controller.signal.aborted) return
-    logger.error('Image generation failed:', error as Error)
+    // What the person has yet to choose is no fault of the program.
+    if (!(error instanceof PaintingGenerateError)) logger.error('Image generation failed:', error as Error)
     void presentPaintingGenerateError(error)
   } finally {
     endRun(id, controller)

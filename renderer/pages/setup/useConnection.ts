@@ -1,4 +1,4 @@
-import { isNonChatModel, type Model } from '@shared/data/model'
+import { isEmbeddingModel, isNonChatModel, isTextToImageModel, type Model } from '@shared/data/model'
 import { type ApiKeyInput, getPrimaryEndpoint, type Provider } from '@shared/data/provider'
 
 import { useAssistants } from '@renderer/hooks/assistants'
@@ -24,12 +24,14 @@ export interface ServiceInput {
 export interface Connection {
   provider: Provider
   offered: Model[]
+  /** Models that make pictures or read documents for searching: taken without asking, so that those pages work, too. */
+  helpers?: Model[]
 }
 
 /** How a service is connected, and its models taken into use. Both steps reject when they fail. */
 export function useConnection() {
   const invalidate = useInvalidateCache()
-  const { defaultModel, setDefaultModel } = useDefaultModel()
+  const { defaultModel, setDefaultModel, paintingModel, setPaintingModel } = useDefaultModel()
   const { assistants, updateAssistant } = useAssistants()
 
   /**
@@ -44,11 +46,15 @@ export function useConnection() {
     try {
       // The old keys must not answer for the new one.
       if (added) await setKeys(stored, [added, ...apiKeys.map((key) => ({ ...key, isEnabled: false }))])
-      const offered = await listChatModels(stored)
+      const models = await listModels(stored)
       const provider = added
         ? await setKeys(stored, [{ id: added.id, isEnabled: true }, ...apiKeys.slice(1)])
         : stored
-      return { provider, offered }
+      return {
+        provider,
+        offered: models.filter((model) => !isNonChatModel(model)),
+        helpers: HELPERS.flatMap((isHelper) => models.filter(isHelper).slice(0, FEW_HELPERS)),
+      }
     } catch (error) {
       if (added) await undo(() => setKeys(stored, apiKeys))
       if (!known) await undo(() => remove(stored))
@@ -61,17 +67,18 @@ export function useConnection() {
 
   /** The chosen models, and no others of this service, are offered in chats from now on. */
   const adoptModels = async (
-    { provider, offered }: Connection,
+    { provider, offered, helpers = [] }: Connection,
     modelIds: readonly string[],
   ): Promise<void> => {
     const params = { providerId: provider.id }
     const stored = await dataApiService.get('/models', { query: params })
     const known = new Set(stored.map(({ apiModelId }) => apiModelId))
-    const names = new Map(offered.map(({ apiModelId, name }) => [apiModelId, name]))
+    const names = new Map([...offered, ...helpers].map(({ apiModelId, name }) => [apiModelId, name]))
+    const wanted = new Set([...modelIds, ...helpers.map(({ apiModelId }) => apiModelId)])
     const models = await dataApiService.post('/providers/:providerId/models:reconcile', {
       params,
       body: {
-        toAdd: modelIds
+        toAdd: [...wanted]
           .filter((id) => !known.has(id))
           .map((modelId) => ({ ...params, modelId, name: names.get(modelId) })),
         toRemove: [],
@@ -84,6 +91,8 @@ export function useConnection() {
       standard = models.find(({ apiModelId }) => apiModelId === modelIds[0])!
       await setDefaultModel(standard)
     }
+    const painter = paintingModel ? undefined : models.find(isTextToImageModel)
+    if (painter) await setPaintingModel(painter)
     // An assistant without a model could not answer.
     const silent = assistants.filter(({ modelId }) => !modelId || isDropped(modelId))
     await Promise.all(silent.map(({ id }) => updateAssistant(id, { modelId: standard.id })))
@@ -142,7 +151,7 @@ async function undo(step: () => Promise<unknown>): Promise<void> {
   }
 }
 
-async function listChatModels({ id: providerId }: Provider): Promise<Model[]> {
+async function listModels({ id: providerId }: Provider): Promise<Model[]> {
   const listed = await ipcApi
     .request('ai.provider.model.list', { providerId, throwOnError: true })
     .catch((error: unknown) => {
@@ -155,8 +164,12 @@ async function listChatModels({ id: providerId }: Provider): Promise<Model[]> {
     query: { ids: listed.map(({ apiModelId }) => apiModelId) },
   })
   const known = new Map(resolved.map((model) => [model.apiModelId, model]))
-  return listed.map((model) => known.get(model.apiModelId) ?? model).filter((model) => !isNonChatModel(model))
+  return listed.map((model) => known.get(model.apiModelId) ?? model)
 }
+
+const HELPERS = [isEmbeddingModel, isTextToImageModel]
+/** Of each kind; some services have hundreds. */
+const FEW_HELPERS = 8
 
 const NO_LIST = [404, 405, 501]
 

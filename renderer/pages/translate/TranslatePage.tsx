@@ -1,4 +1,5 @@
 import { documentExts, imageExts, textExts } from '@shared/data/file'
+import type { TranslateLangCode } from '@shared/data/preference'
 import type { TranslateHistory } from '@shared/data/translate'
 import { Settings2Icon } from 'lucide-react'
 import { useRef, useState } from 'react'
@@ -70,7 +71,14 @@ export function TranslatePage() {
   const findDirection = async (text: string): Promise<Direction | undefined> => {
     const { target, isTwoWay, pair } = settings
     const isAuto = isTwoWay || settings.source === 'auto'
-    const source = isAuto ? await detectLanguage(text) : settings.source
+    const source = isAuto
+      ? await detectLanguage(text).catch((error: unknown): TranslateLangCode => {
+          // Only the choice between two languages needs to know it; models translate without.
+          if (isTwoWay) throw error
+          logger.warn('The language of the text was not found out', error as Error)
+          return 'unknown'
+        })
+      : settings.source
     const found = determineTargetLanguage({ langCode: source }, { langCode: target }, isTwoWay, [
       { langCode: pair[0] },
       { langCode: pair[1] },

@@ -25,7 +25,7 @@ export const texts = {
   name: 'Name',
   size: 'Size',
   modified: 'Modified',
-  emptyFolder: 'Nothing to choose here',
+  emptyFolder: 'Nothing to show here',
   missingFolder: 'This folder does not exist',
   unreadableFolder: 'This folder cannot be read',
 

@@ -40,7 +40,11 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
         className={cn('message-text', messageStyle === 'bubble' && 'rounded-2xl border bg-card px-4 py-3')}
         footer={
           // Its place is kept, so that nothing moves when the answer is complete.
-          isComing ? <div className="h-8" /> : <AnswerToolbar message={message} frame={frame} />
+          isComing ? (
+            <div className="h-8" />
+          ) : (
+            <AnswerToolbar message={message} frame={frame} isNamed={header !== undefined} />
+          )
         }
       >
         <MessageBody message={message} />
@@ -49,10 +53,15 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
   )
 }
 
-function AnswerToolbar({ message, frame }: Pick<Parameters<typeof MessageToolbar>[0], 'message' | 'frame'>) {
+interface AnswerToolbarProps extends Pick<Parameters<typeof MessageToolbar>[0], 'message' | 'frame'> {
+  /** Who answered stands above it. */
+  isNamed: boolean
+}
+
+function AnswerToolbar({ message, frame, isNamed }: AnswerToolbarProps) {
   const { t } = useTranslation()
   const parts = useMessageParts(message.id)
-  const name = getMessageListItemModelName(message)
+  const name = isNamed ? undefined : getMessageListItemModelName(message)
   // Tomorrow nobody will remember why it ends in the middle. A failure has a part that tells the reason.
   const hasReason = parts.some(({ type }) => type === 'data-error')
   const hasText = parts.some((part) => part.type === 'text' && part.text)
@@ -60,7 +69,7 @@ function AnswerToolbar({ message, frame }: Pick<Parameters<typeof MessageToolbar
   return (
     <MessageToolbar message={message} frame={frame} isKept={cut !== undefined}>
       <span className="px-1.5 text-xs whitespace-nowrap text-muted-foreground">
-        {cut ? `${name} · ${t(cut)}` : name}
+        {[name, cut && t(cut)].filter(Boolean).join(' · ')}
       </span>
       <MessageTokens message={message} />
     </MessageToolbar>

@@ -78,7 +78,8 @@ function GridContainer({
 }) {
   const { multiModelGridColumns } = useMessageRenderConfig()
   const columns = {
-    horizontal: `repeat(${count}, minmax(420px, 1fr))`,
+    // Two of them fit into the window that opens first.
+    horizontal: `repeat(${count}, minmax(380px, 1fr))`,
     grid: `repeat(${Math.min(multiModelGridColumns, count)}, minmax(0, 1fr))`,
     fold: 'minmax(0, 1fr)',
     vertical: 'minmax(0, 1fr)',

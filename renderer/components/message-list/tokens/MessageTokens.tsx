@@ -9,7 +9,7 @@ import type { MessageListItem } from '../types'
 import { buildLegacyViewModel, buildRuntimeViewModel, getMessageModelTokensPerSecond } from './performance'
 import { PerformanceTimeline } from './PerformanceTimeline'
 
-const LABEL = 'rounded-sm px-1.5 text-xs text-muted-foreground tabular-nums hover:text-foreground'
+const LABEL = 'truncate rounded-sm px-1.5 text-xs text-muted-foreground tabular-nums hover:text-foreground'
 
 function useNumbers() {
   const { i18n } = useTranslation()

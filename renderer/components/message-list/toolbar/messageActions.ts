@@ -114,7 +114,7 @@ export const deleteAction: MessageAction = {
 
 type Destination = 'notes' | 'knowledge' | 'notion' | 'yuque' | 'obsidian' | 'joplin' | 'siyuan'
 
-/** Other places that take a message. */
+/** Other places that take a message; those outside of Vorelith are folded. */
 const toDestination = (
   destination: Destination,
   labelKey: string,
@@ -125,7 +125,7 @@ const toDestination = (
   icon,
   label: (t) => t(labelKey),
   group: 'export',
-  isFolded: true,
+  isFolded: destination !== 'notes' && destination !== 'knowledge',
   isOffered: ({ actions, menuConfig }) => Boolean(find(actions)) && menuConfig.exportMenuOptions[destination],
   run: ({ actions, message }) => find(actions)?.(message),
 })

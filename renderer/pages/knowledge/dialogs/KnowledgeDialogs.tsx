@@ -21,18 +21,20 @@ export function KnowledgeDialogs() {
   const { restoreBase } = useRestoreKnowledgeBase()
 
   switch (dialog?.kind) {
-    case 'createBase':
+    case 'createBase': {
+      // Who chose a model once wants it again.
+      const embeddingModelId = bases.find((base) => base.status !== 'failed')?.embeddingModelId ?? null
       return (
         <KnowledgeBaseDialog
           title={t('knowledge.add.title')}
           submitLabel={t('common.add')}
-          initial={{ name: '', groupId: dialog.groupId ?? null, embeddingModelId: null }}
+          initial={{ name: '', groupId: dialog.groupId ?? null, embeddingModelId }}
           hasGroup
-          onSubmit={async ({ name, groupId, embeddingModelId, dimensions }) => {
+          onSubmit={async ({ name, groupId, embeddingModelId: modelId, dimensions }) => {
             const created = await createBase({
               name,
               groupId: groupId ?? undefined,
-              embeddingModelId: embeddingModelId ?? undefined,
+              embeddingModelId: modelId ?? undefined,
               dimensions: dimensions ?? undefined,
             })
             selectBase(created.id)
@@ -40,6 +42,7 @@ export function KnowledgeDialogs() {
           onClose={closeDialog}
         />
       )
+    }
     case 'restoreBase': {
       const { base, embeddingModelId = base.embeddingModelId } = dialog
       const names = bases.map(({ name }) => name)

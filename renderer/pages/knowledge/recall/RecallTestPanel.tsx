@@ -38,7 +38,10 @@ export function RecallTestPanel({ baseId }: { baseId: string }) {
           {t('common.search')}
         </Button>
       </form>
-      <Scrollbar data-ui="knowledge.recall-test-body" className="flex min-h-0 flex-1 flex-col pb-6">
+      <Scrollbar
+        data-ui="knowledge.recall-test-body"
+        className="-mx-6 flex min-h-0 flex-1 flex-col px-4 pb-6 [scrollbar-gutter:stable_both-edges]"
+      >
         <RecallTestBody test={test} />
       </Scrollbar>
     </div>

@@ -52,7 +52,7 @@ export function PaintingParamsButton({ items, params, onChange }: PaintingParams
           aria-label={[t('common.settings'), summary].filter(Boolean).join(': ')}
         >
           <SlidersHorizontalIcon aria-hidden />
-          <span className="truncate">{summary}</span>
+          <span className="truncate">{summary || t('common.settings')}</span>
         </Button>
       </PopoverTrigger>
       <PopoverContent side="top" align="start" className="max-h-[60vh] w-80 overflow-y-auto p-4">

@@ -163,11 +163,14 @@ export function paramsSummary(
   items: readonly PaintingConfigItem[],
   translate: Translate,
 ): string {
-  return items
-    .filter((item) => ['select', 'sizeChips', 'slider'].includes(item.type) && isShown(item, params))
-    .map((item) => formatSummaryValue(item, valueOf(item, params), params, translate))
-    .filter(Boolean)
-    .join(' · ')
+  return (
+    items
+      .filter((item) => ['select', 'sizeChips', 'slider'].includes(item.type) && isShown(item, params))
+      .map((item) => formatSummaryValue(item, valueOf(item, params), params, translate))
+      // What the service chooses by itself needs no word.
+      .filter((text) => text && text.toLowerCase() !== 'auto')
+      .join(' · ')
+  )
 }
 
 export function formatSummaryValue(

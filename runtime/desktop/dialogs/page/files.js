@@ -52,7 +52,7 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
   const cancelButton = element('button', { class: 'button', onclick: cancel }, texts.cancel)
 
   const placeButtons = places.map((place) =>
-    element('button', { onclick: () => go(place.path) }, icon(place.icon), element('span', {}, place.name)),
+    element('button', { onclick: () => visit(place) }, icon(place.icon), element('span', {}, place.name)),
   )
   const side = element('nav', { class: 'places', 'aria-label': texts.places }, ...placeButtons)
   const firstDisk = places.findIndex((place) => place.icon === 'disk')
@@ -87,6 +87,12 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     folder = next
     complaint.textContent = ''
     draw([selects ?? next.selects])
+  }
+
+  /** The keyboard moves on in the folder, not among the places. */
+  async function visit(place) {
+    await go(place.path)
+    list.focus()
   }
 
   function back() {
