@@ -132,7 +132,11 @@ export class SelectionService extends BaseService {
 
   getSelectedText = (): string => this.selectedText
 
-  hideToolbar = (): void => this.toolbar.hide()
+  /** Whatever was selected is nobody's business any more: it may have been a password. */
+  hideToolbar = (): void => {
+    this.toolbar.hide()
+    this.selectedText = ''
+  }
 
   resizeToolbar: Toolbar['resize'] = (size) => this.toolbar.resize(size)
 
@@ -152,7 +156,7 @@ export class SelectionService extends BaseService {
     } else {
       this.openAction(actionItem, selectedText)
     }
-    this.toolbar.hide()
+    this.hideToolbar()
   }
 
   // ---- what the person does -----------------------------------------------------------------------------
@@ -197,7 +201,7 @@ export class SelectionService extends BaseService {
   /** The person goes on with something else. */
   private interrupt(): void {
     this.control.cancel()
-    this.toolbar.hide()
+    this.hideToolbar()
     this.setFresh(undefined)
   }
   /** Escape belongs to a window that has just come, and then again to the program in front. */
