@@ -74,9 +74,12 @@ export function NotesFolderSetting() {
       <SettingRow
         label={t('notes.settings.data.current_work_directory')}
         help={
-          <span title={shown} className="break-all">
-            {shown}
-          </span>
+          <>
+            <span title={shown} className="break-all">
+              {shown}
+            </span>
+            {(stored || chosen) && <span className="block">{t('notes.settings.data.not_in_backups')}</span>}
+          </>
         }
       >
         <span className="flex gap-2">
