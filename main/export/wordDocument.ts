@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 
 import {
@@ -273,7 +273,8 @@ function readPicture(address: string, sourcePath?: string): Buffer | undefined {
   try {
     const base = sourcePath && pathToFileURL(sourcePath)
     const url = new URL(address, base)
-    if (url.protocol === 'file:') return readFileSync(url)
+    // A model may have written the address. Devices never end, and other computers learn who asks them.
+    if (url.protocol === 'file:') return !url.host && statSync(url).isFile() ? readFileSync(url) : undefined
     const [, data] = url.protocol === 'data:' ? (/;base64,(.*)$/s.exec(url.href) ?? []) : []
     return data === undefined ? undefined : Buffer.from(data, 'base64')
   } catch {
