@@ -272,6 +272,14 @@ describe('clearing up', () => {
     )
   })
 
+  it('leaves the pictures of notes, also when a restored database has never heard of them', async () => {
+    const [shown, other] = [0, 1].map((last) => `01900000-0000-7000-8000-00000000000${last}.png`)
+    for (const name of [shown, other]) put(`userData/Data/Files/${name}`)
+    put('userData/Data/Notes/Trip/Day.md', `![Beach](file:///old%20place/Files/${shown})`)
+    await sweepNow()
+    expect(storedNames()).toEqual([shown])
+  })
+
   it('touches nothing while a backup waits to be restored', async () => {
     put('userData/Data/restore-journal.json', '{"state":"staged"}')
     put('userData/Data/Files/01900000-0000-7000-8000-000000000000')

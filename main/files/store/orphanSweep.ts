@@ -11,6 +11,7 @@ import { fileEntryService } from '../../data/file/FileEntryService'
 import { fileRefService } from '../../data/file/FileRefService'
 import { isMissing } from '../pathGuards'
 import { blobName } from './blobs'
+import { findIdsInNotes } from './notePictures'
 import { hasPendingRestore } from './pendingRestore'
 
 const logger = loggerService.withContext('FileManager')
@@ -128,7 +129,7 @@ async function sweep(
   report.entriesInDb = owned.size
   report.direntsScanned = dirents.length
 
-  const planned: { name: string; size: number }[] = []
+  const strays: { name: string; size: number }[] = []
   for (const dirent of dirents) {
     if (!dirent.isFile() || !BLOB_NAME.test(dirent.name)) continue
     try {
@@ -136,11 +137,13 @@ async function sweep(
       report.filesOnDisk += 1
       report.bytesOnDisk += size
       const isOldEnough = Date.now() - ctimeMs >= minimumAgeMs
-      if (isOldEnough && !owned.has(dirent.name)) planned.push({ name: dirent.name, size })
+      if (isOldEnough && !owned.has(dirent.name)) strays.push({ name: dirent.name, size })
     } catch (error) {
       if (!isMissing(error)) report.statFailedCount += 1
     }
   }
+  const shown = strays.length > 0 ? await findIdsInNotes() : new Set()
+  const planned = strays.filter(({ name }) => !shown.has(name.split('.', 1)[0]!.toLowerCase()))
   report.plannedDeleteCount = planned.length
   report.plannedDeleteBytes = planned.reduce((sum, { size }) => sum + size, 0)
 
