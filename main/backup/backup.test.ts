@@ -171,6 +171,18 @@ describe('a backup', () => {
 })
 
 describe('a restore', () => {
+  it('leaves the newer pictures of notes that lie in a folder of their owner', async () => {
+    await preferences().set('feature.notes.path', disk)
+    const { result: archive } = await backUpIntoFolder(disk, 'all', false)
+    const picture = '0198c0de-0000-7000-8000-00000000000a.png'
+    writeData(`Files/${picture}`, 'a beach')
+    writeFileSync(path.join(disk, 'Day.md'), `![Beach](file:///somewhere/Files/${picture})`)
+    expect(await backupManager.restore({ path: archive })).toEqual({ needs: 'restart' })
+    await app.restart(runBackupRestoreGate)
+    expect(await readRestoreOutcome()).toMatchObject({ state: 'completed' })
+    expect(readData(`Files/${picture}`)).toBe('a beach')
+  })
+
   it('is refused when somebody wrote after it was staged, and says so', async () => {
     const { result } = await backUpIntoFolder(disk, 'old', false)
     await backupManager.restore({ path: result })

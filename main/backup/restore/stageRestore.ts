@@ -1,13 +1,14 @@
 import Database from 'better-sqlite3'
 import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync } from 'node:fs'
-import { cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { copyFile, cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 
 import { application } from '../../core/application'
 import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { findIdsInNotes } from '../../files/store/notePictures'
 import { isOwnEntry, isRealFolder, readEarlierFiles } from '../../services/userData/ownEntries'
 import { runInThread, type ThreadOptions } from '../archiveThread'
 import { type BackupMetadata, isLegacyLayout, isSlim, readDirectBackupMetadata } from '../metadata'
@@ -53,6 +54,7 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
     if (!existsSync(database)) throw new Error('The backup holds no database')
     await rename(database, workPath)
     const chain = await validateStagedDatabase(workPath, options)
+    if (bringsFiles(metadata)) await keepPicturesOfNotes(data)
     const fileResources = [
       ...(isLegacyLayout(metadata) ? [await stageClaudeState(folder, content)] : []),
       ...(bringsFiles(metadata) ? await createDataJournalResources(folder, data) : []),
@@ -190,6 +192,24 @@ function createJournalResource({
   // Services make their folders and files until the very end, and those must not be in the way.
   if (!isOurs && !isThere(livePath)) return { kind: directory ? 'dir-add' : 'blob-add', ...paths }
   return { kind: 'overwrite', ...paths, asidePath: asidePathOf(restoreDir, paths.livePath) }
+}
+
+/** Notes in a folder of their owner's stay as they are, and go on showing what was put into them since the backup. */
+async function keepPicturesOfNotes(staged: string): Promise<void> {
+  if (!application.get('PreferenceService').get('feature.notes.path')) return
+  const live = application.getPath('feature.files.data')
+  const target = path.join(staged, toDataRelative(live)!)
+  try {
+    const shown = await findIdsInNotes()
+    await mkdir(target, { recursive: true })
+    for (const name of await readdir(live)) {
+      const isMissing = shown.has(path.parse(name).name.toLowerCase()) && !isThere(path.join(target, name))
+      if (isMissing) await copyFile(path.join(live, name), path.join(target, name))
+    }
+  } catch (error) {
+    // Their disk may not be there. That is no reason to refuse everything else.
+    logger.warn('The pictures of notes could not be looked for', error)
+  }
 }
 
 /** Earlier archives had it beside the data. */
