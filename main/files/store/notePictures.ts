@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-
 import { application } from '../../core/application'
 import { executeRipgrep } from '../listing/ripgrep'
 
@@ -10,14 +8,11 @@ const ID = '[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}'
  * without the files doesn't know the newer ones. Fails where notes can't be read, for then nobody knows.
  */
 export async function findIdsInNotes(): Promise<Set<string>> {
-  const standard = application.getPath('feature.notes.data')
   const chosen = application.get('PreferenceService').get('feature.notes.path')
-  const folders = [...(existsSync(standard) ? [standard] : []), ...(chosen ? [chosen] : [])]
-  if (folders.length === 0) return new Set()
-  const { exitCode, output, errors } = await executeRipgrep([
-    ...['--no-ignore', '--no-filename', '--no-line-number', '--only-matching', '--ignore-case'],
-    ...['--iglob=*.md', '--iglob=*.markdown', `--regexp=${ID}`, '--', ...folders],
-  ])
+  const folders = [application.getPath('feature.notes.data'), chosen].filter(Boolean)
+  const how = ['--no-ignore', '--no-filename', '--no-line-number', '--only-matching', '--ignore-case']
+  const where = ['--iglob=*.md', '--iglob=*.markdown', `--regexp=${ID}`, '--', ...folders]
+  const { exitCode, output, errors } = await executeRipgrep([...how, ...where])
   if (exitCode >= 2) throw new Error(`The notes could not be searched for pictures: ${errors}`)
   return new Set(output.toLowerCase().split(/\r?\n/))
 }
