@@ -134,6 +134,7 @@ function WizardContent({
       label: t('library.config.dialogs.create.steps.persona'),
       render: ({ change }) => (
         <PromptField
+          kind={kind}
           value={values.prompt}
           name={values.name}
           className="h-full"

@@ -1,5 +1,5 @@
-import { PencilIcon, PlusIcon } from 'lucide-react'
-import { type ComponentProps, useState } from 'react'
+import { LibraryIcon, PencilIcon, PlusIcon } from 'lucide-react'
+import { type ComponentProps, lazy, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useAssistants } from '@renderer/hooks/assistants'
@@ -8,8 +8,13 @@ import { usePins } from '@renderer/hooks/pins'
 
 import { AssistantCreateWizard } from '../resource-dialogs/AssistantCreateWizard'
 import { openResourceEditDialog } from '../resource-dialogs/editTarget'
+import { OpenedOnce } from '../resource-library/OpenedOnce'
 import { type ResourceOption, ResourceSelector } from './ResourceSelector'
 import { pinnedFirst, ResourceRowActions } from './rows'
+
+const AssistantLibraryDialog = lazy(async () => ({
+  default: (await import('../resource-library/assistants/AssistantLibraryDialog')).AssistantLibraryDialog,
+}))
 
 export interface EntitySelectorProps extends Pick<
   ComponentProps<typeof ResourceSelector>,
@@ -34,6 +39,7 @@ export function AssistantSelector({
 }: EntitySelectorProps) {
   const { t } = useTranslation()
   const [isCreating, setIsCreating] = useState(false)
+  const [isLibraryOpen, setIsLibraryOpen] = useState(false)
   const { assistants, isLoading } = useAssistants()
   const { groups } = useGroups('assistant')
   const { pinnedIds, togglePinSoon } = usePins('assistant')
@@ -79,6 +85,11 @@ export function AssistantSelector({
                     ]
                   : []),
                 {
+                  icon: <LibraryIcon aria-hidden />,
+                  label: t('library.assistant_catalog.title'),
+                  onClick: () => setIsLibraryOpen(true),
+                },
+                {
                   icon: <PlusIcon aria-hidden />,
                   label: t('library.create_menu.create', { type: t('library.type.assistant') }),
                   onClick: () => setIsCreating(true),
@@ -92,6 +103,16 @@ export function AssistantSelector({
         onOpenChange={setIsCreating}
         onCreated={({ id }) => onChange(id)}
       />
+      <OpenedOnce open={isLibraryOpen}>
+        <AssistantLibraryDialog
+          open={isLibraryOpen}
+          onOpenChange={setIsLibraryOpen}
+          onAssistantAdded={(id) => {
+            setIsLibraryOpen(false)
+            onChange(id)
+          }}
+        />
+      </OpenedOnce>
     </>
   )
 }

@@ -67,6 +67,7 @@ function AgentEditor({ agent, skills, initialTab }: AgentEditorProps) {
           label: t('library.config.agent.field.instructions.label'),
           content: (
             <PromptField
+              kind="agent"
               value={values.instructions}
               name={values.name}
               className="h-full"

@@ -31,19 +31,29 @@ interface PromptFieldProps {
   /** What the assistant is called: a model writes the first prompt by it. */
   name: string
   modelName?: string | null
+  /** Agents have instructions. */
+  kind?: 'assistant' | 'agent'
   className?: string
 }
 
 /** The system prompt: written, looked at with its variables filled in, or left to a model. */
-export function PromptField({ value, onChange, name, modelName, className }: PromptFieldProps) {
+export function PromptField({
+  value,
+  onChange,
+  name,
+  modelName,
+  kind = 'assistant',
+  className,
+}: PromptFieldProps) {
   const { t } = useTranslation()
+  const texts = kind === 'agent' ? 'library.config.agent.field.instructions' : 'library.config.prompt'
   const id = useId()
   const [isPreviewed, setIsPreviewed] = useState(false)
   const Toggle = isPreviewed ? PencilIcon : EyeIcon
   return (
     <div className={cn('flex min-h-0 flex-col gap-2', className)}>
       <div className="flex items-center gap-1">
-        <Label htmlFor={id}>{t('library.config.prompt.label')}</Label>
+        <Label htmlFor={id}>{t(`${texts}.label`)}</Label>
         <PromptVariablesPopover />
         <span className="flex-1" />
         <PolishButton
@@ -71,7 +81,7 @@ export function PromptField({ value, onChange, name, modelName, className }: Pro
         <TextareaInput
           id={id}
           value={value}
-          placeholder={t('library.config.prompt.placeholder')}
+          placeholder={t(`${texts}.placeholder`)}
           className="max-h-none min-h-40 flex-1 resize-none"
           onValueChange={onChange}
         />

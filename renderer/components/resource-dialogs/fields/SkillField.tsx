@@ -1,8 +1,17 @@
+import { FolderSearchIcon } from 'lucide-react'
+import { lazy, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { useQuery } from '@renderer/hooks/dataApi'
+import { useSkills } from '@renderer/hooks/skills'
+import { useLatest } from '@renderer/hooks/useLatest'
 
+import { Button } from '../../kit'
+import { OpenedOnce } from '../../resource-library/OpenedOnce'
 import { CatalogToggleList } from './CatalogToggleList'
+
+const SystemSkillDialog = lazy(async () => ({
+  default: (await import('../../resource-library/skills/SystemSkillDialog')).SystemSkillDialog,
+}))
 
 interface SkillFieldProps {
   value: readonly string[]
@@ -12,15 +21,40 @@ interface SkillFieldProps {
 /** The skills of the library that an agent has. */
 export function SkillField({ value, onChange }: SkillFieldProps) {
   const { t } = useTranslation()
-  const { data: skills = [], isLoading } = useQuery('/skills')
+  const { skills, isLoading } = useSkills()
+  const [isFinding, setIsFinding] = useState(false)
+  // Several may be on their way at once.
+  const latest = useLatest({ value, onChange })
   return (
-    <CatalogToggleList
-      label={t('library.config.tabs.skills')}
-      items={skills.map(({ id, name, description }) => ({ id, name, description: description ?? undefined }))}
-      isLoading={isLoading}
-      enabledIds={value}
-      onChange={onChange}
-      emptyLabel={t('library.config.skills.empty')}
-    />
+    <div>
+      <CatalogToggleList
+        label={t('library.config.tabs.skills')}
+        items={skills.map(({ id, name, description }) => ({
+          id,
+          name,
+          description: description ?? undefined,
+        }))}
+        isLoading={isLoading}
+        enabledIds={value}
+        onChange={onChange}
+        emptyLabel={t('library.config.skills.empty')}
+      />
+      <div className="border-t px-2 py-1.5">
+        <Button type="button" variant="ghost" size="sm" onClick={() => setIsFinding(true)}>
+          <FolderSearchIcon aria-hidden />
+          {t('library.skill_add.system_search')}
+        </Button>
+      </div>
+      <OpenedOnce open={isFinding}>
+        <SystemSkillDialog
+          open={isFinding}
+          onOpenChange={setIsFinding}
+          agentSkills={{
+            ids: value,
+            onEnable: (id) => latest.current.onChange([...latest.current.value, id]),
+          }}
+        />
+      </OpenedOnce>
+    </div>
   )
 }

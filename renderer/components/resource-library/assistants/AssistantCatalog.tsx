@@ -32,6 +32,8 @@ const ImportAssistantDialog = lazy(async () => ({
 }))
 
 const ALL = ''
+/** Makes room in a narrow toolbar. */
+const spareLabel = '@max-2xl:sr-only'
 
 export function AssistantCatalog({ onOpenConversation, ...frame }: ResourceCatalogViewProps) {
   const { t } = useTranslation()
@@ -67,6 +69,7 @@ export function AssistantCatalog({ onOpenConversation, ...frame }: ResourceCatal
           used.length > 0 && (
             <SegmentedControl
               size="sm"
+              className="max-w-full flex-wrap"
               value={group}
               onValueChange={setChosenGroup}
               options={[{ id: ALL, name: t('common.all') }, ...used].map(({ id, name }) => ({
@@ -78,13 +81,23 @@ export function AssistantCatalog({ onOpenConversation, ...frame }: ResourceCatal
         }
         actions={
           <>
-            <Button variant="ghost" size="sm" onClick={() => setDialog('import')}>
+            <Button
+              variant="ghost"
+              size="sm"
+              title={t('library.import_dialog.title')}
+              onClick={() => setDialog('import')}
+            >
               <UploadIcon aria-hidden />
-              {t('assistants.presets.import.action')}
+              <span className={spareLabel}>{t('assistants.presets.import.action')}</span>
             </Button>
-            <Button variant="outline" size="sm" onClick={() => setDialog('library')}>
+            <Button
+              variant="outline"
+              size="sm"
+              title={t('library.assistant_catalog.title')}
+              onClick={() => setDialog('library')}
+            >
               <LibraryIcon aria-hidden />
-              {t('library.assistant_catalog.title')}
+              <span className={spareLabel}>{t('library.assistant_catalog.title')}</span>
             </Button>
             <Button size="sm" onClick={() => setDialog('create')}>
               <PlusIcon aria-hidden />

@@ -36,6 +36,7 @@ import { timeAgo } from './timeAgo'
 interface AssistantLibraryDialogProps {
   open: boolean
   onOpenChange: (isOpen: boolean) => void
+  onAssistantAdded?: (assistantId: string) => void
   /** Absent: there is no way to a chat from here. */
   onOpenAssistantChat?: (assistantId: string) => unknown
 }
@@ -59,9 +60,10 @@ export function AssistantLibraryDialog({ open, onOpenChange, ...content }: Assis
 }
 
 function AssistantLibrary({
+  onAssistantAdded,
   onOpenAssistantChat,
   onClose,
-}: Pick<AssistantLibraryDialogProps, 'onOpenAssistantChat'> & { onClose: () => void }) {
+}: Omit<AssistantLibraryDialogProps, 'open' | 'onOpenChange'> & { onClose: () => void }) {
   const { t } = useTranslation()
   const { items: presets, isLoading } = useBundledCatalog({
     catalog: 'assistant presets',
@@ -71,7 +73,7 @@ function AssistantLibrary({
   const [tab, setTab] = useState(FIRST_TAB)
   const [search, setSearch] = useState('')
   const [previewed, setPreviewed] = useState<AssistantPreset>()
-  const { add, stateOf } = useAddPreset()
+  const { add, stateOf } = useAddPreset(onAssistantAdded)
 
   const mine = { label: t('library.assistant_catalog.mine'), count: assistants.length }
   const tabs = buildAssistantCatalogTabs(presets, mine, t('common.all'))
@@ -151,7 +153,7 @@ function AssistantLibrary({
 }
 
 /** Which presets are on their way, and which assistants have come of them. */
-function useAddPreset() {
+function useAddPreset(onAssistantAdded: AssistantLibraryDialogProps['onAssistantAdded']) {
   const { createAssistant } = useAssistantMutations()
   const [adding, setAdding] = useState<readonly string[]>([])
   const [added, setAdded] = useState<Readonly<Record<string, string>>>({})
@@ -163,6 +165,7 @@ function useAddPreset() {
       try {
         const { id } = await createAssistant(toCreateAssistantDtoFromCatalogPreset(preset))
         setAdded((ids) => ({ ...ids, [name]: id }))
+        onAssistantAdded?.(id)
       } catch (error) {
         toast.error(formatErrorMessage(error))
       }

@@ -20,8 +20,8 @@ import {
   DialogContent,
   DialogDescription,
   DialogTitle,
+  LoadingIcon,
   Scrollbar,
-  Spinner,
   toast,
   useDrag,
 } from '../../kit'
@@ -185,8 +185,8 @@ const ImportResultList = ({ items }: { items: readonly ImportItem[] }) => {
       success: undefined,
     })[status]
   return (
-    <Scrollbar className="max-h-48">
-      <ul className="divide-y rounded-xl border bg-card">
+    <Scrollbar className="max-h-48 rounded-xl border bg-card">
+      <ul className="divide-y">
         {items.map((item) => {
           const name = item.skillName ?? item.name
           const detail = detailOf(item)
@@ -216,7 +216,7 @@ const ImportResultList = ({ items }: { items: readonly ImportItem[] }) => {
 const ImportItemStatusIcon = ({ status }: Pick<ImportItem, 'status'>) => (
   <span data-ui="resource-catalog.import-item-status-icon" className="flex">
     {status === 'installing' ? (
-      <Spinner />
+      <LoadingIcon aria-hidden size={16} className="text-icon" />
     ) : status === 'success' ? (
       <CircleCheckIcon aria-hidden size={16} className="text-success" />
     ) : status === 'error' ? (

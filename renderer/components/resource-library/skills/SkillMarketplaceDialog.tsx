@@ -127,10 +127,9 @@ function SkillSearchBody({
   }
   if (isSearching) {
     return (
-      <p className="flex flex-1 items-center justify-center gap-2 text-sm text-muted-foreground">
-        <Spinner />
-        {t('common.loading')}
-      </p>
+      <div className="flex flex-1 items-center justify-center text-sm text-muted-foreground">
+        <Spinner text={t('common.loading')} />
+      </div>
     )
   }
   if (error) {

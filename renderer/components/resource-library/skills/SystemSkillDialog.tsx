@@ -13,8 +13,8 @@ import {
   DialogDescription,
   DialogTitle,
   EmptyState,
+  LoadingIcon,
   Scrollbar,
-  Spinner,
   toast,
 } from '../../kit'
 import { SkillGlyph } from './SkillGlyph'
@@ -22,37 +22,45 @@ import { SkillGlyph } from './SkillGlyph'
 interface SystemSkillDialogProps {
   open: boolean
   onOpenChange: (isOpen: boolean) => void
+  /** Skills are chosen for an agent here; those that it has, and one more. */
+  agentSkills?: { ids: readonly string[]; onEnable: (skillId: string) => void }
 }
 
 /** Takes over skills that other programs of this computer have. */
-export function SystemSkillDialog({ open, onOpenChange }: SystemSkillDialogProps) {
+export function SystemSkillDialog({ open, onOpenChange, agentSkills }: SystemSkillDialogProps) {
   const { t } = useTranslation()
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         size="lg"
         data-ui="resource-catalog.system-skill-dialog"
-        className="flex h-[min(34rem,calc(100%-2rem))] flex-col gap-4 overflow-hidden px-0 pb-0"
+        className="flex max-h-[min(34rem,calc(100%-2rem))] min-h-72 flex-col gap-4 overflow-hidden px-0 pb-0"
       >
         <div className="flex flex-col gap-1.5 px-6">
           <DialogTitle>{t('library.skill_add.system_search')}</DialogTitle>
           <DialogDescription>{t('library.system_skill.help')}</DialogDescription>
         </div>
-        <SystemSkills />
+        <SystemSkills agentSkills={agentSkills} />
       </DialogContent>
     </Dialog>
   )
 }
 
-function SystemSkills() {
+function SystemSkills({ agentSkills }: Pick<SystemSkillDialogProps, 'agentSkills'>) {
   const { t } = useTranslation()
   const { skills, isLoading, error, discover, importSkill, importing } = useSystemSkills()
-  const start = (skill: SystemSkill) =>
-    importSkill(skill).catch((failure: unknown) => toast.error(formatErrorMessage(failure)))
+  const start = async (skill: SystemSkill) => {
+    try {
+      const imported = await importSkill(skill)
+      if (imported) agentSkills?.onEnable(imported.id)
+    } catch (failure) {
+      toast.error(formatErrorMessage(failure))
+    }
+  }
   if (isLoading) {
     return (
       <div className="flex flex-1 items-center justify-center">
-        <Spinner />
+        <LoadingIcon aria-hidden size={16} className="text-icon" />
       </div>
     )
   }
@@ -68,6 +76,7 @@ function SystemSkills() {
             key={skill.id}
             skill={skill}
             isImporting={importing.has(skill.id)}
+            agentSkills={agentSkills}
             onImport={() => void start(skill)}
           />
         ))}
@@ -76,23 +85,31 @@ function SystemSkills() {
   )
 }
 
-interface SystemSkillRowProps {
+interface SystemSkillRowProps extends Pick<SystemSkillDialogProps, 'agentSkills'> {
   skill: SystemSkill
   isImporting: boolean
   onImport: () => void
 }
 
-function SystemSkillRow({ skill, isImporting, onImport }: SystemSkillRowProps) {
+function SystemSkillRow({ skill, isImporting, agentSkills, onImport }: SystemSkillRowProps) {
   const { t } = useTranslation()
-  const { name, description, directoryPath, status, placements } = skill
+  const { name, description, directoryPath, status, placements, registeredSkillId } = skill
   const programs = [...new Set(placements.map(({ sourceName }) => sourceName))].join(', ')
-  const isRegistered = status === 'registered'
-  const label = {
-    available: t('library.system_skill.import'),
-    registered: t('library.system_skill.imported'),
-    conflict: t('library.system_skill.conflict'),
+  const enable =
+    agentSkills && registeredSkillId && !agentSkills.ids.includes(registeredSkillId)
+      ? () => agentSkills.onEnable(registeredSkillId)
+      : undefined
+  const { label, action } = {
+    available: { label: t('library.system_skill.import'), action: onImport },
+    conflict: { label: t('library.system_skill.conflict'), action: undefined },
+    registered: {
+      label: enable
+        ? t('library.action.enable')
+        : t(agentSkills ? 'library.system_skill.enabled' : 'library.system_skill.imported'),
+      action: enable,
+    },
   }[status]
-  const Icon = isRegistered ? CheckIcon : DownloadIcon
+  const Icon = status === 'registered' ? CheckIcon : DownloadIcon
   return (
     <div
       role="listitem"
@@ -115,12 +132,12 @@ function SystemSkillRow({ skill, isImporting, onImport }: SystemSkillRowProps) {
         </p>
       </div>
       <Button
-        variant={status === 'available' ? 'outline' : 'ghost'}
+        variant={action ? 'outline' : 'ghost'}
         size="sm"
-        disabled={status !== 'available'}
+        disabled={!action}
         loading={isImporting}
         aria-label={`${label}: ${name}`}
-        onClick={onImport}
+        onClick={action}
       >
         {!isImporting && <Icon aria-hidden />}
         {label}
