@@ -30,13 +30,13 @@ export function OpenClawSettings({ isInstalled }: { isInstalled: boolean }) {
   const isOn = status === 'running' || status === 'starting'
   const chooseModel = async (uniqueModelId: UniqueModelId) => {
     const isStored = await storeModelId(uniqueModelId)
-    // At its start the gateway gets the model anyway.
-    if (isStored && status === 'running')
-      await run('sync', () => ipcApi.request('openclaw.sync_config', { uniqueModelId }))
+    // Else it gets the model when it starts.
+    if (isStored && isOn) await run('sync', () => ipcApi.request('openclaw.sync_config', { uniqueModelId }))
   }
 
   const describe = (): string => {
-    if (!isInstalled) return t('code.openclaw.not_installed')
+    if (!isInstalled && !isOn) return t('code.openclaw.not_installed')
+    if (busy === 'dashboard') return t('code.openclaw.opening')
     return status ? t(`code.openclaw.status.${status}`, { address: `127.0.0.1:${gateway?.port}` }) : ''
   }
   return (

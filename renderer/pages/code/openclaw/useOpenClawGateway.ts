@@ -1,5 +1,5 @@
 import type { OpenClawResult, OpenClawStatus } from '@shared/ipc/openClaw'
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -38,18 +38,20 @@ export function useOpenClawGateway() {
     }
   }, [look])
 
+  const lastRun = useRef(0)
   const run = async (action: string, request: () => Promise<OpenClawResult>) => {
+    const number = ++lastRun.current
     setBusy(action)
     setFailure(undefined)
-    try {
-      const result = await request()
-      if (!result.success) setFailure(result.message)
-    } catch (error) {
-      setFailure(formatErrorMessage(error))
-    } finally {
-      await look()
-      setBusy(undefined)
-    }
+    const message = await request().then(
+      (result) => (result.success ? undefined : result.message),
+      formatErrorMessage,
+    )
+    await look()
+    // A start that the person has stopped ends later, and has nothing to say.
+    if (number !== lastRun.current) return
+    setFailure(message)
+    setBusy(undefined)
   }
   return { gateway, busy, failure, run }
 }
