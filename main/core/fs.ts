@@ -47,8 +47,6 @@ export function expandHome(text: string): string {
   return /^~(?=$|[/\\])/.test(text) ? path.join(app.getPath('home'), text.slice(1)) : text
 }
 
-export const normalizePath = (target: string): string => path.normalize(target)
-
 /** Two paths of one file give the same text, also where the file system ignores letter case or how accents are stored. */
 export function normalizeForComparison(target: string): string {
   const absolute = path.resolve(target)

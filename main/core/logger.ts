@@ -9,7 +9,6 @@ import { renderValue } from './renderValue'
 /** Most severe first; a logger with a level writes what is at least as severe. */
 export const LEVEL_MAP = { error: 10, warn: 8, info: 6, debug: 4, verbose: 2, silly: 0, none: -1 } as const
 export type LogLevel = keyof typeof LEVEL_MAP
-export const LEVEL = Object.keys(LEVEL_MAP) as LogLevel[]
 
 type Write = (message: string, ...values: unknown[]) => void
 export type ContextLogger = Record<Exclude<LogLevel, 'none'>, Write>

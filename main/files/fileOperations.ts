@@ -129,12 +129,6 @@ export async function move(src: string, dest: string): Promise<void> {
   }
 }
 
-export const remove = (file: string): Promise<void> => fs.unlink(file)
-
-/** The directory with everything in it. */
-export const removeDir = (directory: string): Promise<void> =>
-  untilFree(() => fs.rm(directory, { recursive: true }))
-
 export async function ensureDir(directory: string): Promise<void> {
   await fs.mkdir(directory, { recursive: true })
 }

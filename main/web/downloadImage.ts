@@ -2,7 +2,6 @@ import path from 'node:path'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { loggerService } from '../core/logger'
 import {
   fetchRemote,
   hasMatchingConfiguredOrigin,
@@ -10,8 +9,6 @@ import {
   sanitizeRemoteUrl,
 } from './remoteFetch'
 import { isProxyFakeIpError } from './search/lookupFailure'
-
-const logger = loggerService.withContext('DownloadImage')
 
 /** Pictures that services and chats name by their address. What is no picture is refused, whatever it is called. */
 
@@ -57,20 +54,6 @@ async function download(
     // A proxy on this computer gives every name an address of its own, and knows where it leads.
     if (isProxyFakeIpError(getErrorMessage(error))) return direct()
     throw error
-  }
-}
-
-/** For callers that go on without the picture. */
-export async function downloadImageAsBase64(
-  address: string,
-): Promise<{ data: string; media_type: string } | undefined> {
-  try {
-    const { bytes, mediaType } = await downloadImage(address)
-    return { data: bytes.toString('base64'), media_type: mediaType }
-  } catch (error) {
-    // The path may hold the token of a bot.
-    logger.warn('Failed to fetch image', { host: URL.parse(address)?.host, error: getErrorMessage(error) })
-    return undefined
   }
 }
 

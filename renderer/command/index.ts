@@ -25,5 +25,4 @@ export {
   useResolvedCommand,
   useResolvedCommandMenu,
 } from './resolvedCommands'
-export { getSendMessageShortcutLabel } from './sendShortcutLabel'
 export { type CommandShortcut, useCommandShortcuts } from './useCommandShortcuts'

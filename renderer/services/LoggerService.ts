@@ -29,9 +29,6 @@ export const IS_DEV = environment?.NODE_ENV === 'development'
 export const DIAGNOSTICS_ENABLED = Boolean(environment?.ZS_DIAGNOSTICS)
 export const DEFAULT_LEVEL: LogLevel = IS_DEV || DIAGNOSTICS_ENABLED ? 'silly' : 'info'
 
-/** From this level on, entries also reach the log of the main process. */
-export const MAIN_LOG_LEVEL = 'warn'
-
 export type Log = (message: string, ...values: unknown[]) => void
 export type Logger = Readonly<Record<Exclude<LogLevel, 'none'>, Log>>
 

@@ -8,5 +8,3 @@ export const webLookupResultSchema = z.object({
   content: z.string(),
 })
 export type WebLookupResult = z.infer<typeof webLookupResultSchema>
-
-export const webLookupOutputSchema = z.array(webLookupResultSchema)

@@ -52,12 +52,6 @@ const rules: ReadonlyMap<string, KeybindingRule> = new Map(
 
 export const findKeybindingRule = (command: string): KeybindingRule | undefined => rules.get(command)
 
-export const getDefaultShortcutPreferenceForRule = (rule: KeybindingRule): ShortcutPreference =>
-  rule.defaultPreference
-
-export const getCommandDefaultShortcutPreference = (command: string): ShortcutPreference | undefined =>
-  findKeybindingRule(command)?.defaultPreference
-
 /** Preference key to the shipped shortcut, for going back to all of them. */
 export const getAllShortcutDefaultPreferences = () =>
   Object.fromEntries(

@@ -17,9 +17,6 @@ export const formatCompactSummary = (text: string): string =>
 export const getCompactSummaryWrapper = (summary: string): string =>
   `The beginning of this conversation no longer fits and is replaced by its summary. Go on from there without mentioning it.\n\n<conversation-summary>\n${summary}\n</conversation-summary>`
 
-export const getFallbackCompressionSummary = (dropped: number): string =>
-  `[${dropped} earlier message(s) were left out because they did not fit.]`
-
 export const URI_SCHEME = 'context://vfs/'
 
 const PERSISTED_OUTPUT = 'persisted-output'

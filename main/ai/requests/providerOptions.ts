@@ -82,20 +82,6 @@ export function buildCapabilityProviderOptions(
   return options
 }
 
-/** Thinking alone, for callers that settle the rest themselves. */
-export function buildResolvedReasoningProviderOptions({
-  aiSdkProviderId,
-  providerOptionsKey,
-  endpointType,
-  reasoning,
-}: Pick<ProviderOptionsContext, 'providerOptionsKey' | 'endpointType' | 'reasoning'> & {
-  aiSdkProviderId: string
-}): ProviderOptions {
-  const encoded = encodeReasoningOptions(providerOptionsKey, reasoning)
-  const { namespace, options } = normalizeFor(aiSdkProviderId, endpointType, encoded)
-  return Object.keys(options).length > 0 ? { [namespace]: options } : {}
-}
-
 const encodeReasoningOptions = (namespace: string, reasoning: ReasoningInvocation): ReasoningOptions => ({
   namespace,
   options: encodeEmissions(reasoning),

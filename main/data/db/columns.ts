@@ -1,5 +1,4 @@
 import type { EntityType } from '@shared/data/entity'
-import { sql } from 'drizzle-orm'
 import { customType, index, integer, text, type SQLiteColumn } from 'drizzle-orm/sqlite-core'
 import { v4, v7 } from 'uuid'
 
@@ -39,7 +38,6 @@ export const bool = () => integer({ mode: 'boolean' })
 
 /** Writing `null` stores SQL NULL; a NOT NULL column that may be empty takes `jsonNull`. */
 export const json = <T>() => text({ mode: 'json' }).$type<T>()
-export const jsonNull = sql<null>`'null'`
 
 export const entityType = () => text().$type<EntityType>().notNull()
 

@@ -21,11 +21,6 @@ export const applicationDatabase: DataSource = {
   withWriteTx: (work) => application.get('DbService').withWriteTx(work),
 }
 
-export const dataSourceOf = (db: Db): DataSource => ({
-  getDb: () => db,
-  withWriteTx: (work) => db.transaction(work, { behavior: 'immediate' }),
-})
-
 /**
  * Builds the queries of a service the first time a database is asked, and keeps them while it is open: a
  * small query then takes microseconds. They run inside transactions too. An insert or update takes its

@@ -23,8 +23,6 @@ export function leaveIndexToUpkeepTx(
     where fts_rowid in (select fts_rowid from ${table} where ${isDeleted}) on conflict do nothing`)
 }
 
-export const AGENT_SESSION_MESSAGE_INSERT_TRIGGER_NAME = 'agent_session_message_fts_insert'
-
 const TEXT = "json_extract(value, '$.text')"
 const CONTENT = "json_extract(value, '$.data.content')"
 
@@ -56,12 +54,6 @@ const insertTrigger = (table: string, texts: Record<string, string>) => `
 /** Never one that the index may still hold. */
 export const nextRowid = (table: string) => `(SELECT COALESCE(MAX(fts_rowid), 0) + 1 FROM
   (SELECT MAX(fts_rowid) AS fts_rowid FROM ${table} UNION ALL SELECT MAX(fts_rowid) FROM ${table}_fts_waiting))`
-
-/** An import of many messages drops the trigger, fills the index itself and makes the trigger again. */
-export const AGENT_SESSION_MESSAGE_INSERT_TRIGGER_SQL = insertTrigger(
-  'agent_session_message',
-  SESSION_MESSAGE_TEXTS,
-)
 
 export const fullTextStatements = [
   ...statementsFor('message', MESSAGE_TEXTS),

@@ -190,5 +190,3 @@ export const generateOrderKeySequenceBetween = (
   upper: string | null | undefined,
   count: number,
 ): string[] => generateNKeysBetween(lower, upper, count)
-
-export const generateOrderKeySequence = (count: number): string[] => generateNKeysBetween(null, null, count)

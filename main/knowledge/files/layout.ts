@@ -7,7 +7,6 @@ import type { KnowledgeItem } from '@shared/data/knowledge'
 import { z } from 'zod'
 
 import { application } from '../../core/application'
-import { copy } from '../../core/atomicFiles/atomicStreams'
 import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
@@ -152,17 +151,6 @@ function getStoredPaths({ type, data }: KnowledgeItem): string[] {
 }
 
 // ---- files ----------------------------------------------------------------------------------------------
-
-export async function copyFileIntoKnowledgeBaseAt(
-  baseId: string,
-  source: string,
-  relativePath: string,
-  { overwrite = false, signal }: { overwrite?: boolean; signal?: AbortSignal } = {},
-): Promise<string> {
-  const target = await prepareTarget(baseId, relativePath, overwrite)
-  await copy(source, target, signal)
-  return relativePath
-}
 
 export async function writeFileIntoKnowledgeBaseAt(
   baseId: string,

@@ -16,7 +16,6 @@ import { PathService } from '../../files/PathService'
 import { WindowManager } from '../windows/WindowManager'
 import { WindowType } from '../windows/windowTypes'
 import { appService } from './appService'
-import { nameSystem } from './deviceInfo'
 import { externalAppsService } from './externalAppsService'
 import { PythonService } from './PythonService'
 import { StorageMonitorService } from './StorageMonitorService'
@@ -166,14 +165,4 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     expect(await externalAppsService.detectInstalledApps()).toEqual(apps)
     expect(readFileSync(path.join(app.folder, 'asked'), 'utf8')).toBe('x\nx\nx\n')
   })
-})
-
-it.each([
-  ['win32', 'x64', '10.0.22631', undefined, 'Windows 11'],
-  ['win32', 'x64', '10.0.19045', undefined, 'Windows 10'],
-  ['darwin', 'arm64', '23.5.0', '14.5', 'Mac OS X 14_5'],
-  ['darwin', 'x64', '23.5.0', undefined, 'Intel Mac OS X 23_5'],
-  ['linux', 'arm64', '6.1.0', undefined, 'Linux arm64'],
-])('calls %s on %s, release %s (%s), "%s"', (platform, arch, release, macVersion, name) => {
-  expect(nameSystem(platform, arch, release, macVersion)).toBe(name)
 })

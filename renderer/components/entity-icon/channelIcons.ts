@@ -17,6 +17,3 @@ export const CHANNEL_TYPE_ICONS: Readonly<Record<ChannelType, LucideIcon>> = {
   discord: Gamepad2Icon,
   slack: HashIcon,
 }
-
-export const getChannelTypeIcon = (type: string | null | undefined): LucideIcon | undefined =>
-  CHANNEL_TYPE_ICONS[type as ChannelType]

@@ -16,7 +16,7 @@ export {
   useDialogPortalContainer,
   usePortalContainer,
 } from './layers'
-export { isDev, isLinux, isMac, isProd, isWin, platform } from './platform'
+export { isLinux, isMac, isWin, platform } from './platform'
 export { createDurationFormatter, formatRelativeTime, getLocaleFirstDayOfWeek } from './time'
 export { mergeUiProps, UiDataSlot } from './uiProps'
 export { uuid } from './uuid'
@@ -56,7 +56,6 @@ export { CreateGroupDialog, type CreateGroupDialogProps } from './dialog/CreateG
 export {
   Dialog,
   DIALOG_CLOSE_DURATION_MS,
-  DIALOG_UNMOUNT_DELAY_MS,
   DialogClose,
   DialogContent,
   type DialogContentProps,
@@ -88,7 +87,6 @@ export {
   DropdownMenuCheckboxItem,
   DropdownMenuContent,
   type DropdownMenuContentProps,
-  DropdownMenuGroup,
   DropdownMenuItem,
   type DropdownMenuItemProps,
   DropdownMenuPortal,
@@ -141,12 +139,7 @@ export {
   type ButtonVariant,
   buttonVariants,
 } from './button/Button'
-export {
-  ButtonGroup,
-  ButtonGroupItem,
-  type ButtonGroupProps,
-  buttonGroupVariants,
-} from './button/ButtonGroup'
+export { ButtonGroup, type ButtonGroupProps, buttonGroupVariants } from './button/ButtonGroup'
 export { CopyButton, type CopyButtonProps } from './button/CopyButton'
 export { Combobox, type ComboboxProps } from './combobox/Combobox'
 export { LanguageSelect, type LanguageSelectProps, type SelectableLanguage } from './combobox/LanguageSelect'
@@ -249,16 +242,14 @@ export {
 } from './sortable/Sortable'
 
 // Places, lists and tables
-export { Box, Center, ColFlex, Divider, Flex, RowFlex, Separator, SpaceBetweenRowFlex } from './layout/Box'
+export { Box, Center, Divider, Flex, Separator } from './layout/Box'
 export { NarrowLayout, type NarrowLayoutProps } from './layout/NarrowLayout'
 export {
-  Navbar,
   NavbarCenter,
   NavbarHeader,
   NavbarHeaderContent,
   NavbarIcon,
   type NavbarIconProps,
-  NavbarRight,
 } from './layout/Navbar'
 export { PageHeader, type PageHeaderProps } from './layout/PageHeader'
 export {
@@ -357,12 +348,10 @@ export {
   FileSvgIcon,
   type GlyphProps,
   LoadingIcon,
-  NewConversationIcon,
   OpenClawIcon,
   OpenInNewWindowIcon,
   RefreshIcon,
   ResetIcon,
-  RightSidebarCollapseIcon,
   SidebarCollapseIcon,
   SidebarExpandIcon,
 } from './icons/glyphs'

@@ -10,5 +10,3 @@ export const platform = facts?.platform
 export const isMac = platform === 'darwin'
 export const isWin = platform === 'win32' || platform === 'win64'
 export const isLinux = platform === 'linux'
-export const isDev = facts?.env?.NODE_ENV === 'development'
-export const isProd = facts?.env?.NODE_ENV === 'production'

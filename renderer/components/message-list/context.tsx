@@ -110,15 +110,7 @@ export function useMessageParts(messageId: string): MessagePart[] {
   return scope?.parts ?? given?.[messageId] ?? listed ?? EMPTY_MESSAGE_PARTS
 }
 
-/** Draws its component again with every piece of every answer: for views that look across messages. */
-export function usePartsMap(): PartsByMessageId {
-  const given = use(PartsContext)
-  const listed = useMessageListState((state) => (given ? undefined : state.partsByMessageId))
-  return given ?? listed ?? NO_PARTS
-}
-
 export const EMPTY_MESSAGE_PARTS: MessagePart[] = []
-const NO_PARTS: PartsByMessageId = {}
 
 interface Scope {
   messageId: string

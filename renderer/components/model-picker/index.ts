@@ -1,5 +1,5 @@
 export { DetailRow, getDetailCardSide, ModelSelectorDetailCard } from './ModelDetailCard'
-export { getModelSearchScore, sortProvidersByPriority } from './modelItems'
+export { sortProvidersByPriority } from './modelItems'
 export { ModelSelector, type ModelSelectorProps } from './ModelSelector'
 export { ModelSelectorRow } from './ModelSelectorRow'
 export { ModelSelectorTriggerButton } from './ModelSelectorTriggerButton'

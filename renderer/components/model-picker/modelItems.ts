@@ -46,18 +46,6 @@ const getModelSearchFields = (model: Model): SearchField[] =>
     allowAbbreviation: true,
   }))
 
-/** Lower is better; null where a keyword is found nowhere. */
-export const getModelSearchScore = (
-  keywords: string,
-  model: Model,
-  provider: Provider,
-  providerName: string,
-): number | null =>
-  getSearchMatchScore(keywords, [
-    ...getModelSearchFields(model),
-    ...getProviderSearchFields(provider, providerName),
-  ])
-
 /** The named providers first, in that order; the others follow in their own. */
 export function sortProvidersByPriority<P extends Pick<Provider, 'id'>>(
   providers: readonly P[],

@@ -4,15 +4,10 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, CommandPopupMenu } from '@renderer/command'
 
-import { ConfirmActionPopup, ConfirmDialog, type ConfirmDialogProps } from '../kit'
+import { ConfirmActionPopup } from '../kit'
 import { useResourceListActions } from '../resource-list/context'
 import { GroupHeaderActionButton } from '../resource-list/headers'
-import {
-  type ActionConfirm,
-  actionsToCommandMenuExtraItems,
-  type ResolvedAction,
-  runResolvedAction,
-} from './actions'
+import { actionsToCommandMenuExtraItems, type ResolvedAction, runResolvedAction } from './actions'
 
 /** Runs an action, after asking where it wants that. */
 async function runAction(
@@ -100,15 +95,4 @@ export function ResourceListMoreButton({ getActions, onAction, name }: ActionMen
       </GroupHeaderActionButton>
     </CommandPopupMenu>
   )
-}
-
-interface ActionConfirmDialogProps extends Pick<
-  ConfirmDialogProps,
-  'open' | 'onOpenChange' | 'onConfirm' | 'contentClassName' | 'overlayClassName'
-> {
-  confirm?: ActionConfirm
-}
-
-export function ActionConfirmDialog({ confirm, ...dialog }: ActionConfirmDialogProps) {
-  return confirm ? <ConfirmDialog {...confirm} {...dialog} /> : null
 }

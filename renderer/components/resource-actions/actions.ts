@@ -58,32 +58,6 @@ export function normalizeAvailability(input?: AvailabilityInput): ActionAvailabi
   return { visible, enabled: visible && enabled, ...(reason && { reason }) }
 }
 
-type Resolvable<Value, Context> = Value | ((context: Context) => Value)
-type ConfirmFields<Context> = {
-  [Name in keyof Omit<ActionConfirm, 'destructive'>]: Resolvable<ActionConfirm[Name], Context>
-} & { destructive?: boolean }
-export type ConfirmInput<Context> =
-  | ConfirmFields<Context>
-  | ((context: Context) => ConfirmFields<Context> | null | undefined)
-  | undefined
-
-export function resolveConfirm<Context>(
-  confirm: ConfirmInput<Context>,
-  context: Context,
-): ActionConfirm | undefined {
-  const fields = typeof confirm === 'function' ? confirm(context) : confirm
-  if (!fields) return undefined
-  const { destructive, title, ...rest } = fields
-  const resolve = (value: Resolvable<ReactNode, Context>) =>
-    typeof value === 'function' ? value(context) : value
-  const texts = Object.entries(rest).filter(([, value]) => value)
-  return {
-    title: resolve(title),
-    ...Object.fromEntries(texts.map(([name, value]) => [name, resolve(value)])),
-    ...(destructive !== undefined && { destructive }),
-  }
-}
-
 /** The actions as menus take them, with a line between the groups. */
 export function actionsToCommandMenuExtraItems(
   actions: readonly ResolvedAction[],

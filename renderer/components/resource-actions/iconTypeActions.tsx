@@ -28,15 +28,3 @@ export const buildResolvedIconTypeActions = (
       run: () => onChoose?.(type),
     }),
   )
-
-/** The same for a registry of actions, whose context says which one is chosen. */
-export const buildIconTypeActionDescriptors = (commandPrefix: string) =>
-  RESOURCE_ICON_TYPE_OPTIONS.map((type) => ({
-    id: `${commandPrefix}.${type}`,
-    commandId: `${commandPrefix}.${type}`,
-    label: ({ t }: { t: Translate }) => t(RESOURCE_ICON_TYPE_LABEL_KEYS[type]),
-    icon: ({ assistantIconType }: { assistantIconType?: ResourceIconType }) =>
-      checkOr(assistantIconType === type, 'chat.build-icon-type-action'),
-    order: 0,
-    surface: 'menu' as const,
-  }))

@@ -96,7 +96,6 @@ export const useResourceListActions = createReader(ActionsContext)
 export const useResourceListMeta = createReader(MetaContext)
 export const useResourceListControls = createReader(ControlsContext)
 export const useResourceListView = createReader(ViewContext)
-export const useResourceListSourceItems = createReader(SourceItemsContext)
 export const useResourceListInternals = createReader(InternalsContext)
 
 /** What a row shows of itself; the component draws again for its own row alone. */

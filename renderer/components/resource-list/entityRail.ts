@@ -22,18 +22,6 @@ const GROUP_SECTION_PREFIX = 'resource-entity-rail-section:'
 export const toEntityRailSectionId = (groupId: string): string =>
   GROUP_SECTION_PREFIX + JSON.stringify(['group', groupId])
 
-/** Null when the section stands for no group. */
-export function getEntityRailCanonicalGroupId(sectionId: string): string | null {
-  if (!sectionId.startsWith(GROUP_SECTION_PREFIX)) return null
-  try {
-    const parsed: unknown = JSON.parse(sectionId.slice(GROUP_SECTION_PREFIX.length))
-    if (!Array.isArray(parsed) || parsed[0] !== 'group') return null
-    return typeof parsed[1] === 'string' ? parsed[1] : null
-  } catch {
-    return null // Somebody else's section.
-  }
-}
-
 const GROUPED = 2
 function rankOf({ reorderable, pinned, groupId }: EntityRailItem): number {
   if (reorderable === false) return 0

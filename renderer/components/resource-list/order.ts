@@ -77,17 +77,6 @@ export function sortRankedResourceItems<Item>(
     .map(({ item }) => item)
 }
 
-export function sortResourceItemsByPinnedTime<
-  Item extends { pinned?: boolean; updatedAt?: string | number | null },
->(items: readonly Item[], now: Time = Date.now()): Item[] {
-  return sortRankedResourceItems(items, {
-    getRank: ({ pinned, updatedAt }) =>
-      pinned ? 0 : TIME_BUCKET_RANKS[getResourceTimeBucket(updatedAt, now)],
-    isPinned: ({ pinned }) => pinned === true,
-    compareWithinGroup: (a, b) => compareResourceRecency(a.updatedAt, b.updatedAt),
-  })
-}
-
 /** A list with one group alone needs no header. */
 export function withSoleGroupLabelHidden<Item>(
   resolver: GroupResolver<Item>,

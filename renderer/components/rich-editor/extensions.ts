@@ -1,4 +1,4 @@
-import { type Editor, Extension, type Extensions } from '@tiptap/core'
+import { Extension, type Extensions } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
 
 import { CodeBlockShiki } from './code/CodeBlockShiki'
@@ -57,5 +57,3 @@ export function createRichEditorExtensions(surroundings: EditorSurroundings): Ex
     OutlineIds,
   ]
 }
-
-export type NoteTiptap = Editor

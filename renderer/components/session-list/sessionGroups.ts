@@ -3,7 +3,6 @@ import {
   compareResourceRecency,
   getResourceTimeBucket,
   type GroupResolver,
-  moveAfterDrop,
   sortRankedResourceItems,
   TIME_BUCKET_RANKS,
   type TimeBucket,
@@ -131,10 +130,3 @@ export function applyOptimisticSessionDisplayMove<Session extends { id: string }
   if (over < 0) return [...others, active]
   return others.toSpliced(position === 'before' ? over : over + 1, 0, active)
 }
-
-export const moveSessionWorkdirGroupAfterDrop = <Workspace extends { id: string }>(
-  workspaces: readonly Workspace[],
-  activeId: string,
-  overId: string,
-  payload: { sourceIndex: number; targetIndex: number },
-): Workspace[] => moveAfterDrop(workspaces, ({ id }) => id, activeId, overId, payload)

@@ -16,7 +16,6 @@ export const toWorkdirPathGroupId = (path: string): string => WORKDIR_PATH + pat
 
 const rest = (id: string, prefix: string) => (id.startsWith(prefix) ? id.slice(prefix.length) : undefined)
 export const getAgentIdFromGroupId = (groupId: string) => rest(groupId, AGENT)
-export const getWorkdirPathFromGroupId = (groupId: string) => rest(groupId, WORKDIR_PATH)
 
 export type GroupedSession = Pick<AgentSession, 'id' | 'agentId' | 'updatedAt' | 'orderKey'> &
   Partial<Pick<AgentSession, 'workspaceId' | 'workspace'>> & { pinned?: boolean }

@@ -48,19 +48,6 @@ export function SettingsContentColumn({
   )
 }
 
-/** A page that fills the whole sheet with one view, which scrolls by itself. */
-export function SettingsContentBody({ className, innerClassName, children, ...head }: SettingsContentProps) {
-  return (
-    <div
-      data-ui="settings.content-body"
-      className={cn('flex h-full min-w-0 flex-1 flex-col px-6 pt-1.5 @max-xl/settings:px-3', className)}
-    >
-      <PageTitle {...head} />
-      <div className={cn('min-h-0 flex-1', innerClassName)}>{children}</div>
-    </div>
-  )
-}
-
 function PageTitle({ title, actions }: Pick<SettingsContentProps, 'title' | 'actions'>) {
   if (!title && !actions) return null
   return (
@@ -93,11 +80,6 @@ export function SettingGroup({ title, className, children, ...rest }: SettingGro
 
 export function SettingTitle({ className, ...rest }: ComponentProps<'h2'>) {
   return <h2 className={cn('px-4 text-xs text-muted-foreground', className)} {...rest} />
-}
-
-/** Names rows or a field inside a group. */
-export function SettingSubtitle({ className, ...rest }: ComponentProps<'h3'>) {
-  return <h3 className={cn('px-4 py-2 text-xs font-medium text-muted-foreground', className)} {...rest} />
 }
 
 /** What ties a control to the words of its row. */

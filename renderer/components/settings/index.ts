@@ -5,9 +5,7 @@ export {
   SettingHelpTextRow,
   SettingRow,
   SettingRowTitle,
-  SettingsContentBody,
   SettingsContentColumn,
-  SettingSubtitle,
   SettingTitle,
 } from './SettingLayout'
 export { SettingsMenu, type SettingsMenuGroup } from './SettingsMenu'

@@ -37,29 +37,3 @@ export function useExpandedState({
   const isExpanded = useCallback((id: string) => expandedIds.has(id), [expandedIds])
   return { expandedIds, toggle, isExpanded }
 }
-
-interface SelectionOptions {
-  /** For a page that keeps it; null: nothing is selected. */
-  selectedId?: string | null
-  defaultSelectedId?: string | null
-  onSelectedChange?: (id: string) => void
-}
-
-export function useSelectionState({
-  selectedId: controlled,
-  defaultSelectedId = null,
-  onSelectedChange,
-}: SelectionOptions = {}) {
-  const [own, setOwn] = useState(defaultSelectedId)
-  const selectedId = controlled === undefined ? own : controlled
-  const latest = useLatest({ controlled, onSelectedChange })
-  const select = useCallback(
-    (id: string) => {
-      if (latest.current.controlled === undefined) setOwn(id)
-      latest.current.onSelectedChange?.(id)
-    },
-    [latest],
-  )
-  const isSelected = useCallback((id: string) => selectedId === id, [selectedId])
-  return { selectedId, select, isSelected }
-}

@@ -73,9 +73,6 @@ function findContentType(part: MessagePart): ContentType | undefined {
   }
 }
 
-export const analyzeMessageContent = (message: ContentMessage): ContentStats =>
-  analyzeMessagesContent([message])
-
 export function analyzeMessagesContent(
   messages: readonly ContentMessage[],
 ): ContentStats & { messages: number } {

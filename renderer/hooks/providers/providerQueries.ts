@@ -1,7 +1,6 @@
 import type { Provider } from '@shared/data/provider'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { isSystemProviderId } from '@shared/data/provider/systemProviders'
-import { useTranslation } from 'react-i18next'
 
 import i18n from '@renderer/i18n'
 
@@ -41,9 +40,4 @@ type Named = Pick<Provider, 'id' | 'name'>
 export function getProviderDisplayName(provider: Named | null | undefined): string {
   if (!provider) return ''
   return isSystemProviderId(provider.id) ? i18n.t(getProviderLabelKey(provider.id)) : provider.name
-}
-
-export function useProviderDisplayName(providerId: string | null | undefined): string {
-  useTranslation() // Draws again in another language.
-  return getProviderDisplayName(useProviderById(providerId).provider)
 }

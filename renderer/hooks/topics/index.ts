@@ -6,7 +6,6 @@ export { useTemporaryTopic } from './useTemporaryTopic'
 export { useTopicMutations } from './useTopicMutations'
 export { useTopicAutoRenameSync, useTopicById, useTopics } from './useTopics'
 export {
-  useTopicAwaitingApproval,
   useTopicDbRefreshOnAwaitingApproval,
   useTopicOverlayHandoffOnTerminal,
   useTopicStreamSlice,

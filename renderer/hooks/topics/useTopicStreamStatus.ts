@@ -45,10 +45,6 @@ export function useTopicStreamSlice<Slice extends string | boolean | undefined>(
   return useSharedCacheSelector([statusKey(topicId)], ([record]) => select(record))
 }
 
-export function useTopicAwaitingApproval(topicId: string): boolean {
-  return classifyTurn(useSharedCacheValue(statusKey(topicId))?.status).isAwaitingApproval
-}
-
 /** Reads the stored messages again when a live turn stops to ask for consent. */
 export function useTopicDbRefreshOnAwaitingApproval(topicId: string, refresh: () => Promise<unknown>): void {
   useEndOfLiveTurn(topicId, ({ isAwaitingApproval }) => {

@@ -3,7 +3,6 @@ import type { TreeDir, TreeNode } from '@shared/data/file'
 
 import { normalizePathValue, type NotesTreeNode } from './noteNodes'
 
-export const MARKDOWN_EXT = '.md'
 const MARKDOWN = /\.md$/i
 
 /** A file or folder of the disk, with everything below it, as the notes page shows it. */

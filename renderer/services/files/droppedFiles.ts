@@ -46,5 +46,3 @@ function readPaths(text: string): string[] {
     return [] // Another program's idea of a list.
   }
 }
-
-export const getTextFromDropEvent = ({ dataTransfer }: Drop): string => dataTransfer?.getData('text') ?? ''

@@ -86,9 +86,6 @@ export function getMessageListItemModelName(item: MessageListItem): string {
   return model?.name || model?.id || item.modelId || ''
 }
 
-export const isMessageListItemProcessing = ({ status }: Pick<MessageListItem, 'status'>): boolean =>
-  status === 'pending'
-
 export function resolveUniqueModelId(
   modelId: string | null | undefined,
   snapshot: Pick<ModelSnapshot, 'provider' | 'id'> | null | undefined,
@@ -100,14 +97,3 @@ export function resolveUniqueModelId(
     return undefined // An old message may name a model that no provider could have today.
   }
 }
-
-export const createPartsByMessageId = (messages: readonly UiMessage[]): Map<string, MessagePart[]> =>
-  new Map(messages.map(({ id, parts }) => [id, parts]))
-
-/** What exports need of a message. */
-export const createMessageExportView = (item: MessageListItem, parts: MessagePart[]) => ({
-  ...item,
-  updatedAt: item.createdAt,
-  model: getMessageListItemModel(item),
-  parts,
-})

@@ -20,19 +20,13 @@ export {
   useRightPanelState,
 } from './right-pane/RightPanelProvider'
 export { RightPanelViewport } from './right-pane/RightPanelViewport'
-export {
-  RESOURCE_PANE_TAB,
-  ResourcePaneCountButton,
-  ResourcePaneLocateOpener,
-  RightPanelShortcut,
-} from './right-pane/shortcuts'
+export { RESOURCE_PANE_TAB, RightPanelShortcut } from './right-pane/shortcuts'
 export {
   ConversationTopBarPortal,
   ConversationTopBarPortalHost,
   ConversationTopBarPortalProvider,
-  useIsInTopBar,
 } from './topBarPortal'
-export { findLatestUpdated, isUntouchedSinceCreation } from './untouched'
+export { findLatestUpdated } from './untouched'
 export { useConversationCenterSurface } from './useCenterSurface'
 export { useClassicLayoutRightPaneOpen } from './useClassicLayoutRightPaneOpen'
 export { findDropPlace } from './list/dropPlace'

@@ -44,5 +44,3 @@ export function ConversationTopBarPortal({ children }: { children: ReactNode }) 
   if (!bar) return children
   return bar.target && !override ? createPortal(children, bar.target) : null
 }
-
-export const useIsInTopBar = (): boolean => use(TopBarContext) !== null

@@ -144,19 +144,6 @@ function compareAge(a: MessageSearchResult, b: MessageSearchResult): number {
   return timeOf(a) - timeOf(b) || Number(a.messageId > b.messageId) - Number(a.messageId < b.messageId)
 }
 
-/** Whether another answer of the server says the same. */
-export function areMessageSearchItemsEqual(
-  a: readonly MessageSearchResult[],
-  b: readonly MessageSearchResult[],
-): boolean {
-  return a.length === b.length && a.every((item, index) => isSameHit(item, b[index]!))
-}
-
-function isSameHit(a: MessageSearchResult, b: MessageSearchResult): boolean {
-  const fields = Object.keys({ ...a, ...b }) as (keyof MessageSearchResult)[]
-  return fields.every((field) => a[field] === b[field])
-}
-
 const ROLES: readonly string[] = ['assistant', 'system', 'tool']
 
 export const getMessageRoleLabelKey = (role: string): string =>

@@ -44,26 +44,6 @@ export const ERROR_STATUS_MAP: Record<ErrorCode, number> = {
   DATA_INCONSISTENT: 409,
 }
 
-export const ERROR_MESSAGES: Record<ErrorCode, string> = {
-  BAD_REQUEST: 'Bad request: Invalid request format or parameters',
-  UNAUTHORIZED: 'Unauthorized: Authentication required',
-  NOT_FOUND: 'Not found: Requested resource does not exist',
-  METHOD_NOT_ALLOWED: 'Method not allowed: HTTP method not supported for this endpoint',
-  CONFLICT: 'Conflict: Resource already exists or conflicts with existing data',
-  VALIDATION_ERROR: 'Validation error: Request data does not meet requirements',
-  RATE_LIMIT_EXCEEDED: 'Rate limit exceeded: Too many requests',
-  PERMISSION_DENIED: 'Permission denied: Insufficient permissions for this operation',
-  INVALID_OPERATION: 'Invalid operation: Operation not allowed in current state',
-  INTERNAL_SERVER_ERROR: 'Internal server error: An unexpected error occurred',
-  DATABASE_ERROR: 'Database error: Failed to access or modify data',
-  SERVICE_UNAVAILABLE: 'Service unavailable: The service is temporarily unavailable',
-  TIMEOUT: 'Timeout: Request timed out waiting for response',
-  MIGRATION_ERROR: 'Migration error: Failed to migrate data',
-  RESOURCE_LOCKED: 'Resource locked: Resource is currently locked by another operation',
-  CONCURRENT_MODIFICATION: 'Concurrent modification: Resource was modified by another user',
-  DATA_INCONSISTENT: 'Data inconsistent: Data integrity violation detected',
-}
-
 export const RETRYABLE_ERROR_CODES: ReadonlySet<ErrorCode> = new Set<ErrorCode>([
   ErrorCode.RATE_LIMIT_EXCEEDED,
   ErrorCode.INTERNAL_SERVER_ERROR,

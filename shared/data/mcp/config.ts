@@ -36,9 +36,6 @@ const ServerConfigSchema = CreateMcpServerSchema.omit({
     return z.NEVER
   })
 
-/** What a document says of one server. It says nothing of whether the server is switched on. */
-export type McpServerConfig = z.output<typeof ServerConfigSchema>
-
 export const McpConfigSchema = z.object({
   /** By the names that the document gives them. */
   mcpServers: z.record(z.string(), ServerConfigSchema),

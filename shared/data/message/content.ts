@@ -60,12 +60,6 @@ export function getShownText(part: TextPart): string {
   return withoutExternalMarks(text + part.text.slice(end))
 }
 
-/** What a person reads of a message. The search of topics finds more: code, translations, summaries (fullText.ts). */
-export function getSearchableText(parts: readonly MessagePart[]): string {
-  const texts = parts.map((part) => (part.type === 'text' || part.type === 'reasoning' ? part.text : ''))
-  return texts.filter(Boolean).join('\n')
-}
-
 /** The knowledge bases in scope for a turn; undefined when its user message names none. */
 export function getKnowledgeBaseIdsFromParts(parts: readonly MessagePart[]): string[] | undefined {
   for (const part of parts.toReversed()) {

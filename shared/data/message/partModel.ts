@@ -2,7 +2,7 @@ import type { FileMetadata } from '../file/fileMetadata'
 import { type FileType, getFileTypeByExt } from '../file/fileType'
 import { fileUrlToPath } from '../file/fileUrl'
 import { readZentriMeta } from './meta'
-import { type DataPart, type FilePart, isToolPartType, type MessagePart, type ToolPart } from './parts'
+import { type FilePart, isToolPartType, type MessagePart } from './parts'
 
 /** How the views of a message read its parts. */
 
@@ -19,10 +19,6 @@ const NO_PARTS: MessagePart[] = []
 
 export const getParts = (message: { parts?: MessagePart[] } | undefined): MessagePart[] =>
   message?.parts ?? NO_PARTS
-
-export const getDataPart = <Part extends DataPart>(part: Part): Part['data'] => part.data
-
-export const getToolCallId = (part: ToolPart): string => part.toolCallId
 
 export const isImageFilePart = (part: MessagePart): part is FilePart =>
   part.type === 'file' && part.mediaType.startsWith('image/')

@@ -175,13 +175,6 @@ export function projectStreamChunkForRenderer<Chunk extends { type: string }>(
   return deferred === output ? chunk : { ...chunk, output: deferred }
 }
 
-export function projectStreamChunkPayloadForRenderer<
-  Payload extends { topicId: string; anchorMessageId?: string; chunk: { type: string } },
->(payload: Payload): Payload {
-  const chunk = projectStreamChunkForRenderer(payload.chunk, payload.topicId, payload.anchorMessageId)
-  return chunk === payload.chunk ? payload : { ...payload, chunk }
-}
-
 /**
  * The way back: a window that edits a message sends placeholders for the outputs it never had. `findParts`
  * gives the stored parts of a message; an output that is nowhere to be found keeps its placeholder.

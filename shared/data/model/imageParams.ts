@@ -123,13 +123,6 @@ export const ImageGenerationSupportSchema = z.object({
 })
 export type ImageGenerationSupport = z.infer<typeof ImageGenerationSupportSchema>
 
-export const imageParamsSchema = z.object(
-  Object.fromEntries(IMAGE_PARAM_CATALOG_KEYS.map((key) => [key, IMAGE_PARAM_CATALOG[key].schema])) as {
-    [Key in ImageParamKey]: (typeof IMAGE_PARAM_CATALOG)[Key]['schema']
-  },
-)
-export type ImageParams = z.infer<typeof imageParamsSchema>
-
 export function applyConstraints(schema: z.ZodType, spec: ImageParamSpec): z.ZodType {
   if (spec.type === 'enum') {
     // "custom" hands over to free width and height fields.

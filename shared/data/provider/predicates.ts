@@ -25,7 +25,6 @@ export const isGeminiProvider = isOf('gemini')
 export const isGroqProvider = isOf('groq')
 export const isNewApiProvider = isOf('new-api')
 export const isOllamaProvider = isOf('ollama')
-export const isPerplexityProvider = isOf('perplexity')
 export const isVertexProvider = isOf('vertexai')
 
 /** OpenAI's own service, reached over the Responses API … */
@@ -67,9 +66,6 @@ export const isExternalCliProvider = ({ authMethods = [] }: Pick<Provider, 'auth
 export const isProviderSupportAuth = ({ id }: Pick<Provider, 'id'>): boolean =>
   ['silicon', 'aihubmix', 'ppio', '302ai', 'aionly'].includes(id)
 
-export const hasApiKeys = (provider: Pick<Provider, 'apiKeys'>): boolean =>
-  provider.apiKeys.some((key) => key.isEnabled)
-
 type Endpoints = Pick<Provider, 'defaultChatEndpoint' | 'endpointConfigs'>
 
 export const hasEndpoint = (provider: Pick<Provider, 'endpointConfigs'>, type: EndpointType): boolean =>
@@ -83,9 +79,6 @@ export const getPrimaryEndpoint = (provider: Endpoints): EndpointType =>
 
 export const isAnthropicSupportedProvider = (provider: Endpoints): boolean =>
   hasEndpoint(provider, ENDPOINT_TYPE.ANTHROPIC_MESSAGES)
-
-export const isOpenAICompatibleProvider = (provider: Endpoints): boolean =>
-  getPrimaryEndpoint(provider) === ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
 
 /** Providers whose requests take OpenAI's own options (service tier, verbosity, summary). */
 export const isOpenAIOptionsProvider = (provider: ProviderIdentity & Endpoints): boolean =>
@@ -129,6 +122,3 @@ export function getProviderHostTopology(provider: Endpoints = {}): ProviderHostT
 /** Some presets come without one, until their sign-in or the user gives it. */
 export const hasAddress = (provider: Endpoints): boolean =>
   getProviderHostTopology(provider).primaryBaseUrl !== ''
-
-/** The letter that stands in for a missing logo. */
-export const getFirstCharacter = (name = ''): string => /\S/u.exec(name)?.[0] ?? ''

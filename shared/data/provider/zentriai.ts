@@ -5,13 +5,8 @@ import { createUniqueModelId } from '../model/uniqueModelId'
  * are not the user's to change.
  */
 export const ZENTRIAI_PROVIDER_ID = 'zentriai'
-export const ZENTRIAI_PROVIDER_NAME = 'ZentriAI'
-/** Set by the build of a distribution that runs the service. */
-export const ZENTRIAI_API_BASE_URL = ''
 
 export const ZENTRIAI_DEFAULT_MODEL_ID = 'zentriai-default'
-export const ZENTRIAI_DEFAULT_MODEL_NAME = 'ZentriAI'
-export const ZENTRIAI_DEFAULT_MODEL_GROUP = 'ZentriAI'
 export const ZENTRIAI_DEFAULT_UNIQUE_MODEL_ID = createUniqueModelId(
   ZENTRIAI_PROVIDER_ID,
   ZENTRIAI_DEFAULT_MODEL_ID,

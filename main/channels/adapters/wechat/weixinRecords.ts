@@ -27,7 +27,6 @@ export const MessageSchema = z.looseObject({
   context_token: z.string(),
   item_list: z.array(ItemSchema),
 })
-export type WeixinMessage = z.infer<typeof MessageSchema>
 
 /** Each message is looked at by itself, so that a strange one doesn't hold up the others. */
 export const UpdatesSchema = z.looseObject({

@@ -44,7 +44,3 @@ export function toComposerAttachment(file: FileToAttach): ComposerAttachment {
     ...(composerFileKind && { composerFileKind }),
   }
 }
-
-/** Files that were chosen in a dialog; each gets a chip of its own, also when it was chosen before. */
-export const toComposerAttachments = (files: readonly FileMetadata[]): ComposerAttachment[] =>
-  files.map((file) => toComposerAttachment(file))

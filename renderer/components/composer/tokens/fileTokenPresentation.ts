@@ -1,10 +1,4 @@
-import {
-  type FileType,
-  fileUrlToPath,
-  AbsoluteFilePathSchema,
-  sanitizeFilename,
-  toFileUrl,
-} from '@shared/data/file'
+import { type FileType, fileUrlToPath, AbsoluteFilePathSchema, toFileUrl } from '@shared/data/file'
 import {
   FileArchiveIcon,
   FileAudioIcon,
@@ -109,23 +103,4 @@ export function getFilePreviewUrl(file: FileDescription, previewUrl?: string): s
   const path = AbsoluteFilePathSchema.safeParse(file.path)
   if (path.success) return toLoadableAddress(toFileUrl(path.data))
   return warnOnce('getFilePreviewUrl: non-absolute/invalid attachment path', file.path)
-}
-
-const IMAGE_EXTENSION = /\.(?:avif|bmp|gif|heic|jpe?g|png|svg|webp)$/i
-
-/** The name, without an ending, under which an image is offered to be saved. */
-export function getImageSaveName({ src, alt = '' }: { src: string; alt?: string }): string {
-  const name = alt.trim() || lastSegmentOf(src)
-  return sanitizeFilename(name.replace(IMAGE_EXTENSION, ''), '') || 'image'
-}
-
-function lastSegmentOf(src: string): string {
-  const url = URL.parse(src)
-  if (!url || !/^(?:file|https?):$/.test(url.protocol)) return ''
-  const segment = url.pathname.split('/').at(-1) ?? ''
-  try {
-    return decodeURIComponent(segment)
-  } catch {
-    return segment // It holds a "%" that stands for itself.
-  }
 }

@@ -54,13 +54,3 @@ export function ButtonGroup({ orientation, attached, className, ...rest }: Butto
     />
   )
 }
-
-export function ButtonGroupItem({ className, ...rest }: ComponentProps<'div'>) {
-  return (
-    <div
-      data-slot="button-group-item"
-      className={cn('relative flex min-w-0', className)}
-      {...mergeUiProps(rest, 'ui.button-group-item part:button-group-item')}
-    />
-  )
-}

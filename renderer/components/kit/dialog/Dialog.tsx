@@ -27,8 +27,6 @@ import { mergeUiProps, UiDataSlot } from '../uiProps'
 
 /** How long the closing animation runs. */
 export const DIALOG_CLOSE_DURATION_MS = 200
-/** How long an owner that mounts dialogs on demand keeps a closed one. */
-export const DIALOG_UNMOUNT_DELAY_MS = 200
 
 export function Dialog(props: ComponentProps<typeof Primitive.Root>) {
   const isInTab = useTabPageElement() !== null

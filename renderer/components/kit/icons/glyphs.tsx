@@ -170,33 +170,3 @@ const sidebarGlyph = (name: string, bar: string) =>
   }
 export const SidebarCollapseIcon = /* @__PURE__ */ sidebarGlyph('icons.sidebar-collapse-icon', 'M8.2 8v8')
 export const SidebarExpandIcon = /* @__PURE__ */ sidebarGlyph('icons.sidebar-expand-icon', 'M9.5 5v14')
-export const RightSidebarCollapseIcon = /* @__PURE__ */ sidebarGlyph(
-  'icons.right-sidebar-collapse-icon',
-  'M15.8 8v8',
-)
-
-/** A speech bubble with a plus. */
-export function NewConversationIcon({ size = 24, className, ...rest }: GlyphProps) {
-  return (
-    <svg
-      width={size}
-      height={size}
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth={1.7}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden
-      focusable="false"
-      className={cn('new-conversation-icon', className)}
-      {...mergeUiProps(rest, 'icons.new-conversation-icon')}
-    >
-      <g transform="translate(12 12) scale(1.1) translate(-12 -12)">
-        <path d="M13 4H6a2 2 0 0 0-2 2v13l4-3h10a2 2 0 0 0 2-2v-3" />
-        <path d="M18 3.5v5" />
-        <path d="M15.5 6h5" />
-      </g>
-    </svg>
-  )
-}

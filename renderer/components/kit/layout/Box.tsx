@@ -11,18 +11,6 @@ export function Flex({ className, ...rest }: ComponentProps<'div'>) {
   return <Box className={cn('flex', className)} {...rest} />
 }
 
-export function RowFlex({ className, ...rest }: ComponentProps<'div'>) {
-  return <Flex className={cn('flex-row', className)} {...rest} />
-}
-
-export function SpaceBetweenRowFlex({ className, ...rest }: ComponentProps<'div'>) {
-  return <RowFlex className={cn('justify-between', className)} {...rest} />
-}
-
-export function ColFlex({ className, ...rest }: ComponentProps<'div'>) {
-  return <Flex className={cn('flex-col', className)} {...rest} />
-}
-
 export function Center({ className, ...rest }: ComponentProps<'div'>) {
   return <Flex className={cn('items-center justify-center', className)} {...rest} />
 }

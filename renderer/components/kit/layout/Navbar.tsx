@@ -1,13 +1,8 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps } from 'react'
 
 import { Button, type ButtonProps } from '../button/Button'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
-
-/** Draws nothing: the tab bar says where the user is. Pages may go on naming themselves in it. */
-export function Navbar(_props: { children?: ReactNode }) {
-  return null
-}
 
 /** The top bar of a page. */
 export function NavbarHeader(props: ComponentProps<'div'>) {
@@ -31,15 +26,6 @@ export function NavbarCenter({ className, ...rest }: ComponentProps<'div'>) {
     <div
       className={cn('flex flex-1 items-center font-bold text-foreground', className)}
       {...mergeUiProps(rest, 'ui.navbar-center')}
-    />
-  )
-}
-
-export function NavbarRight({ className, ...rest }: ComponentProps<'div'>) {
-  return (
-    <div
-      className={cn('flex min-w-(--topic-list-width) flex-1 items-center justify-end', className)}
-      {...mergeUiProps(rest, 'ui.navbar-right')}
     />
   )
 }

@@ -66,12 +66,6 @@ export function DropdownMenuContent({
   )
 }
 
-export function DropdownMenuGroup(props: ComponentProps<typeof Primitive.Group>) {
-  return (
-    <Primitive.Group data-slot="dropdown-menu-group" {...mergeUiProps(props, 'part:dropdown-menu-group')} />
-  )
-}
-
 export interface DropdownMenuItemProps extends ComponentProps<typeof Primitive.Item> {
   variant?: 'default' | 'destructive'
 }

@@ -8,7 +8,6 @@ export const AskUserQuestionOptionSchema = z.object({
   description: z.string().optional(),
   preview: z.string().optional(),
 })
-export type AskUserQuestionOption = z.infer<typeof AskUserQuestionOptionSchema>
 
 export const AskUserQuestionItemSchema = z.object({
   question: z.string(),

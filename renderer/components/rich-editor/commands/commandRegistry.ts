@@ -33,28 +33,9 @@ export interface EditorCommand {
 const commandRegistry = new Map<string, EditorCommand>()
 
 export const registerCommand = (command: EditorCommand): void => void commandRegistry.set(command.id, command)
-export const unregisterCommand = (id: string): void => void commandRegistry.delete(id)
-export const getCommand = (id: string): EditorCommand | undefined => commandRegistry.get(id)
 export const getAllCommands = (): EditorCommand[] => [...commandRegistry.values()]
-export const getToolbarCommands = (): EditorCommand[] =>
-  getAllCommands().filter(({ showInToolbar }) => showInToolbar)
 export const getCommandsByGroup = (group: string): EditorCommand[] =>
   getAllCommands().filter(({ toolbarGroup }) => toolbarGroup === group)
-
-export function registerToolbarCommand(command: EditorCommand): void {
-  command.showInToolbar = true
-  registerCommand(command)
-}
-
-export function unregisterToolbarCommand(id: string): void {
-  const command = getCommand(id)
-  if (command) command.showInToolbar = false
-}
-
-export function setCommandAvailability(id: string, isAvailable: boolean): void {
-  const command = getCommand(id)
-  if (command) command.isAvailable = isAvailable
-}
 
 /** The best matches first; without a query all, as they were registered. */
 export function filterCommands({

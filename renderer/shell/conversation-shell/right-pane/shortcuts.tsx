@@ -1,7 +1,6 @@
-import { ListIcon } from 'lucide-react'
-import { type ComponentProps, type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
+import { type ComponentProps, type MouseEvent, type ReactNode } from 'react'
 
-import { Button, NavbarIcon, Tooltip } from '@renderer/components/kit'
+import { NavbarIcon, Tooltip } from '@renderer/components/kit'
 
 import { useRightPanelActions, useRightPanelState } from './RightPanelProvider'
 
@@ -58,43 +57,6 @@ export function RightPanelShortcut({
   return (
     <Tooltip content={tooltip} delay={800}>
       {button}
-    </Tooltip>
-  )
-}
-
-/** Shows the list when it is asked to show one entry that its filters hide. */
-export function ResourcePaneLocateOpener({
-  revealRequest,
-}: {
-  revealRequest?: { requestId: number; clearFilters?: boolean }
-}) {
-  const { tryOpen } = useRightPanelActions()
-  const served = useRef<number>(undefined)
-  useEffect(() => {
-    if (!revealRequest?.clearFilters || served.current === revealRequest.requestId) return
-    if (tryOpen(RESOURCE_PANE_TAB)) served.current = revealRequest.requestId
-  }, [revealRequest, tryOpen])
-  return null
-}
-
-export function ResourcePaneCountButton({ label, count }: { label: string; count: number }) {
-  const { isOffered, isShown, toggle } = usePanelButton(RESOURCE_PANE_TAB)
-  if (!isOffered) return null
-  const name = `${label} ${count}`
-  return (
-    <Tooltip content={name} delay={800}>
-      <Button
-        size="sm"
-        variant={isShown ? 'secondary' : 'ghost'}
-        className="rounded-full"
-        aria-label={name}
-        aria-pressed={isShown}
-        onClick={toggle}
-      >
-        <ListIcon aria-hidden />
-        {label}
-        <span className="text-muted-foreground tabular-nums">{count}</span>
-      </Button>
     </Tooltip>
   )
 }

@@ -20,5 +20,3 @@ export const extractHtmlTitle = (html: string): string =>
 /** A file's name without its ending. */
 export const getFileNameFromHtmlTitle = (title: string): string =>
   title.replace(/[^\p{L}\p{N}\s]/gu, '').replace(/\s+/g, '-')
-
-export const formatQuotedText = (text: string): string => `<blockquote>\n\n${text}\n</blockquote>\n`

@@ -1,13 +1,5 @@
 import { ENDPOINT_TYPE, type EndpointType, MODALITY } from '@shared/data/model'
-import {
-  CheckIcon,
-  EarIcon,
-  EyeIcon,
-  LightbulbIcon,
-  type LucideIcon,
-  VideoIcon,
-  WrenchIcon,
-} from 'lucide-react'
+import { EarIcon, EyeIcon, LightbulbIcon, type LucideIcon, VideoIcon, WrenchIcon } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -62,26 +54,6 @@ const inOptionOrder = (chosen: readonly string[]): EndpointType[] =>
 interface EndpointTypesProps {
   value: readonly EndpointType[]
   onChange: (value: EndpointType[]) => void
-}
-
-export function ModelEndpointTypeChips({ value, onChange }: EndpointTypesProps) {
-  return (
-    <div data-ui="settings.model-endpoint-type-chips" className="flex flex-wrap gap-1.5">
-      {MODEL_ENDPOINT_OPTIONS.map(({ id, label }) => {
-        const isChosen = value.includes(id)
-        return (
-          <OptionButton
-            key={id}
-            option={{ label, ...(isChosen && { icon: CheckIcon }) }}
-            selected={isChosen}
-            onClick={() =>
-              onChange(inOptionOrder(isChosen ? value.filter((other) => other !== id) : [...value, id]))
-            }
-          />
-        )
-      })}
-    </div>
-  )
 }
 
 export function ModelEndpointTypeSelect({ value, onChange }: EndpointTypesProps) {

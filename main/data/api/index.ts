@@ -1,4 +1,0 @@
-export { ApiServer } from './ApiServer'
-export { DataApiService } from './DataApiService'
-export { notifyDataApiDataChange } from './dataChange'
-export { apiHandlers } from './handlers'
