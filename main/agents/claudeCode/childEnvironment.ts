@@ -2,16 +2,19 @@ import type { Agent } from '@shared/data/agent'
 
 import { application } from '../../core/application'
 import type { Environment } from '../../services/environment/binaries'
+import { findGitBash } from '../../services/environment/gitBash'
 import { getShellEnv } from '../../services/environment/shellEnvironment'
 import type { ModelRoute } from './modelRoute'
 
 /** What the agent's program and all that it starts find in their environment. */
 export async function buildChildEnvironment(agent: Agent, route: ModelRoute): Promise<Environment> {
-  const shell = await getShellEnv()
+  const [shell, gitBash] = await Promise.all([getShellEnv(), findGitBash()])
   const isOwnAccount = route.branch === 'external-cli'
   return withLocalBypass({
     ...(isOwnAccount ? shell : withoutForeignAccounts(shell)),
     ...BEHAVIOUR,
+    // Where commands run on Windows. The person's own choice of it went with the other variables of the program.
+    ...(gitBash && { CLAUDE_CODE_GIT_BASH_PATH: gitBash }),
     // The person's own settings and sign-in stay out of it; with their own account the program looks for them.
     ...(!isOwnAccount && { CLAUDE_CONFIG_DIR: application.getPath('feature.agents.claude.root') }),
     ...agent.configuration?.env_vars,

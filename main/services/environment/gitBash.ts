@@ -43,15 +43,6 @@ export async function findGitBash(customPath?: string): Promise<string | undefin
   return found
 }
 
-export async function autoDiscoverGitBash(): Promise<string | undefined> {
-  if (!isWin) return undefined
-  const override = readOverride('Using CLAUDE_CODE_GIT_BASH_PATH override')
-  if (override) return override
-  const found = await findGitBash()
-  if (found) logger.debug('Auto-discovered Git Bash path', { path: found })
-  return found
-}
-
 export function validateGitBashPath(customPath?: string): string | undefined {
   if (!customPath) return undefined
   const file = path.resolve(customPath)
