@@ -8,6 +8,7 @@ import { isRecord } from '@shared/utils/isRecord'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { isWin } from '../core/platform'
+import { isPathWithin } from '../core/userDataLocation'
 import { getBinaryName, getBinaryShimsDir } from '../services/environment/binaries'
 import { findCommandInShellEnv, findExecutable } from '../services/environment/executables'
 import { getRawShellEnv } from '../services/environment/shellEnvironment'
@@ -79,7 +80,7 @@ export async function readManagedState(
 
 async function isBelow(folder: string, file: string): Promise<boolean> {
   try {
-    return isPathWithin(await fs.realpath(folder), file)
+    return isPathWithin(file, await fs.realpath(folder))
   } catch {
     return false // The folder is gone.
   }
@@ -124,13 +125,7 @@ export async function probeSystem(names: readonly string[]): Promise<Map<string,
   return new Map(
     hits.filter((hit): hit is [string, string] => {
       const [, file] = hit
-      return file !== undefined && !own.some((folder) => isPathWithin(folder, file))
+      return file !== undefined && !own.some((folder) => isPathWithin(file, folder))
     }),
   )
-}
-
-export function isPathWithin(root: string, candidate: string): boolean {
-  const normal = (file: string) => (isWin ? path.resolve(file).toLowerCase() : file)
-  const relative = path.relative(normal(root), normal(candidate))
-  return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
 }

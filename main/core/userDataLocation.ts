@@ -88,10 +88,10 @@ export async function pathContainsActiveUserData(targetPath: string): Promise<bo
   return isPathWithin(realUserData, realTarget)
 }
 
-/** Whether a link below the program's own folders leads elsewhere; true also for any path outside them. */
+/** Whether a link below the program's own folders leads elsewhere; true also for any path that doesn't lie below them. */
 export async function pathHasSymlinkedOwnedSegment(targetPath: string): Promise<boolean> {
   const [root] = [application.getPath('app.userdata'), application.getPath('zentri.home')]
-    .filter((folder) => isPathWithin(targetPath, folder))
+    .filter((folder) => isPathWithin(targetPath, folder) && !isPathWithin(folder, targetPath))
     .sort((a, b) => b.length - a.length)
   if (!root) return true
   let step = root

@@ -1,12 +1,12 @@
 import { type Stats } from 'node:fs'
-import { lstat, readdir, realpath, rm } from 'node:fs/promises'
+import { lstat, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 
 import type { CleanupGroup, CleanupGroupResult, SizeSnapshot } from '@shared/ipc/cleanup'
 
-import { application } from '../../core/application'
-import { isNodeError, isPathInside } from '../../core/fs'
+import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { pathContainsActiveUserData, pathHasSymlinkedOwnedSegment } from '../../core/userDataLocation'
 
 const logger = loggerService.withContext('CacheCleanup')
 
@@ -102,39 +102,18 @@ export async function inspectTarget({
     return 'invalid' as const
   }
   try {
-    const owned = await walkOwnedSegments(place)
-    if (owned === 'missing') return 'missing'
-    if (owned === 'linked') return refuse('Cleanup target contains a symbolic-link path segment')
+    if (await pathHasSymlinkedOwnedSegment(place))
+      return refuse('Cleanup target contains a symbolic-link path segment')
     const stats = await lstat(place)
     const fits = kind === 'file' ? stats.isFile() : stats.isDirectory()
     if (!fits) return refuse('Cleanup target has an unexpected type')
-    const userData = application.getPath('app.userdata')
-    const holdsUserData =
-      isPathInside(userData, place) || isPathInside(await realpath(userData), await realpath(place))
-    return holdsUserData ? refuse('Cleanup target contains the active userData directory') : 'valid'
+    if (await pathContainsActiveUserData(place))
+      return refuse('Cleanup target contains the active userData directory')
+    return 'valid'
   } catch (error) {
     if (isNodeError(error, 'ENOENT')) return 'missing'
     return refuse('Failed to inspect cleanup target', error)
   }
-}
-
-/** From the folder of the application that holds it, down to the path itself. What lies elsewhere counts as linked. */
-async function walkOwnedSegments(place: string): Promise<'own' | 'linked' | 'missing'> {
-  const [root] = [application.getPath('app.userdata'), application.getPath('zentri.home')]
-    .filter((candidate) => isPathInside(place, candidate))
-    .toSorted((a, b) => b.length - a.length)
-  if (root === undefined || path.relative(root, place) === '') return 'linked'
-  let segment = root
-  for (const name of path.relative(root, place).split(path.sep)) {
-    segment = path.join(segment, name)
-    try {
-      if ((await lstat(segment)).isSymbolicLink()) return 'linked'
-    } catch (error) {
-      if (isNodeError(error, 'ENOENT')) return 'missing'
-      throw error
-    }
-  }
-  return 'own'
 }
 
 export async function collectOwnedTargets<Target extends CleanupTarget>(
