@@ -1,4 +1,4 @@
-import type { Model } from '@shared/data/model'
+import { getRawModelId, type Model } from '@shared/data/model'
 import {
   type CredentialReceipt,
   isAwsBedrockProvider,
@@ -35,9 +35,6 @@ import {
 import { customFetch } from './fetch/customFetch'
 import type { ResolvedEndpoint, SdkConfig } from './providerSettings'
 import { requireSendable } from './requestHeaders'
-import { resolveWireModelId } from './wireModelId'
-
-export { resolveWireModelId }
 
 /**
  * Everything the SDK needs to call a model of a provider, and which credential that takes. A provider's keys take
@@ -59,7 +56,7 @@ export async function resolveSdkConfig(
         endpointType,
         gatewayProviderOptionsKey: endpoint.providerOptionsKey,
       }),
-      modelId: resolveWireModelId(model, endpointType),
+      modelId: getRawModelId(model),
     },
     credentialReceipt,
   }

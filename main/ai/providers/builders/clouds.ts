@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE } from '@shared/data/model'
+import { ENDPOINT_TYPE, getRawModelId } from '@shared/data/model'
 import { formatAzureBaseURL } from '@shared/data/provider'
 
 import { providerService } from '../../../data/provider/ProviderService'
@@ -6,7 +6,6 @@ import { formatPrivateKey, normalizeVertexCredentials } from '../privateKeys'
 import type { ProviderSettings } from '../providerSettings'
 import { getRequestHeaders } from '../requestHeaders'
 import { isVertexMaasModelId } from '../vertex/publisherModels'
-import { resolveWireModelId } from '../wireModelId'
 import { type BuilderContext, type BuiltConfig, type BuiltWithCredential, built } from './context'
 
 /** Amazon, Google and Microsoft: accounts, regions and deployments. */
@@ -46,7 +45,7 @@ export function buildVertexConfig(context: BuilderContext): BuiltConfig {
     ...(credentials && { googleCredentials: toGoogleCredentials(credentials) }),
   }
   const { baseURL } = baseConfig
-  const modelId = resolveWireModelId(model)
+  const modelId = getRawModelId(model)
   const isAnthropic = aiSdkProviderId === 'google-vertex-anthropic' || modelId.startsWith('claude')
   if (!isAnthropic && isVertexMaasModelId(modelId)) {
     return built(context, 'google-vertex-maas', {
@@ -72,7 +71,7 @@ export function buildAzureConfig(context: BuilderContext): BuiltConfig {
   const { actualProvider, baseConfig, model, endpointType, aiSdkProviderId } = context
   const headers = getRequestHeaders(actualProvider)
   const isAnthropic =
-    resolveWireModelId(model).startsWith('claude') || endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
+    getRawModelId(model).startsWith('claude') || endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
   if (isAnthropic) {
     return built(context, 'azure-anthropic', {
       ...baseConfig,
