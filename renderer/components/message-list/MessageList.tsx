@@ -122,9 +122,6 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
         <ScrollOwnershipProvider
           scrollContainerRef={scroller}
           requestReadingControl={viewport.requestReadingControl}
-          scrollToElement={viewport.scrollToElement}
-          notifyWheelIntent={viewport.notifyWheelIntent}
-          scrollByWheel={viewport.scrollByWheel}
         >
           <div ref={content} role="log" aria-label={t('chat.messages')} className="pt-6 pb-4" style={letters}>
             <DrawsWholeContext value={areWhole}>

@@ -196,20 +196,6 @@ export class ListViewport {
     this.held = HeldPlace.at(anchor, this.content, this.scroller)
   }
 
-  notifyWheelIntent = (delta: number): void => {
-    this.noteInput(Math.sign(delta) as Direction)
-    if (delta < 0 && this.mode === 'following' && this.scroller!.scrollTop > 0) this.setMode('reading')
-  }
-
-  scrollByWheel = (delta: number): boolean => {
-    const { scroller } = this
-    if (!scroller) return false
-    this.notifyWheelIntent(delta)
-    const before = scroller.scrollTop
-    scroller.scrollTop += delta
-    return scroller.scrollTop !== before
-  }
-
   // ---- what happens to the page -----------------------------------------------------------------------
 
   private onScroll = (): void => {
@@ -263,7 +249,9 @@ export class ListViewport {
     const { deltaY, ctrlKey, target } = event
     if (ctrlKey || deltaY === 0) return
     const consumer = findVerticalWheelConsumer(target as Element, deltaY, this.scroller)
-    if (!consumer || consumer === this.scroller) this.notifyWheelIntent(deltaY)
+    if (consumer && consumer !== this.scroller) return
+    this.noteInput(Math.sign(deltaY) as Direction)
+    if (deltaY < 0 && this.mode === 'following' && this.scroller!.scrollTop > 0) this.setMode('reading')
   }
 
   private onKeyDown = (event: KeyboardEvent): void => {

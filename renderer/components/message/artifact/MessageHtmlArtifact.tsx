@@ -17,7 +17,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { useCodeStyle } from '../code/CodeStyleProvider'
 import { CodeViewer } from '../code/CodeViewer'
 import { extractHtmlTitle } from '../markdown/source/plainText'
-import { useScrollRuntimeBoundary } from '../scroll'
+import { useMessageScrollContainer } from '../scroll'
 import { downloadArtifact, openArtifactExternally } from './artifactFiles'
 import { ArtifactPreview } from './ArtifactPreview'
 import { type ArtifactKind, HtmlArtifactPopupHost, useArtifactPopupHost } from './popupHost'
@@ -121,7 +121,7 @@ function FittedPreview(props: { artifactId: string; kind: ArtifactKind; html: st
   const [height, setHeight] = useState<number>()
   const [most, setMost] = useState(Infinity)
   const box = useRef<HTMLDivElement>(null)
-  const { getScrollContainer } = useScrollRuntimeBoundary()
+  const getScrollContainer = useMessageScrollContainer()
   const measure = useLatest((next: number) => {
     setHeight(next)
     setMost(getMaxPreviewHeight(box.current, getScrollContainer()))

@@ -1,3 +1,2 @@
 export * from './ScrollOwnership'
-export { useDelayedScrollActivation } from './useDelayedScrollActivation'
 export * from './wheel'

@@ -1,23 +1,17 @@
 import '@renderer/services/testing'
 
-import { type RefObject, useRef } from 'react'
+import { useRef } from 'react'
 import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page, userEvent } from 'vitest/browser'
-
-import { stopClock } from '@renderer/components/kit/testing'
 
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { CodeViewer } from '../code/CodeViewer'
 import {
   canConsumeVerticalWheel,
-  isWheelConsumedByEmbeddedDocument,
-  type ScrollOwnership,
   ScrollOwnershipProvider,
-  useDelayedScrollActivation,
   useRequestScrollReadingControl,
-  useScrollRuntimeBoundary,
-  useScrollRuntimeNavigation,
+  useMessageScrollContainer,
 } from '.'
 
 /** A box of 100 pixels with so much in it. */
@@ -79,97 +73,38 @@ it('lets a box inside the list scroll to its ends, and the list from there on', 
   await turn(-2000, false, false)
 })
 
-it('knows whether a page within the page takes the wheel', async () => {
-  const frame = document.createElement('iframe')
-  frame.height = '100'
-  frame.srcdoc =
-    '<p id="text">Text</p><div id="box" style="height:50px;overflow:auto"><p style="height:90px">a</p></div><p style="height:500px">'
-  document.body.append(frame)
-  await new Promise((resolve) => (frame.onload = resolve))
-  const inner = frame.contentDocument!
-  const turn = (target: Node, deltaY: number) =>
-    isWheelConsumedByEmbeddedDocument({ target, deltaY } as unknown as WheelEvent)
-  const text = inner.getElementById('text')!.firstChild!
-  const box = inner.getElementById('box')!
-  expect([turn(text, 1), turn(text, -1), turn(box, 1), turn(box, -1)]).toEqual([true, false, true, false])
-  inner.documentElement.scrollTop = 10_000
-  expect([turn(text, 1), turn(text, -1), turn(box, 1)]).toEqual([false, true, true])
-  frame.remove()
-})
-
-it('hands what views ask for to the list, and to nobody outside one', async () => {
-  const calls = { requestReadingControl: vi.fn(), scrollToElement: vi.fn(), scrollByWheel: vi.fn(() => true) }
-  const results: unknown[][] = []
+it('tells views the list that scrolls them, and nothing outside one', async () => {
+  const requestReadingControl = vi.fn()
+  const results: (HTMLElement | null)[] = []
   function Asking() {
-    const near = useRef<HTMLElement>(null)
-    const boundary = useScrollRuntimeBoundary()
+    const near = useRef<HTMLButtonElement>(null)
+    const getScrollContainer = useMessageScrollContainer()
     const keepReader = useRequestScrollReadingControl(near)
-    const show = useScrollRuntimeNavigation()
     const ask = () => {
       keepReader()
-      const nested = document.querySelector<HTMLElement>('#nested p')!
-      results.push([
-        boundary.notifyWheelIntent(1),
-        boundary.scrollByWheel(5),
-        show(near.current!, 'center'),
-        show(nested, 'start'),
-      ])
+      results.push(getScrollContainer())
     }
     return (
-      <>
-        <button ref={near as RefObject<HTMLButtonElement | null>} onClick={ask}>
-          Ask
-        </button>
-        <div id="nested" style={{ height: 50, overflow: 'auto' }}>
-          <p style={{ height: 90 }} />
-        </div>
-      </>
+      <button ref={near} onClick={ask}>
+        Ask
+      </button>
     )
   }
-  function List(ownership: Partial<ScrollOwnership>) {
+  function List() {
     const container = useRef<HTMLDivElement>(null)
     return (
-      <ScrollOwnershipProvider scrollContainerRef={container} {...ownership}>
-        <div ref={container} style={{ height: 200, overflow: 'auto' }}>
+      <ScrollOwnershipProvider scrollContainerRef={container} requestReadingControl={requestReadingControl}>
+        <div ref={container} id="list">
           <Asking />
-          <p style={{ height: 900 }} />
         </div>
       </ScrollOwnershipProvider>
     )
   }
-  const screen = await render(<List {...calls} />)
+  const screen = await render(<List />)
+  const list = document.getElementById('list')
   await page.getByRole('button').click()
   await screen.rerender(<Asking />)
   await page.getByRole('button').click()
-  expect(results).toEqual([
-    [false, true, true, false],
-    [false, false, false, false],
-  ])
-  expect(calls.requestReadingControl).toHaveBeenCalledOnce()
-  expect(calls.scrollToElement).toHaveBeenCalledOnce()
-})
-
-it('gives a preview the wheel only when the pointer rests on it', async () => {
-  let isActive: Readonly<RefObject<boolean>>
-  function Preview() {
-    const viewport = useRef<HTMLDivElement>(null)
-    isActive = useDelayedScrollActivation(viewport)
-    return <div ref={viewport} data-testid="preview" style={{ height: 50 }} />
-  }
-  await render(
-    <>
-      <button>Elsewhere</button>
-      <Preview />
-    </>,
-  )
-  stopClock()
-  const preview = page.getByTestId('preview')
-  await page.getByRole('button').hover()
-  expect(isActive!.current).toBe(true)
-  await preview.hover()
-  await vi.waitFor(() => expect(isActive!.current).toBe(false))
-  vi.advanceTimersByTime(400)
-  expect(isActive.current).toBe(true)
-  await page.getByRole('button').hover()
-  await vi.waitFor(() => expect(isActive!.current).toBe(false))
+  expect(results).toEqual([list, null])
+  expect(requestReadingControl).toHaveBeenCalledOnce()
 })

@@ -43,15 +43,3 @@ export const findVerticalWheelConsumer = (
 
 export const nearestVerticalScrollContainer = (element: Element | null) =>
   ancestorsUpTo(element).find((candidate) => isVerticalScrollContainer(candidate))
-
-/** Whether a document inside the page takes a turn of the wheel that happened in it. */
-export function isWheelConsumedByEmbeddedDocument({ target, deltaY }: WheelEvent): boolean {
-  // Its classes are those of another window, so that `instanceof` would not know them.
-  const node = target as Node | null
-  const element = node?.nodeType === Node.ELEMENT_NODE ? (node as Element) : node?.parentElement
-  const document = element?.ownerDocument
-  if (!document) return false
-  const root = document.documentElement
-  if (findVerticalWheelConsumer(element, deltaY, root)) return true
-  return canConsumeVerticalWheel(document.scrollingElement ?? root, deltaY, true)
-}

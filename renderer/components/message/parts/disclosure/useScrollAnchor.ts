@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef } from 'react'
 import {
   nearestVerticalScrollContainer,
   useRequestScrollReadingControl,
-  useScrollRuntimeBoundary,
+  useMessageScrollContainer,
 } from '../../scroll'
 
 interface ScrollAnchorOptions {
@@ -14,7 +14,7 @@ interface ScrollAnchorOptions {
 /** Lets a view change its height while the element with `anchorRef` stays where it is on the screen. */
 export function useScrollAnchor() {
   const anchorRef = useRef<HTMLDivElement>(null)
-  const { getScrollContainer } = useScrollRuntimeBoundary()
+  const getScrollContainer = useMessageScrollContainer()
   const requestReadingControl = useRequestScrollReadingControl(anchorRef)
   const frame = useRef(0)
   useEffect(() => () => cancelAnimationFrame(frame.current), [])
