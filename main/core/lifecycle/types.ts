@@ -27,7 +27,6 @@ export const LifecycleState = {
 export type LifecycleState = (typeof LifecycleState)[keyof typeof LifecycleState]
 
 export const LifecycleEvents = {
-  SERVICE_CREATED: 'lifecycle:service:created',
   SERVICE_INITIALIZING: 'lifecycle:service:initializing',
   SERVICE_READY: 'lifecycle:service:ready',
   SERVICE_PAUSING: 'lifecycle:service:pausing',

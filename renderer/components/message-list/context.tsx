@@ -17,7 +17,6 @@ import type {
   MessageListState,
   MessageListValue,
   MessageRenderConfig,
-  PartsByMessageId,
   TranslationOverlayEntry,
 } from './types'
 
@@ -95,19 +94,11 @@ export function useMessagePartsScopeId(): string | undefined {
   return use(ScopeContext)?.messageId
 }
 
-/** Parts for a group of messages, in place of the list's; without a map the list's count. */
-export function PartsProvider({ value, children }: { value?: PartsByMessageId; children: ReactNode }) {
-  return <PartsContext value={value}>{children}</PartsContext>
-}
-
 /** What a message says now, in order. */
 export function useMessageParts(messageId: string): MessagePart[] {
   const scope = findScope(use(ScopeContext), messageId)
-  const given = use(PartsContext)
-  const listed = useMessageListState((state) =>
-    scope || given ? undefined : state.partsByMessageId[messageId],
-  )
-  return scope?.parts ?? given?.[messageId] ?? listed ?? EMPTY_MESSAGE_PARTS
+  const listed = useMessageListState((state) => (scope ? undefined : state.partsByMessageId[messageId]))
+  return scope?.parts ?? listed ?? EMPTY_MESSAGE_PARTS
 }
 
 export const EMPTY_MESSAGE_PARTS: MessagePart[] = []
@@ -119,7 +110,6 @@ interface Scope {
 }
 
 const ScopeContext = createContext<Scope | undefined>(undefined)
-const PartsContext = createContext<PartsByMessageId | undefined>(undefined)
 
 function findScope(scope: Scope | undefined, messageId: string): Scope | undefined {
   return !scope || scope.messageId === messageId ? scope : findScope(scope.outer, messageId)

@@ -15,7 +15,6 @@ import type { RendererTopic } from '@renderer/hooks/topics'
 import {
   type MessageGroup,
   MessagePartsScopeProvider,
-  PartsProvider,
   MessageListProvider,
   useMessageListState,
   useMessageParts,
@@ -129,15 +128,12 @@ it('tells a view the parts that stand nearest to it', async () => {
     <p>{useMessageParts(id).map((part) => ('text' in part ? part.text : ''))}</p>
   )
   const screen = await render(
-    <PartsProvider value={{ a: parts('group a'), b: parts('group b') }}>
-      <MessagePartsScopeProvider messageId="a" parts={parts('item a')}>
-        <MessagePartsScopeProvider messageId="c" parts={parts('item c')}>
-          <Parts id="a" />
-          <Parts id="b" />
-          <Parts id="c" />
-        </MessagePartsScopeProvider>
+    <MessagePartsScopeProvider messageId="a" parts={parts('item a')}>
+      <MessagePartsScopeProvider messageId="c" parts={parts('item c')}>
+        <Parts id="a" />
+        <Parts id="c" />
       </MessagePartsScopeProvider>
-    </PartsProvider>,
+    </MessagePartsScopeProvider>,
   )
-  expect(screen.container.textContent).toBe('item agroup bitem c')
+  expect(screen.container.textContent).toBe('item aitem c')
 })

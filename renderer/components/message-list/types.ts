@@ -41,7 +41,6 @@ export interface MessageListState {
     updateMessageUiState: (messageId: string, updates: MessageUiStateUpdate) => void
   }
   getMessageSiblings?: (message: MessageListItem) => MessageSiblings | undefined
-  getFileView?: (file: FileMetadata) => { displayName: string }
   isToolAutoApproved?: (tool: ToolDescriptor) => boolean
   externalCodeEditors?: readonly { id: string; name: string; protocol: string }[]
   /** Default "chat". */
@@ -137,7 +136,6 @@ export interface MessageListActions {
   loadUntil?: (message: FoundMessage) => Promise<boolean>
   updateRenderConfig?: (updates: Partial<MessageRenderConfig>) => void
   openCitationsPanel?: (panel: { citations: readonly unknown[] }) => void
-  openUserProfile?: () => void
 
   // ---- a message
   deleteMessage?: (messageId: string) => Outcome
@@ -163,7 +161,6 @@ export interface MessageListActions {
   }) => ReactNode
   /** As one text file, in this order. */
   saveMessages?: (messages: readonly (MessageListItem & { parts: MessagePart[] })[]) => Outcome
-  saveTextFile?: (fileName: string, content: string) => Promise<unknown>
   exportMessageAsMarkdown?: (message: MessageListItem, includeReasoning?: boolean) => Outcome
   exportToNotes?: (message: MessageListItem) => Promise<unknown>
   /** Of the element that shows the message. */
@@ -178,7 +175,6 @@ export interface MessageListActions {
 
   // ---- tools
   respondToolApproval?: (answer: ToolApprovalAnswer) => Outcome
-  subscribeToolProgress?: (toolCallId: string, listener: (progress: number) => void) => () => void
   openAgentToolFlow?: (flow: { toolCallId: string; toolName?: string; title: string }) => void
   openArtifactFile?: (path: string) => void
 
@@ -198,7 +194,6 @@ export interface MessageListActions {
   copyImage?: (source: string | Blob) => Outcome
   saveImage?: (fileName: string, dataUrl: string) => Promise<unknown>
   exportTableAsExcel?: (table: HTMLTableElement) => Outcome
-  notifyInfo?: (text: string) => void
   notifySuccess?: (text: string) => void
   notifyWarning?: (text: string) => void
   notifyError?: (text: string) => void
@@ -240,11 +235,4 @@ export interface MessageListMeta {
   selectionLayer: boolean
   /** Messages are only read here, without what can be done with them. */
   hidesFooters?: boolean
-  userProfile?: Profile
-  assistantProfile?: Profile
-}
-
-interface Profile {
-  name: string
-  avatar: string
 }

@@ -66,7 +66,6 @@ export interface ResourceListProviderProps<Item> extends Omit<
   onSelectItem?: (itemId: string) => void
   /** With the new name; not called when it is empty or the old one. */
   onRename?: (itemId: string, name: string) => void
-  onRenameCancel?: (itemId: string) => void
   onContextMenu?: (itemId: string) => void
   children: ReactNode
 }
@@ -181,10 +180,7 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
         const name = text.trim()
         if (item && name && name !== current.getItemLabel(item)) current.onRename?.(itemId, name)
       },
-      cancelRename(itemId) {
-        ui.setRenamingId(null)
-        latest.current.props.onRenameCancel?.(itemId)
-      },
+      cancelRename: () => ui.setRenamingId(null),
       openContextMenu(itemId) {
         ui.setActiveId(itemId)
         latest.current.props.onContextMenu?.(itemId)

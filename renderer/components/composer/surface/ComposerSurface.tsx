@@ -50,8 +50,6 @@ export interface ComposerSurfaceProps extends PasteOptions {
   queueContent?: ReactNode
   /** At the left below the text, behind the tools. */
   controls?: ReactNode
-  /** Beside the send button. */
-  sendAccessory?: ReactNode
 }
 
 const TOOLS = '/'
@@ -259,7 +257,6 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
               </span>
             )}
             {showsTokens && !isCompact && <EstimatedTokens editor={editor} />}
-            {props.sendAccessory}
             {isLoading && isBlank && onPause ? (
               <PauseButton
                 onPause={() => {

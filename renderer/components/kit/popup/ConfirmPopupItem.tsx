@@ -40,7 +40,7 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
         layer={layers.popup}
         showCloseButton={props.closable === true}
         closeOnOverlayClick={props.maskClosable !== false}
-        className={cn('confirm-popup', props.rootClassName, props.className)}
+        className={cn('confirm-popup', props.className)}
         style={props.style || size ? { ...props.style, ...size } : undefined}
         onOpenAutoFocus={(event) => {
           // Enter means yes, unless yes destroys something.

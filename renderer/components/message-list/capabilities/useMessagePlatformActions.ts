@@ -45,10 +45,6 @@ export function useMessagePlatformActions() {
         await navigator.clipboard.write([new ClipboardItem({ [blob.type]: blob })])
         tellSuccess()
       }),
-      saveTextFile: telling(async (fileName: string, content: string) => {
-        // Nobody needs to be told that they have changed their mind.
-        if (await window.api.file.save(fileName, content)) tellSuccess(t('common.saved'))
-      }),
       exportMessageAsImage: telling(async (message, element) => {
         const image = await captureScrollableAsDataUrl({ current: element })
         if (!image) throw new Error(t('message.error.unknown'))
@@ -64,7 +60,6 @@ export function useMessagePlatformActions() {
       openPath: telling((path: string) => safeOpen(createFilePathHandle(path))),
       openInExternalApp: telling(openInEditor),
       openExternalUrl: telling((url: string) => ipcApi.request('system.shell.open_website', url)),
-      notifyInfo: (text: string) => void toast.info(text),
       notifySuccess: (text: string) => void toast.success(text),
       notifyWarning: (text: string) => void toast.warning(text),
       notifyError: (text: string) => void toast.error(text),

@@ -6,11 +6,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, ImageViewer, NormalTooltip, popup } from '@renderer/components/kit'
-import {
-  useMessageListState,
-  useMessageParts,
-  useOptionalMessageListActions,
-} from '@renderer/components/message-list'
+import { useMessageParts, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { toLoadableAddress } from '@renderer/services/fileAddress'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -74,10 +70,9 @@ export function useFilesShownAsTokens({
 export function MessageAttachments({ file }: { file?: FileMetadata }) {
   const { t } = useTranslation()
   const { previewFile, openFile } = useOptionalMessageListActions() ?? {}
-  const name = useMessageListState((state) => file && state.getFileView?.(file).displayName)
   const run = useRunAction()
   if (!file) return null
-  const shownName = name ?? (file.origin_name || file.name || file.path)
+  const shownName = file.origin_name || file.name || file.path
   const kind = (file.ext.replace('.', '') || file.type).toUpperCase()
   const preview = previewFile && (() => run(() => previewFile(file)))
   const open = async () => {

@@ -41,8 +41,7 @@ declare module '@tiptap/core' {
 }
 
 /** Undo is no thing to insert. */
-const isOffered = ({ toolbarGroup, isAvailable }: EditorCommand): boolean =>
-  toolbarGroup !== 'history' && isAvailable !== false
+const isOffered = ({ toolbarGroup }: EditorCommand): boolean => toolbarGroup !== 'history'
 
 export const CommandMenu = Extension.create({
   name: 'commandMenu',

@@ -57,7 +57,6 @@ function add(
     description: hint,
     keywords: keywords.split(' '),
     category,
-    showInToolbar: toolbarGroup !== undefined,
     toolbarGroup,
     formattingCommand: id,
     icon,

@@ -18,15 +18,12 @@ export interface EditorCommand {
   description?: string
   keywords: readonly string[]
   category: CommandCategory
-  showInToolbar?: boolean
   /** Without one there is no button. */
   toolbarGroup?: ToolbarGroup
   /** Decides on tooltip and state of the button. */
   formattingCommand?: string
   icon: LucideIcon
   handler: (editor: Editor) => void
-  /** False: neither offered nor to be pressed. */
-  isAvailable?: boolean
 }
 
 /** What can be done with a note, for the menu behind "/" and for the toolbar. */
