@@ -96,26 +96,3 @@ export function withSoleGroupLabelHidden<Item>(
     return group && { ...group, label: '' }
   }
 }
-
-/** A group that came from above stands below its target, else above it. */
-export function moveAfterDrop<Item>(
-  items: readonly Item[],
-  getId: (item: Item) => string,
-  activeId: string,
-  overId: string,
-  { sourceIndex, targetIndex }: { sourceIndex: number; targetIndex: number },
-): Item[] {
-  const active = items.find((item) => getId(item) === activeId)
-  const hasTarget = items.some((item) => getId(item) === overId)
-  if (active === undefined || !hasTarget || activeId === overId) return [...items]
-  const rest = items.filter((item) => item !== active)
-  const over = rest.findIndex((item) => getId(item) === overId)
-  return rest.toSpliced(sourceIndex < targetIndex ? over + 1 : over, 0, active)
-}
-
-export const moveResourceListStringGroupAfterDrop = (
-  ids: readonly string[],
-  activeId: string,
-  overId: string,
-  payload: { sourceIndex: number; targetIndex: number },
-): string[] => moveAfterDrop(ids, (id) => id, activeId, overId, payload)

@@ -12,7 +12,6 @@ import {
   buildResourceListSections,
   findResourceListRevealTarget,
   getResourceTimeBucket,
-  moveResourceListStringGroupAfterDrop,
   ResourceList,
   type ResourceListProviderProps,
   ResourceListUiService,
@@ -117,14 +116,6 @@ it('keeps pinned items in the order of their pins', () => {
     compareWithinGroup: (a, b) => a.localeCompare(b),
   })
   expect(sorted).toEqual(['pin b', 'pin a', 'c', 'd'])
-})
-
-it.each([
-  ['A', 'B', { sourceIndex: 0, targetIndex: 1 }, 'BAC'],
-  ['C', 'A', { sourceIndex: 2, targetIndex: 0 }, 'CAB'],
-  ['X', 'A', { sourceIndex: 2, targetIndex: 0 }, 'ABC'],
-])('moves the group %s to %s', (active, over, payload, order) => {
-  expect(moveResourceListStringGroupAfterDrop(['A', 'B', 'C'], active, over, payload).join('')).toBe(order)
 })
 
 it('tells only the rows and groups that change', () => {

@@ -3,7 +3,6 @@ import '@renderer/services/testing'
 import { describe, expect, it } from 'vitest'
 
 import {
-  applyOptimisticSessionDisplayMove,
   createFallbackWorkdirLabelEntries,
   createSessionDisplayGroupResolver,
   createSessionWorkdirDisplayMaps,
@@ -84,15 +83,4 @@ describe('sessions', () => {
     const sorted = sortSessionsForDisplayGroups(sessions, { mode, now, agentRankById, workdirDisplay })
     expect(sorted.map((each) => `${groupOf(each)!.label}: ${each.id}`).join(' | ')).toBe(expected)
   })
-})
-
-it.each([
-  ['item', 'b', 'before', 'abc'],
-  ['item', 'c', 'after', 'bca'],
-  ['group', 'b', 'before', 'bca'],
-  ['item', 'c', 'before', 'bac'],
-] as const)('shows a session dropped on the %s %s (%s) in its place', (overType, overId, position, order) => {
-  const sessions = ['a', 'b', 'c'].map((id) => ({ id }))
-  const moved = applyOptimisticSessionDisplayMove(sessions, { activeId: 'a', overId, overType, position })
-  expect(moved.map(({ id }) => id).join('')).toBe(order)
 })

@@ -1,4 +1,3 @@
-import type { ItemDropPayload } from '../grouped-list'
 import {
   compareResourceRecency,
   getResourceTimeBucket,
@@ -113,20 +112,3 @@ export function sortSessionsForDisplayGroups<Session extends GroupedSession>(
 }
 
 // ---- drops, as they show until they are stored --------------------------------------------------------------------
-
-export function applyOptimisticSessionDisplayMove<Session extends { id: string }>(
-  sessions: readonly Session[],
-  {
-    activeId,
-    overId,
-    overType,
-    position,
-  }: Pick<ItemDropPayload, 'activeId' | 'overId' | 'overType' | 'position'>,
-): Session[] {
-  const active = sessions.find(({ id }) => id === activeId)
-  if (!active) return [...sessions]
-  const others = sessions.filter((session) => session !== active)
-  const over = overType === 'item' ? others.findIndex(({ id }) => id === overId) : -1
-  if (over < 0) return [...others, active]
-  return others.toSpliced(position === 'before' ? over : over + 1, 0, active)
-}

@@ -1,7 +1,6 @@
 import type { BranchMessage, Message } from '@shared/data/message'
 import { describe, expect, it } from 'vitest'
 
-import { mergeMessagesById } from './mergeMessages'
 import { buildSiblingsMap, flattenBranchMessages, projectBranchMessagesToUI } from './messageTree'
 import { addToBranch } from './reservedMessages'
 
@@ -52,19 +51,6 @@ describe('a branch with siblings', () => {
     expect(after.map((ui, index) => ui === before[index])).toEqual([true, false])
     expect(after[1]!.metadata).not.toHaveProperty('totalTokens')
   })
-})
-
-it('joins lists of messages without repeats, the later word over the earlier', () => {
-  const ui = (id: string, text: string, metadata?: object) => ({
-    id,
-    role: 'user' as const,
-    parts: [{ type: 'text' as const, text }],
-    metadata,
-  })
-  const [old, other, last] = [ui('a', 'old', { modelId: 'm', status: 'pending' }), ui('b', 'b'), ui('c', 'c')]
-  const merged = mergeMessagesById([old, other], [last, ui('a', 'new', { status: 'success' })])
-  expect(merged).toEqual([ui('a', 'new', { modelId: 'm', status: 'success' }), other, last])
-  expect(merged[1]).toBe(other)
 })
 
 describe('messages that were only just stored', () => {

@@ -1,13 +1,11 @@
 export { mapApiTopicToRendererTopic, type RendererTopic, TopicType } from './rendererTopic'
 export { type ConvertedMessage, convertSharedMessage, getTopicMessages } from './topicMessages'
 export { finishTopicRenaming, startTopicRenaming } from './topicRenaming'
-export { useActiveTopic } from './useActiveTopic'
 export { useTemporaryTopic } from './useTemporaryTopic'
 export { useTopicMutations } from './useTopicMutations'
 export { useTopicAutoRenameSync, useTopicById, useTopics } from './useTopics'
 export {
   useTopicDbRefreshOnAwaitingApproval,
-  useTopicOverlayHandoffOnTerminal,
   useTopicStreamSlice,
   useTopicStreamStatus,
 } from './useTopicStreamStatus'

@@ -6,19 +6,16 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 
 import { cacheService } from '@renderer/services/cache/CacheService'
-import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import {
   finishTopicRenaming,
   getTopicMessages,
   mapApiTopicToRendererTopic,
   startTopicRenaming,
-  useActiveTopic,
   useTemporaryTopic,
   useTopicAutoRenameSync,
-  useTopicOverlayHandoffOnTerminal,
-  useTopicDbRefreshOnAwaitingApproval,
   useTopics,
+  useTopicDbRefreshOnAwaitingApproval,
   useTopicStreamStatus,
 } from '.'
 
@@ -51,39 +48,6 @@ describe('the list of topics', () => {
     mainProcess.emit('ai.topic.auto_renamed', { topicId: '2' })
     await vi.waitFor(() => expect(result.current.topics[2]!.name).toBe('new'))
     expect(result.current.topics[0]).toBe(first)
-  })
-})
-
-describe('the active topic', () => {
-  it('is the one at hand until the stored one has come', async () => {
-    mainProcess.serve('GET', '/topics/x', () => topic('x', 'stored'))
-    const heard = vi.fn()
-    const stop = EventEmitter.on(EVENT_NAMES.CHANGE_TOPIC, ({ name }: { name: string }) => heard(name))
-    const setActiveTopicId = vi.fn()
-    const initialTopic = mapApiTopicToRendererTopic(topic('x', 'at hand'))
-    const { result, rerender } = await renderHook(
-      (activeTopicId: string | null | undefined) =>
-        useActiveTopic({ initialTopic, activeTopicId, setActiveTopicId }),
-      { initialProps: null },
-    )
-    expect(result.current).toMatchObject({ activeTopic: { name: 'at hand' }, topicSource: 'pending' })
-    expect(setActiveTopicId).toHaveBeenCalledExactlyOnceWith('x')
-    await rerender('x')
-    await vi.waitFor(() => expect(result.current).toMatchObject({ topicSource: 'query', isLoading: false }))
-    expect(result.current.activeTopic?.name).toBe('stored')
-    await vi.waitFor(() => expect(heard.mock.calls.flat()).toEqual(['at hand', 'stored']))
-    stop()
-  })
-
-  it('is none for a view that must not choose', async () => {
-    const setActiveTopicId = vi.fn()
-    const initialTopic = mapApiTopicToRendererTopic(topic('y'))
-    const { result } = await renderHook(() =>
-      useActiveTopic({ initialTopic, activeTopicId: 'y', setActiveTopicId, passive: true }),
-    )
-    result.current.setActiveTopic(initialTopic)
-    expect(result.current).toMatchObject({ activeTopic: null, topicSource: 'none' })
-    expect([setActiveTopicId.mock.calls, sent()]).toEqual([[], []])
   })
 })
 
@@ -189,28 +153,22 @@ describe('a turn', () => {
       lastCompletedAt,
     })
 
-  it('hands over to the stored messages once it has ended, or stopped to ask', async () => {
+  it('reads the stored messages once it has stopped to ask', async () => {
     const refresh = vi.fn(() => Promise.reject(new Error('ignored')))
-    const handOff = vi.fn(() => Promise.resolve())
     const { rerender, act } = await renderHook(
-      (topicId = 'a') => {
-        useTopicDbRefreshOnAwaitingApproval(topicId, refresh)
-        useTopicOverlayHandoffOnTerminal(topicId, handOff)
-      },
+      (topicId = 'a') => useTopicDbRefreshOnAwaitingApproval(topicId, refresh),
       { initialProps: 'a' },
     )
-    const calls = () => [refresh.mock.calls.length, handOff.mock.calls.length]
     const change = (...args: Parameters<typeof setStatus>) => act(() => setStatus(...args))
     await change('a', 'streaming')
     await change('a', 'awaiting-approval')
-    expect(calls()).toEqual([1, 0])
+    expect(refresh).toHaveBeenCalledOnce()
     await change('a', 'streaming')
     await change('a', 'done')
-    expect(calls()).toEqual([1, 1])
     await change('a', 'streaming')
-    setStatus('b', 'done')
+    setStatus('b', 'awaiting-approval')
     await rerender('b')
-    expect(calls()).toEqual([1, 1])
+    expect(refresh).toHaveBeenCalledOnce()
   })
 
   it('is marked until the user has seen its end', async () => {

@@ -2,12 +2,9 @@ import type { StreamAnchor, StreamStatus } from '@shared/data/cache'
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react'
 
 import { cacheService } from '@renderer/services/cache/CacheService'
-import { loggerService } from '@renderer/services/LoggerService'
-import { classifyTurn, type TurnFlags } from '@renderer/services/turnState'
+import { classifyTurn } from '@renderer/services/turnState'
 
 import { useSharedCacheSelector, useSharedCacheValue } from '../useCache'
-
-const logger = loggerService.withContext('useTopicStreamStatus')
 
 const NO_ANCHORS: readonly StreamAnchor[] = Object.freeze([])
 
@@ -45,32 +42,19 @@ export function useTopicStreamSlice<Slice extends string | boolean | undefined>(
   return useSharedCacheSelector([statusKey(topicId)], ([record]) => select(record))
 }
 
-/** Reads the stored messages again when a live turn stops to ask for consent. */
+/**
+ * Reads the stored messages again when a live turn stops to ask for consent, also while the component was hidden; not
+ * when another topic took the place of a live one.
+ */
 export function useTopicDbRefreshOnAwaitingApproval(topicId: string, refresh: () => Promise<unknown>): void {
-  useEndOfLiveTurn(topicId, ({ isAwaitingApproval }) => {
-    // The list shows its own failure; the question stays open either way.
-    if (isAwaitingApproval) refresh().catch(() => {})
-  })
-}
-
-/** Lets the stored messages take over when a live turn is over. */
-export function useTopicOverlayHandoffOnTerminal(topicId: string, onHandoff: () => Promise<unknown>): void {
-  useEndOfLiveTurn(topicId, ({ isTerminal, isAwaitingApproval }) => {
-    if (!isTerminal || isAwaitingApproval) return
-    onHandoff().catch((error: unknown) => logger.warn('Topic overlay handoff failed', error, { topicId }))
-  })
-}
-
-/** Also when the turn ended while the component was hidden; not when another topic took the place of a live one. */
-function useEndOfLiveTurn(topicId: string, onEnd: (flags: TurnFlags) => void): void {
   const status = useSharedCacheValue(statusKey(topicId))?.status
   const previous = useRef<{ topicId: string; status?: StreamStatus['status'] }>(undefined)
-  const tell = useEffectEvent(onEnd)
+  const onAsked = useEffectEvent(refresh)
   useEffect(() => {
     const known = previous.current
     previous.current = { topicId, status }
     const wasLive = known?.topicId === topicId && classifyTurn(known.status).isStreamLive
-    const now = classifyTurn(status)
-    if (wasLive && !now.isStreamLive) tell(now)
+    // The list shows its own failure; the question stays open either way.
+    if (wasLive && classifyTurn(status).isAwaitingApproval) onAsked().catch(() => {})
   }, [topicId, status])
 }

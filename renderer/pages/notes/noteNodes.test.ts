@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 
-import { findNodeByPath, findParent, type NotesTreeNode, reorderTreeNodes, updateTreeNode } from './noteNodes'
+import { type NotesTreeNode, reorderTreeNodes, updateTreeNode } from './noteNodes'
 
 const node = (id: string, children?: NotesTreeNode[]): NotesTreeNode => ({
   id,
@@ -38,7 +38,4 @@ it('changes one note and leaves all others the same objects', () => {
     true,
   ])
   expect(updateTreeNode(tree, 'nobody', (found) => ({ ...found }))).toBe(tree)
-  expect([findParent(tree, 'b')?.id, findParent(tree, 'x'), findNodeByPath(tree, '/notes/d.md')?.id]).toEqual(
-    ['x', undefined, 'd'],
-  )
 })

@@ -31,13 +31,6 @@ function search(nodes: Nodes, isWanted: (node: NotesTreeNode) => boolean): Notes
 export const findNode = (nodes: Nodes, id: string): NotesTreeNode | undefined =>
   search(nodes, (node) => node.id === id)
 
-export const findNodeByPath = (nodes: Nodes, path: string): NotesTreeNode | undefined =>
-  search(nodes, (node) => node.treePath === path || node.externalPath === path)
-
-/** The folder that holds the node directly; none for one at the top. */
-export const findParent = (nodes: Nodes, id: string): NotesTreeNode | undefined =>
-  search(nodes, ({ children = [] }) => children.some((child) => child.id === id))
-
 export const flattenTreeToFiles = (nodes: Nodes): NotesTreeNode[] =>
   nodes.flatMap((node) => (node.type === 'file' ? node : flattenTreeToFiles(node.children ?? [])))
 

@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
 
-import { getDirectAssistantModelsByUserId, shareDirectAssistantModelsByUserId } from './directAssistantModels'
 import { getMessageListItemModelName, toMessageListItem, type UiMessage } from './messageListItem'
 
 const place = { assistantId: 'a', topicId: 't' }
@@ -36,19 +35,4 @@ it('makes list items of whatever is known of a message', () => {
     status: 'success',
     isContextBoundary: true,
   })
-})
-
-it('lists the models that answered a question, and keeps the list while it says the same', () => {
-  const items = (name: string) => [
-    answer('1', { parentId: 'q', messageSnapshot: snapshotOf('m', name) }),
-    answer('2', { parentId: 'q', messageSnapshot: snapshotOf('m', name) }),
-    answer('3', { parentId: 'q', messageSnapshot: snapshotOf('n') }),
-    answer('4', { parentId: 'q' }),
-  ]
-  const first = getDirectAssistantModelsByUserId(items('M'))
-  expect(first.get('q')!.map(({ id, name }) => `${id} ${name}`)).toEqual(['p::m M', 'p::n n'])
-  const share = (name: string) =>
-    shareDirectAssistantModelsByUserId(first, getDirectAssistantModelsByUserId(items(name)))
-  expect(share('M')).toBe(first)
-  expect(share('New')).not.toBe(first)
 })

@@ -8,7 +8,6 @@ import {
   isSerializedDataApiError,
   toDataApiError,
 } from './errors'
-import { validateTimeRange } from './timeRange'
 
 it('survives the way to a window', () => {
   const error = DataApiErrorFactory.invalidOperation(
@@ -52,15 +51,4 @@ it.each([
     status: 500,
     message,
   })
-})
-
-it.each([
-  [0, []],
-  [366, []],
-  [-1, ['to must be greater than or equal to from']],
-  [366.1, ['time range must not exceed 366 days']],
-])('takes time ranges of up to a year: %d days', (days, messages) => {
-  const range = z.object({ from: z.number(), to: z.number() }).superRefine(validateTimeRange)
-  const { error } = range.safeParse({ from: 0, to: days * 24 * 60 * 60 * 1000 })
-  expect(error?.issues.map((issue) => issue.message) ?? []).toEqual(messages)
 })

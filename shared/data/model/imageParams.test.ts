@@ -2,7 +2,6 @@ import { expect, it } from 'vitest'
 
 import {
   buildParamsSchema,
-  CANONICAL_PARAM_KEY,
   IMAGE_PARAM_CATALOG_KEYS,
   type ImageGenerationSupport,
   wireName,
@@ -45,7 +44,6 @@ it('without support for the mode only the types count', () => {
 
 it('names every parameter once', () => {
   expect(IMAGE_PARAM_CATALOG_KEYS).toHaveLength(44)
-  expect(CANONICAL_PARAM_KEY.IMAGE_RESOLUTION).toBe('imageResolution')
   expect([wireName('imageResolution'), wireName('addWatermark'), wireName('seed')]).toEqual([
     'size',
     'watermark',

@@ -65,14 +65,6 @@ export const IMAGE_PARAM_CATALOG = {
 export type ImageParamKey = keyof typeof IMAGE_PARAM_CATALOG
 export const IMAGE_PARAM_CATALOG_KEYS = Object.keys(IMAGE_PARAM_CATALOG) as ImageParamKey[]
 
-type UpperSnake<Text extends string> = Text extends `${infer Head}${infer Tail}`
-  ? `${Head extends Lowercase<Head> ? Uppercase<Head> : `_${Head}`}${UpperSnake<Tail>}`
-  : ''
-/** `NUM_IMAGES` is "numImages". */
-export const CANONICAL_PARAM_KEY = Object.fromEntries(
-  IMAGE_PARAM_CATALOG_KEYS.map((key) => [key.replace(/[A-Z]/g, '_$&').toUpperCase(), key]),
-) as { [Key in ImageParamKey as UpperSnake<Key>]: Key }
-
 export const isImageParamKey = (key: string): key is ImageParamKey => Object.hasOwn(IMAGE_PARAM_CATALOG, key)
 
 export const paramCatalogEntry = (key: string): { schema: ParamSchema; wire?: string } | undefined =>

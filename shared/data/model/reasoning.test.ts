@@ -13,7 +13,6 @@ import {
   nearestThinkingOption,
   resolveBudgetEffort,
   resolveBudgetTokens,
-  resolveReasoningEffortForModel,
 } from './reasoningEffort'
 import { inferCustomModelReasoning, inferReasoningMembership } from './reasoningInference'
 import {
@@ -70,14 +69,10 @@ describe('choosing an effort for another model', () => {
     expect(nearestThinkingOption(target, options)).toBe(expected)
   })
 
-  it('keeps an offered effort and leaves a model without choice alone', () => {
+  it('offers the efforts of a model in their order', () => {
     const reasoning = { selectableEfforts: ['low', 'none'] as ReasoningEffort[] }
     const thinking = { capabilities: ['reasoning' as const], reasoning }
     expect(deriveThinkingOptions(thinking)).toEqual(['default', 'none', 'low'])
-    expect(resolveReasoningEffortForModel(thinking, 'low')).toBe('low')
-    expect(resolveReasoningEffortForModel(thinking, 'max')).toBe('low')
-    expect(resolveReasoningEffortForModel(thinking)).toBe('default')
-    expect(resolveReasoningEffortForModel({ capabilities: [], reasoning }, 'low')).toBeUndefined()
   })
 })
 

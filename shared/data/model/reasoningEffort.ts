@@ -79,16 +79,6 @@ export function nearestThinkingOption(
   return nearest?.option ?? selectable[0]
 }
 
-export function resolveReasoningEffortForModel(
-  model: Pick<Model, 'capabilities' | 'reasoning'>,
-  current?: ThinkingOption,
-): ThinkingOption | undefined {
-  const options = deriveThinkingOptions(model)
-  if (!options || options.length === 1) return undefined
-  if (!current || options.includes(current)) return current ?? options[0]
-  return nearestThinkingOption(current, options) ?? options[0]
-}
-
 /** The effort that a budget stands for; nothing where no budget is wanted. */
 export function resolveBudgetEffort(
   selection: ThinkingOption,
