@@ -1,16 +1,18 @@
-import type { Model } from '@shared/data/model'
-import { BotIcon, SparklesIcon } from 'lucide-react'
+import { BotIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { EmojiIcon, ModelAvatar, toast } from '@renderer/components/kit'
-import { ModelSelector } from '@renderer/components/model-picker'
+import { EmojiIcon, toast } from '@renderer/components/kit'
 import { AssistantSelector } from '@renderer/components/resource-selector'
 import { useAssistant } from '@renderer/hooks/assistants'
-import { isChatModel, useDefaultModel } from '@renderer/hooks/models'
+import { useDefaultModel } from '@renderer/hooks/models'
 import { type RendererTopic, useTopicMutations } from '@renderer/hooks/topics'
 import { formatErrorMessage } from '@renderer/services/errors'
-import { ContextButton, ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
+import {
+  ContextButton,
+  ContextModelPicker,
+  ConversationTopBarPortal,
+} from '@renderer/shell/conversation-shell'
 
 interface ContextControlsProps {
   topic: RendererTopic
@@ -68,27 +70,11 @@ function ModelPicker({ topic, onClose }: ContextControlsProps) {
   const { model, isModelMissing, setModel } = useAssistant(topic.assistantId)
   const { setDefaultModel } = useDefaultModel({ enabled: false })
   return (
-    <ModelSelector
-      value={model}
-      filter={isChatModel}
-      showTagFilter
-      shortcut="chat.model.select"
-      side="bottom"
-      onSelect={(chosen: Model) => {
-        Promise.all([setModel(chosen), setDefaultModel(chosen)]).catch(tell)
-      }}
-      onOpenChange={(isOpen) => {
-        if (!isOpen) onClose()
-      }}
-      trigger={
-        <ContextButton
-          aria-label={t('common.model')}
-          isIconSpare
-          icon={model ? <ModelAvatar model={model} size={20} /> : <SparklesIcon aria-hidden />}
-          label={model?.name ?? (isModelMissing && t('chat.input.model_required'))}
-          className="max-w-64 text-muted-foreground"
-        />
-      }
+    <ContextModelPicker
+      model={model}
+      fallback={isModelMissing && t('chat.input.model_required')}
+      onSelect={(chosen) => void Promise.all([setModel(chosen), setDefaultModel(chosen)]).catch(tell)}
+      onClose={onClose}
     />
   )
 }

@@ -1,4 +1,5 @@
 export { ContextButton } from './ContextButton'
+export { ContextModelPicker } from './ContextModelPicker'
 export { ConversationShell } from './ConversationShell'
 export { ConversationPage, SingleConversation, useConversationPage } from './ConversationPage'
 export {

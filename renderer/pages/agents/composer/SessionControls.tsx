@@ -1,6 +1,6 @@
 import type { Agent, AgentSession, AgentSessionWorkspaceSource, AgentWorkspace } from '@shared/data/agent'
-import type { Model, UniqueModelId } from '@shared/data/model'
-import { FolderIcon, FolderPlusIcon, SparklesIcon } from 'lucide-react'
+import type { UniqueModelId } from '@shared/data/model'
+import { FolderIcon, FolderPlusIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -13,18 +13,20 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-  ModelAvatar,
   toast,
 } from '@renderer/components/kit'
-import { ModelSelector } from '@renderer/components/model-picker'
 import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
 import { AgentSelector } from '@renderer/components/resource-selector'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
-import { isChatModel, useModelById } from '@renderer/hooks/models'
+import { useModelById } from '@renderer/hooks/models'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
-import { ContextButton, ConversationTopBarPortal } from '@renderer/shell/conversation-shell'
+import {
+  ContextButton,
+  ContextModelPicker,
+  ConversationTopBarPortal,
+} from '@renderer/shell/conversation-shell'
 
 import { useModelSwitch } from './useModelSwitch'
 
@@ -85,25 +87,11 @@ function ModelControl({ agent, isNew, onClose }: SessionControlsProps) {
   const { model } = useModelById(agent.model as UniqueModelId | null)
   const tell = useTell()
   return (
-    <ModelSelector
-      value={model}
-      filter={isChatModel}
-      showTagFilter
-      shortcut="chat.model.select"
-      side="bottom"
-      onSelect={(chosen: Model) => void switchModel(chosen).catch(tell)}
-      onOpenChange={(isOpen) => {
-        if (!isOpen) onClose()
-      }}
-      trigger={
-        <ContextButton
-          aria-label={t('common.model')}
-          isIconSpare
-          icon={model ? <ModelAvatar model={model} size={20} /> : <SparklesIcon aria-hidden />}
-          label={model?.name ?? agent.modelName ?? t('chat.input.model_required')}
-          className="max-w-64 text-muted-foreground"
-        />
-      }
+    <ContextModelPicker
+      model={model}
+      fallback={agent.modelName ?? t('chat.input.model_required')}
+      onSelect={(chosen) => void switchModel(chosen).catch(tell)}
+      onClose={onClose}
     />
   )
 }

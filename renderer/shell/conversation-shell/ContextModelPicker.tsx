@@ -1,0 +1,45 @@
+import type { Model } from '@shared/data/model'
+import { SparklesIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+import { ModelAvatar } from '@renderer/components/kit'
+import { ModelSelector } from '@renderer/components/model-picker'
+import { isChatModel } from '@renderer/hooks/models'
+
+import { ContextButton } from './ContextButton'
+
+interface ContextModelPickerProps {
+  model?: Model
+  /** What stands there without a model. */
+  fallback?: string | false
+  onSelect: (model: Model) => void
+  /** A choice was made, or none. */
+  onClose: () => void
+}
+
+/** Which model answers in a conversation, in its top bar. */
+export function ContextModelPicker({ model, fallback, onSelect, onClose }: ContextModelPickerProps) {
+  const { t } = useTranslation()
+  return (
+    <ModelSelector
+      value={model}
+      filter={isChatModel}
+      showTagFilter
+      shortcut="chat.model.select"
+      side="bottom"
+      onSelect={onSelect}
+      onOpenChange={(isOpen) => {
+        if (!isOpen) onClose()
+      }}
+      trigger={
+        <ContextButton
+          aria-label={t('common.model')}
+          isIconSpare
+          icon={model ? <ModelAvatar model={model} size={20} /> : <SparklesIcon aria-hidden />}
+          label={model?.name ?? fallback}
+          className="max-w-64 text-muted-foreground"
+        />
+      }
+    />
+  )
+}
