@@ -4,7 +4,6 @@ import { type RendererTopic, TopicType } from '@renderer/hooks/topics'
 import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
 
 import { messageTranslations } from './actions/MessageTranslations'
-import type { useChatRuntimeState } from './actions/useChatRuntimeState'
 import { useExecutionOverlay } from './stream/useExecutionOverlay'
 import { isRenderableConversationMessage } from './tree/messageTree'
 import type { TopicMessages } from './tree/useTopicMessages'
@@ -22,12 +21,13 @@ import {
   updateCachedMessageUiState,
 } from '@renderer/components/message-list/uiState'
 
+import type { useConversationRuntime } from './useConversationRuntime'
 import { useMessageStreamingLayers } from './useMessageStreamingLayers'
 
 interface ListValueOptions {
   topic: RendererTopic
   history: Pick<TopicMessages, 'uiMessages' | 'siblingsMap' | 'hasOlder'>
-  runtime: Pick<ReturnType<typeof useChatRuntimeState>, 'activeExecutions' | 'awaitingApprovalAnchors'>
+  runtime: Pick<ReturnType<typeof useConversationRuntime>, 'activeExecutions' | 'awaitingApprovalAnchors'>
   actions: MessageListActions
   meta?: MessageListMeta
   /** Laid over what a conversation has by itself. */

@@ -54,7 +54,6 @@ export const aiStreamRoutes = {
       mentionedModelIds: z.array(UniqueModelIdSchema).optional(),
       reasoningEffort: z.enum(['default', ...ReasoningEffortSchema.options]).optional(),
       fastMode: z.boolean().optional(),
-      targetMode: z.string().optional(),
     }),
     output: z.custom<StreamAcknowledgement>(),
   }),

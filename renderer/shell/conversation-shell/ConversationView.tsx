@@ -12,7 +12,7 @@ import {
 } from '@renderer/components/message-list'
 import { MessageList } from '@renderer/components/message-list/MessageList'
 import { SelectionContextMenu } from '@renderer/components/message/selection'
-import type { SendInput, useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
+import type { SendInput, useConversationRuntime } from '@renderer/conversation/useConversationRuntime'
 import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
 import { useLocateMessage } from '@renderer/conversation/useLocateMessage'
@@ -40,7 +40,7 @@ interface ConversationViewProps {
   topic: RendererTopic
   history: History
   runtime: Pick<
-    ReturnType<typeof useChatRuntimeState>,
+    ReturnType<typeof useConversationRuntime>,
     'activeExecutions' | 'awaitingApprovalAnchors' | 'isFulfilled' | 'markSeen' | 'send'
   >
   /** What its messages can do. Hand in the same while nothing has changed. */
@@ -95,7 +95,7 @@ export function ConversationView({
       list.current?.scrollToBottom()
       const acknowledgement = await send(input)
       list.current?.scrollToBottom()
-      return acknowledgement !== undefined && acknowledgement.mode !== 'blocked'
+      return acknowledgement.mode !== 'blocked'
     },
     [send],
   )

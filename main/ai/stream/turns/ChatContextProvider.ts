@@ -43,7 +43,6 @@ export interface NewTurn {
   mentionedModelIds?: string[]
   reasoningEffort?: ThinkingOption
   fastMode?: boolean
-  targetMode?: string
   /** Nobody sits before it who could answer a question or allow a tool, as with channels and tasks. */
   headless?: boolean
 }

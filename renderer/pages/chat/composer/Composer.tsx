@@ -1,22 +1,20 @@
 import type { MessagePart } from '@shared/data/message'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
 import { composeMessage } from '@renderer/components/composer/composeMessage'
-import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
+import type { ComposerDraft } from '@renderer/components/composer/document/draft'
 import { replaceComposerEditableMessageParts } from '@renderer/components/composer/editMessage'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
-import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
-import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
 import { toast } from '@renderer/components/kit'
-import type { SendInput } from '@renderer/conversation/actions/useChatRuntimeState'
+import type { SendInput } from '@renderer/conversation/useConversationRuntime'
+import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
 import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages'
-import { sendFollowup } from '@renderer/conversation/actions/sendFollowup'
 import { useReferenceMenu } from '@renderer/conversation/references/useReferenceMenu'
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
@@ -51,7 +49,6 @@ export function Composer(props: ComposerProps) {
   const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
   const menus = useReferenceMenu(editor, 'topic', topic.id)
   const { models, modelIds, setModels } = useSelectedModels(topic.id)
-  const [isSending, setIsSending] = useState(false)
   useEffect(() => editor.focus(), [editor])
   useEffect(
     () =>
@@ -62,27 +59,17 @@ export function Composer(props: ComposerProps) {
   )
 
   const { editAndResend, editMessage } = useChatWriteActions({ topic, history, isTurnActive })
-  const { queue, items, isPaused } = useFollowupQueue(topic.id, sendFollowup)
-
-  const send = async (draft: ComposerDraft) => {
+  const { send, stop, queueContent } = useDraftSending({
+    topicId: topic.id,
+    editor,
+    isTurnActive,
+    modelIds,
+    onSend,
+    onStop,
+  })
+  const sendOrResend = (draft: ComposerDraft) => {
     if (isModelMissing && !modelIds) return commands.execute('chat.model.select')
-    if (edited) return resend(edited, draft)
-    if (isTurnActive || isSending) {
-      queue.enqueue({ draft, modelIds })
-      return editor.clear()
-    }
-    editor.clear()
-    queue.serve()
-    setIsSending(true)
-    try {
-      const { text, userMessageParts } = await composeMessage(draft)
-      if (!(await onSend({ text, options: { userMessageParts, mentionedModels: modelIds } })))
-        giveBack(editor, draft)
-    } catch (error) {
-      giveBack(editor, draft)
-      void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
-    }
-    setIsSending(false)
+    return edited ? resend(edited, draft) : send(draft)
   }
   const resend = async ({ message, parts, fileParts }: EditedMessage, draft: ComposerDraft) => {
     try {
@@ -95,17 +82,6 @@ export function Composer(props: ComposerProps) {
     } catch (error) {
       void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
     }
-  }
-  const edit = async (id: string) => {
-    const item = await queue.take(id)
-    if (item) giveBack(editor, item.draft)
-    editor.focusEnd()
-  }
-  const stop = () => {
-    if (!isTurnActive) return
-    onStop().catch((error: unknown) =>
-      toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
-    )
   }
   useKeysAnywhere(editor, stop)
 
@@ -124,21 +100,11 @@ export function Composer(props: ComposerProps) {
       header={
         edited && <EditingHeader onLocate={() => void onLocate(edited.message.id)} onCancel={stopEditing} />
       }
-      queueContent={
-        <QueuedFollowupsDock
-          items={items}
-          isPaused={isPaused}
-          onTogglePause={() => queue.setPaused(!isPaused)}
-          onSteer={(id) => void queue.steer(id)}
-          onEdit={(id) => void edit(id)}
-          onRemove={(id) => void queue.take(id)}
-          onReorder={queue.reorder}
-        />
-      }
+      queueContent={queueContent}
       menus={menus}
       {...paste}
       {...tools}
-      onSendDraft={(draft) => void send(draft)}
+      onSendDraft={(draft) => void sendOrResend(draft)}
       controls={
         <>
           <SelectedModels models={models} onChange={setModels} onClose={editor.focus} />
@@ -147,11 +113,6 @@ export function Composer(props: ComposerProps) {
       }
     />
   )
-}
-
-/** Before what was written meanwhile. */
-function giveBack(editor: ComposerEditor, draft: ComposerDraft): void {
-  editor.setDraft(joinDrafts(draft, editor.draft))
 }
 
 /** What takes the keys for itself. */

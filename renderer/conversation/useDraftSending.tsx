@@ -1,0 +1,81 @@
+import type { UniqueModelId } from '@shared/data/model'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { composeMessage } from '@renderer/components/composer/composeMessage'
+import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
+import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
+import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
+import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
+import { toast } from '@renderer/components/kit'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+
+import { sendFollowup } from './actions/sendFollowup'
+import type { SendInput } from './useConversationRuntime'
+
+interface DraftSendingOptions {
+  topicId: string
+  editor: ComposerEditor
+  isTurnActive: boolean
+  /** Who answers; absent: whoever answers in the conversation. */
+  modelIds?: UniqueModelId[]
+  /** Folders whose files needn't be copied for the reader. */
+  accessiblePaths?: readonly string[]
+  /** Answers whether the message is on its way. */
+  onSend: (input: SendInput) => Promise<boolean>
+  onStop: () => Promise<unknown>
+}
+
+/** Sends what was written: at once, or behind the running turn. What could not be sent comes back to the editor. */
+export function useDraftSending(options: DraftSendingOptions) {
+  const { topicId, editor, isTurnActive, modelIds, accessiblePaths, onSend, onStop } = options
+  const { t } = useTranslation()
+  const { queue, items, isPaused } = useFollowupQueue(topicId, sendFollowup)
+  const [isSending, setIsSending] = useState(false)
+
+  /** Before what was written meanwhile. */
+  const giveBack = (draft: ComposerDraft) => editor.setDraft(joinDrafts(draft, editor.draft))
+  const sendNow = async (draft: ComposerDraft) => {
+    queue.serve()
+    setIsSending(true)
+    try {
+      const { text, userMessageParts } = await composeMessage(draft, { accessiblePaths })
+      return await onSend({ text, options: { userMessageParts, mentionedModels: modelIds } })
+    } finally {
+      setIsSending(false)
+    }
+  }
+  const send = async (draft: ComposerDraft) => {
+    editor.clear()
+    try {
+      if (isTurnActive || isSending) queue.enqueue({ draft, modelIds, accessiblePaths })
+      else if (!(await sendNow(draft))) giveBack(draft)
+    } catch (error) {
+      giveBack(draft)
+      void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
+    }
+  }
+  const stop = () => {
+    if (!isTurnActive) return
+    onStop().catch((error: unknown) =>
+      toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
+    )
+  }
+  const edit = async (id: string) => {
+    const item = await queue.take(id)
+    if (item) giveBack(item.draft)
+    editor.focusEnd()
+  }
+  const queueContent = (
+    <QueuedFollowupsDock
+      items={items}
+      isPaused={isPaused}
+      onTogglePause={() => queue.setPaused(!isPaused)}
+      onSteer={(id) => void queue.steer(id)}
+      onEdit={(id) => void edit(id)}
+      onRemove={(id) => void queue.take(id)}
+      onReorder={queue.reorder}
+    />
+  )
+  return { send, stop, queueContent }
+}
