@@ -1,4 +1,4 @@
-import { PinIcon, PinOffIcon, Trash2Icon, XIcon } from 'lucide-react'
+import { ChevronDownIcon, PinIcon, PinOffIcon, Trash2Icon, XIcon } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -9,12 +9,14 @@ import {
   cn,
   DynamicVirtualList,
   EmptyState,
+  popup,
   SearchInput,
   Select,
   SelectContent,
   SelectItem,
   SelectTrigger,
   SelectValue,
+  toast,
   Tooltip,
 } from '@renderer/components/kit'
 import {
@@ -22,25 +24,39 @@ import {
   type ResolvedAction,
   runResolvedAction,
 } from '@renderer/components/resource-actions'
+import type { EntitySelectorProps } from '@renderer/components/resource-selector'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
-import { filterHistoryRecords, formatHistoryTime, type HistoryRecord } from './historyRecords'
+import {
+  filterHistoryRecords,
+  findRecordAfterDeletion,
+  formatHistoryTime,
+  type HistoryRecord,
+} from './historyRecords'
 
-interface HistoryRecordsProps {
-  records: readonly HistoryRecord[]
+/** What the page of a history hands on to its table. */
+export interface HistoryPlace {
   activeId?: string
-  isLoading?: boolean
-  searchPlaceholder: string
-  /** Before the search. */
-  toolbarLeading?: ReactNode
-  renderSourceFilter: (sourceId: string | undefined, onChange: (id: string | undefined) => void) => ReactNode
-  statusOptions?: readonly { value: string; label: string }[]
-  /** The menu of a row. */
-  getActions: (id: string) => readonly ResolvedAction[]
+  /** Stays with the history when a conversation goes away. */
+  onShow: (id: string | undefined) => void
   onOpen: (id: string) => void
   onClose: () => void
-  onTogglePin: (id: string) => unknown
-  /** Answers whether it was done. */
-  onDelete: (ids: string[]) => Promise<boolean>
+  /** Before the search. */
+  toolbarLeading?: ReactNode
+}
+
+interface HistoryRecordsProps extends HistoryPlace {
+  records: readonly HistoryRecord[]
+  isLoading?: boolean
+  searchPlaceholder: string
+  /** Names the filter while none is chosen, and one that has no conversation. */
+  sourceLabels: { any: string; unknown: string }
+  renderSourceSelector: (selector: Pick<EntitySelectorProps, 'value' | 'onChange' | 'trigger'>) => ReactNode
+  statusOptions?: readonly { value: string; label: string }[]
+  /** The menu of a row. Who removes the conversation with it calls `onRemoved`. */
+  getActions: (id: string, onRemoved: () => void) => readonly ResolvedAction[]
+  onTogglePin: (id: string) => Promise<unknown>
+  deletion: { getTitle: (count: number) => string; content: string; run: (ids: string[]) => Promise<unknown> }
   /** Draws the button that moves the chosen ones; `onMoved` ends the choice. */
   renderMove?: (ids: string[], onMoved: () => void) => ReactNode
 }
@@ -55,12 +71,16 @@ export function HistoryRecords({
   isLoading = false,
   searchPlaceholder,
   toolbarLeading,
-  renderSourceFilter,
+  sourceLabels,
+  renderSourceSelector,
   statusOptions,
-  onDelete,
+  getActions,
+  onTogglePin,
+  deletion,
   renderMove,
+  onShow,
+  onOpen,
   onClose,
-  ...rowProps
 }: HistoryRecordsProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
@@ -72,6 +92,8 @@ export function HistoryRecords({
     sourceId,
     status: status === ALL ? undefined : status,
   })
+
+  const source = records.find((record) => record.source.id === sourceId)?.source
 
   // What is pinned is kept; what is out of sight isn't meant.
   const choosable = shown.filter(({ isPinned }) => !isPinned).map(({ id }) => id)
@@ -85,8 +107,29 @@ export function HistoryRecords({
     setChosen(next)
   }
   const clear = () => setChosen(new Set())
-  const remove = async () => {
-    if (await onDelete(ids)) clear()
+
+  const tell = (error: unknown) =>
+    void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
+  const showAfter = (deletedIds: string[]) => {
+    if (activeId && deletedIds.includes(activeId)) {
+      onShow(findRecordAfterDeletion(records, deletedIds, activeId)?.id)
+    }
+  }
+  const remove = async (removed: string[]) => {
+    const isSure = await popup.confirm({
+      title: deletion.getTitle(removed.length),
+      content: deletion.content,
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+    })
+    if (!isSure) return
+    try {
+      await deletion.run(removed)
+      showAfter(removed)
+      choose(removed, false)
+    } catch (error) {
+      tell(error)
+    }
   }
   return (
     <section
@@ -105,7 +148,31 @@ export function HistoryRecords({
           onClear={() => setText('')}
           onChange={(event) => setText(event.target.value)}
         />
-        {renderSourceFilter(sourceId, setSourceId)}
+        <span className="flex shrink-0 items-center">
+          {renderSourceSelector({
+            value: sourceId,
+            onChange: setSourceId,
+            trigger: (
+              <Button variant="ghost" size="sm" className="max-w-48 font-normal">
+                {source?.icon}
+                <span className="truncate">
+                  {source?.label ?? (sourceId ? sourceLabels.unknown : sourceLabels.any)}
+                </span>
+                <ChevronDownIcon aria-hidden size={14} className="text-icon" />
+              </Button>
+            ),
+          })}
+          {sourceId && (
+            <Button
+              variant="ghost"
+              size="icon-sm"
+              aria-label={t('common.clear')}
+              onClick={() => setSourceId(undefined)}
+            >
+              <XIcon aria-hidden />
+            </Button>
+          )}
+        </span>
         {statusOptions && (
           <Select value={status} onValueChange={setStatus}>
             <SelectTrigger size="sm" aria-label={t('history.records.filter.statusLabel')} className="w-36">
@@ -148,7 +215,7 @@ export function HistoryRecords({
             <span role="cell" className="flex flex-1 items-center gap-2">
               <span className="mr-2">{t('history.records.selected', { count: ids.length })}</span>
               {renderMove?.(ids, clear)}
-              <Button variant="ghost" size="xs" className="text-destructive" onClick={() => void remove()}>
+              <Button variant="ghost" size="xs" className="text-destructive" onClick={() => void remove(ids)}>
                 {t('history.records.bulkDelete')}
               </Button>
             </span>
@@ -178,12 +245,14 @@ export function HistoryRecords({
             >
               {(record) => (
                 <HistoryRecordRow
-                  {...rowProps}
                   record={record}
                   isActive={record.id === activeId}
                   isChosen={chosen.has(record.id)}
                   onChosenChange={(isChosen) => choose([record.id], isChosen)}
-                  onDelete={() => void onDelete([record.id])}
+                  getActions={() => getActions(record.id, () => showAfter([record.id]))}
+                  onOpen={() => onOpen(record.id)}
+                  onTogglePin={() => void onTogglePin(record.id).catch(tell)}
+                  onDelete={() => void remove([record.id])}
                 />
               )}
             </DynamicVirtualList>
@@ -196,16 +265,19 @@ export function HistoryRecords({
   )
 }
 
-interface HistoryRecordRowProps extends Pick<HistoryRecordsProps, 'getActions' | 'onOpen' | 'onTogglePin'> {
+interface HistoryRecordRowProps {
   record: HistoryRecord
   isActive: boolean
   isChosen: boolean
   onChosenChange: (isChosen: boolean) => void
+  getActions: () => readonly ResolvedAction[]
+  onOpen: () => void
+  onTogglePin: () => void
   onDelete: () => void
 }
 
 function HistoryRecordRow({
-  record: { id, title, updatedAt, isPinned, source },
+  record: { title, updatedAt, isPinned, source },
   isActive,
   isChosen,
   onChosenChange,
@@ -219,7 +291,7 @@ function HistoryRecordRow({
   return (
     <CommandContextMenu
       location="webcontents.context"
-      getExtraItems={() => actionsToCommandMenuExtraItems(getActions(id), runResolvedAction)}
+      getExtraItems={() => actionsToCommandMenuExtraItems(getActions(), runResolvedAction)}
     >
       <div
         role="row"
@@ -244,7 +316,7 @@ function HistoryRecordRow({
             type="button"
             aria-current={isActive ? 'page' : undefined}
             className="block h-11 w-full truncate text-left"
-            onClick={() => onOpen(id)}
+            onClick={onOpen}
           >
             {title}
           </button>
@@ -266,10 +338,7 @@ function HistoryRecordRow({
             !isPinned && 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100',
           )}
         >
-          <RowButton
-            label={isPinned ? t('chat.topics.unpin') : t('chat.topics.pin')}
-            onClick={() => void onTogglePin(id)}
-          >
+          <RowButton label={isPinned ? t('chat.topics.unpin') : t('chat.topics.pin')} onClick={onTogglePin}>
             <Pin aria-hidden />
           </RowButton>
           <RowButton label={t('common.delete')} onClick={onDelete}>

@@ -1,11 +1,11 @@
 import type { Topic } from '@shared/data/topic'
-import { BotIcon, ChevronDownIcon, XIcon } from 'lucide-react'
-import { type ReactNode, useMemo } from 'react'
+import { BotIcon } from 'lucide-react'
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { dropDraft } from '@renderer/components/composer/drafts'
 import { renderAssistantEntityIcon } from '@renderer/components/entity-icon'
-import { Button, popup, toast } from '@renderer/components/kit'
+import { Button, toast } from '@renderer/components/kit'
 import { compareResourceRecency } from '@renderer/components/resource-list'
 import { AssistantSelector } from '@renderer/components/resource-selector'
 import { useAssistants } from '@renderer/hooks/assistants'
@@ -13,30 +13,24 @@ import { usePins } from '@renderer/hooks/pins'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { useTopicMenu } from '../chat/topics/useTopicMenu'
-import { findRecordAfterDeletion, type HistoryRecord } from './historyRecords'
-import { HistoryRecords } from './HistoryRecords'
+import type { HistoryRecord } from './historyRecords'
+import { type HistoryPlace, HistoryRecords } from './HistoryRecords'
 
 const logger = loggerService.withContext('TopicHistory')
 
 const UNLINKED_SOURCE_ID = 'unlinked'
 
-interface TopicHistoryProps {
+interface TopicHistoryProps extends HistoryPlace {
   topics: readonly Topic[]
-  activeId: string | undefined
   isLoading: boolean
-  /** Stays with the history when a topic goes away. */
-  onShow: (topicId: string | undefined) => void
-  onOpen: (topicId: string) => void
-  onClose: () => void
-  toolbarLeading?: ReactNode
 }
 
 /** The chats of all assistants. */
-export function TopicHistory({ topics, activeId, onShow, ...view }: TopicHistoryProps) {
+export function TopicHistory({ topics, ...view }: TopicHistoryProps) {
   const { t } = useTranslation()
   const menu = useTopicMenu()
   const { batchUpdateTopics, refreshTopics } = useTopicMutations()
@@ -45,33 +39,11 @@ export function TopicHistory({ topics, activeId, onShow, ...view }: TopicHistory
   const hasUnlinked = records.some(({ source }) => source.id === UNLINKED_SOURCE_ID)
   const unlinked = { id: UNLINKED_SOURCE_ID, name: t('chat.topics.group.unknown_assistant') }
 
-  const tell = (error: unknown) =>
-    void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
-  const togglePin = (id: string) => togglePinSoon(id).catch(tell)
-  const showAfter = (deletedIds: string[]) => {
-    if (activeId && deletedIds.includes(activeId)) {
-      onShow(findRecordAfterDeletion(records, deletedIds, activeId)?.id)
-    }
-  }
-
-  const remove = async (ids: string[]): Promise<boolean> => {
-    const isSure = await popup.confirm({
-      title: t('history.records.delete_title', { count: ids.length }),
-      content: t('history.records.delete_content'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
-    })
-    if (!isSure) return false
-    try {
-      await dataApiService.delete('/topics', { query: { ids } })
-      for (const id of ids) dropDraft(id)
-      showAfter(ids)
-      await refreshTopics()
-      return true
-    } catch (error) {
-      tell(error)
-      return false
-    }
+  const remove = async (ids: string[]) => {
+    await dataApiService.delete('/topics', { query: { ids } })
+    for (const id of ids) dropDraft(id)
+    // The page leaves a topic that is gone before its list is there again.
+    void refreshTopics()
   }
   const move = async (ids: string[], assistantId: string) => {
     const results = await batchUpdateTopics(ids.map((id) => ({ id, dto: { assistantId } })))
@@ -90,53 +62,31 @@ export function TopicHistory({ topics, activeId, onShow, ...view }: TopicHistory
     <HistoryRecords
       {...view}
       records={records}
-      activeId={activeId}
       searchPlaceholder={t('history.records.search.topics')}
-      onTogglePin={togglePin}
-      onDelete={remove}
-      getActions={(id) => {
+      onTogglePin={togglePinSoon}
+      deletion={{
+        getTitle: (count) => t('history.records.delete_title', { count }),
+        content: t('history.records.delete_content'),
+        run: remove,
+      }}
+      getActions={(id, onRemoved) => {
         const topic = topics.find((candidate) => candidate.id === id)
         if (!topic) return []
         return menu.getActions(topic, {
           isPinned: pinnedIds.includes(id),
-          togglePin: () => togglePin(id),
-          onRemoved: () => showAfter([id]),
+          togglePin: () => togglePinSoon(id),
+          onRemoved,
         })
       }}
-      renderSourceFilter={(sourceId, onChange) => {
-        const source = records.find((record) => record.source.id === sourceId)?.source
-        return (
-          <span className="flex shrink-0 items-center">
-            <AssistantSelector
-              value={sourceId}
-              extraItems={hasUnlinked ? [unlinked] : []}
-              canCreate={false}
-              align="end"
-              onChange={onChange}
-              trigger={
-                <Button variant="ghost" size="sm" className="max-w-48 font-normal">
-                  {source?.icon}
-                  <span className="truncate">
-                    {source?.label ??
-                      (sourceId ? t('common.assistant') : t('history.records.filter.selectAssistant'))}
-                  </span>
-                  <ChevronDownIcon aria-hidden size={14} className="text-icon" />
-                </Button>
-              }
-            />
-            {sourceId && (
-              <Button
-                variant="ghost"
-                size="icon-sm"
-                aria-label={t('common.clear')}
-                onClick={() => onChange(undefined)}
-              >
-                <XIcon aria-hidden />
-              </Button>
-            )}
-          </span>
-        )
-      }}
+      sourceLabels={{ any: t('history.records.filter.selectAssistant'), unknown: t('common.assistant') }}
+      renderSourceSelector={(selector) => (
+        <AssistantSelector
+          {...selector}
+          extraItems={hasUnlinked ? [unlinked] : []}
+          canCreate={false}
+          align="end"
+        />
+      )}
       renderMove={(ids, onMoved) => (
         <AssistantSelector
           value={null}
