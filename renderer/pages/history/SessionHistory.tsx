@@ -6,6 +6,7 @@ import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
 import { compareResourceRecency } from '@renderer/components/resource-list'
 import { AgentSelector } from '@renderer/components/resource-selector'
 import { useAgents, useAgentSessionStreamStatuses } from '@renderer/hooks/agents'
+import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
 import { useSessionMenu } from '../agents/sessions/useSessionMenu'
@@ -19,6 +20,11 @@ export function SessionHistory(place: HistoryPlace) {
   const { t } = useTranslation()
   const menu = useSessionMenu()
   const { sessions, togglePin, deleteSessions, isLoadingAll } = useAgentSessions()
+  const forget = useForgetConversations('agents')
+  const remove = async (ids: string[]) => {
+    await deleteSessions(ids)
+    forget(ids)
+  }
   return (
     <HistoryRecords
       {...place}
@@ -33,7 +39,7 @@ export function SessionHistory(place: HistoryPlace) {
       deletion={{
         getTitle: (count) => t('agent.session.delete_many', { count }),
         content: t('agent.session.delete.content'),
-        run: deleteSessions,
+        run: remove,
       }}
       getActions={(id, onRemoved) => {
         const session = sessions.find((candidate) => candidate.id === id)

@@ -3,7 +3,6 @@ import { BotIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { dropDraft } from '@renderer/components/composer/drafts'
 import { renderAssistantEntityIcon } from '@renderer/components/entity-icon'
 import { Button, toast } from '@renderer/components/kit'
 import { compareResourceRecency } from '@renderer/components/resource-list'
@@ -15,6 +14,7 @@ import { usePreference } from '@renderer/hooks/usePreference'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
+import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 
 import { useTopicMenu } from '../chat/topics/useTopicMenu'
 import type { HistoryRecord } from './historyRecords'
@@ -39,9 +39,10 @@ export function TopicHistory({ topics, ...view }: TopicHistoryProps) {
   const hasUnlinked = records.some(({ source }) => source.id === UNLINKED_SOURCE_ID)
   const unlinked = { id: UNLINKED_SOURCE_ID, name: t('chat.topics.group.unknown_assistant') }
 
+  const forget = useForgetConversations('assistants')
   const remove = async (ids: string[]) => {
     await dataApiService.delete('/topics', { query: { ids } })
-    for (const id of ids) dropDraft(id)
+    forget(ids)
     // The page leaves a topic that is gone before its list is there again.
     void refreshTopics()
   }

@@ -4,7 +4,6 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { getSidebarApp } from '../sidebar/sidebarApps'
-import { allTabs } from '../tabs/tabList'
 import { useTabActions } from '../tabs/TabsProvider'
 import { useWindowFrame } from '../window/WindowFrame'
 
@@ -36,19 +35,4 @@ export function useConversationNavigation(appId: string) {
     }
     return { openConversationTab, openConversation, openConversationWindow }
   }, [appId, tabs, mode])
-}
-
-/** Closes the tabs of conversations that are gone. The active one is left to its page. */
-export function useCloseConversationTabs(): (appId: string, keys: readonly string[]) => void {
-  const tabs = useTabActions()
-  return (appId, keys) => {
-    const route = getSidebarApp(appId)?.conversationRoute
-    if (!tabs || !route) return
-    const list = tabs.getList()
-    const gone = allTabs(list).filter(
-      ({ id, type, url }) =>
-        type === 'route' && id !== list.activeTabId && keys.includes(route.keyFromUrl(url) ?? ''),
-    )
-    tabs.closeTabs(gone.map(({ id }) => id))
-  }
 }

@@ -16,6 +16,7 @@ import { usePins } from '@renderer/hooks/pins'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
+import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
 const logger = loggerService.withContext('SessionList')
@@ -33,6 +34,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
   const { trigger: updateWorkspace } = useMutation('PATCH', '/agent-workspaces/:id', {
     refresh: ['/agent-workspaces', '/agent-sessions', '/agent-sessions/*'],
   })
+  const forget = useForgetConversations('agents')
   const { pinnedIds, togglePinSoon } = usePins('agent')
   const [iconType, setIconType] = usePreference('ui.agent_icon_type')
   const tell = (error: unknown) => void toast.error(formatErrorMessageWithPrefix(error, t('common.error')))
@@ -56,7 +58,9 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
     })
     if (!isSure) return
     try {
-      onRemoved(await work())
+      const ids = await work()
+      forget(ids)
+      onRemoved(ids)
       await reload()
       void toast.success(t('common.delete_success'))
     } catch (error) {

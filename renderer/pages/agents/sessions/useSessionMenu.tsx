@@ -1,7 +1,6 @@
-import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
+import type { AgentSession } from '@shared/data/agent'
 import { useTranslation } from 'react-i18next'
 
-import { dropDraft } from '@renderer/components/composer/drafts'
 import { popup } from '@renderer/components/kit'
 import type { ResolvedAction } from '@renderer/components/resource-actions'
 import { captureAgentSession } from '@renderer/conversation/capture/captureConversation'
@@ -14,6 +13,7 @@ import {
 } from '@renderer/conversation/export'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
+import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
 /** The one menu of a session, wherever it is listed. A failure is told to the user. */
@@ -22,6 +22,7 @@ export function useSessionMenu() {
   const { updateSession } = useSessionMutations()
   const { pinIdBySessionId, togglePin, deleteSession } = useAgentSessions()
   const { actionsOf, sharingOf, telling } = useConversationActions('agents')
+  const forget = useForgetConversations('agents')
   const remove = async (session: AgentSession, onRemoved: () => unknown) => {
     const isSure = await popup.confirm({
       title: t('agent.session.delete.title', { name: session.name || t('agent.session.new') }),
@@ -31,7 +32,7 @@ export function useSessionMenu() {
     })
     if (!isSure) return
     await deleteSession(session.id)
-    dropDraft(buildAgentSessionTopicId(session.id))
+    forget([session.id])
     await onRemoved()
   }
 

@@ -2,7 +2,7 @@ import type { Topic } from '@shared/data/topic'
 import { BrushCleaningIcon, FolderInputIcon, SparklesIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { dropDraft, hasDraft } from '@renderer/components/composer/drafts'
+import { hasDraft } from '@renderer/components/composer/drafts'
 import { EmojiIcon, popup } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
@@ -20,6 +20,7 @@ import { finishTopicRenaming, startTopicRenaming, useTopicMutations } from '@ren
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { fetchMessagesSummary } from '@renderer/services/generate/generate'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
+import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 
 /** What only the list knows in which the menu opens. */
 export interface TopicPlace {
@@ -37,6 +38,7 @@ export function useTopicMenu() {
   const { assistants } = useAssistants()
   const invalidate = useInvalidateCache()
   const { actionsOf, sharingOf, telling } = useConversationActions('assistants')
+  const forget = useForgetConversations('assistants')
 
   const nameOf = ({ name }: Topic) => name || t('chat.conversation.new')
   const ask = (title: string, content: string, okText: string, focusOnClose?: () => void) =>
@@ -75,7 +77,7 @@ export function useTopicMenu() {
     )
     if (!isSure) return
     await dataApiService.delete('/topics/:topicId', { params: { topicId } })
-    dropDraft(topicId)
+    forget([topicId])
     onRemoved()
     await refreshTopics()
   }
