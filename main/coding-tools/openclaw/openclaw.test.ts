@@ -16,6 +16,7 @@ import { PreferenceService } from '../../data/PreferenceService'
 import { providerService } from '../../data/provider/ProviderService'
 import { refreshShellEnv } from '../../services/environment/shellEnvironment'
 import { ProxyService } from '../../services/network/ProxyService'
+import { listeningLine } from './gatewayProcess'
 import { formatOpenAIUrl, toOpenClawModel } from './modelSource'
 import { OpenClawService } from './OpenClawService'
 import { openClawFolder, sanitizeOpenClawDiagnostic } from './program'
@@ -175,6 +176,18 @@ describe.runIf(process.platform === 'linux')('the gateway of OpenClaw', () => {
     expect(await openClaw().stopGateway()).toEqual({ success: false, message: 'Failed to stop gateway' })
     other.close()
   })
+})
+
+it('finds who listens in what Windows says, in any language', () => {
+  const connections = [
+    '  TCP    127.0.0.1:18790        0.0.0.0:0              ABHÖREN         41',
+    '  TCP    127.0.0.1:187901       0.0.0.0:0              ABHÖREN         42',
+    '  TCP    127.0.0.1:18790        127.0.0.1:52000        HERGESTELLT     41',
+    '  TCP    127.0.0.1:52000        127.0.0.1:18790        HERGESTELLT     43',
+    '  TCP    [::1]:18790            [::]:0                 ABHÖREN         44',
+  ].join('\r\n')
+  const found = connections.matchAll(listeningLine(18790))
+  expect(Array.from(found, ([, id]) => id)).toEqual(['41', '44'])
 })
 
 it('hides secrets in what OpenClaw says', () => {
