@@ -44,26 +44,48 @@ interface AssistantLibraryDialogProps {
 /** Ready-made assistants, each added with one click. */
 export function AssistantLibraryDialog({ open, onOpenChange, ...content }: AssistantLibraryDialogProps) {
   const { t } = useTranslation()
+  const [previewed, setPreviewed] = useState<AssistantPreset>()
+  const closePreview = () => setPreviewed(undefined)
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         size="xl"
         aria-describedby={undefined}
+        onEscapeKeyDown={(event) => {
+          if (!previewed) return
+          event.preventDefault()
+          closePreview()
+        }}
+        // Not sooner, or the list would be seen once more while the dialog fades out.
+        onCloseAutoFocus={closePreview}
         data-ui="resource-catalog.assistant-library-dialog"
         className="flex h-[min(40rem,calc(100%-2rem))] flex-col gap-0 overflow-hidden p-0"
       >
         <DialogTitle className="px-6 pt-5 pb-3 text-base">{t('library.assistant_catalog.title')}</DialogTitle>
-        <AssistantLibrary {...content} onClose={() => onOpenChange(false)} />
+        <AssistantLibrary
+          {...content}
+          previewed={previewed}
+          onPreview={setPreviewed}
+          onClose={() => onOpenChange(false)}
+        />
       </DialogContent>
     </Dialog>
   )
 }
 
+interface AssistantLibraryProps extends Omit<AssistantLibraryDialogProps, 'open' | 'onOpenChange'> {
+  previewed: AssistantPreset | undefined
+  onPreview: (preset: AssistantPreset | undefined) => void
+  onClose: () => void
+}
+
 function AssistantLibrary({
   onAssistantAdded,
   onOpenAssistantChat,
+  previewed,
+  onPreview,
   onClose,
-}: Omit<AssistantLibraryDialogProps, 'open' | 'onOpenChange'> & { onClose: () => void }) {
+}: AssistantLibraryProps) {
   const { t } = useTranslation()
   const { items: presets, isLoading } = useBundledCatalog({
     catalog: 'assistant presets',
@@ -72,7 +94,6 @@ function AssistantLibrary({
   const { assistants } = useAssistantsApi()
   const [tab, setTab] = useState(FIRST_TAB)
   const [search, setSearch] = useState('')
-  const [previewed, setPreviewed] = useState<AssistantPreset>()
   const { add, stateOf } = useAddPreset(onAssistantAdded)
 
   const mine = { label: t('library.assistant_catalog.mine'), count: assistants.length }
@@ -90,11 +111,7 @@ function AssistantLibrary({
     <div className="relative flex min-h-0 flex-1 flex-col border-t">
       {/* It lies over the list, which keeps its place. */}
       {previewed && (
-        <PresetPreview
-          preset={previewed}
-          action={actionOf(previewed)}
-          onBack={() => setPreviewed(undefined)}
-        />
+        <PresetPreview preset={previewed} action={actionOf(previewed)} onBack={() => onPreview(undefined)} />
       )}
       <div inert={previewed !== undefined} className="flex min-h-0 flex-1 flex-col gap-3 pt-4">
         <div className="px-6">
@@ -142,7 +159,7 @@ function AssistantLibrary({
                 key={`${tab}:${search}`}
                 presets={filterAssistantCatalogPresets(presets, tab, search)}
                 renderAction={actionOf}
-                onPreview={setPreviewed}
+                onPreview={onPreview}
               />
             )}
           </div>
@@ -281,7 +298,7 @@ interface PresetPreviewProps {
 function PresetPreview({ preset: { emoji, name, description, prompt }, action, onBack }: PresetPreviewProps) {
   const { t } = useTranslation()
   return (
-    <div className="absolute inset-0 z-1 flex flex-col bg-popover">
+    <div className="absolute inset-0 z-1 flex flex-col bg-card">
       <header className="flex items-center gap-3 px-6 py-4">
         <Button autoFocus variant="ghost" size="icon-sm" aria-label={t('common.back')} onClick={onBack}>
           <ArrowLeftIcon aria-hidden />
