@@ -1,5 +1,5 @@
 import type { Code, Definition, FootnoteDefinition, Root, RootContent } from 'mdast'
-import { fromMarkdown, type Options } from 'mdast-util-from-markdown'
+import { type Extension, fromMarkdown, type Options } from 'mdast-util-from-markdown'
 import { type PluggableList, unified } from 'unified'
 
 import { countOpenElements } from './openElements'
@@ -20,6 +20,11 @@ export interface Passage {
   readonly hasHtml: boolean
 }
 
+interface ReaderData {
+  micromarkExtensions?: NonNullable<Options['extensions']>
+  fromMarkdownExtensions?: (Extension | Extension[])[]
+}
+
 /** By label, which for footnotes begins with "^". */
 type Definitions = ReadonlyMap<string, Definition | FootnoteDefinition>
 
@@ -32,6 +37,12 @@ const LENGTH_OF_NEXT = 16
  */
 const UNDERLINE = /^[ \t>]*(?:=+|-+)[ \t]*$/gm
 const MOST_UNDERLINES = 1000
+/**
+ * The parser looks for addresses without brackets at the beginning of every word, and goes through the whole tree for them
+ * once more: a third of its work. Most texts have none. Signs may be written as references.
+ */
+const MAY_HAVE_BARE_LINKS = /@|www|http|&/i
+const BARE_LINKS = ['wwwAutolink', 'protocolAutolink', 'emailAutolink']
 
 /**
  * Reads a text again and again while it grows, and each time only what is new: a passage that has not changed is the
@@ -43,16 +54,17 @@ export class PassageReader {
   private ended = { text: '', passages: 0 }
   private definitions: Definitions = new Map()
   private readonly options: Options
-  private readonly optionsWithoutUnderlines: Options
+  private readonly optionsWithoutLinks: Options
 
   /** The plug-ins say what a text may hold, such as tables or formulas. */
   constructor(plugins: PluggableList) {
-    const data = unified().use(plugins).freeze().data() as Record<string, never>
-    const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions } = data
+    const data = unified().use(plugins).freeze().data() as ReaderData
+    const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions = [] } = data
     this.options = { extensions, mdastExtensions }
-    this.optionsWithoutUnderlines = {
-      extensions: [...extensions, { disable: { null: ['setextUnderline'] } }],
-      mdastExtensions,
+    this.optionsWithoutLinks = {
+      extensions: [...extensions, { disable: { null: BARE_LINKS } }],
+      // Nothing but such links is looked for afterwards.
+      mdastExtensions: mdastExtensions.flat().map((extension) => ({ ...extension, transforms: [] })),
     }
   }
 
@@ -103,8 +115,7 @@ export class PassageReader {
 
   /** References are recognised only where their definitions are known. */
   private parse(source: string, definitions: Definitions): Root {
-    const hasTooMany = (source.match(UNDERLINE)?.length ?? 0) > MOST_UNDERLINES
-    const options = hasTooMany ? this.optionsWithoutUnderlines : this.options
+    const options = this.optionsFor(source)
     const labels = mentioned(source, [...definitions.keys()])
     if (labels.length === 0) return fromMarkdown(source, options)
     // The comment keeps an indented beginning of the source from going on with a footnote.
@@ -114,6 +125,13 @@ export class PassageReader {
     moveBy(tree, -preamble.length)
     tree.children = tree.children.filter(({ position }) => position!.start.offset! >= 0)
     return tree
+  }
+
+  private optionsFor(source: string): Options {
+    const options = MAY_HAVE_BARE_LINKS.test(source) ? this.options : this.optionsWithoutLinks
+    const underlines = source.match(UNDERLINE)?.length ?? 0
+    if (underlines <= MOST_UNDERLINES) return options
+    return { ...options, extensions: [...options.extensions!, { disable: { null: ['setextUnderline'] } }] }
   }
 
   /** A long list or table is read from its last item on, and code from its last line. */
