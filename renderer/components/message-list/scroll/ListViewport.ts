@@ -12,6 +12,8 @@ import { SmoothScroll } from './SmoothScroll'
 const LEAST_BEYOND = 600
 /** … and so much as soon as the page has time. */
 const DRAWN_BEYOND = 1500
+/** Where the reader is heading, the page begins early: then it never has to draw much within one frame. */
+const DRAWN_AHEAD = 3500
 /** Rows go when they are that far away. */
 const KEPT_BEYOND = 4000
 /** Closer than this counts as at the end; zoomed pages have fractions of pixels. */
@@ -57,6 +59,8 @@ export class ListViewport {
   private noted = { top: 0, height: 0, viewHeight: 0 }
   private input: { at: number; direction: Direction } = { at: -Infinity, direction: 0 }
   private isPressed = false
+  /** Where the last scroll of the user went. */
+  private heading: Direction = 0
   private readonly listeners = new Set<() => void>()
   private moveFrame = 0
   /** The rows around a far target are there before the view is. */
@@ -203,7 +207,10 @@ export class ListViewport {
     const moved = top - this.noted.top
     const isSameSize = height === this.noted.height && clientHeight === this.noted.viewHeight
     const isDeliberate = moved !== 0 && this.isDeliberate(moved, isSameSize)
-    if (isDeliberate) this.smoothScroll.cancel()
+    if (isDeliberate) {
+      this.smoothScroll.cancel()
+      this.heading = Math.sign(moved) as Direction
+    }
     const rest = height - top - clientHeight
     if (this.mode === 'following') {
       if (isDeliberate && moved < 0 && rest > AT_END) this.setMode('reading')
@@ -308,9 +315,10 @@ export class ListViewport {
       (below < LEAST_BEYOND && drawn[last]!.index < rows.keys.length - 1)
     if (!isUrgent && this.isWaiting) return
 
-    const beyond = isUrgent ? LEAST_BEYOND : DRAWN_BEYOND
+    const beyond = (direction: Direction) =>
+      isUrgent ? LEAST_BEYOND : direction === this.heading ? DRAWN_AHEAD : DRAWN_BEYOND
     const place = { index: certain.index, top: certain.box.top }
-    let [from, to] = findRowsBetween(rows, place, view.top - beyond, view.bottom + beyond)
+    let [from, to] = findRowsBetween(rows, place, view.top - beyond(-1), view.bottom + beyond(1))
     if (above <= KEPT_BEYOND) from = Math.min(from, drawn[first]!.index)
     if (below <= KEPT_BEYOND) to = Math.max(to, drawn[last]!.index)
     if (from === drawn[first]!.index && to === drawn[last]!.index && !isForced) return
