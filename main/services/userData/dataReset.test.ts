@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { testApp, type TestApp } from '@tests/support/testApp'
 
@@ -9,7 +9,10 @@ import { application } from '../../core/application'
 import { buildPathMap } from '../../core/paths'
 import { isPathWithin } from '../../core/userDataLocation'
 import { runDataReset } from './dataReset'
+import * as installation from './installation'
 import { isFormerEntry, isOwnEntry, noteEarlierFiles } from './ownEntries'
+
+vi.mock('./installation', { spy: true })
 
 let app: TestApp<{}>
 let userData: string
@@ -125,6 +128,19 @@ it('removes what the previous generation left', () => {
   noteEarlierFiles(userData)
   reset()
   expect(there(former)).toEqual([])
+})
+
+it('leaves no key of a service in the home folder, and what the person has there', () => {
+  vi.mocked(installation.usesInstalledData).mockReturnValueOnce(true)
+  const { 'zentri.home': home, 'zentri.config': config } = buildPathMap()
+  // As they were before we changed the settings of a coding tool: its own keys may stand nowhere else.
+  const originals = path.join(config, 'coding-tools/claude-code.json')
+  for (const file of [path.join(home, 'openclaw/openclaw.json'), originals]) {
+    mkdirSync(path.dirname(file), { recursive: true })
+    writeFileSync(file, 'a key')
+  }
+  reset()
+  expect([existsSync(path.join(home, 'openclaw')), existsSync(originals)]).toEqual([false, true])
 })
 
 it('never touches what lies behind a link', () => {

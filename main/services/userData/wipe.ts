@@ -46,10 +46,11 @@ export function wipeUserData(failures: string[]): void {
     if (folder) removeIfEmpty(location)
   }
   if (isOurs('', FORMER_MARK)) wipeFormerProfile(userData, (name) => isOurs('', name), failures)
-  // Sign-ins to servers lie in the home folder, which all runs share.
+  // Sign-ins to servers, and what our OpenClaw knows, lie in the home folder, which all runs share.
   if (usesInstalledData()) {
-    const signIns = buildPathMap()['feature.mcp.oauth']
+    const { 'feature.mcp.oauth': signIns, 'zentri.home': home } = buildPathMap()
     wipeDirectoryEntries(signIns, (name) => name.endsWith('_oauth.json'), failures)
+    wipeDirectoryEntries(home, (name) => name === 'openclaw', failures)
   }
 }
 
