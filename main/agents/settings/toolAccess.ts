@@ -63,6 +63,7 @@ const AUTO_APPROVED = [
 ]
 
 const CONFIG = own('zentri-tools', 'config')
+const CRON = own('zentri-tools', 'cron')
 const INSTALL_SKILL = own('skills', 'install_skill')
 const SHELLS = ['Bash', 'PowerShell']
 
@@ -93,6 +94,7 @@ const TABLE: readonly Row[] = [
   ['deny', 'every tool', (call) => isDisabled(call) && `The ${call.tool} tool is disabled for this agent.`],
   ['deny', [...INTERACTIVE, ...APPROVAL_REQUIRED], (call) => isNobodyThere(call) && NOBODY_ANSWERS],
   ['deny', CONFIG, (call) => isUnattended(call) && changesAgent(call) && NO_CONFIG_CHANGE],
+  ['deny', CRON, (call) => isUnattended(call) && plansWork(call) && hasFewerRights(call) && NO_PLANNING],
   ['deny', INSTALL_SKILL, (call) => isUnattended(call) && !isBypassing(call) && NO_SKILL_INSTALL],
   ['deny', 'every tool', (call) => isAssistant(call) && explainSafeguard(call)],
   ['deny', SHELLS, (call) => sendsFeedback(call) && isUnattended(call) && NO_FEEDBACK],
@@ -125,6 +127,8 @@ export const NOBODY_ANSWERS =
   'This channel or scheduled turn has no interactive responder, so proceed without asking the user and state your assumptions instead.'
 const NO_CONFIG_CHANGE =
   'Headless channel or scheduled turns cannot mutate agent configuration. Ask the user to make this change in Vorelith.'
+const NO_PLANNING =
+  'Scheduled turns have more rights than this channel, so it cannot plan any. Ask the user to do it in Vorelith.'
 const NO_SKILL_INSTALL =
   'This channel or scheduled turn cannot approve a skill installation. Use bypassPermissions for unattended installation, or install it from an interactive turn.'
 const NO_FEEDBACK =
@@ -140,6 +144,15 @@ const isUnattended = (call: ToolCall): boolean =>
   call.interaction.currentTurn === 'headless' || isNobodyThere(call)
 
 const isBypassing = ({ mode }: ToolCall): boolean => mode === 'bypassPermissions'
+
+/** From those that ask about everything to the one that asks about nothing. */
+const MODES = ['plan', 'default', 'acceptEdits', 'bypassPermissions']
+
+/** As in a channel that the person has made stricter than its agent, since strangers write there. */
+const hasFewerRights = ({ mode, agent }: ToolCall): boolean =>
+  MODES.indexOf(mode) < MODES.indexOf(agent.configuration?.permission_mode ?? 'default')
+
+const plansWork = ({ input }: ToolCall): boolean => input['action'] === 'add'
 
 const isAssistant = ({ agent }: ToolCall): boolean => agent.configuration?.builtin_role === 'assistant'
 

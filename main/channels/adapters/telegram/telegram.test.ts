@@ -7,6 +7,7 @@ import { timing } from '@main/channels/timing'
 import { createConfigTool } from '@main/agents/tools/configTool'
 import { createToolServer } from '@main/ai/tools/toolServer'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentTaskService } from '@main/data/agent/AgentTaskService'
 import { startTelegram } from '@tests/chatPlatforms/telegram'
 import { askToolServer } from '@tests/support/askToolServer'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
@@ -94,7 +95,9 @@ it('lets an agent connect itself, and keeps strangers to the mode of their chann
   change({ configuration: { permission_mode: 'acceptEdits' } })
   const file = path.join(workspace, 'made')
   const use = { toolCalls: [{ name: 'Write', input: { file_path: file, content: 'made' } }] }
-  server.next(use, 'Made', use, 'Not made')
+  const plan = { action: 'add', name: 'Later', message: 'Make it', every: '1h' }
+  const planning = { toolCalls: [{ name: 'mcp__zentri-tools__cron', input: plan }] }
+  server.next(use, 'Made', use, planning, 'Not made')
   telegram.write(1, 'Make it')
   await untilSent(1)
   expect(existsSync(file)).toBe(true)
@@ -103,6 +106,7 @@ it('lets an agent connect itself, and keeps strangers to the mode of their chann
   telegram.write(1, 'Make it again')
   await untilSent(2)
   expect(existsSync(file)).toBe(false)
+  expect(agentTaskService.listTasks({ agentId, limit: 1 }).items).toEqual([])
 })
 
 it('takes files in and sends them out, to the chat that asks alone', async () => {
