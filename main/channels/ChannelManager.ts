@@ -179,11 +179,12 @@ export class ChannelManager extends BaseService {
     return chat && this.adapters.get(chat.channelId)?.admits(chat.chatId) ? chat : undefined
   }
 
-  /** Each chat of these channels hears a turn that it didn't begin; of its failure somebody else tells. */
-  followTurn(channelIds: readonly string[]): StreamListener[] {
-    return channelIds.flatMap((channelId) =>
-      (this.adapters.get(channelId)?.notifyChatIds ?? []).map((chatId) => this.listenFor(channelId, chatId)),
-    )
+  /** Each chat of these channels, or a single one, hears a turn that it didn't begin; of its failure somebody else tells. */
+  followTurn(channelIds: readonly string[], onlyChatId?: string): StreamListener[] {
+    return channelIds.flatMap((channelId) => {
+      const adapter = this.adapters.get(channelId)
+      return adapter ? chatsOf(adapter, onlyChatId).map((chatId) => this.listenFor(channelId, chatId)) : []
+    })
   }
 
   private listenFor(channelId: string, chatId: string): StreamListener {
@@ -193,11 +194,10 @@ export class ChannelManager extends BaseService {
   }
 
   /** Without waiting for it. */
-  tellChannels(channelIds: readonly string[], message: string): void {
-    void sendNotice(
-      channelIds.map(this.getAdapter).filter((adapter) => adapter !== undefined),
-      { message },
-    )
+  tellChannels(channelIds: readonly string[], message: string, onlyChatId?: string): void {
+    for (const adapter of channelIds.map(this.getAdapter)) {
+      if (adapter) void sendNotice([adapter], { message }, chatsOf(adapter, onlyChatId))
+    }
   }
 
   /**
@@ -300,6 +300,9 @@ export class ChannelManager extends BaseService {
   drainInFlight = (options: { timeoutMs: number }) => this.handler.drainInFlight(options)
   listActiveWork = () => this.handler.listActiveWork()
 }
+
+const chatsOf = (adapter: ChannelAdapter, only?: string): readonly string[] =>
+  only === undefined ? adapter.notifyChatIds : [only].filter((chatId) => adapter.admits(chatId))
 
 const isWanted = (channel: AgentChannel): channel is ChannelOf<ChannelType> =>
   channel.isActive && channel.agentId !== null

@@ -54,12 +54,20 @@ export class AgentJobsService extends BaseService {
     this.registerDisposable(agentService.onAgentDeleted(({ agentId }) => heartbeats.forget(agentId)))
   }
 
-  createTask(agentId: string, form: AgentTaskForm): AgentTask {
+  /** With a chat, that one alone hears of its runs, and not all of its channel. */
+  createTask(agentId: string, form: AgentTaskForm, chatId?: string): AgentTask {
     const { name, prompt, trigger, workspace, channelIds, reuseSession = false } = form
     this.assertAgentExists(agentId)
     this.assertChannelsBelongToAgent(agentId, channelIds)
     const timeoutMinutes = toStoredTimeout(form.timeoutMinutes) ?? DEFAULT_TIMEOUT_MINUTES
-    const template: AgentTaskJobInput = { agentId, prompt, timeoutMinutes, workspace, reuseRevision: 0 }
+    const template: AgentTaskJobInput = {
+      agentId,
+      prompt,
+      timeoutMinutes,
+      workspace,
+      reuseRevision: 0,
+      ...(chatId && { chatId }),
+    }
     const { id } = this.database.withWriteTx((tx) => {
       const schedule = this.jobs.registerJobScheduleTx(tx, {
         type: AGENT_TASK_TYPE,
@@ -92,7 +100,9 @@ export class AgentJobsService extends BaseService {
     // Where all runs go on in one session, another place asks for another session.
     const isNewReuse = reuseSession !== task.reuseSession || (reuseSession && isNewPlace)
     this.database.withWriteTx((tx) => {
-      const { metadata = {} } = jobScheduleService.getByIdTx(tx, taskId) ?? {}
+      const { metadata = {}, jobInputTemplate } = jobScheduleService.getByIdTx(tx, taskId) ?? {}
+      const isToldElsewhere = channelIds && !isDeepStrictEqual(new Set(channelIds), new Set(task.channelIds))
+      const chatId = isToldElsewhere ? undefined : readAgentTaskJobInputTemplate(jobInputTemplate)?.chatId
       const revision = readTaskSessionReuse(metadata).revision + (isNewReuse ? 1 : 0)
       const template: AgentTaskJobInput = {
         agentId,
@@ -100,6 +110,7 @@ export class AgentJobsService extends BaseService {
         timeoutMinutes,
         workspace,
         reuseRevision: revision,
+        ...(chatId && { chatId }),
       }
       const changes: JobSchedulePatch = {
         ...(name !== undefined && { name }),

@@ -27,6 +27,8 @@ const AgentTaskJobInputSchema = z.object({
   timeoutMinutes: z.number().catch(2),
   workspace: AgentSessionWorkspaceSourceSchema,
   reuseRevision: z.unknown().transform(normalizeTaskSessionReuseRevision),
+  /** The only chat that hears of the runs: what one person has planned is nothing for the others. */
+  chatId: z.string().optional(),
 })
 export type AgentTaskJobInput = z.infer<typeof AgentTaskJobInputSchema>
 
@@ -42,7 +44,7 @@ export const agentTaskJobHandler: JobHandler = {
     if (!task) throw new Error('The task can not be read')
     const scheduleId = jobService.getById(jobId)?.scheduleId ?? undefined
     const run = makeRunSignal(signal, task.timeoutMinutes)
-    const chats = findChats(scheduleId)
+    const chats = findChats(scheduleId, task.chatId)
     try {
       const session = resolveTaskSession(task, scheduleId)
       return await runInSession(session, task.prompt, run.signal, jobId, chats.followTurn())
@@ -57,17 +59,17 @@ export const agentTaskJobHandler: JobHandler = {
 }
 
 /** The chats that hear of the runs of a task. */
-function findChats(scheduleId: string | undefined) {
+function findChats(scheduleId: string | undefined, chatId: string | undefined) {
   const startedAt = Date.now()
   const manager = application.getReady('ChannelManager')
   const channelIds = scheduleId ? agentChannelService.listByTaskId(scheduleId).map(({ id }) => id) : []
   return {
-    followTurn: () => manager?.followTurn(channelIds) ?? [],
+    followTurn: () => manager?.followTurn(channelIds, chatId) ?? [],
     tellFailure(error: unknown) {
       const name = (scheduleId && jobScheduleService.getById(scheduleId)?.name) || scheduleId || '(unknown)'
       const seconds = Math.round((Date.now() - startedAt) / 1000)
       const lines = [`[Task failed] ${name}`, `Duration: ${seconds}s`, `Error: ${getErrorMessage(error)}`]
-      manager?.tellChannels(channelIds, lines.join('\n'))
+      manager?.tellChannels(channelIds, lines.join('\n'), chatId)
     },
   }
 }

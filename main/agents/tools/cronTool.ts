@@ -35,7 +35,7 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
       channel_ids: z
         .array(z.string())
         .optional()
-        .describe('Chat channels that get the results; by default the one in which you are talking'),
+        .describe('Chat channels that get the results; by default the chat in which you are talking'),
       id: text,
     }),
     async call({ action, id, name, message, timeout_minutes: timeoutMinutes, channel_ids, ...times }) {
@@ -53,14 +53,16 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
       if (!message) throw new Error("'message' is required for add")
       const source = agentChannelService.findBySessionId(session.id)?.id
       const channelIds = channel_ids ?? (source ? [source] : [])
-      const task = jobs.createTask(agent.id, {
+      const form = {
         name,
         prompt: message,
         trigger: readTrigger(times),
         workspace: toSource(session.workspace),
         ...(timeoutMinutes > 0 && { timeoutMinutes }),
         ...(channelIds.length > 0 && { channelIds }),
-      })
+      }
+      const chat = channel_ids ? undefined : agentChannelService.findChat(session.id)
+      const task = jobs.createTask(agent.id, form, chat?.chatId)
       return `Job created:\n${JSON.stringify(task, null, 2)}`
     },
   })

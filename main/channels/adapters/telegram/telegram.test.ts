@@ -241,6 +241,24 @@ it('answers after its next start what was written just before its end', async ()
   expect(asked()).toContain('tides.txt')
 })
 
+it('tells of a task in the chat alone in which it was planned', async () => {
+  const { telegram, server, app, agentId, untilSent } = await testTelegram([1, 2])
+  const input = { action: 'add', name: 'Tides', message: 'When is high tide?', every: '1h' }
+  server.next({ toolCalls: [{ name: 'mcp__zentri-tools__cron', input }] }, 'Planned', 'At noon', 'Hello')
+  telegram.write(1, 'Tell me of high tide each hour')
+  await untilSent(1)
+  const [task] = agentTaskService.listTasks({ agentId, limit: 1 }).items
+  await app.get('AgentJobsService').runTask(agentId, task!.id)
+  await untilSent(2)
+  telegram.write(2, 'Hi')
+  const sent = await untilSent(3)
+  expect(sent.map(({ chat, text }) => [chat, text])).toEqual([
+    [1, 'Planned'],
+    [1, 'At noon'],
+    [2, 'Hello'],
+  ])
+})
+
 it('reports what a task has found, and why it failed', async () => {
   const { server, app, agentId, channel, untilSent } = await testTelegram([1])
   const tasks = app.get('AgentJobsService')
