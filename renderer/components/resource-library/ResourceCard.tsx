@@ -15,7 +15,7 @@ interface ResourceCardProps {
 /** One assistant, agent or skill. Its menu shows itself with the pointer or the keyboard. */
 export function ResourceCard({ icon, name, description, footer, onOpen, getActions }: ResourceCardProps) {
   return (
-    <li className="contents">
+    <div role="listitem" className="contents">
       <ActionContextMenu getActions={getActions}>
         <div
           data-ui="resource-catalog.card"
@@ -43,6 +43,6 @@ export function ResourceCard({ icon, name, description, footer, onOpen, getActio
           </div>
         </div>
       </ActionContextMenu>
-    </li>
+    </div>
   )
 }

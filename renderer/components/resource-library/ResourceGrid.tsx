@@ -1,8 +1,8 @@
-import type { ReactNode } from 'react'
+import { type CSSProperties, type ReactNode, useCallback, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '../error/ReadFailure'
-import { Scrollbar, SearchInput, Skeleton } from '../kit'
+import { DynamicVirtualList, SearchInput, Skeleton } from '../kit'
 
 interface ResourceGridProps {
   title?: string
@@ -22,8 +22,6 @@ interface ResourceGridProps {
   children: readonly ReactNode[]
 }
 
-const columns = 'grid grid-cols-[repeat(auto-fill,minmax(min(15rem,100%),1fr))] gap-3'
-
 /** A toolbar, and below it a card for everything there is. */
 export function ResourceGrid({
   title,
@@ -39,6 +37,11 @@ export function ResourceGrid({
   children,
 }: ResourceGridProps) {
   const { t } = useTranslation()
+  const [columnCount, measure] = useGridColumnCount()
+  const grid = { gridTemplateColumns: `repeat(${columnCount}, minmax(0, 1fr))` }
+  const rows = Array.from({ length: Math.ceil(children.length / columnCount) }, (_, index) =>
+    children.slice(index * columnCount, (index + 1) * columnCount),
+  )
   return (
     <section
       data-ui="resource-catalog.view"
@@ -68,28 +71,65 @@ export function ResourceGrid({
       {error ? (
         <ReadFailure error={error} onRetry={onRetry} />
       ) : (
-        <Scrollbar className="min-h-0 flex-1">
-          <div className="mx-auto flex min-h-full w-full max-w-5xl flex-col gap-3 px-4 pt-2 pb-10">
-            {filter}
-            {isLoading ? (
-              <ResourceGridLoadingState />
-            ) : children.length ? (
-              <ul className={columns}>{children}</ul>
-            ) : (
-              empty
-            )}
-          </div>
-        </Scrollbar>
+        <div ref={measure} className="min-h-0 flex-1">
+          {!isLoading && rows.length > 0 ? (
+            <DynamicVirtualList
+              role="list"
+              list={rows}
+              estimateSize={() => ROW_HEIGHT}
+              header={filter && <div className={`${column} pt-2 pb-1`}>{filter}</div>}
+              className="pt-2 pb-10"
+            >
+              {(row) => (
+                <div className={`${column} grid gap-3 pb-3`} style={grid}>
+                  {row}
+                </div>
+              )}
+            </DynamicVirtualList>
+          ) : (
+            <div className={`${column} flex h-full flex-col gap-3 overflow-hidden pt-2`}>
+              {filter}
+              {isLoading ? <ResourceGridLoadingState columnCount={columnCount} style={grid} /> : empty}
+            </div>
+          )}
+        </div>
       )}
     </section>
   )
 }
 
-const PLACEHOLDERS = 12
+const column = 'mx-auto w-full max-w-5xl px-4'
+const PADDING = 32
+const MAX_WIDTH = 1024
+const GAP = 12
+const CARD_WIDTH = 240
+const ROW_HEIGHT = 124
 
-const ResourceGridLoadingState = () => (
-  <div data-ui="resource-catalog.grid-loading-state.resource-grid-loading" aria-busy className={columns}>
-    {Array.from({ length: PLACEHOLDERS }, (_, index) => (
+/** As many columns as there is room for. */
+function useGridColumnCount(): [count: number, measure: (box: HTMLElement | null) => (() => void) | void] {
+  const [count, setCount] = useState(1)
+  const measure = useCallback((box: HTMLElement | null) => {
+    if (!box) return
+    const update = () => {
+      const width = Math.min(box.clientWidth, MAX_WIDTH) - PADDING
+      setCount(Math.max(1, Math.floor((width + GAP) / (CARD_WIDTH + GAP))))
+    }
+    update()
+    const observer = new ResizeObserver(update)
+    observer.observe(box)
+    return () => observer.disconnect()
+  }, [])
+  return [count, measure]
+}
+
+const ResourceGridLoadingState = ({ columnCount, style }: { columnCount: number; style: CSSProperties }) => (
+  <div
+    data-ui="resource-catalog.grid-loading-state.resource-grid-loading"
+    aria-busy
+    className="grid gap-3"
+    style={style}
+  >
+    {Array.from({ length: columnCount * 4 }, (_, index) => (
       <div key={index} className="flex h-28 gap-3 rounded-xl border bg-card p-3.5">
         <Skeleton className="size-9 shrink-0 rounded-lg" />
         <div className="flex flex-1 flex-col gap-2 pt-1">
