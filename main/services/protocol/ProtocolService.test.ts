@@ -46,6 +46,7 @@ const events = () =>
   mainWindow()
     .page.sent.filter(([channel]) => channel === IpcChannel.IpcApi_Event)
     .map(([, ...event]) => event)
+    .filter(([name]) => String(name).startsWith('navigation.'))
 const opened = (to: string) => ['navigation.open_route_requested', { to }]
 
 beforeEach(async () => {

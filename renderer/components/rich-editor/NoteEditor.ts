@@ -35,6 +35,7 @@ export class NoteEditor {
       injectCSS: false,
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
       editorProps: {
+        attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
         handlePaste: (_, event) => pasteInto(this.tiptap, event),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },

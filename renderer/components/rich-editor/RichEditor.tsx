@@ -111,12 +111,13 @@ export const RichEditor = memo(function RichEditor({
     [editor, latestOnChange, latestOnOpenLink],
   )
 
+  const { t } = useTranslation()
   const codeTheme = use(CodeStyleContext)?.activeShikiTheme ?? 'one-light'
   const [tableAction, setTableAction] = useState<TableAction>()
   useLayoutEffect(() => {
-    editor.surround({ notePath, placeholder, codeTheme, onTableAction: setTableAction })
+    editor.surround({ label: t('notes.text'), notePath, placeholder, codeTheme, onTableAction: setTableAction })
     editor.tiptap.setEditable(editable, false)
-  }, [editor, notePath, placeholder, codeTheme, editable])
+  }, [editor, t, notePath, placeholder, codeTheme, editable])
 
   useEditorHandle(ref, editor, container)
   const outline = useOutline(editor, container, isOutlineShown)

@@ -19,6 +19,8 @@ import { drawWith, PortalStore } from './views/portals'
 
 /** What the editor asks of whoever shows it; all may change while it is open. */
 export interface EditorSurroundings {
+  /** Tells screen readers what is written here. */
+  label?: string
   placeholder?: string
   codeTheme: string
   /** Where the note lies, for pictures beside it. */

@@ -11,10 +11,15 @@ import { Gallery } from './Gallery'
 async function seriousFindings(): Promise<string[]> {
   // Colours fade when the theme changes, and would be read half-way.
   for (const change of document.getAnimations()) if (change instanceof CSSTransition) change.finish()
-  const { violations } = await axe.run(document, { resultTypes: ['violations'] })
+  const { violations } = await axe.run(document, { resultTypes: ['violations'], elementRef: true })
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .flatMap(({ help, nodes }) => nodes.map((node) => `${help}: ${node.html}`))
+    .flatMap(({ id, help, nodes }) =>
+      nodes
+        // Where one writes, the cursor scrolls.
+        .filter(({ element }) => id !== 'scrollable-region-focusable' || !element?.isContentEditable)
+        .map((node) => `${help}: ${node.html}`),
+    )
 }
 
 it('shows every component without a serious accessibility fault, in both themes', async () => {

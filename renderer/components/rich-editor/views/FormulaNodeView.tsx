@@ -7,9 +7,10 @@ export function FormulaNodeView({ node, editor, getPos, element }: NodeViewProps
     const position = getPos()
     if (position !== undefined && editor.isEditable) editFormula(editor, position, element)
   }
+  const tex = String(node.attrs.latex)
   return (
-    <button type="button" className="note-formula" onClick={edit}>
-      <Formula tex={String(node.attrs.latex)} isDisplay={node.type.name === 'blockMath'} />
+    <button type="button" aria-label={tex} className="note-formula" onClick={edit}>
+      <Formula tex={tex} isDisplay={node.type.name === 'blockMath'} />
     </button>
   )
 }
