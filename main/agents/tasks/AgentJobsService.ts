@@ -88,6 +88,10 @@ export class AgentJobsService extends BaseService {
     return task
   }
 
+  /** The only chat that hears of the task. */
+  findChatId = (taskId: string): string | undefined =>
+    readAgentTaskJobInputTemplate(jobScheduleService.getById(taskId)?.jobInputTemplate)?.chatId
+
   updateTask(agentId: string, taskId: string, patch: AgentTaskPatch): AgentTask | undefined {
     const task = agentTaskService.getTask(agentId, taskId)
     if (!task) return undefined

@@ -40,13 +40,18 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
     }),
     async call({ action, id, name, message, timeout_minutes: timeoutMinutes, channel_ids, ...times }) {
       const jobs = application.get('AgentJobsService')
+      const chat = agentChannelService.findChat(session.id)
+      /** What people have planned in other chats is nothing for this one. */
+      const isOfOthers = (taskId: string) =>
+        chat && ![undefined, chat.chatId].includes(jobs.findChatId(taskId))
       if (action === 'list') {
         const { items } = agentTaskService.listTasks({ agentId: agent.id, limit: MOST_JOBS })
-        return items.length > 0 ? JSON.stringify(items, null, 2) : 'No scheduled jobs.'
+        const shown = items.filter((task) => !isOfOthers(task.id))
+        return shown.length > 0 ? JSON.stringify(shown, null, 2) : 'No scheduled jobs.'
       }
       if (action === 'remove') {
         if (!id) throw new Error("'id' is required for remove")
-        if (!(await jobs.deleteTask(agent.id, id))) throw new Error(`Job "${id}" not found`)
+        if (isOfOthers(id) || !(await jobs.deleteTask(agent.id, id))) throw new Error(`Job "${id}" not found`)
         return `Job "${id}" removed.`
       }
       if (!name) throw new Error("'name' is required for add")
@@ -61,8 +66,7 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
         ...(timeoutMinutes > 0 && { timeoutMinutes }),
         ...(channelIds.length > 0 && { channelIds }),
       }
-      const chat = channel_ids ? undefined : agentChannelService.findChat(session.id)
-      const task = jobs.createTask(agent.id, form, chat?.chatId)
+      const task = jobs.createTask(agent.id, form, channel_ids ? undefined : chat?.chatId)
       return `Job created:\n${JSON.stringify(task, null, 2)}`
     },
   })

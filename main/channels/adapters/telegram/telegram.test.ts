@@ -242,9 +242,16 @@ it('answers after its next start what was written just before its end', async ()
 })
 
 it('tells of a task in the chat alone in which it was planned', async () => {
+  const list = { toolCalls: [{ name: 'mcp__zentri-tools__cron', input: { action: 'list' } }] }
   const { telegram, server, app, agentId, untilSent } = await testTelegram([1, 2])
   const input = { action: 'add', name: 'Tides', message: 'When is high tide?', every: '1h' }
-  server.next({ toolCalls: [{ name: 'mcp__zentri-tools__cron', input }] }, 'Planned', 'At noon', 'Hello')
+  server.next(
+    { toolCalls: [{ name: 'mcp__zentri-tools__cron', input }] },
+    'Planned',
+    'At noon',
+    list,
+    'Hello',
+  )
   telegram.write(1, 'Tell me of high tide each hour')
   await untilSent(1)
   const [task] = agentTaskService.listTasks({ agentId, limit: 1 }).items
@@ -257,6 +264,7 @@ it('tells of a task in the chat alone in which it was planned', async () => {
     [1, 'At noon'],
     [2, 'Hello'],
   ])
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('No scheduled jobs')
 })
 
 it('reports what a task has found, and why it failed', async () => {
