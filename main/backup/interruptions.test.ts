@@ -45,7 +45,7 @@ beforeAll(async () => {
   await become(OLD)
   await backupManager.restore({ path: result })
   await app.restart(async () => cpSync(app.folder, staged, { recursive: true }))
-}, 120_000)
+})
 afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
   rmSync(OUT_DIR, { recursive: true, force: true })

@@ -9,7 +9,6 @@ import { forgetRtk } from './commandRewrite'
 
 it.runIf(process.platform !== 'win32')(
   'runs a command as rtk proposes it, and as it stands when rtk fails',
-  { timeout: 30_000 },
   async () => {
     const { app, server, openSession } = await testAgents()
     const rtk = path.join(app.folder, 'rtk')

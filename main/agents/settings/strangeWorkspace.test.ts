@@ -7,7 +7,7 @@ import { testAgents } from '@tests/support/testAgents'
 
 import { toolApprovalRegistry } from './toolApprovals'
 
-it('runs nothing that a repository brings along', { timeout: 30_000 }, async () => {
+it('runs nothing that a repository brings along', async () => {
   const { app, workspace, server, openSession } = await testAgents()
   const traces = path.join(app.folder, 'traces')
   mkdirSync(traces)

@@ -70,7 +70,7 @@ const TABLE: Row[] = [
   ['bypassPermissions', 'interactive', 'subagent', 'mcp__$M__sleep', { ms: 1 }, 'asks'],
 ]
 
-it('allows, asks and refuses as the table says', { timeout: 120_000 }, async () => {
+it('allows, asks and refuses as the table says', async () => {
   const { app, server, agentId, workspace, openSession, change } = await testAgents()
   const outside = path.join(app.folder, 'outside')
   const dataPath = path.join(application.getPath('feature.agents.data'), agentId)
@@ -106,15 +106,12 @@ it('allows, asks and refuses as the table says', { timeout: 120_000 }, async () 
     session.chunks.length = 0
     await session.say('Do it', { headless: turn === 'headless' })
     const find = (test: (chunk: (typeof session.chunks)[number]) => boolean) => session.chunks.find(test)
-    const isAsked = await vi.waitFor(
-      () => {
-        if (toolApprovalRegistry.abort(session.id) > 0) return true
-        if (!find(({ type }) => type === 'finish')) throw new Error(`Nothing came of ${name}`)
-        return false
-      },
-      { timeout: 60_000 },
-    )
-    await vi.waitFor(() => expect(find(({ type }) => type === 'finish')).toBeDefined(), { timeout: 60_000 })
+    const isAsked = await vi.waitFor(() => {
+      if (toolApprovalRegistry.abort(session.id) > 0) return true
+      if (!find(({ type }) => type === 'finish')) throw new Error(`Nothing came of ${name}`)
+      return false
+    })
+    await vi.waitFor(() => expect(find(({ type }) => type === 'finish')).toBeDefined())
     await session.untilQuiet()
     const begun = find((chunk) => chunk.type === 'tool-input-available' && chunk.toolName === name)
     const id = begun && 'toolCallId' in begun && begun.toolCallId
@@ -129,14 +126,14 @@ it('allows, asks and refuses as the table says', { timeout: 120_000 }, async () 
 it.each([
   ['interactive', 'asks'],
   ['headless', 'refused'],
-])('a subagent that outlives its %s turn: %s', { timeout: 30_000 }, async (turn, outcome) => {
+])('a subagent that outlives its %s turn: %s', async (turn, outcome) => {
   const { server, workspace, openSession } = await testAgents()
   const session = openSession()
   const file = path.join(workspace, 'new.txt')
   const isOver = () => session.chunks.some(({ type }) => type === 'finish')
   const answer = async ({ body }: { body: unknown }) => {
     if (JSON.stringify(body).includes('Do it yourself')) return 'It is at work'
-    await vi.waitUntil(isOver, { timeout: 60_000 })
+    await vi.waitUntil(isOver)
     return { toolCalls: [{ name: 'Write', input: { file_path: file, content: 'a' } }] }
   }
   const task = { description: 'Help', prompt: 'Write it', run_in_background: true }
@@ -144,7 +141,7 @@ it.each([
   await session.say('Do it yourself', { headless: turn === 'headless' })
   const told = () =>
     server.requests.some(({ body }) => JSON.stringify(body).includes('no one can approve it'))
-  await vi.waitUntil(() => toolApprovalRegistry.size > 0 || told(), { timeout: 60_000 })
+  await vi.waitUntil(() => toolApprovalRegistry.size > 0 || told())
   expect([told() ? 'refused' : 'asks', existsSync(file)]).toEqual([outcome, false])
 })
 

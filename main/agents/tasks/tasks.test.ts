@@ -31,18 +31,15 @@ async function testTasks() {
     tasks: app.get('AgentJobsService'),
     sessions: () => agentSessionService.listByCursor({ agentId }).items,
     untilEnded: (taskId: string, count: number) =>
-      vi.waitFor(
-        () => {
-          const ended = logs(taskId).filter(({ finishedAt, result }) => finishedAt && result !== SKIPPED)
-          expect(ended.length).toBeGreaterThanOrEqual(count)
-          return ended
-        },
-        { timeout: 15_000 },
-      ),
+      vi.waitFor(() => {
+        const ended = logs(taskId).filter(({ finishedAt, result }) => finishedAt && result !== SKIPPED)
+        expect(ended.length).toBeGreaterThanOrEqual(count)
+        return ended
+      }),
   }
 }
 
-it('runs again and again in one session', { timeout: 30_000 }, async () => {
+it('runs again and again in one session', async () => {
   const { agentId, tasks, sessions, server, untilEnded } = await testTasks()
   server.next('Nothing', 'Nothing yet')
   const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, reuseSession: true })
@@ -57,7 +54,7 @@ it('runs again and again in one session', { timeout: 30_000 }, async () => {
   expect(agentSessionService.getByTaskScheduleId(id)).toBeNull()
 })
 
-it('stops at its limit, and pauses itself when it fails each time', { timeout: 30_000 }, async () => {
+it('stops at its limit, and pauses itself when it fails each time', async () => {
   const { agentId, tasks, server, untilEnded } = await testTasks()
   server.next({ silent: true }, { silent: true }, { silent: true })
   const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, timeoutMinutes: 0.02 })
@@ -66,7 +63,7 @@ it('stops at its limit, and pauses itself when it fails each time', { timeout: 3
   await vi.waitFor(() => expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false))
 })
 
-it('leaves a session alone that is at work', { timeout: 30_000 }, async () => {
+it('leaves a session alone that is at work', async () => {
   const { agentId, tasks, server, untilEnded, app, logs } = await testTasks()
   const { id } = tasks.createTask(agentId, {
     ...EVERY_SECOND,
@@ -86,7 +83,7 @@ it('leaves a session alone that is at work', { timeout: 30_000 }, async () => {
   await vi.waitFor(() => expect(logs(id)[0]).toMatchObject({ status: 'completed', result: SKIPPED }))
 })
 
-it('does what the heartbeat file says, once a person wants it', { timeout: 30_000 }, async () => {
+it('does what the heartbeat file says, once a person wants it', async () => {
   const { app, agentId, change, openSession, workspace, server } = await testTasks()
   const session = openSession()
   writeFileSync(path.join(workspace, 'HEARTBEAT.md'), 'Water the plants')

@@ -118,7 +118,7 @@ it('goes on with a conversation four times as long as the window, whose summary 
   await say('And now?')
   expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toContain('Marmalade')
   expect(isSummary(server.requests[0]!.call!.prompt)).toBe(true)
-}, 60_000)
+})
 
 function offer(entry: Partial<ToolEntry> & { output: string }): void {
   const { output, ...more } = entry
@@ -161,7 +161,7 @@ it('puts a huge output into a file, which the model and the user can read', asyn
   server.next('Yes.')
   await say('Do you still have it?')
   expect(JSON.stringify(server.requests.at(-1)!.body)).toContain(path)
-}, 60_000)
+})
 
 const outputOf = (parts: readonly MessagePart[]): unknown => {
   const part = parts.find(({ type }) => type === 'tool-dump')

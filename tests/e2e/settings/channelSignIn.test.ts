@@ -47,9 +47,8 @@ it('shows codes to scan, and connects by itself once somebody has confirmed', as
   await vi.waitFor(async () => expect(await page.getByLabel('App ID').inputValue()).toBe(feishu.appId))
   await picture('feishu-connected')
   feishu.write('oc_1', 'text', { text: 'Are you there?' })
-  await vi.waitFor(
-    () => expect(JSON.stringify([feishu.sent, ...feishu.cards.values()])).toContain('At your service'),
-    { timeout: 30_000 },
+  await vi.waitFor(() =>
+    expect(JSON.stringify([feishu.sent, ...feishu.cards.values()])).toContain('At your service'),
   )
 
   await page.getByRole('button', { name: 'WeChat' }).click()

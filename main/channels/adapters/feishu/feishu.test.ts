@@ -27,8 +27,7 @@ async function testFeishu(allowed_chat_ids: string[]) {
     feishu,
     channel,
     asked: () => JSON.stringify(channels.server.requests.map(({ body }) => body)),
-    untilSent: (count: number) =>
-      vi.waitFor(() => expect(feishu.sent.length).toBeGreaterThanOrEqual(count), { timeout: 60_000 }),
+    untilSent: (count: number) => vi.waitFor(() => expect(feishu.sent.length).toBeGreaterThanOrEqual(count)),
   }
 }
 
@@ -48,13 +47,10 @@ const textOf = ({ content }: { content: Record<string, unknown> }): string =>
 it('lets its answer grow in a card, and shows at the question how it is doing', async () => {
   const { feishu, server, untilSent } = await testFeishu(['oc_1'])
   const text = Array.from({ length: 900 }, (_, index) => `word${index}`).join(' ')
-  const until = vi.waitFor(
-    () => {
-      expect(feishu.cards.get('card_1')?.texts.length).toBeGreaterThan(0)
-      expect([...feishu.reactions.values()]).toEqual([{ message: question, emoji: 'Typing' }])
-    },
-    { timeout: 60_000 },
-  )
+  const until = vi.waitFor(() => {
+    expect(feishu.cards.get('card_1')?.texts.length).toBeGreaterThan(0)
+    expect([...feishu.reactions.values()]).toEqual([{ message: question, emoji: 'Typing' }])
+  })
   server.reply = { text, hold: { after: 50, until } }
   const question = feishu.write('oc_1', 'text', { text: '@_user_1 Tell me everything' })
   await untilSent(Math.ceil(text.length / 4000))

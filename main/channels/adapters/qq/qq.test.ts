@@ -17,8 +17,7 @@ async function testQQ(allowed_chat_ids: string[]) {
     ...channels,
     qq,
     channel,
-    untilSent: (count: number) =>
-      vi.waitFor(() => expect(qq.sent.length).toBeGreaterThanOrEqual(count), { timeout: 60_000 }),
+    untilSent: (count: number) => vi.waitFor(() => expect(qq.sent.length).toBeGreaterThanOrEqual(count)),
   }
 }
 

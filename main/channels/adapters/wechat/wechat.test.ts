@@ -26,13 +26,11 @@ async function testWeChat(allowed_chat_ids: string[]) {
     wechat,
     channel,
     isConnected: () =>
-      vi.waitFor(
-        () => expect(channels.app.get('ChannelManager').getAdapter(channel.id)?.connected).toBe(true),
-        { timeout: 5000 },
+      vi.waitFor(() =>
+        expect(channels.app.get('ChannelManager').getAdapter(channel.id)?.connected).toBe(true),
       ),
     asked: () => JSON.stringify(channels.server.requests.map(({ body }) => body)),
-    untilSent: (count: number) =>
-      vi.waitFor(() => expect(wechat.sent.length).toBeGreaterThanOrEqual(count), { timeout: 60_000 }),
+    untilSent: (count: number) => vi.waitFor(() => expect(wechat.sent.length).toBeGreaterThanOrEqual(count)),
   }
 }
 
