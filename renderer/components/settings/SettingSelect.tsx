@@ -24,6 +24,8 @@ export function SettingSelect<Key extends PreferenceKey>({
   ...row
 }: SettingSelectProps<Key>) {
   const [value, store] = useSetting(preference)
+  // Only a choice of its own shows a value that isn't set; otherwise the placeholder does.
+  const isUnset = value === null && !options.some((option) => option.value === null)
   const choose = (text: string) => {
     const option = options.find((other) => String(other.value) === text)
     if (option) void store(option.value)
@@ -31,7 +33,7 @@ export function SettingSelect<Key extends PreferenceKey>({
   return (
     <SettingRow {...row}>
       {(field) => (
-        <Select value={value === null ? '' : String(value)} onValueChange={choose}>
+        <Select value={isUnset ? '' : String(value)} onValueChange={choose}>
           <SelectTrigger {...field} size="sm" className="max-w-full min-w-44">
             <SelectValue placeholder={placeholder} />
           </SelectTrigger>

@@ -69,10 +69,9 @@ function Unreachable({ name, webviewId }: { name: string; webviewId: string }) {
       <EmptyState
         title={t('miniApp.unreachable.title', { name })}
         description={t('miniApp.unreachable.description')}
+        actionLabel={t('common.retry')}
+        onAction={() => askSite({ webviewId, to: 'reload' })}
       />
-      <Button variant="outline" onClick={() => askSite({ webviewId, to: 'reload' })}>
-        {t('common.retry')}
-      </Button>
     </div>
   )
 }

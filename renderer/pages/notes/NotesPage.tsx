@@ -6,6 +6,7 @@ import { PageFrame } from '@renderer/shell/page/PageFrame'
 
 import { NotesSidebar } from './list/NotesSidebar'
 import { NotePane } from './note/NotePane'
+import { useNoteAddress } from './useNoteAddress'
 import { NotesPageProvider, useNotesPage } from './useNotesPage'
 import { useShowWorkspace } from './useShowWorkspace'
 
@@ -19,6 +20,7 @@ export const NotesPage = () => (
 function NotesPageContent() {
   const { openNote, isLoading } = useNotesPage()
   const { showWorkspace } = useShowWorkspace()
+  useNoteAddress()
   return (
     <PageFrame list={<NotesSidebar isHidden={!showWorkspace} />} className="flex flex-col">
       <div id="notes-page" data-ui="notes.page" className="flex min-h-0 flex-1 flex-col">

@@ -146,7 +146,7 @@ export function PaintingsPage() {
             />
           </div>
         ) : (
-          <div className="flex min-h-0 flex-1 items-center">
+          <div className="flex min-h-0 flex-1 items-center pb-3">
             <PaintingTemplates
               onChoose={(prompt) => {
                 changePainting({ prompt })

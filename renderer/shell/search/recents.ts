@@ -79,9 +79,16 @@ export function createRecentEntryFromTab(tab: TabRecord): SearchRecent | undefin
   return createRecentRouteEntryFromTab(tab)
 }
 
-/** Not those whose page this version doesn't have. */
-export const getDisplayGlobalSearchRecentEntries = (entries: readonly SearchRecent[]): SearchRecent[] =>
-  sanitizeGlobalSearchRecentEntries(entries).filter((entry) => {
+/** Not those whose page this version doesn't have, and of each page that there is only once only the latest place. */
+export function getDisplayGlobalSearchRecentEntries(entries: readonly SearchRecent[]): SearchRecent[] {
+  const shown = new Set<string>()
+  return sanitizeGlobalSearchRecentEntries(entries).filter((entry) => {
     if (entry.type === 'session') return findPage('/app/agents') !== undefined
-    return entry.type === 'topic' || findPage(entry.url) !== undefined
+    if (entry.type === 'topic') return true
+    const page = findPage(entry.url)
+    const place = page?.isRepeatable ? `${pathOf(entry.url)} ${entry.title}` : page?.path
+    if (place === undefined || shown.has(place)) return false
+    shown.add(place)
+    return true
   })
+}

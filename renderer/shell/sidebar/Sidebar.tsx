@@ -46,7 +46,7 @@ export function Sidebar() {
   )
 
   const { entries, reorder } = useEntries()
-  const active = useActiveState()
+  const { areSettingsShown, ...active } = useActiveState()
   const user = useUser()
   const List = layout === 'full' ? FullList : IconList
   return (
@@ -68,7 +68,12 @@ export function Sidebar() {
             <List entries={entries} active={active} onReorder={reorder} />
           </div>
           <div className={layout === 'full' ? 'p-2 pb-3' : 'pb-2'}>
-            <SidebarFooter layout={layout} user={user} onSettingsClick={() => openSettingsTab()} />
+            <SidebarFooter
+              layout={layout}
+              user={user}
+              areSettingsShown={areSettingsShown}
+              onSettingsClick={() => openSettingsTab()}
+            />
           </div>
         </>
       )}
@@ -123,14 +128,14 @@ function useEntries() {
   return { entries, reorder }
 }
 
-function useActiveState(): SidebarActiveState {
+function useActiveState(): SidebarActiveState & { areSettingsShown: boolean } {
   const { tabs, activeTabId } = useTabs()
   const url = tabs.find(({ id }) => id === activeTabId)?.url
   const activeItem = useMemo<SidebarAppId | undefined>(
     () => SIDEBAR_FAVORITE_ORDER.find((id) => url && tabBelongsToApp(getSidebarApp(id)!, url)),
     [url],
   )
-  return { activeItem, activeTabId }
+  return { activeItem, activeTabId, areSettingsShown: url?.startsWith('/settings') ?? false }
 }
 
 function useUser() {

@@ -2,7 +2,7 @@ import { ChevronRightIcon, SettingsIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip } from '@renderer/command'
-import { Button, MenuItem } from '@renderer/components/kit'
+import { Button, cn, MenuItem } from '@renderer/components/kit'
 import { UserAvatar } from '@renderer/components/profile/UserAvatar'
 
 import { SidebarTooltip } from './lists'
@@ -10,11 +10,12 @@ import { SidebarTooltip } from './lists'
 interface SidebarFooterProps {
   layout: 'icon' | 'full'
   user: { name: string; onClick: () => void }
+  areSettingsShown: boolean
   onSettingsClick: () => void
 }
 
 /** The settings and the person. */
-export function SidebarFooter({ layout, user, onSettingsClick }: SidebarFooterProps) {
+export function SidebarFooter({ layout, user, areSettingsShown, onSettingsClick }: SidebarFooterProps) {
   const { t } = useTranslation()
   const settings = t('settings.title')
   if (layout === 'full') {
@@ -23,6 +24,9 @@ export function SidebarFooter({ layout, user, onSettingsClick }: SidebarFooterPr
         <MenuItem
           icon={<SettingsIcon aria-hidden size={16} strokeWidth={1.6} />}
           label={settings}
+          active={areSettingsShown}
+          aria-current={areSettingsShown ? 'page' : undefined}
+          className="data-[active=true]:bg-(--sidebar-active-bg)"
           onClick={onSettingsClick}
         />
         <MenuItem
@@ -41,7 +45,12 @@ export function SidebarFooter({ layout, user, onSettingsClick }: SidebarFooterPr
           variant="ghost"
           size="icon"
           aria-label={settings}
-          className="rounded-full text-muted-foreground"
+          aria-current={areSettingsShown ? 'page' : undefined}
+          className={cn(
+            'rounded-full text-muted-foreground',
+            areSettingsShown &&
+              'bg-(--sidebar-active-bg) text-foreground shadow-xs hover:bg-(--sidebar-active-bg)',
+          )}
           onClick={onSettingsClick}
         >
           <SettingsIcon aria-hidden size={18} strokeWidth={1.6} />

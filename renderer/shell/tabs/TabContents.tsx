@@ -5,20 +5,14 @@ import { cn } from '@renderer/components/kit'
 
 import { MiniAppTabsPool } from '../miniApps/MiniAppTabsPool'
 import { ResourceViewSourceProvider } from '../sources/ResourceViewSourceProvider'
-import { getDefaultRouteTitle, isPageTitledRoute } from './routes'
+import { movedTo } from './tabList'
 import { TabRouter } from './TabRouter'
 import { useTabs } from './TabsProvider'
 
 /** The pages of all tabs that are awake, one over the other; the active one is seen. */
 export function TabContents() {
   const { tabs, activeTabId, updateTab } = useTabs()
-  const followUrl = useCallback(
-    (id: string, url: string) => {
-      const visuals = { title: getDefaultRouteTitle(url), icon: undefined, metadata: undefined }
-      updateTab(id, isPageTitledRoute(url) ? { url } : { url, ...visuals })
-    },
-    [updateTab],
-  )
+  const followUrl = useCallback((id: string, url: string) => updateTab(id, movedTo(url)), [updateTab])
   const awake = tabs.filter(({ isDormant }) => !isDormant)
   return (
     <ResourceViewSourceProvider>

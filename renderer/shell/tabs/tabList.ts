@@ -47,9 +47,8 @@ export function openTab(list: TabList, url: string, options: OpenTabOptions = {}
   const same = id === undefined ? undefined : tabs.find((tab) => tab.id === id)
   const existing = same ?? (forceNew ? undefined : findTabFor(tabs, url, type))
   if (existing) {
-    const isMoved = existing.url !== url
     const patch = {
-      ...(isMoved && { url, title: getDefaultRouteTitle(url), icon: undefined, metadata: undefined }),
+      ...(existing.url !== url && movedTo(url)),
       ...(title !== undefined && { title }),
       ...(icon !== undefined && { icon }),
     }
@@ -60,6 +59,12 @@ export function openTab(list: TabList, url: string, options: OpenTabOptions = {}
   const longer = { ...list, [key]: [...list[key], isPinned ? { ...tab, isPinned } : tab] }
   return [activateTab(longer, tab.id), tab.id]
 }
+
+/** What changes in a tab that goes to another address. */
+export const movedTo = (url: string): Partial<TabRecord> =>
+  isPageTitledRoute(url)
+    ? { url }
+    : { url, title: getDefaultRouteTitle(url), icon: undefined, metadata: undefined }
 
 /** One with the same address, or the only one that its page may have. */
 function findTabFor(tabs: TabRecord[], url: string, type: TabRecord['type']): TabRecord | undefined {

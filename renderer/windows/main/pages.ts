@@ -70,6 +70,7 @@ export const pages = definePages([
     path: '/app/notes',
     titleKey: 'title.notes',
     icon: NotebookTextIcon,
+    isPageTitled: true,
     page: lazyRouteComponent(() => import('@renderer/pages/notes/NotesPage'), 'NotesPage'),
   },
   {

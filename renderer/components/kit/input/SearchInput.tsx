@@ -15,6 +15,8 @@ export interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> 
   onClear?: () => void
   clearLabel?: string
   size?: InputGroupProps['size']
+  /** At the top of a list, where nothing has a box. */
+  isPlain?: boolean
 }
 
 export function SearchInput({
@@ -23,12 +25,20 @@ export function SearchInput({
   onClear,
   clearLabel,
   size,
+  isPlain,
   className,
   ...rest
 }: SearchInputProps) {
   const hasValue = value !== undefined && value !== null && String(value) !== ''
   return (
-    <InputGroup size={size} data-disabled={disabled ? 'true' : undefined}>
+    <InputGroup
+      size={size}
+      data-disabled={disabled ? 'true' : undefined}
+      className={cn(
+        isPlain &&
+          'border-transparent bg-transparent shadow-none not-focus-within:hover:bg-sidebar-accent/60',
+      )}
+    >
       <InputGroupAddon>
         <SearchIcon aria-hidden />
       </InputGroupAddon>

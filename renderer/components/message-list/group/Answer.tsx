@@ -61,16 +61,18 @@ interface AnswerToolbarProps extends Pick<Parameters<typeof MessageToolbar>[0], 
 function AnswerToolbar({ message, frame, isNamed }: AnswerToolbarProps) {
   const { t } = useTranslation()
   const parts = useMessageParts(message.id)
-  const name = isNamed ? undefined : getMessageListItemModelName(message)
+  const name = isNamed ? '' : getMessageListItemModelName(message)
   // Tomorrow nobody will remember why it ends in the middle. A failure has a part that tells the reason.
   const hasReason = parts.some(({ type }) => type === 'data-error')
   const hasText = parts.some((part) => part.type === 'text' && part.text)
   const cut = hasText && !hasReason ? CUT[message.status] : undefined
   return (
     <MessageToolbar message={message} frame={frame} isKept={cut !== undefined}>
-      <span className="px-1.5 text-xs whitespace-nowrap text-muted-foreground">
-        {[name, cut && t(cut)].filter(Boolean).join(' · ')}
-      </span>
+      {(name || cut) && (
+        <span className="px-1.5 text-xs whitespace-nowrap text-muted-foreground">
+          {[name, cut && t(cut)].filter(Boolean).join(' · ')}
+        </span>
+      )}
       <MessageTokens message={message} />
     </MessageToolbar>
   )

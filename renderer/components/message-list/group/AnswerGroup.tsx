@@ -79,7 +79,7 @@ function GridContainer({
   const { multiModelGridColumns } = useMessageRenderConfig()
   const columns = {
     // Two of them fit into the window that opens first.
-    horizontal: `repeat(${count}, minmax(380px, 1fr))`,
+    horizontal: `repeat(${count}, minmax(min(380px, 100%), 1fr))`,
     grid: `repeat(${Math.min(multiModelGridColumns, count)}, minmax(0, 1fr))`,
     fold: 'minmax(0, 1fr)',
     vertical: 'minmax(0, 1fr)',
@@ -89,7 +89,8 @@ function GridContainer({
       data-layout={layout}
       className={cn(
         'grid gap-x-6',
-        layout === 'horizontal' && 'overflow-x-auto',
+        // Buttons reach a little beyond the text.
+        layout === 'horizontal' && '-mx-1.5 overflow-x-auto px-1.5',
         layout === 'grid' && 'gap-3 py-2',
       )}
       style={{ gridTemplateColumns: columns[layout] }}

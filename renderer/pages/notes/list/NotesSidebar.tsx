@@ -82,6 +82,7 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
       <div className="flex items-center gap-1 px-2.5 pb-2">
         <SearchInput
           size="sm"
+          isPlain
           value={keyword}
           aria-label={t('notes.search')}
           placeholder={t('notes.search')}

@@ -14,7 +14,7 @@ export function NotificationSettings() {
   )
   return (
     <SettingsContentColumn title={t('settings.menu.notifications')}>
-      <SettingGroup title={t('settings.notification.title')}>
+      <SettingGroup>
         <SettingSwitch preference="app.notification.assistant.enabled" label={answers} />
         <SettingSwitch
           preference="app.notification.backup.enabled"

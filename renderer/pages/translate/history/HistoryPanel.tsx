@@ -49,6 +49,8 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
     >
       <div className="flex h-(--navbar-height) items-center gap-0.5 px-2.5">
         <SearchInput
+          size="sm"
+          isPlain
           value={search}
           onChange={(event) => setSearch(event.target.value)}
           placeholder={t('translate.history.search')}

@@ -295,8 +295,10 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     if (event.key === 'Escape') cancel()
     else if (event.altKey && event.key === 'ArrowLeft') back()
     else if (event.altKey && event.key === 'ArrowUp') up()
-    else if (control && event.key === 'l') enterPath(folder.path)
-    else if (control && event.key === 'h') toggleHidden()
+    else if (control && event.key === 'l') {
+      enterPath(folder.path)
+      address.select()
+    } else if (control && event.key === 'h') toggleHidden()
     else if (control && event.shiftKey && event.key === 'N' && newFolder) void createFolder()
     else return
     event.preventDefault()

@@ -1,0 +1,30 @@
+import { useEffect, useRef } from 'react'
+
+import type { RouteSearch } from '@renderer/shell/tabs/routes'
+import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
+
+import { findNode, normalizePathValue } from './noteNodes'
+import { pathOf, useNotesPage } from './useNotesPage'
+
+const readNotePath = ({ note }: RouteSearch) => (typeof note === 'string' ? note : undefined)
+
+/** The tab's address names the open note, so that it is there again after a restart. */
+export function useNoteAddress(): void {
+  const { nodes, isLoading, openNote, select } = useNotesPage()
+  const addressed = useRouteSearch(readNotePath)
+  const navigate = useTabNavigate()
+  const path = openNote && normalizePathValue(pathOf(openNote))
+  const shown = useRef<string>(undefined)
+  useEffect(() => {
+    if (isLoading || path === addressed) {
+      shown.current = path
+      return
+    }
+    // The note that is open stays the same: somebody has changed the address.
+    const wanted = path === shown.current && addressed ? findNode(nodes, addressed) : undefined
+    shown.current = path
+    if (wanted?.type === 'file') select(wanted)
+    else navigate(`/app/notes${path ? `?${new URLSearchParams({ note: path })}` : ''}`, { replace: true })
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- only these ask for a change.
+  }, [path, addressed, isLoading])
+}
