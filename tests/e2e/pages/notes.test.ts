@@ -84,6 +84,10 @@ it.each(['rich', 'source'] as const)(
       .toContain('three two one Plan')
     expect(notes.exists('House')).toBe(false)
 
+    // Who comes back finds the note that was open.
+    await page.reload()
+    await expect.poll(() => notes.editor.innerText()).toContain('three two one Plan')
+
     // What an editor still says of a deleted note lands nowhere.
     await type('four ')
     await row('Plan').press('Delete')
