@@ -115,7 +115,13 @@ export const RichEditor = memo(function RichEditor({
   const codeTheme = use(CodeStyleContext)?.activeShikiTheme ?? 'one-light'
   const [tableAction, setTableAction] = useState<TableAction>()
   useLayoutEffect(() => {
-    editor.surround({ label: t('notes.text'), notePath, placeholder, codeTheme, onTableAction: setTableAction })
+    editor.surround({
+      label: t('notes.text'),
+      notePath,
+      placeholder,
+      codeTheme,
+      onTableAction: setTableAction,
+    })
     editor.tiptap.setEditable(editable, false)
   }, [editor, t, notePath, placeholder, codeTheme, editable])
 
