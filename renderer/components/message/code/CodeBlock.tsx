@@ -10,8 +10,7 @@ import { canRun, CodeRun } from './CodeRun'
 import { useCodeStyle } from './CodeStyleProvider'
 import { CodeViewer } from './CodeViewer'
 import { getSpecialKind, SpecialView } from './specialViews'
-import { CodeTools } from './toolbar/CodeTools'
-import type { CodeViewMode, SourceViewHandle } from './toolbar/tools'
+import { CodeTools, type CodeViewMode, type SourceViewHandle } from './toolbar/CodeTools'
 import { useHasBeenIdle } from './useHasBeenIdle'
 
 export interface CodeBlockProps {

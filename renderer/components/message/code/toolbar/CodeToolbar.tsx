@@ -1,5 +1,5 @@
 import { EllipsisVerticalIcon } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -11,20 +11,23 @@ import {
   NormalTooltip,
 } from '@renderer/components/kit'
 
-import type { CodeTool } from './toolSpecs'
+/** A button of a code block's toolbar. */
+export interface CodeTool {
+  id: string
+  icon: ReactNode
+  tooltip: string
+  onClick: () => unknown
+  /** Shown as a menu, in place of the click. */
+  children?: CodeTool[]
+}
 
 /** The buttons of a code block. Several quick ones hide until they are asked for. */
-export function CodeToolbar({ tools }: { tools: readonly CodeTool[] }) {
+export function CodeToolbar({ quick, core }: Record<'quick' | 'core', readonly CodeTool[]>) {
   const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
-  const shown = tools.filter(({ visible }) => !visible || visible())
-  if (shown.length === 0) return null
-  const quick = shown.filter(({ type }) => type === 'quick')
   const hidesQuick = quick.length > 1
   const more: CodeTool = {
     id: 'more',
-    type: 'quick',
-    order: 0,
     icon: <EllipsisVerticalIcon aria-hidden />,
     tooltip: t('code_block.more'),
     onClick: () => setIsOpen(!isOpen),
@@ -33,11 +36,9 @@ export function CodeToolbar({ tools }: { tools: readonly CodeTool[] }) {
     <div role="toolbar" data-ui="ui.code-toolbar" className="flex items-center">
       {(isOpen || !hidesQuick) && quick.map((tool) => <CodeToolButton key={tool.id} tool={tool} />)}
       {hidesQuick && <CodeToolButton tool={more} expanded={isOpen} />}
-      {shown
-        .filter(({ type }) => type === 'core')
-        .map((tool) => (
-          <CodeToolButton key={tool.id} tool={tool} />
-        ))}
+      {core.map((tool) => (
+        <CodeToolButton key={tool.id} tool={tool} />
+      ))}
     </div>
   )
 }
@@ -48,18 +49,14 @@ interface CodeToolButtonProps {
   expanded?: boolean
 }
 
-export function CodeToolButton({
-  tool: { icon, tooltip, onClick, children },
-  expanded,
-}: CodeToolButtonProps) {
-  const { t } = useTranslation()
+function CodeToolButton({ tool: { icon, tooltip, onClick, children }, expanded }: CodeToolButtonProps) {
   const button = (
     <Button
       variant="ghost"
       size="icon-sm"
-      aria-label={tooltip ?? (children && t('code_block.download.source'))}
+      aria-label={tooltip}
       aria-expanded={expanded}
-      onClick={onClick}
+      onClick={children ? undefined : onClick}
     >
       {icon}
     </Button>
@@ -76,7 +73,7 @@ export function CodeToolButton({
       <DropdownMenuTrigger asChild>{button}</DropdownMenuTrigger>
       <DropdownMenuContent align="end">
         {children.map((child) => (
-          <DropdownMenuItem key={child.id} onSelect={child.onClick}>
+          <DropdownMenuItem key={child.id} onSelect={() => void child.onClick()}>
             {child.icon}
             {child.tooltip}
           </DropdownMenuItem>

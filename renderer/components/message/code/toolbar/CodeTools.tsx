@@ -1,26 +1,44 @@
-import { type RefObject, useState } from 'react'
+import {
+  CheckIcon,
+  ChevronsDownUpIcon,
+  ChevronsUpDownIcon,
+  CodeIcon,
+  CopyIcon,
+  DownloadIcon,
+  EyeIcon,
+  FileCodeIcon,
+  ImageIcon,
+  PlayIcon,
+  SaveIcon,
+  SquareIcon,
+  SquarePenIcon,
+  SquareSplitHorizontalIcon,
+  TextIcon,
+  TextWrapIcon,
+} from 'lucide-react'
+import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import type { PreviewHandle } from '@renderer/components/diagrams'
-import { getExtensionByLanguage, toast } from '@renderer/components/kit'
+import {
+  FilePngIcon,
+  FileSvgIcon,
+  getExtensionByLanguage,
+  toast,
+  useTemporaryValue,
+} from '@renderer/components/kit'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { CodeToolbar } from './CodeToolbar'
-import {
-  type CodeViewMode,
-  type SourceViewHandle,
-  useCopyTool,
-  useDownloadTool,
-  useExpandTool,
-  useRunTool,
-  useSaveTool,
-  useSplitViewTool,
-  useViewSourceTool,
-  useWrapTool,
-} from './tools'
-import type { CodeTool } from './toolSpecs'
+import { type CodeTool, CodeToolbar } from './CodeToolbar'
 
 const logger = loggerService.withContext('CodeTools')
+
+/** How a code block shows its code: as what it describes, as text, to be changed, or as picture and text side by side. */
+export type CodeViewMode = 'special' | 'source' | 'edit' | 'split'
+
+export interface SourceViewHandle {
+  save: () => void
+}
 
 interface CodeToolsProps {
   code: string
@@ -41,6 +59,8 @@ interface CodeToolsProps {
   onRun?: () => void
 }
 
+const DONE = <CheckIcon aria-hidden className="text-success" />
+
 /** The tools of a code block, as its state asks for them. */
 export function CodeTools({
   code,
@@ -59,57 +79,123 @@ export function CodeTools({
   onRun,
 }: CodeToolsProps) {
   const { t } = useTranslation()
-  const [tools, setTools] = useState<CodeTool[]>([])
-  const showsPicture = hasSpecialView && (viewMode === 'special' || viewMode === 'split')
-  const showsText = viewMode !== 'special'
-  const pictureTools = { setTools, showPreviewTools: showsPicture, previewRef: preview }
+  const [isCopied, setIsCopied] = useTemporaryValue(false)
+  const [isImageCopied, setIsImageCopied] = useTemporaryValue(false)
+  const isSplit = viewMode === 'split'
+  const showsPicture = hasSpecialView && (viewMode === 'special' || isSplit)
 
-  useCopyTool({
-    ...pictureTools,
-    onCopySource: async () => {
-      try {
-        await navigator.clipboard.writeText(code)
-        return true
-      } catch (error) {
-        logger.error('Code could not be copied', error as Error)
-        toast.error(t('message.copy.failed'))
-        return false
-      }
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(code)
+      setIsCopied(true)
+    } catch (error) {
+      logger.error('Code could not be copied', error as Error)
+      toast.error(t('message.copy.failed'))
+    }
+  }
+  const download = async () => {
+    try {
+      await window.api.file.save(`code-${Date.now()}${getExtensionByLanguage(language)}`, code)
+    } catch (error) {
+      logger.error('Code could not be saved', error as Error)
+      toast.error(t('message.download.failed'))
+    }
+  }
+  /** Between the picture or the text and the mode that is meant. */
+  const switchView = (mode: 'edit' | 'source', icon: CodeTool['icon'], tooltip: string): CodeTool => ({
+    id: mode,
+    icon: viewMode === mode ? <EyeIcon aria-hidden /> : icon,
+    tooltip: viewMode === mode ? t('preview.label') : tooltip,
+    onClick: () => onViewModeChange(viewMode === mode ? 'special' : mode),
+  })
+
+  const quick: (CodeTool | false)[] = [
+    showsPicture && {
+      id: 'copy-image',
+      icon: isImageCopied ? DONE : <ImageIcon aria-hidden />,
+      tooltip: t('preview.copy.image'),
+      onClick: async () => {
+        if (await preview.current?.copy()) setIsImageCopied(true)
+      },
     },
-  })
-  useDownloadTool({
-    ...pictureTools,
-    onDownloadSource: async () => {
-      try {
-        await window.api.file.save(`code-${Date.now()}${getExtensionByLanguage(language)}`, code)
-      } catch (error) {
-        logger.error('Code could not be saved', error as Error)
-        toast.error(t('message.download.failed'))
-      }
+    viewMode !== 'special' && {
+      id: 'wrap',
+      icon: isWrapped ? <TextIcon aria-hidden /> : <TextWrapIcon aria-hidden />,
+      tooltip: isWrapped ? t('code_block.wrap.off') : t('code_block.wrap.on'),
+      onClick: () => onWrap(!isWrapped),
     },
-  })
-  useViewSourceTool({ setTools, canEdit, hasSpecialView, isStreaming, viewMode, onViewModeChange })
-  useSaveTool({ setTools, enabled: viewMode === 'edit', sourceViewRef: source })
-  useSplitViewTool({
-    setTools,
-    enabled: hasSpecialView && !isStreaming && viewMode !== 'edit',
-    viewMode,
-    onToggleSplitView: () => onViewModeChange(viewMode === 'split' ? 'special' : 'split'),
-  })
-  useRunTool({ setTools, enabled: onRun !== undefined, isRunning: false, onRun: () => onRun?.() })
-  useExpandTool({
-    setTools,
-    enabled: viewMode === 'source',
-    expanded: !isFolded,
-    expandable: onFold !== undefined,
-    toggle: () => onFold?.(!isFolded),
-  })
-  useWrapTool({
-    setTools,
-    enabled: showsText,
-    wrapped: isWrapped,
-    wrappable: true,
-    toggle: () => onWrap(!isWrapped),
-  })
-  return <CodeToolbar tools={tools} />
+    onRun !== undefined && {
+      id: 'run',
+      icon: <PlayIcon aria-hidden />,
+      tooltip: t('code_block.run'),
+      onClick: onRun,
+    },
+    hasSpecialView &&
+      !isStreaming &&
+      viewMode !== 'edit' && {
+        id: 'split-view',
+        icon: isSplit ? <SquareIcon aria-hidden /> : <SquareSplitHorizontalIcon aria-hidden />,
+        tooltip: isSplit ? t('code_block.split.restore') : t('code_block.split.label'),
+        onClick: () => onViewModeChange(isSplit ? 'special' : 'split'),
+      },
+  ]
+  const core: (CodeTool | false)[] = [
+    viewMode === 'source' &&
+      onFold !== undefined && {
+        id: 'expand',
+        icon: isFolded ? <ChevronsUpDownIcon aria-hidden /> : <ChevronsDownUpIcon aria-hidden />,
+        tooltip: isFolded ? t('code_block.expand') : t('code_block.collapse'),
+        onClick: () => onFold(!isFolded),
+      },
+    viewMode === 'edit' && {
+      id: 'save',
+      icon: <SaveIcon aria-hidden />,
+      tooltip: t('code_block.edit.save.label'),
+      onClick: () => source.current?.save(),
+    },
+    !isSplit &&
+      (canEdit && !isStreaming && (hasSpecialView || viewMode === 'source')
+        ? switchView('edit', <SquarePenIcon aria-hidden />, t('code_block.edit.label'))
+        : hasSpecialView && switchView('source', <CodeIcon aria-hidden />, t('preview.source'))),
+    {
+      id: 'copy',
+      icon: isCopied ? DONE : <CopyIcon aria-hidden />,
+      tooltip: t('code_block.copy.source'),
+      onClick: copy,
+    },
+    {
+      id: 'download',
+      icon: <DownloadIcon aria-hidden />,
+      tooltip: t('code_block.download.source'),
+      onClick: download,
+      children: showsPicture
+        ? [
+            {
+              id: 'download-source',
+              icon: <FileCodeIcon aria-hidden size={16} />,
+              tooltip: t('code_block.download.source'),
+              onClick: download,
+            },
+            {
+              id: 'download-svg',
+              icon: <FileSvgIcon aria-hidden />,
+              tooltip: t('code_block.download.svg'),
+              onClick: () => void preview.current?.download('svg'),
+            },
+            {
+              id: 'download-png',
+              icon: <FilePngIcon aria-hidden />,
+              tooltip: t('code_block.download.png'),
+              onClick: () => void preview.current?.download('png'),
+            },
+          ]
+        : undefined,
+    },
+  ]
+  return (
+    <CodeToolbar
+      quick={quick.filter((tool) => tool !== false)}
+      core={core.filter((tool) => tool !== false)}
+    />
+  )
 }
