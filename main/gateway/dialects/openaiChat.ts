@@ -12,6 +12,7 @@ import {
   base64File,
   fileAt,
   messageOf,
+  roleOf,
   textPart,
   toolCallPart,
   type ToolResult,
@@ -124,11 +125,6 @@ function toUIMessages(messages: ChatRequest['messages'], names: ToolNames): Chat
       return messageOf(roleOf(role), [...thoughts, ...parts, ...calls])
     }),
   )
-}
-
-const roleOf = (role: string): ChatMessage['role'] => {
-  if (role === 'system' || role === 'developer') return 'system'
-  return role === 'assistant' ? role : 'user'
 }
 
 function toLinesAndFiles(content: Content): (string | FilePart)[] {

@@ -14,6 +14,7 @@ import {
   base64File,
   fileAt,
   messageOf,
+  roleOf,
   textPart,
   toolCallPart,
   type ToolResult,
@@ -154,11 +155,6 @@ function toMessage(
     default:
       return undefined
   }
-}
-
-const roleOf = (role: string): ChatMessage['role'] => {
-  if (role === 'system' || role === 'developer') return 'system'
-  return role === 'assistant' ? role : 'user'
 }
 
 function functionOutputToConversion(callId: string, output: z.infer<typeof ContentsSchema>): ToolResult {

@@ -16,6 +16,12 @@ export const messageOf = (role: ChatMessage['role'], parts: MessagePart[]): Chat
   parts,
 })
 
+/** Of OpenAI's languages. */
+export function roleOf(role: string): ChatMessage['role'] {
+  if (role === 'system' || role === 'developer') return 'system'
+  return role === 'assistant' ? role : 'user'
+}
+
 /** Brings messages into the order that all services take. */
 export function arrange(messages: readonly ChatMessage[]): ChatMessage[] {
   const said = messages.filter(({ parts }) => parts.length > 0)
