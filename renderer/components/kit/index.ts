@@ -140,6 +140,7 @@ export {
   buttonVariants,
 } from './button/Button'
 export { ButtonGroup, type ButtonGroupProps, buttonGroupVariants } from './button/ButtonGroup'
+export { IconButton } from './button/IconButton'
 export { CopyButton, type CopyButtonProps } from './button/CopyButton'
 export { Combobox, type ComboboxProps } from './combobox/Combobox'
 export { LanguageSelect, type LanguageSelectProps, type SelectableLanguage } from './combobox/LanguageSelect'

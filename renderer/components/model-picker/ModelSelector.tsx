@@ -23,7 +23,7 @@ import { useCommandHandler } from '@renderer/command'
 import {
   Button,
   DynamicVirtualList,
-  NormalTooltip,
+  IconButton,
   toast,
   type VirtualListHandle,
 } from '@renderer/components/kit'
@@ -400,18 +400,15 @@ function GroupHeader({
     <div className="flex h-7 items-center justify-between gap-2 bg-popover px-2 text-xs text-muted-foreground">
       <span className="truncate">{groupKind === 'pinned' ? t('models.pinned') : title}</span>
       {provider && canNavigateToSettings && (
-        <NormalTooltip content={t('navigate.provider_settings')} delayDuration={500}>
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            className="size-6"
-            tabIndex={-1}
-            aria-label={t('navigate.provider_settings')}
-            onClick={() => onSettings(provider)}
-          >
-            <Settings2Icon aria-hidden />
-          </Button>
-        </NormalTooltip>
+        <IconButton
+          label={t('navigate.provider_settings')}
+          className="size-6"
+          tabIndex={-1}
+
+          onClick={() => onSettings(provider)}
+        >
+          <Settings2Icon aria-hidden />
+        </IconButton>
       )}
     </div>
   )

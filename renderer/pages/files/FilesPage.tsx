@@ -1,14 +1,12 @@
-import { LayoutGridIcon, ListIcon, PlusIcon, SquareArrowOutUpRightIcon, XIcon } from 'lucide-react'
+import { LayoutGridIcon, ListIcon, PlusIcon } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { FilePreview } from '@renderer/components/file-preview'
 import {
   Button,
   cn,
   EmptyState,
-  NormalTooltip,
   ResizableHandle,
   ResizablePanel,
   ResizablePanelGroup,
@@ -16,15 +14,15 @@ import {
 } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
-import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
+import { PreviewedFile } from '@renderer/shell/page/PreviewedFile'
 
 import { FileEntries, type FileLayout } from './FileEntries'
 import type { FileItem } from './fileItems'
 import { FileListHeader } from './FileListHeader'
 import { FileSidebar, labelKeyOf } from './FileSidebar'
 import { FileToolbar } from './FileToolbar'
-import { type EmbeddedPreview, useFileActions } from './useFileActions'
+import { useFileActions } from './useFileActions'
 import { type FileFilter, type Sort, type SortKey, useFileCounts, useFiles } from './useFiles'
 import { useFileSelection } from './useFileSelection'
 
@@ -164,7 +162,7 @@ export function FilesPage() {
         )}
         {preview && (
           <ResizablePanel id="preview" defaultSize={55} minSize={30}>
-            <PreviewPane preview={preview} onClose={close} />
+            <PreviewedFile file={preview} onClose={close} />
           </ResizablePanel>
         )}
       </ResizablePanelGroup>
@@ -197,37 +195,4 @@ function LayoutSwitch({ layout, onChange }: LayoutSwitchProps) {
       ]}
     />
   )
-}
-
-interface PreviewPaneProps {
-  preview: EmbeddedPreview
-  onClose: () => void
-}
-
-/** The open file, beside the list. */
-function PreviewPane({ preview, onClose }: PreviewPaneProps) {
-  const { t } = useTranslation()
-  const openInTab = useOpenFilePreview()
-  const { fileName, filePath, refreshKey } = preview
-  const header = (
-    <div className="flex items-center gap-1">
-      <Button variant="ghost" size="icon-sm" aria-label={t('common.close')} onClick={onClose}>
-        <XIcon aria-hidden />
-      </Button>
-      <span title={fileName} dir="auto" className="min-w-0 flex-1 truncate text-sm">
-        {fileName}
-      </span>
-      <NormalTooltip content={t('common.open_in_new_tab')}>
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={t('common.open_in_new_tab')}
-          onClick={() => openInTab(filePath, fileName)}
-        >
-          <SquareArrowOutUpRightIcon aria-hidden />
-        </Button>
-      </NormalTooltip>
-    </div>
-  )
-  return <FilePreview filePath={filePath} refreshKey={refreshKey} header={header} />
 }

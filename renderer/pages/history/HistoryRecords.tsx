@@ -9,6 +9,7 @@ import {
   cn,
   DynamicVirtualList,
   EmptyState,
+  IconButton,
   popup,
   SearchInput,
   Select,
@@ -17,7 +18,6 @@ import {
   SelectTrigger,
   SelectValue,
   toast,
-  Tooltip,
 } from '@renderer/components/kit'
 import {
   actionsToCommandMenuExtraItems,
@@ -188,9 +188,9 @@ export function HistoryRecords({
             </SelectContent>
           </Select>
         )}
-        <RowButton label={t('common.close')} onClick={onClose}>
+        <IconButton label={t('common.close')} onClick={onClose}>
           <XIcon aria-hidden />
-        </RowButton>
+        </IconButton>
       </div>
       <div
         role="table"
@@ -338,32 +338,14 @@ function HistoryRecordRow({
             !isPinned && 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100',
           )}
         >
-          <RowButton label={isPinned ? t('chat.topics.unpin') : t('chat.topics.pin')} onClick={onTogglePin}>
+          <IconButton label={isPinned ? t('chat.topics.unpin') : t('chat.topics.pin')} onClick={onTogglePin}>
             <Pin aria-hidden />
-          </RowButton>
-          <RowButton label={t('common.delete')} onClick={onDelete}>
+          </IconButton>
+          <IconButton label={t('common.delete')} onClick={onDelete}>
             <Trash2Icon aria-hidden />
-          </RowButton>
+          </IconButton>
         </span>
       </div>
     </CommandContextMenu>
-  )
-}
-
-function RowButton({
-  label,
-  onClick,
-  children,
-}: {
-  label: string
-  onClick: () => void
-  children: ReactNode
-}) {
-  return (
-    <Tooltip content={label} delay={800}>
-      <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
-        {children}
-      </Button>
-    </Tooltip>
   )
 }

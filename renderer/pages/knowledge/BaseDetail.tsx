@@ -4,19 +4,13 @@ import {
   type ListedKnowledgeBase,
 } from '@shared/data/knowledge'
 import { LOCAL_EMBEDDING_UNIQUE_MODEL_ID } from '@shared/data/localModel'
-import {
-  ArrowLeftIcon,
-  FlaskConicalIcon,
-  SlidersHorizontalIcon,
-  SquareArrowOutUpRightIcon,
-} from 'lucide-react'
+import { ArrowLeftIcon, FlaskConicalIcon, SlidersHorizontalIcon } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { FilePreview } from '@renderer/components/file-preview'
-import { Alert, Button, NormalTooltip } from '@renderer/components/kit'
+import { Alert, Button, IconButton } from '@renderer/components/kit'
 import { useLocalModel } from '@renderer/hooks/localModels'
-import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
+import { PreviewedFile } from '@renderer/shell/page/PreviewedFile'
 
 import { RagConfigPanel } from './config/RagConfigPanel'
 import { ChunkList } from './items/ChunkList'
@@ -28,7 +22,7 @@ import { RecallTestPanel } from './recall/RecallTestPanel'
 import { AddSourceDialogs } from './sources/AddKnowledgeItemDialog'
 import { AddSourceButton } from './sources/AddSourceButton'
 import { useAddSources } from './sources/useAddSources'
-import { type KnowledgeFilePreview, useKnowledgePage } from './useKnowledgePage'
+import { useKnowledgePage } from './useKnowledgePage'
 
 type View = { kind: 'config' } | { kind: 'recall' } | { kind: ItemViewKind; item: KnowledgeItem }
 
@@ -49,7 +43,11 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
   const restore = () => open({ kind: 'restoreBase', base })
   return (
     <div className="@container/detail flex size-full flex-col">
-      {filePreview && <PreviewedFile preview={filePreview} onBack={() => setFilePreview(undefined)} />}
+      {filePreview && (
+        <div className="min-h-0 flex-1">
+          <PreviewedFile file={filePreview} coversList onClose={() => setFilePreview(undefined)} />
+        </div>
+      )}
       {/* It stays below the file, with its place in the list or its answers. */}
       <div
         hidden={filePreview !== undefined}
@@ -68,16 +66,12 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
                   <FlaskConicalIcon aria-hidden size={14} />
                   {t('knowledge.tabs.recall_test')}
                 </Button>
-                <NormalTooltip content={t('knowledge.tabs.rag_config')} delayDuration={500}>
-                  <Button
-                    variant="ghost"
-                    size="icon-sm"
-                    aria-label={t('knowledge.tabs.rag_config')}
-                    onClick={() => setView({ kind: 'config' })}
-                  >
-                    <SlidersHorizontalIcon aria-hidden size={14} />
-                  </Button>
-                </NormalTooltip>
+                <IconButton
+                  label={t('knowledge.tabs.rag_config')}
+                  onClick={() => setView({ kind: 'config' })}
+                >
+                  <SlidersHorizontalIcon aria-hidden size={14} />
+                </IconButton>
                 {base.itemCount > 0 && <AddSourceButton adder={adder} />}
               </>
             )}
@@ -141,36 +135,5 @@ function PanelHeader({ onBack, children }: PanelHeaderProps) {
         {children}
       </h2>
     </header>
-  )
-}
-
-function PreviewedFile({ preview, onBack }: { preview: KnowledgeFilePreview; onBack: () => void }) {
-  const { t } = useTranslation()
-  const openInTab = useOpenFilePreview()
-  const { fileName, filePath } = preview
-  const header = (
-    <div className="flex items-center gap-1">
-      <Button variant="ghost" size="icon-sm" aria-label={t('common.back')} onClick={onBack}>
-        <ArrowLeftIcon aria-hidden />
-      </Button>
-      <span title={fileName} dir="auto" className="min-w-0 flex-1 truncate text-sm">
-        {fileName}
-      </span>
-      <NormalTooltip content={t('common.open_in_new_tab')}>
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={t('common.open_in_new_tab')}
-          onClick={() => openInTab(filePath, fileName)}
-        >
-          <SquareArrowOutUpRightIcon aria-hidden />
-        </Button>
-      </NormalTooltip>
-    </div>
-  )
-  return (
-    <div className="min-h-0 flex-1">
-      <FilePreview filePath={filePath} header={header} />
-    </div>
   )
 }

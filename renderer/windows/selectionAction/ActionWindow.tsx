@@ -1,9 +1,9 @@
 import type { SelectionActionItem } from '@shared/data/preference'
 import { PinIcon, RefreshCwIcon, SquareIcon, XIcon } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, CopyButton, DynamicSelectionActionIcon, Tooltip } from '@renderer/components/kit'
+import { cn, CopyButton, DynamicSelectionActionIcon, IconButton } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { WindowCorner, WindowHandle } from '@renderer/shell/window/frameless'
@@ -111,14 +111,6 @@ function PinButton() {
     <IconButton label={t('subWindow.pin')} aria-pressed={isPinned} onClick={pin}>
       <PinIcon className={cn(isPinned && 'fill-current text-primary-text')} />
     </IconButton>
-  )
-}
-
-function IconButton({ label, ...rest }: ComponentProps<typeof Button> & { label: string }) {
-  return (
-    <Tooltip content={label}>
-      <Button variant="ghost" size="icon-sm" aria-label={label} {...rest} />
-    </Tooltip>
   )
 }
 

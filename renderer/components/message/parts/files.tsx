@@ -5,7 +5,7 @@ import { ExternalLinkIcon, EyeIcon, PaperclipIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, ImageViewer, NormalTooltip, popup } from '@renderer/components/kit'
+import { cn, IconButton, ImageViewer, popup } from '@renderer/components/kit'
 import { useMessageParts, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { toLoadableAddress } from '@renderer/services/fileAddress'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -102,28 +102,12 @@ export function MessageAttachments({ file }: { file?: FileMetadata }) {
           {file.size ? `${formatFileSize(file.size)} · ${kind}` : kind}
         </span>
       </button>
-      <NormalTooltip content={t('common.preview')}>
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={t('common.preview')}
-          disabled={!preview}
-          onClick={preview}
-        >
-          <EyeIcon aria-hidden />
-        </Button>
-      </NormalTooltip>
-      <NormalTooltip content={t('files.open')}>
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={t('files.open')}
-          disabled={!openFile}
-          onClick={() => void open()}
-        >
-          <ExternalLinkIcon aria-hidden />
-        </Button>
-      </NormalTooltip>
+      <IconButton label={t('common.preview')} disabled={!preview} onClick={preview}>
+        <EyeIcon aria-hidden />
+      </IconButton>
+      <IconButton label={t('files.open')} disabled={!openFile} onClick={() => void open()}>
+        <ExternalLinkIcon aria-hidden />
+      </IconButton>
     </div>
   )
 }

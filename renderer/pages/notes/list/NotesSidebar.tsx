@@ -1,19 +1,16 @@
 import { FilePlusIcon, FolderPlusIcon, EllipsisIcon } from 'lucide-react'
-import { useDeferredValue, useRef, useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandPopupMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { Button, cn, NormalTooltip, PageHeader, SearchInput, useResizeDrag } from '@renderer/components/kit'
+import { Button, cn, IconButton, SearchInput } from '@renderer/components/kit'
+import { PageList } from '@renderer/shell/page/PageList'
 
 import { readDroppedFiles, toUploads } from '../uploadNotes'
 import { useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { NotesTree } from './NotesTree'
 import { SearchResults } from './SearchResults'
-
-const DEFAULT_WIDTH = 240
-const MIN_WIDTH = 180
-const MAX_WIDTH = 420
 
 const SORT_TYPES = [
   'sort_a2z',
@@ -28,27 +25,16 @@ const SORT_TYPES = [
 export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
   const { t } = useTranslation()
   const { create, upload } = useNotesPage()
-  const [width, setWidth] = useState(DEFAULT_WIDTH)
   const [keyword, setKeyword] = useState('')
   const [useRegex, setUseRegex] = useState(false)
   const [isDragOver, setIsDragOver] = useState(false)
-  const column = useRef<HTMLElement>(null)
   const searched = useDeferredValue(keyword.trim())
-  const { startResizing } = useResizeDrag({
-    onMove: ({ clientX }) => {
-      const wished = clientX - (column.current?.getBoundingClientRect().left ?? 0)
-      setWidth(Math.min(Math.max(wished, MIN_WIDTH), MAX_WIDTH))
-    },
-  })
   const isFileDrag = (event: React.DragEvent) => event.dataTransfer.types.includes('Files')
   return (
-    <nav
-      ref={column}
+    <PageList
+      title={t('title.notes')}
       hidden={isHidden}
       data-ui="notes.navigation"
-      aria-label={t('title.notes')}
-      className={cn('relative shrink-0 flex-col', !isHidden && 'flex')}
-      style={{ width: `min(${width}px, 32vw)` }}
       onDragOver={(event) => {
         if (!isFileDrag(event)) return
         event.preventDefault()
@@ -63,22 +49,18 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
         event.preventDefault()
         void readDroppedFiles(event.dataTransfer).then((files) => upload(files))
       }}
+      actions={
+        <>
+          <IconButton label={t('notes.new_folder')} onClick={() => void create('folder')}>
+            <FolderPlusIcon aria-hidden />
+          </IconButton>
+          <IconButton label={t('notes.new_note')} onClick={() => void create('file')}>
+            <FilePlusIcon aria-hidden />
+          </IconButton>
+          <ListMenu />
+        </>
+      }
     >
-      <PageHeader
-        title={t('title.notes')}
-        className="h-(--navbar-height) gap-0 pr-2.5 pl-4.5"
-        action={
-          <>
-            <HeaderButton label={t('notes.new_folder')} onClick={() => void create('folder')}>
-              <FolderPlusIcon aria-hidden />
-            </HeaderButton>
-            <HeaderButton label={t('notes.new_note')} onClick={() => void create('file')}>
-              <FilePlusIcon aria-hidden />
-            </HeaderButton>
-            <ListMenu />
-          </>
-        }
-      />
       <div className="flex items-center gap-1 px-2.5 pb-2">
         <SearchInput
           size="sm"
@@ -93,18 +75,14 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
           onKeyDown={(event) => event.key === 'Escape' && setKeyword('')}
         />
         {keyword && (
-          <NormalTooltip content={t('notes.search_pattern')}>
-            <Button
-              variant="ghost"
-              size="icon-sm"
-              aria-label={t('notes.search_pattern')}
-              aria-pressed={useRegex}
-              className={cn('font-mono text-xs', useRegex && 'bg-selected')}
-              onClick={() => setUseRegex(!useRegex)}
-            >
-              .*
-            </Button>
-          </NormalTooltip>
+          <IconButton
+            label={t('notes.search_pattern')}
+            aria-pressed={useRegex}
+            className={cn('font-mono text-xs', useRegex && 'bg-selected')}
+            onClick={() => setUseRegex(!useRegex)}
+          >
+            .*
+          </IconButton>
         )}
       </div>
       {searched ? <SearchResults keyword={searched} useRegex={useRegex} /> : <NotesTree />}
@@ -114,13 +92,7 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
           className="pointer-events-none absolute inset-1.5 rounded-lg border-2 border-dashed border-primary bg-primary/5"
         />
       )}
-      <div
-        className="group/handle absolute inset-y-0 -right-1.5 z-10 flex w-3 cursor-col-resize justify-center"
-        onMouseDown={startResizing}
-      >
-        <span className="w-px group-hover/handle:bg-border" />
-      </div>
-    </nav>
+    </PageList>
   )
 }
 
@@ -164,17 +136,3 @@ function ListMenu() {
     </CommandPopupMenu>
   )
 }
-
-interface HeaderButtonProps {
-  label: string
-  onClick: () => void
-  children: React.ReactNode
-}
-
-const HeaderButton = ({ label, onClick, children }: HeaderButtonProps) => (
-  <NormalTooltip content={label} delayDuration={500}>
-    <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
-      {children}
-    </Button>
-  </NormalTooltip>
-)

@@ -2,7 +2,7 @@ import { CodeXmlIcon, EyeIcon, PencilLineIcon } from 'lucide-react'
 import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, NormalTooltip, SidebarCollapseIcon, SidebarExpandIcon } from '@renderer/components/kit'
+import { IconButton, SidebarCollapseIcon, SidebarExpandIcon } from '@renderer/components/kit'
 import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 
@@ -39,11 +39,9 @@ export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
   const sidebarLabel = t(showWorkspace ? 'notes.hide_list' : 'notes.show_list')
   return (
     <header className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-3 pl-3">
-      <NormalTooltip content={sidebarLabel}>
-        <Button variant="ghost" size="icon-sm" aria-label={sidebarLabel} onClick={toggleShowWorkspace}>
-          <SidebarIcon aria-hidden />
-        </Button>
-      </NormalTooltip>
+      <IconButton label={sidebarLabel} onClick={toggleShowWorkspace}>
+        <SidebarIcon aria-hidden />
+      </IconButton>
       <BreadcrumbList className="flex-1">
         {segments.map((title, index) => (
           <Fragment key={place(index)}>
@@ -90,18 +88,9 @@ interface ModeButtonProps {
 }
 
 const ModeButton = ({ label, isOn, onClick, children }: ModeButtonProps) => (
-  <NormalTooltip content={label}>
-    <Button
-      variant="ghost"
-      size="icon-sm"
-      aria-label={label}
-      aria-pressed={isOn}
-      className="aria-pressed:bg-selected"
-      onClick={onClick}
-    >
-      {children}
-    </Button>
-  </NormalTooltip>
+  <IconButton label={label} aria-pressed={isOn} className="aria-pressed:bg-selected" onClick={onClick}>
+    {children}
+  </IconButton>
 )
 
 /** The name of the file: stored when the field is left or with Enter; Escape takes it back. */

@@ -4,11 +4,10 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
-  Button,
   ConfirmDialog,
   CopyButton,
+  IconButton,
   Input,
-  NormalTooltip,
   Select,
   SelectContent,
   SelectItem,
@@ -176,22 +175,12 @@ function GatewayKey({ apiGatewayConfig: { apiKey }, setApiGatewayConfig }: Gatew
     <SettingRow label={t('settings.api_gateway.key')}>
       <Copyable text={apiKey} shown={isShown ? apiKey : '•'.repeat(16)} />
       <span className="-ml-4 flex">
-        <NormalTooltip content={toggle}>
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            aria-label={toggle}
-            aria-pressed={isShown}
-            onClick={() => setIsShown(!isShown)}
-          >
-            {isShown ? <EyeOffIcon /> : <EyeIcon />}
-          </Button>
-        </NormalTooltip>
-        <NormalTooltip content={renew}>
-          <Button variant="ghost" size="icon-sm" aria-label={renew} onClick={() => setIsAsking(true)}>
-            <RefreshCwIcon />
-          </Button>
-        </NormalTooltip>
+        <IconButton label={toggle} aria-pressed={isShown} onClick={() => setIsShown(!isShown)}>
+          {isShown ? <EyeOffIcon /> : <EyeIcon />}
+        </IconButton>
+        <IconButton label={renew} onClick={() => setIsAsking(true)}>
+          <RefreshCwIcon />
+        </IconButton>
       </span>
       <ConfirmDialog
         open={isAsking}

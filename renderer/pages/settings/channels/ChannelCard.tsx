@@ -4,7 +4,7 @@ import { ScrollTextIcon, Trash2Icon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, IndicatorLight, NormalTooltip, popup, Switch } from '@renderer/components/kit'
+import { IconButton, IndicatorLight, popup, Switch } from '@renderer/components/kit'
 import { SettingGroup } from '@renderer/components/settings'
 import { useChannels } from '@renderer/hooks/channels'
 
@@ -67,12 +67,12 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
             {fault && <span className="block text-xs text-pretty text-destructive">{fault}</span>}
           </span>
         </button>
-        <RowButton label={`${t('agent.channels.logs')}: ${name}`} onClick={() => setAreLogsShown(true)}>
+        <IconButton label={`${t('agent.channels.logs')}: ${name}`} onClick={() => setAreLogsShown(true)}>
           <ScrollTextIcon aria-hidden />
-        </RowButton>
-        <RowButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
+        </IconButton>
+        <IconButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
           <Trash2Icon aria-hidden />
-        </RowButton>
+        </IconButton>
         <Switch
           size="sm"
           aria-label={`${t('common.enabled')}: ${name}`}
@@ -90,17 +90,3 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
     </SettingGroup>
   )
 }
-
-interface RowButtonProps {
-  label: string
-  onClick: () => void
-  children: React.ReactNode
-}
-
-const RowButton = ({ label, onClick, children }: RowButtonProps) => (
-  <NormalTooltip content={label} delayDuration={500}>
-    <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
-      {children}
-    </Button>
-  </NormalTooltip>
-)

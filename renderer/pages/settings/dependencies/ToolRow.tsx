@@ -1,6 +1,5 @@
 import type { BinaryToolSnapshot } from '@shared/data/binary'
 import { FolderOpenIcon, Trash2Icon } from 'lucide-react'
-import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -8,7 +7,7 @@ import {
   BinaryInstallingHint,
   interpretBinarySnapshot,
 } from '@renderer/components/binary'
-import { Button, NormalTooltip, toast } from '@renderer/components/kit'
+import { Button, IconButton, toast } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -65,17 +64,17 @@ export function ToolRow({
     >
       <span className="flex items-center gap-1">
         {resolvedPath && (
-          <RowButton
+          <IconButton
             label={t('settings.dependencies.open_folder')}
             onClick={() => openFolderOf(resolvedPath)}
           >
             <FolderOpenIcon aria-hidden />
-          </RowButton>
+          </IconButton>
         )}
         {canRemove && (
-          <RowButton label={t('settings.dependencies.remove')} isDisabled={isWorking} onClick={onRemove}>
+          <IconButton label={t('settings.dependencies.remove')} disabled={isWorking} onClick={onRemove}>
             <Trash2Icon aria-hidden />
-          </RowButton>
+          </IconButton>
         )}
         {hasUpdate ? (
           <Button
@@ -122,18 +121,3 @@ function openFolderOf(path: string): void {
     .request('system.shell.open_path', path.replace(/[\\/][^\\/]*$/, ''))
     .catch((error: unknown) => void toast.error(formatErrorMessage(error)))
 }
-
-interface RowButtonProps {
-  label: string
-  isDisabled?: boolean
-  onClick: () => void
-  children: ReactNode
-}
-
-const RowButton = ({ label, isDisabled, onClick, children }: RowButtonProps) => (
-  <NormalTooltip content={label} delayDuration={500}>
-    <Button variant="ghost" size="icon-sm" aria-label={label} disabled={isDisabled} onClick={onClick}>
-      {children}
-    </Button>
-  </NormalTooltip>
-)

@@ -1,10 +1,10 @@
 import type { AgentTask } from '@shared/data/agentTask'
 import { PencilIcon, PlayIcon, PlusIcon, Trash2Icon } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, EmptyState, popup, Switch, toast } from '@renderer/components/kit'
+import { Button, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
@@ -133,7 +133,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
             {details.filter(Boolean).join(' · ')}
           </span>
         </button>
-        <RowButton
+        <IconButton
           label={`${t('agent.tasks.run_now')}: ${name}`}
           onClick={() =>
             void run(
@@ -144,13 +144,13 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
           }
         >
           <PlayIcon aria-hidden />
-        </RowButton>
-        <RowButton label={`${t('common.edit')}: ${name}`} onClick={onEdit}>
+        </IconButton>
+        <IconButton label={`${t('common.edit')}: ${name}`} onClick={onEdit}>
           <PencilIcon aria-hidden />
-        </RowButton>
-        <RowButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
+        </IconButton>
+        <IconButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
           <Trash2Icon aria-hidden />
-        </RowButton>
+        </IconButton>
         <Switch
           size="sm"
           aria-label={`${t('common.enabled')}: ${name}`}
@@ -207,17 +207,3 @@ function formatDateTime(iso: string | null | undefined, language: string): strin
   const time = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
   return date.toLocaleString(language, isNear ? time : { month: 'numeric', day: 'numeric', ...time })
 }
-
-const RowButton = ({
-  label,
-  onClick,
-  children,
-}: {
-  label: string
-  onClick: () => void
-  children: ReactNode
-}) => (
-  <Button variant="ghost" size="icon-sm" aria-label={label} title={label} onClick={onClick}>
-    {children}
-  </Button>
-)

@@ -3,7 +3,7 @@ import { ExternalLinkIcon, ZapIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, NormalTooltip, Switch, toast } from '@renderer/components/kit'
+import { IconButton, Switch, toast } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 
 import { useProviderEnable, useProviderMeta } from '../providerMeta'
@@ -53,16 +53,9 @@ export function ProviderHeader({ provider }: { provider: Provider }) {
           )}
         </h1>
         {showApiOptionsButton && (
-          <NormalTooltip content={optionsLabel}>
-            <Button
-              variant="ghost"
-              size="icon-sm"
-              aria-label={optionsLabel}
-              onClick={() => setApiOptionsOpen(true)}
-            >
-              <ZapIcon aria-hidden />
-            </Button>
-          </NormalTooltip>
+          <IconButton label={optionsLabel} onClick={() => setApiOptionsOpen(true)}>
+            <ZapIcon aria-hidden />
+          </IconButton>
         )}
         <Switch
           size="sm"

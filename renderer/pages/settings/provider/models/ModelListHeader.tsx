@@ -2,7 +2,7 @@ import { ActivityIcon, ChevronsDownUpIcon, ChevronsUpDownIcon } from 'lucide-rea
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, NormalTooltip, SearchInput } from '@renderer/components/kit'
+import { IconButton, SearchInput } from '@renderer/components/kit'
 
 import { ProviderHelpLink } from '../ProviderSettingsDrawer'
 import type { ModelCapabilityFilter, ModelTypeCounts } from './modelFilters'
@@ -42,17 +42,12 @@ export function ModelListHeader(props: ModelListHeaderProps) {
         <div className="flex flex-wrap items-center gap-1.5">
           {!hasNoModels && (
             <>
-              <IconButton
-                label={groupsLabel}
-                icon={<Chevrons aria-hidden />}
-                onClick={props.onToggleGroups}
-              />
-              <IconButton
-                label={checkLabel}
-                icon={<ActivityIcon aria-hidden />}
-                disabled={!hasVisibleModels}
-                onClick={props.onCheck}
-              />
+              <IconButton label={groupsLabel} onClick={props.onToggleGroups}>
+                <Chevrons aria-hidden />
+              </IconButton>
+              <IconButton label={checkLabel} disabled={!hasVisibleModels} onClick={props.onCheck}>
+                <ActivityIcon aria-hidden />
+              </IconButton>
             </>
           )}
           {toolbar}
@@ -99,18 +94,3 @@ export function ModelListHeader(props: ModelListHeaderProps) {
     </div>
   )
 }
-
-interface IconButtonProps {
-  label: string
-  icon: ReactNode
-  disabled?: boolean
-  onClick: () => void
-}
-
-const IconButton = ({ label, icon, disabled, onClick }: IconButtonProps) => (
-  <NormalTooltip content={label} delayDuration={300}>
-    <Button variant="ghost" size="icon-sm" aria-label={label} disabled={disabled} onClick={onClick}>
-      {icon}
-    </Button>
-  </NormalTooltip>
-)
