@@ -3,13 +3,13 @@ import type { IpcReply } from '@shared/ipc/IpcError'
 
 import { startModelServer } from '../modelServer'
 import { askDataApi } from '../support/askDataApi'
+import { measureOpening, openConversation } from '../support/openConversation'
 import { readPageTasks } from '../support/pageTasks'
 import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
 const CALLS = 2000
 const CALLS_A_TURN = 50
-const OPENINGS = 7
 const WATCHED_MS = 8000
 const LINES = 2000
 
@@ -95,41 +95,10 @@ await page
   .first()
   .click()
 
-/** Opens a session and answers how long it took until its last message, or its composer, stood there. */
-const open = (sessionId: string, messageId?: string): Promise<number> =>
-  page.evaluate(
-    async ([session, message]) => {
-      const find = (selector: string) => document.querySelector<HTMLElement>(selector)
-      const frame = () => new Promise(requestAnimationFrame)
-      while (!find(`[data-topic="${session}"]`)) await frame()
-      const start = performance.now()
-      find(`[data-topic="${session}"]`)!.click()
-      const isThere = () => {
-        if (!message) return find('[data-ui~="chat.conversation-greeting"]') !== null
-        const box = find(`[data-message-id="${message}"]`)?.getBoundingClientRect()
-        return box !== undefined && box.height > 0 && box.bottom > 0 && box.bottom <= innerHeight
-      }
-      while (!isThere()) await frame()
-      // The frame is drawn when the next one begins.
-      await frame()
-      return performance.now() - start
-    },
-    [sessionId, messageId] as const,
-  )
-
-async function measureOpening(): Promise<number> {
-  const times: number[] = []
-  for (let round = 0; round < OPENINGS; round++) {
-    await open(short.id)
-    times.push(await open(long.id, lastMessageId))
-  }
-  return times.toSorted((a, b) => a - b)[Math.floor(OPENINGS / 2)]!
-}
-
 /** By the thread's own time: other programs on a busy machine must not count. */
 async function measureFollowing(): Promise<number> {
-  await open(short.id)
-  await open(long.id, lastMessageId)
+  await openConversation(page, short.id)
+  await openConversation(page, long.id, lastMessageId)
   await page.getByRole('button', { name: 'Status' }).click()
   await page.getByRole('textbox', { name: 'Describe a task' }).fill('Go on')
   await page.keyboard.press('Enter')
@@ -148,7 +117,7 @@ export const benchmarks: Benchmark[] = [
     name: `opening a session of ${CALLS} tool calls until its end is seen (median)`,
     unit: 'ms',
     target: 500,
-    run: measureOpening,
+    run: () => measureOpening(page, short.id, long.id, lastMessageId),
   },
   {
     name: "the page's thread at work, while the agent goes on there and its status is shown",

@@ -1,13 +1,11 @@
-import type { Page } from 'playwright-core'
-
 import { startModelServer } from '../modelServer'
 import { ANSWER, prepareChats } from '../support/longChats'
+import { measureOpening, openConversation } from '../support/openConversation'
 import { readPageTasks } from '../support/pageTasks'
 import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
 const LONG_TOPIC = 1000
-const OPENINGS = 7
 
 const server = await startModelServer({
   reply: ({ call }) =>
@@ -23,43 +21,11 @@ const chats = await prepareChats(page, server.url)
 const long = await chats.write('Long', LONG_TOPIC)
 const short = await chats.write('Short', 0)
 await page.reload()
-await open(page, short.id)
-
-/** Opens a topic and answers how long it took until its last message, or its composer, stood there. */
-function open(where: Page, topicId: string, lastMessageId?: string | null): Promise<number> {
-  return where.evaluate(
-    async ([topic, message]) => {
-      const find = (selector: string) => document.querySelector<HTMLElement>(selector)
-      const frame = () => new Promise(requestAnimationFrame)
-      while (!find(`[data-topic="${topic}"]`)) await frame()
-      const start = performance.now()
-      find(`[data-topic="${topic}"]`)!.click()
-      const isThere = () => {
-        if (!message) return find('[data-ui~="chat.conversation-greeting"]') !== null
-        const box = find(`[data-message-id="${message}"]`)?.getBoundingClientRect()
-        return box !== undefined && box.height > 0 && box.bottom > 0 && box.bottom <= innerHeight
-      }
-      while (!isThere()) await frame()
-      // The frame is drawn when the next one begins.
-      await frame()
-      return performance.now() - start
-    },
-    [topicId, lastMessageId] as const,
-  )
-}
-
-async function measureOpening(): Promise<number> {
-  const times: number[] = []
-  for (let round = 0; round < OPENINGS; round++) {
-    await open(page, short.id)
-    times.push(await open(page, long.id, long.lastMessageId))
-  }
-  return times.toSorted((a, b) => a - b)[Math.floor(OPENINGS / 2)]!
-}
+await openConversation(page, short.id)
 
 /** By the thread's own time: other programs on a busy machine must not count. */
 async function measureStreaming(): Promise<number> {
-  await open(page, short.id)
+  await openConversation(page, short.id)
   const browser = page.context().browser()!
   await browser.startTracing(page, { categories: ['toplevel'] })
   // Tracing itself begins with a long task.
@@ -82,7 +48,7 @@ export const benchmarks: Benchmark[] = [
     name: `opening a topic of ${LONG_TOPIC} messages until its end is seen (median)`,
     unit: 'ms',
     target: 300,
-    run: measureOpening,
+    run: () => measureOpening(page, short.id, long.id, long.lastMessageId),
   },
   {
     name: "longest task of the page's thread while an answer of 50 KB comes",
