@@ -1,6 +1,6 @@
 import type { Agent } from '@shared/data/agent'
 
-import { readHeartbeat } from '../../ai/observability/heartbeat'
+import { readHeartbeat } from './heartbeat'
 import { application } from '../../core/application'
 import type { Disposable } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'

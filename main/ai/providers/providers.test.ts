@@ -1,13 +1,13 @@
 import type { EndpointType } from '@shared/data/model'
 import { embedMany, generateText, isStepCount, type JSONValue, rerank, streamText, tool } from 'ai'
 import { testProviders } from '@tests/modelServer/testProviders'
+import { createLanguageModel, providerToAiSdkConfig } from '@tests/support/languageModel'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { z } from 'zod'
 
 import { resolveEffectiveEndpoint } from './endpoints'
 import { extensionRegistry } from './extensions/core'
-import { createLanguageModel } from './languageModel'
-import { providerToAiSdkConfig, resolveProviderAiSdkConfig, resolveSdkConfig } from './sdkConfig'
+import { resolveProviderAiSdkConfig, resolveSdkConfig } from './sdkConfig'
 
 let world: Awaited<ReturnType<typeof testProviders>>
 beforeAll(async () => {

@@ -72,9 +72,6 @@ export async function resolveProviderAiSdkConfig(
   return { config: sdkConfig, credentialReceipt }
 }
 
-export const providerToAiSdkConfig = async (provider: Provider, model: Model): Promise<SdkConfig> =>
-  (await resolveProviderAiSdkConfig(provider, model)).config
-
 async function buildConfig(
   provider: Provider,
   model: Model,

@@ -58,14 +58,6 @@ export function getBinaryName(name: string): string {
   return isWin && !PROGRAM_FILE.test(name) ? `${name}.exe` : name
 }
 
-/** A program of ours, or the bare name for the search path to find; without a name the folder of ours. */
-export function getBinaryPath(name?: string): string {
-  if (!name) return application.getPath('zentri.bin')
-  const fileName = getBinaryName(name)
-  const candidates = getBinarySearchDirs().map((folder) => path.join(folder, fileName))
-  return candidates.find((file) => existsSync(file)) ?? fileName
-}
-
 /** The folder of the Git that comes with the Windows build, if it is there. */
 export function getBundledGitDir(): string | undefined {
   const folder = path.join(application.getPath('app.extra_resources'), 'git', 'cmd')

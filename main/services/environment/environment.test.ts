@@ -6,7 +6,7 @@ import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { application } from '../../core/application'
-import { getBinaryPath, getBinaryShimsDir } from './binaries'
+import { getBinaryShimsDir } from './binaries'
 import { toCommand } from './commandInterpreter'
 import { findCommandInShellEnv, findExecutableInEnv } from './executables'
 import { dedupePathSegments, mergeBinaryExecutionEnv } from './searchPath'
@@ -100,15 +100,6 @@ describe('programs', () => {
     expect(await findCommandInShellEnv('tsc', { PATH })).toBeUndefined()
     expect(await findCommandInShellEnv('../right/tool', { PATH })).toBeUndefined()
     expect(await findExecutableInEnv('no-such-program')).toBeUndefined()
-  })
-
-  it('of ours go by their place, others by their name', () => {
-    const own = putProgram('home/.zentristudio/bin', 'rg')
-    expect([getBinaryPath(), getBinaryPath('rg'), getBinaryPath('fd')]).toEqual([
-      path.dirname(own),
-      own,
-      'fd',
-    ])
   })
 
   it('get their arguments and environment as they are', async () => {

@@ -6,7 +6,7 @@ import { CacheService } from '@main/data/CacheService'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
-import { clearBounds, keepInSight, peekBounds, persistNow, placeBeside, placeWindow } from './windowBounds'
+import { keepInSight, peekBounds, persistNow, placeBeside, placeWindow } from './windowBounds'
 
 const at = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height })
 
@@ -63,7 +63,7 @@ it('trusts the saved place until the displays are known, and then comes into sig
   expect(window.getBounds()).toEqual(at(640, 50, 800, 600))
 })
 
-it('saves a window beside the others, and forgets it alone', () => {
+it('saves a window beside the others', () => {
   vi.spyOn(displays, 'getMatching').mockReturnValue(second)
   save({ ...at(0, 30, 800, 600), isMaximized: false, displayBounds: laptop.bounds })
   const window = new FakeWindow(at(1500, 50, 1000, 700))
@@ -74,8 +74,7 @@ it('saves a window beside the others, and forgets it alone', () => {
     isMaximized: true,
     displayBounds: second.bounds,
   })
-  clearBounds('SubWindow')
-  expect([peekBounds('SubWindow'), peekBounds('Main')?.width]).toEqual([undefined, 800])
+  expect(peekBounds('Main')?.width).toBe(800)
 })
 
 it('stands beside the window from which it was opened, as far as the display allows', () => {

@@ -68,12 +68,6 @@ export function persistNow(window: AppWindow, type: WindowType): void {
   cache.setPersist(KEY, { ...cache.getPersist(KEY), [type]: state })
 }
 
-export function clearBounds(type: WindowType): void {
-  const cache = application.get('CacheService')
-  const { [type]: saved, ...others } = cache.getPersist(KEY)
-  if (saved) cache.setPersist(KEY, others)
-}
-
 /** The rectangle itself when it lies inside the area, else the nearest one that does. */
 export function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
   const width = Math.min(rectangle.width, area.width)

@@ -6,7 +6,7 @@ import { describe, expect, it } from 'vitest'
 
 import { parseHeadersJsonDraft } from './connection/headers'
 import { mergeEndpointConfigs, replaceEndpointConfigDomain, validateApiHost } from './connection/endpoints'
-import { replaceApiKey, toApiKeyEntries, validateApiKey } from './connection/apiKeys'
+import { toApiKeyEntries, validateApiKey } from './connection/apiKeys'
 import { buildSubmit, followTypedUrl, type ProviderDraft } from './editor/submitValue'
 import { groupProvidersByPreset, membersOf, reorderProviderBlocks } from './list/providerBlocks'
 import { deleteModelsSkippingDefaults } from './models/deleteModels'
@@ -62,7 +62,6 @@ describe('keys', () => {
     const entries = toApiKeyEntries('k2, new', { keys })
     expect(entries.map(({ id, key: text }) => `${id}=${text}`)).toEqual(['B=k2', 'A=new', 'C=off'])
     expect(toApiKeyEntries('', { keys }).map(({ id }) => id)).toEqual(['C'])
-    expect(replaceApiKey(['a', 'b'], 0, 'b')).toEqual(['b'])
   })
 
   it.each([

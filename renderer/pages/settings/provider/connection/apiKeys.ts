@@ -19,10 +19,6 @@ export function validateApiKey(
   return isThere ? { isValid: false, error: duplicateError } : { isValid: true }
 }
 
-export function replaceApiKey(keys: readonly string[], index: number, key: string): string[] | null {
-  return index in keys ? normalizeApiKeys(keys.with(index, key)) : null
-}
-
 export function removeApiKey(keys: readonly string[], index: number): string[] | null {
   return index in keys ? normalizeApiKeys(keys.toSpliced(index, 1)) : null
 }

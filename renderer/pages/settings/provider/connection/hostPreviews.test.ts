@@ -3,9 +3,8 @@ import type { Provider } from '@shared/data/provider'
 import { generateText } from 'ai'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 
-import { createLanguageModel } from '@main/ai/providers/languageModel'
-import { providerToAiSdkConfig } from '@main/ai/providers/sdkConfig'
 import { testProviders } from '@tests/modelServer/testProviders'
+import { createLanguageModel, providerToAiSdkConfig } from '@tests/support/languageModel'
 
 import { buildHostEndpointPreviews, formatVertexApiHost } from './hostPreviews'
 

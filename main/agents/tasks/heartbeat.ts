@@ -1,8 +1,8 @@
-import { readFile, realpath } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 
 import { loggerService } from '../../core/logger'
-import { isMissing } from '../../files/pathGuards'
+import { isMissing, isRealPathInside } from '../../files/pathGuards'
 
 const logger = loggerService.withContext('Heartbeat')
 
@@ -10,15 +10,13 @@ const HEARTBEAT_FILE = 'HEARTBEAT.md'
 
 /** What an agent's folder tells it to do now and again. Links may not lead out of the folder. */
 export async function readHeartbeat(workspace: string): Promise<string | undefined> {
-  const folder = path.resolve(workspace)
-  const file = path.join(folder, HEARTBEAT_FILE)
+  const file = path.join(path.resolve(workspace), HEARTBEAT_FILE)
   try {
-    const [realFolder, realFile] = await Promise.all([realpath(folder), realpath(file)])
-    if (!realFile.startsWith(realFolder.endsWith(path.sep) ? realFolder : realFolder + path.sep)) {
+    if (!(await isRealPathInside(file, workspace))) {
       logger.warn(`Path traversal attempt blocked: ${HEARTBEAT_FILE}`)
       return undefined
     }
-    const text = (await readFile(realFile, 'utf8')).trim()
+    const text = (await readFile(file, 'utf8')).trim()
     if (text) logger.info(`Read heartbeat file: ${file}`)
     else logger.debug('Heartbeat file is empty', { file })
     return text || undefined
