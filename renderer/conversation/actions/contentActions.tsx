@@ -1,12 +1,12 @@
 import { extractAgentSessionId } from '@shared/data/agent'
 
-import { ContentPopup, toast } from '@renderer/components/kit'
+import { telling } from '@renderer/components/error/telling'
+import { ContentPopup } from '@renderer/components/kit'
 import type { MessageListActions, MessageListItem } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import {
@@ -24,6 +24,9 @@ import { messageTranslations } from './MessageTranslations'
 import { createOpenErrorDetail } from './openErrorDetail'
 import { saveCodeBlock } from './saveCodeBlock'
 
+const exporting = <Args extends unknown[]>(work: (...args: Args) => Promise<unknown>) =>
+  telling(work, 'chat.topics.export.failed')
+
 /** What can be done with the content of stored messages, on every page. They tell the user of failures themselves. */
 export function createContentActions(messages: MessageStore) {
   /** With what lists leave out. */
@@ -32,7 +35,7 @@ export function createContentActions(messages: MessageStore) {
     parts: await messages.read(item.id),
   })
   const sendTo = (destination: Destination) =>
-    telling(async (item: MessageListItem) =>
+    exporting(async (item: MessageListItem) =>
       exportMessageTo(destination, await readWhole(item), () => readConversationName(item)),
     )
   return {
@@ -42,10 +45,10 @@ export function createContentActions(messages: MessageStore) {
     abortMessageTranslation: messageTranslations.abort,
     removeMessageTranslation: (messageId) => messageTranslations.remove(messageId, messages),
     openErrorDetail: createOpenErrorDetail(messages),
-    exportMessageAsMarkdown: telling(async (item: MessageListItem, includesReasoning?: boolean) =>
+    exportMessageAsMarkdown: exporting(async (item: MessageListItem, includesReasoning?: boolean) =>
       exportMessageAsMarkdown(await readWhole(item), includesReasoning),
     ),
-    exportToWord: telling(async (item: MessageListItem) => {
+    exportToWord: exporting(async (item: MessageListItem) => {
       const message = await readWhole(item)
       const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
       await ipcApi.request('export.word.from_markdown', { markdown, fileName })
@@ -70,16 +73,6 @@ async function readConversationName({ topicId }: MessageListItem): Promise<strin
     : dataApiService.get('/topics/:topicId', { params: { topicId } }))
   return name?.trim() ?? ''
 }
-
-const telling =
-  <Args extends unknown[]>(work: (...args: Args) => Promise<unknown>) =>
-  async (...args: Args): Promise<void> => {
-    try {
-      await work(...args)
-    } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
-    }
-  }
 
 export const openCitationsPanel: NonNullable<MessageListActions['openCitationsPanel']> = ({ citations }) =>
   void ContentPopup.show({

@@ -3,9 +3,9 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { writeComposerRichClipboardContent } from '@renderer/components/composer/clipboard'
+import { telling } from '@renderer/components/error/telling'
 import { toast } from '@renderer/components/kit'
 import { openInEditor } from '@renderer/hooks/externalEditors'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { captureScrollableAsDataUrl, getImageBlobFromSource } from '@renderer/services/images'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
@@ -19,15 +19,6 @@ type RichContent = Parameters<NonNullable<MessageListActions['copyRichContent']>
 export function useMessagePlatformActions() {
   const { t } = useTranslation()
   return useMemo(() => {
-    const telling =
-      <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
-      async (...args: Args): Promise<void> => {
-        try {
-          await action(...args)
-        } catch (error) {
-          void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
-        }
-      }
     const tellSuccess = (text = t('message.copy.success')) => void toast.success(text)
     return {
       copyText: telling(async (text: string, { successMessage }: { successMessage?: string } = {}) => {

@@ -2,9 +2,8 @@ import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
 import { createFilePathHandle } from '@shared/data/file'
 import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { useMemo } from 'react'
-import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
+import { telling } from '@renderer/components/error/telling'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { createContentActions } from '@renderer/conversation/actions/contentActions'
 import { sessionMessages } from '@renderer/conversation/actions/editMessage'
@@ -12,7 +11,6 @@ import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApp
 import { findMessages } from '@renderer/conversation/findMessages'
 import { openInEditor } from '@renderer/hooks/externalEditors'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { openRoute } from '@renderer/shell/navigation/openRoute'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
@@ -25,22 +23,17 @@ export function useSessionMessageActions(
   { id: sessionId, agentId, workspace }: AgentSession,
   { refresh }: SessionHistory,
 ): MessageListActions {
-  const { t } = useTranslation()
   const respondToolApproval = useToolApprovalBridge(buildAgentSessionTopicId(sessionId))
   const previewFile = useOpenFilePreview()
   const isAlive = agentId !== null
   const folder = workspace.path
   return useMemo(() => {
-    const deleteMessage = async (messageId: string) => {
-      try {
-        await dataApiService.delete('/agent-sessions/:sessionId/messages/:messageId', {
-          params: { sessionId, messageId },
-        })
-        await refresh()
-      } catch (error) {
-        void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
-      }
-    }
+    const deleteMessage = telling(async (messageId: string) => {
+      await dataApiService.delete('/agent-sessions/:sessionId/messages/:messageId', {
+        params: { sessionId, messageId },
+      })
+      await refresh()
+    })
     return {
       ...createContentActions(sessionMessages(sessionId)),
       ...(isAlive && { deleteMessage, respondToolApproval }),
@@ -52,5 +45,5 @@ export function useSessionMessageActions(
       navigateErrorTarget: openRoute,
       navigateToRoute: ({ path, query }) => isNavigableRoute(path) && openRoute(path, query),
     } satisfies MessageListActions
-  }, [sessionId, isAlive, folder, refresh, respondToolApproval, previewFile, t])
+  }, [sessionId, isAlive, folder, refresh, respondToolApproval, previewFile])
 }

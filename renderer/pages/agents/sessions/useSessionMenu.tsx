@@ -1,6 +1,7 @@
 import type { AgentSession } from '@shared/data/agent'
 import { useTranslation } from 'react-i18next'
 
+import { telling } from '@renderer/components/error/telling'
 import { popup } from '@renderer/components/kit'
 import type { ResolvedAction } from '@renderer/components/resource-actions'
 import { captureAgentSession } from '@renderer/conversation/capture/captureConversation'
@@ -21,7 +22,7 @@ export function useSessionMenu() {
   const { t } = useTranslation()
   const { updateSession } = useSessionMutations()
   const { pinIdBySessionId, togglePin, deleteSession } = useAgentSessions()
-  const { actionsOf, sharingOf, telling } = useConversationActions('agents')
+  const { actionsOf, sharingOf } = useConversationActions('agents')
   const forget = useForgetConversations('agents')
   const remove = async (session: AgentSession, onRemoved: () => unknown) => {
     const isSure = await popup.confirm({

@@ -1,10 +1,9 @@
 import { createFilePathHandle } from '@shared/data/file'
 import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { type ReactElement, useMemo } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { toast } from '@renderer/components/kit'
+import { telling } from '@renderer/components/error/telling'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { createContentActions } from '@renderer/conversation/actions/contentActions'
 import { topicMessages } from '@renderer/conversation/actions/editMessage'
@@ -15,7 +14,6 @@ import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { openRoute } from '@renderer/shell/navigation/openRoute'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
@@ -33,7 +31,6 @@ interface ActionsOptions {
 
 /** What the messages of this page can do. A failure is told to the user here, once. */
 export function useMessageActions(options: ActionsOptions): MessageListActions {
-  const { t } = useTranslation()
   const { startEditing } = options
   const { regenerate, deleteMessage } = useChatWriteActions(options)
   const { setActiveBranch, reserveBranch } = useTopicBranchActions(options.topic.id)
@@ -45,15 +42,6 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
   const latest = useLatest({ ...options, commands, isModelMissing })
 
   return useMemo(() => {
-    const telling =
-      <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
-      async (...args: Args): Promise<void> => {
-        try {
-          await action(...args)
-        } catch (error) {
-          void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
-        }
-      }
     /** Where nobody can answer, the reader is asked who should. */
     const asking = <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
       telling(async (...args: Args) => {
@@ -91,6 +79,5 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
     respondToolApproval,
     previewFile,
     latest,
-    t,
   ])
 }

@@ -3,6 +3,7 @@ import { BrushCleaningIcon, FolderInputIcon, SparklesIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { hasDraft } from '@renderer/components/composer/drafts'
+import { telling } from '@renderer/components/error/telling'
 import { EmojiIcon, popup } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
@@ -37,7 +38,7 @@ export function useTopicMenu() {
   const { patchTopic, refreshTopics } = useTopicMutations()
   const { assistants } = useAssistants()
   const invalidate = useInvalidateCache()
-  const { actionsOf, sharingOf, telling } = useConversationActions('assistants')
+  const { actionsOf, sharingOf } = useConversationActions('assistants')
   const forget = useForgetConversations('assistants')
 
   const nameOf = ({ name }: Topic) => name || t('chat.conversation.new')

@@ -10,7 +10,8 @@ import {
 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { OpenInNewWindowIcon, toast } from '@renderer/components/kit'
+import { telling } from '@renderer/components/error/telling'
+import { OpenInNewWindowIcon } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import {
   DESTINATION_LABEL_KEYS,
@@ -19,7 +20,6 @@ import {
   type ExportedMessage,
 } from '@renderer/conversation/export'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { useConversationNavigation } from '../../navigation/useConversationNavigation'
@@ -57,17 +57,13 @@ interface ListedConversation {
   remove: () => Promise<unknown>
 }
 
-/** What every list of conversations offers for a row, and the way to run more of it. A failure is told to the user. */
+/** What every list of conversations offers for a row. A failure is told to the user. */
 export function useConversationActions(app: Parameters<typeof useConversationNavigation>[0]) {
   const { t } = useTranslation()
   const [chosenExports] = useMultiplePreferences(EXPORTS)
   /** What stays in the program is always offered. */
   const exports = { notes: true, knowledge: true, ...chosenExports }
   const { openConversationTab, openConversationWindow } = useConversationNavigation(app)
-  const telling = (work: () => Promise<unknown>) => () =>
-    void work().catch((error: unknown) =>
-      toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
-    )
   const actionsOf = ({ id, name, isPinned, togglePin, startRename, remove }: ListedConversation) => {
     const Pin = isPinned ? PinOffIcon : PinIcon
     return {
@@ -190,5 +186,5 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
     })
     return [copy, into]
   }
-  return { actionsOf, sharingOf, telling }
+  return { actionsOf, sharingOf }
 }
