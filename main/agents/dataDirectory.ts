@@ -14,7 +14,7 @@ import { isMissing, isRealPathInside } from '../files/pathGuards'
 export const AGENT_DATA_FILES = ['SOUL.md', 'USER.md'] as const
 const MEMORY = 'memory'
 
-export const agentDataDirectoryPath = (root: string, agentId: string): string => path.join(root, agentId)
+const agentDataDirectoryPath = (root: string, agentId: string): string => path.join(root, agentId)
 
 // ---- any folder below a root ----------------------------------------------------------------------------
 
@@ -104,7 +104,7 @@ export async function removeAgentDataDirectory(root: string, agentId: string): P
 }
 
 /** One that is there keeps its content. */
-export async function ensureEmptyFile(file: string): Promise<void> {
+async function ensureEmptyFile(file: string): Promise<void> {
   try {
     await (await open(file, 'wx', 0o600)).close()
   } catch (error) {

@@ -119,7 +119,7 @@ export class AiService extends BaseService {
 }
 
 /** Whoever runs the turns of agents. */
-export interface AgentTurns {
+interface AgentTurns {
   openTurnStream(turn: {
     sessionId: string
     turnId: string

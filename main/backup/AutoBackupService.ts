@@ -10,7 +10,7 @@ import { assertLocalFolderIsThere } from './targets/openTarget'
 
 const logger = loggerService.withContext('AutoBackupService')
 
-export const AUTO_BACKUP_TYPES = backupTargetSchema.options
+const AUTO_BACKUP_TYPES = backupTargetSchema.options
 /** The first minutes after a start belong to the user. */
 export const INITIAL_DELAY_MS = 60_000
 const MAX_ATTEMPTS = 4

@@ -36,14 +36,14 @@ export class BackupOperationBusyError extends Error {
   }
 }
 
-export interface BackupOperationResult {
+interface BackupOperationResult {
   /** Where the archive is. */
   result: string
   /** The backup is safe, but older ones could not be removed. */
   cleanupError: Error | null
 }
 
-export interface StoreOptions {
+interface StoreOptions {
   fileName?: string
   /** The database alone. */
   isSlim: boolean
@@ -55,7 +55,7 @@ export interface StoreOptions {
 type RestoreProgress = { needs: 'passphrase'; wasWrong: boolean } | { needs: 'restart' }
 
 /** Makes, keeps, lists and restores backups: one thing at a time. */
-export class BackupManager {
+class BackupManager {
   private isBusy = false
   /** Complete beside the live data, and waits for its passphrase. */
   private waiting: StagedRestore | undefined

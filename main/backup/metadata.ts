@@ -7,7 +7,7 @@ import { PROGRAM_VERSION } from '../core/program'
  * What every archive says of itself: a ZIP with "metadata.json" and the folder "Data". One constant for who writes
  * and who reads.
  */
-export const DIRECT_BACKUP_VERSION = 7
+const DIRECT_BACKUP_VERSION = 7
 const METADATA_FILE = 'metadata.json'
 const APP_NAMES = ['Vorelith', 'Zentri Studio']
 

@@ -8,7 +8,7 @@ import { loggerService } from '../core/logger'
 
 const logger = loggerService.withContext('BackupManager')
 
-export interface WorkFolder {
+interface WorkFolder {
   folder: string
   [Symbol.asyncDispose](): Promise<void>
 }

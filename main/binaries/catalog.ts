@@ -22,7 +22,7 @@ export const RUNTIME_DEPS: Readonly<Record<string, string>> = { npm: 'node@24', 
 export const backendOf = (tool: string): string => tool.split(':')[0]!
 
 /** The runtime without its version. */
-export const runtimeOf = (specification: string): string => normalizeToolIdentity(specification)
+const runtimeOf = (specification: string): string => normalizeToolIdentity(specification)
 
 const isSame = (one: BinaryToolDefinition, other: BinaryToolDefinition): boolean =>
   one.name === other.name && one.tool === other.tool && one.requestedVersion === other.requestedVersion

@@ -263,7 +263,7 @@ export type ChannelLogger = Record<
 >
 
 /** "/new" and "/new@my_bot" are commands, "/etc/hosts" is not. */
-export function parseCommand(text: string): { command: string; args?: string } | undefined {
+function parseCommand(text: string): { command: string; args?: string } | undefined {
   const [, command, args] = /^\/([a-z][\w-]*)(?:@\w+)?(?:\s+([^]*))?$/i.exec(text.trim()) ?? []
   return command ? { command: command.toLowerCase(), ...(args && { args }) } : undefined
 }

@@ -31,7 +31,7 @@ interface SocketOptions {
   pingEveryMs?: number
 }
 
-export interface SocketEnd {
+interface SocketEnd {
   code: number
   reason: string
 }

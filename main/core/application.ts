@@ -28,7 +28,7 @@ const logger = loggerService.withContext('Application')
 /** The longest a shutdown may take; jobs, sessions and services share it. */
 export const SHUTDOWN_TIMEOUT_MS = 10_000
 
-export interface RelaunchOptions {
+interface RelaunchOptions {
   execPath?: string
   args?: string[]
 }
@@ -38,7 +38,7 @@ export interface Services {}
 export type ServiceName = keyof Services & string
 
 /** Unfinished work that keeps the program open until it is disposed. */
-export interface QuitHold extends Disposable {
+interface QuitHold extends Disposable {
   id: string
 }
 

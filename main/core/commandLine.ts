@@ -1,5 +1,5 @@
 /** What other programs may ask of a start; every other argument belongs to whoever understands it. */
-export interface StartOptions {
+interface StartOptions {
   /** Windows stay invisible and need no display. */
   headless: boolean
   /** Keeps the user data of this run in a folder of its own. */

@@ -3,7 +3,7 @@ import { app } from '@runtime'
 import { application } from './application'
 import enUS from './locales/en-US.json'
 
-export const SUPPORTED_LANGUAGES = [
+const SUPPORTED_LANGUAGES = [
   'en-US',
   'zh-CN',
   'zh-TW',
@@ -17,12 +17,12 @@ export const SUPPORTED_LANGUAGES = [
   'ro-RO',
   'vi-VN',
 ] as const
-export type AppLanguage = (typeof SUPPORTED_LANGUAGES)[number]
+type AppLanguage = (typeof SUPPORTED_LANGUAGES)[number]
 
 interface Texts {
   [key: string]: string | Texts
 }
-export interface LanguagePack {
+interface LanguagePack {
   translation: Texts
 }
 

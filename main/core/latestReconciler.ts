@@ -2,7 +2,7 @@ import { loggerService } from './logger'
 
 const logger = loggerService.withContext('latestReconciler')
 
-export interface LatestReconcilerOptions<Snapshot> {
+interface LatestReconcilerOptions<Snapshot> {
   /** Names it in the log. */
   name: string
   /** What is wanted now. */

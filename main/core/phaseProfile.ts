@@ -16,7 +16,7 @@ export interface ServiceSpan {
   duration: number
 }
 
-export interface LagSummary {
+interface LagSummary {
   spikes: { at: number; lag: number }[]
   fires: number
   totalLag: number
@@ -93,7 +93,7 @@ export class EventLoopLagSampler {
   }
 }
 
-export class CpuProfiler {
+class CpuProfiler {
   private session: Session | undefined
 
   async start(): Promise<void> {

@@ -5,7 +5,7 @@ import { KeyedCallbacks } from './KeyedCallbacks'
 
 const logger = loggerService.withContext('CacheService')
 
-export type CacheCallback = (newValue: unknown, oldValue: unknown, key: string) => void
+type CacheCallback = (newValue: unknown, oldValue: unknown, key: string) => void
 
 /** Listeners by key, or by a template such as "topic.stream.statuses.${topicId}" for a family of keys. */
 export class CacheNotifier {
@@ -33,9 +33,9 @@ export class CacheNotifier {
   getListenerCount = (key?: string) => this.callbacks.count(key)
 }
 
-export const isTemplateKey = (key: string) => key.includes('${') && key.includes('}')
+const isTemplateKey = (key: string) => key.includes('${') && key.includes('}')
 
-export function templateToRegex(template: string): RegExp {
+function templateToRegex(template: string): RegExp {
   const literals = template.split(/\$\{[^}]*\}/).map(escapePattern)
   return new RegExp(`^${literals.join('[\\w-]+')}$`)
 }

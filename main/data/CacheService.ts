@@ -32,7 +32,7 @@ export interface SavedBounds extends Rectangle {
 }
 
 /** The few values of the main process that outlive it. Others that are found in the file are dropped. */
-export const DefaultMainPersistCache = {
+const DefaultMainPersistCache = {
   'internal.persist_probe': 0 as number,
   /** Questions of agents that stand in stored messages and wait for the person. */
   'agents.open_approvals': [] as { approvalId: string; sessionId: string; messageId: string }[],

@@ -5,7 +5,7 @@ import { KeyedCallbacks } from './KeyedCallbacks'
 
 const logger = loggerService.withContext('PreferenceService')
 
-export type PreferenceCallback = (key: PreferenceKey, newValue: unknown, oldValue: unknown) => void
+type PreferenceCallback = (key: PreferenceKey, newValue: unknown, oldValue: unknown) => void
 
 /** The listeners of the main process. */
 export class PreferenceNotifier {

@@ -33,7 +33,7 @@ import type { TranslateLanguageService } from './translate/TranslateLanguageServ
 import type { AiUsageRecordService } from './usage/AiUsageRecordService'
 
 /** Every data service under its name. */
-export interface DataServices {
+interface DataServices {
   AgentChannelService: AgentChannelService
   AgentGlobalSkillService: AgentGlobalSkillService
   AgentService: AgentService

@@ -187,7 +187,7 @@ export class DirectoryTreeManager extends BaseService {
 const stopped = () => new IpcError(fileErrorCodes.DIRECTORY_TREE_STOPPED, 'Folders are no longer watched')
 
 /** The same text for the same wishes, in whatever order they are given. */
-export function canonicalizeOptions(options: DirectoryTreeOptions = {}): string {
+function canonicalizeOptions(options: DirectoryTreeOptions = {}): string {
   const given = Object.entries(options).filter(([, value]) => value !== undefined)
   const sorted = given.map(
     ([name, value]) =>

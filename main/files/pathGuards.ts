@@ -6,9 +6,7 @@ import { AbsoluteFilePathSchema } from '@shared/data/file'
 import { isNodeError, isPathInside, normalizeForComparison } from '../core/fs'
 import { stat } from './fileOperations'
 
-export type PathStatus =
-  | { ok: true; kind: 'directory' | 'file' }
-  | { ok: false; reason: 'missing' | 'inaccessible' }
+type PathStatus = { ok: true; kind: 'directory' | 'file' } | { ok: false; reason: 'missing' | 'inaccessible' }
 
 export async function getPathStatus(target: string): Promise<PathStatus> {
   if (!target.trim() || !AbsoluteFilePathSchema.safeParse(target).success) {

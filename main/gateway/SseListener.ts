@@ -4,7 +4,7 @@ import type { SerializedError } from '@shared/ai/serializedError'
 import type { FailedResult, StreamListener } from '../ai/stream/StreamListener'
 
 /** Where the frames of a stream of server-sent events go. */
-export interface SseSink {
+interface SseSink {
   write(frame: string): void
   end(): void
   /** False once the other side has gone, or the stream has ended. */
@@ -23,7 +23,7 @@ export interface SseListenerOptions {
   formatError?(error: SerializedError): string
 }
 
-export const dataFrame = (data: unknown): string => `data: ${JSON.stringify(data)}\n\n`
+const dataFrame = (data: unknown): string => `data: ${JSON.stringify(data)}\n\n`
 
 /** Writes a running answer as server-sent events, for as long as somebody reads them. */
 export class SseListener implements StreamListener {

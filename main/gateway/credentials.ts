@@ -3,7 +3,7 @@ import { createHash, timingSafeEqual } from 'node:crypto'
 import { RequestError } from './errors'
 
 /** The key of a request, wherever its dialect puts it. Blanks are none. */
-export function findCredential(header: (name: string) => string | undefined): string | undefined {
+function findCredential(header: (name: string) => string | undefined): string | undefined {
   const bearer = /^bearer\s+(.*)$/i.exec(header('authorization')?.trim() ?? '')?.[1]
   const places = [header('x-api-key'), bearer, header('x-goog-api-key')]
   return places.map((value) => value?.trim()).find(Boolean)

@@ -47,7 +47,7 @@ function getServerUrl(): string {
 
 const TAGS = { openai: 'OpenAI', anthropic: 'Anthropic', gemini: 'Gemini', zentri: 'Vorelith' }
 
-export function buildOpenApiDocument(language: AppLanguage, serverUrl: string): object {
+function buildOpenApiDocument(language: AppLanguage, serverUrl: string): object {
   const text = (key: string) => t(`apiGateway.docs.${key}`, undefined, language)
   const paths: Record<string, Record<string, object>> = {}
   const add = (route: GatewayRoute, security: object[]) => {

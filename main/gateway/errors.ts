@@ -37,7 +37,7 @@ export class AnswerError extends Error {
   }
 }
 
-export interface ErrorAnswer {
+interface ErrorAnswer {
   status: number
   body: object
 }

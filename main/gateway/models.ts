@@ -10,7 +10,7 @@ import { RequestError } from './errors'
 
 const logger = loggerService.withContext('ApiGateway')
 
-export interface GatewayModel {
+interface GatewayModel {
   provider: Provider
   model: Model
 }
@@ -51,7 +51,7 @@ function orNothing<Value>(read: () => Value): Value | undefined {
 
 const refused = (message: string): RequestError => new RequestError('NOT_FOUND', message)
 
-export interface ModelListEntry {
+interface ModelListEntry {
   id: string
   object: 'model'
   created: number

@@ -16,7 +16,7 @@ const logger = loggerService.withContext('ApiGateway')
 const IDLE_TIMEOUT_MS = 10 * 60_000
 const CLIENT_GONE = 'gateway client disconnected'
 
-export interface GatewayRequest<Body> {
+interface GatewayRequest<Body> {
   body: Body
   /** The model as the client names it. */
   modelString: string

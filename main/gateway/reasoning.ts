@@ -19,7 +19,7 @@ export type ReasoningWish = Pick<PromptStream, 'reasoningEffort'> & {
   providerOptions?: Record<string, Record<string, unknown>>
 }
 
-export interface AnthropicThinking {
+interface AnthropicThinking {
   type: string
   budget_tokens?: number
 }
@@ -48,7 +48,7 @@ export function mapAnthropicThinking(
 const effortForBudget = (budget: number | undefined, model: Model): ThinkingOption =>
   nearestEffortForBudget(budget, model.reasoning?.thinkingTokenLimits) ?? 'high'
 
-export interface GeminiThinking {
+interface GeminiThinking {
   thinkingBudget?: number
   thinkingLevel?: string
   includeThoughts?: boolean

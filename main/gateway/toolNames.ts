@@ -35,7 +35,7 @@ export class ToolNames {
   }
 }
 
-export function buildResponsesToolName(name: string, attempt: number): string {
+function buildResponsesToolName(name: string, attempt: number): string {
   const hash = createHash('sha1').update(`${name}\0${attempt}`).digest('hex').slice(0, HASH_LENGTH)
   const readable = name.replace(/[^\w-]/g, '_') || '_'
   return `${readable.slice(0, MAX_LENGTH - HASH_LENGTH - 1)}_${hash}`

@@ -36,7 +36,7 @@ const PAGE_CHARS = 20_000
 const DEFAULT_MAX_MATCHES = 20
 const DEFAULT_TREE_LIMIT = 200
 
-export interface KnowledgeTreeNode {
+interface KnowledgeTreeNode {
   depth: number
   title: string
   type: KnowledgeItemType

@@ -159,7 +159,7 @@ export class StagedItems {
   }
 }
 
-export function assertSupportedKnowledgeFilePath(file: string): void {
+function assertSupportedKnowledgeFilePath(file: string): void {
   const ext = path.extname(file).toLowerCase()
   if (knowledgeSupportedFileExts.includes(ext)) return
   const reason = `Files of this kind can't be added to a knowledge base: ${path.basename(file)}`

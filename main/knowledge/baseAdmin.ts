@@ -26,7 +26,7 @@ const logger = loggerService.withContext('KnowledgeBaseAdminService')
 /** A base is being created, and has no row yet. */
 const ORPHAN_FRESHNESS_GATE_MS = 60 * 60_000
 
-export interface OrphanInspection {
+interface OrphanInspection {
   rootPath: string
   /** Directories that belong to no base. */
   artifacts: { baseId: string; path: string }[]

@@ -3,7 +3,7 @@ import type { KnowledgeBase } from '@shared/data/knowledge'
 
 import { application } from '../core/application'
 
-export type VectorKnowledgeBase = KnowledgeBase & { embeddingModelId: string; dimensions: number }
+type VectorKnowledgeBase = KnowledgeBase & { embeddingModelId: string; dimensions: number }
 
 /** Whether a base has what it takes to turn texts into vectors. */
 export const isCompletedVectorKnowledgeBase = (base: KnowledgeBase): base is VectorKnowledgeBase =>
@@ -24,11 +24,7 @@ export async function embedKnowledgeTexts(
 }
 
 /** A vector of another width, or in another's place, would make the search answer nonsense. */
-export function assertEmbeddingVectors(
-  base: KnowledgeBase,
-  expected: number,
-  vectors: number[][],
-): number[][] {
+function assertEmbeddingVectors(base: KnowledgeBase, expected: number, vectors: number[][]): number[][] {
   const refuse = (reason: string) => DataApiErrorFactory.invalidOperation('embed knowledge content', reason)
   const { id, dimensions } = base
   if (!isCompletedVectorKnowledgeBase(base)) {

@@ -5,7 +5,7 @@ import type { KnowledgeItem } from '@shared/data/knowledge'
 import { getKnowledgeBaseFilePath } from './files/layout'
 import { isMissing } from '../files/pathGuards'
 
-export type KnowledgeSourceState = 'available' | 'missing' | 'unverifiable'
+type KnowledgeSourceState = 'available' | 'missing' | 'unverifiable'
 
 /** Whether that is still there from which an item would be read again: a folder of the user's, else the copy in the base. */
 export async function classifyKnowledgeItemSource({

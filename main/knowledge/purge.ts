@@ -34,7 +34,7 @@ export async function purgeKnowledgeSubtreeWithinLock(
   )
 }
 
-export async function deleteKnowledgeItemFilesBestEffort(
+async function deleteKnowledgeItemFilesBestEffort(
   baseId: string,
   items: readonly KnowledgeItem[],
   reason: string,

@@ -38,7 +38,7 @@ export async function rerankWithAiService(
   }
 }
 
-export function mergeRerankResults(
+function mergeRerankResults(
   results: readonly KnowledgeSearchResult[],
   ranking: readonly Ranking[],
 ): KnowledgeSearchResult[] {

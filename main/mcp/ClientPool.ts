@@ -7,7 +7,7 @@ import { getServerLogger } from './logs/serverLogger'
 import type { Notices } from './requests'
 import { getServerKey, isServerKeyForId } from './serverKey'
 
-export interface ClientEvents {
+interface ClientEvents {
   noticesOf(server: McpServerRecord): Notices
   output(server: McpServerRecord, stream: 'stdout' | 'stderr', text: string): void
   creating(server: McpServerRecord): void

@@ -13,12 +13,12 @@ import { loggerService } from '../core/logger'
 const logger = loggerService.withContext('McpCatalogService')
 
 /** An object, whose description services want even where a server leaves it out. */
-export const MCP_TOOL_INPUT_SCHEMA = z.looseObject({
+const MCP_TOOL_INPUT_SCHEMA = z.looseObject({
   type: z.literal('object').default('object'),
   properties: z.record(z.string(), z.unknown()).optional(),
   required: z.array(z.string()).optional(),
 })
-export const MCP_TOOL_OUTPUT_SCHEMA = MCP_TOOL_INPUT_SCHEMA
+const MCP_TOOL_OUTPUT_SCHEMA = MCP_TOOL_INPUT_SCHEMA
 
 const ToolSchema = z.looseObject({
   name: z.string().min(1),

@@ -28,7 +28,7 @@ export function matchesName(name: string, keyword: string, caseSensitive: boolea
 type Visit = (lineNumber: number, line: string, start: number, end: number) => void
 
 /** Answers how many matches there are, up to the limit. A match without any letter is none. */
-export function visitMatches(text: string, pattern: RegExp, limit: number, visit?: Visit): number {
+function visitMatches(text: string, pattern: RegExp, limit: number, visit?: Visit): number {
   let found = 0
   let lineNumber = 0
   for (const line of text.split('\n')) {

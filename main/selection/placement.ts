@@ -11,7 +11,7 @@ interface Size {
 type Area = Point & Size
 
 /** Where the toolbar stands as seen from its point. */
-export type Orientation =
+type Orientation =
   | `${'top' | 'bottom'}${'Left' | 'Middle' | 'Right'}`
   | 'middleLeft'
   | 'middleRight'

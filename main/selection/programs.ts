@@ -1,7 +1,7 @@
 import { SelectionFilterMode, SelectionTriggerMode } from '@shared/data/preference'
 
 /** Programs in which what is selected is no text: there nobody wants a toolbar at each movement of the mouse. */
-export const SELECTION_PREDEFINED_BLACKLIST: readonly string[] = ['finder', 'screenshot', 'nautilus']
+const SELECTION_PREDEFINED_BLACKLIST: readonly string[] = ['finder', 'screenshot', 'nautilus']
 
 export interface ProgramFilter {
   triggerMode: SelectionTriggerMode

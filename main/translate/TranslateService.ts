@@ -23,10 +23,10 @@ import { TranslationBackend } from './TranslationBackend'
 const logger = loggerService.withContext('TranslateService')
 
 /** The key of a text: windows show what it stands for. */
-export const NOT_CONFIGURED_ERROR = 'translate.error.not_configured'
+const NOT_CONFIGURED_ERROR = 'translate.error.not_configured'
 
 /** Has the translation model translate a text, as a stream for one window. */
-export function openTranslation(windowId: string | null, request: TranslateRequest): { streamId: string } {
+function openTranslation(windowId: string | null, request: TranslateRequest): { streamId: string } {
   const { streamId, text, targetLangCode, messageId, sourceLangCode } = request
   if (!streamId.startsWith(TRANSLATE_STREAM_PREFIX)) {
     throw new Error(`streamId must be prefixed '${TRANSLATE_STREAM_PREFIX}' (got '${streamId}')`)
@@ -59,7 +59,7 @@ export function openTranslation(windowId: string | null, request: TranslateReque
 }
 
 /** Who translates, and what is asked. */
-export function resolveTranslatePayload(
+function resolveTranslatePayload(
   text: string,
   { value }: Pick<TranslateLanguage, 'value'>,
 ): { uniqueModelId: UniqueModelId; content: string } {

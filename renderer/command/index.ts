@@ -17,12 +17,5 @@ export {
   CommandDropdownMenuItemView,
   CommandMenuItemView,
 } from './menu/itemViews'
-export {
-  type CommandDisplayState,
-  type ResolvedCommand,
-  resolveCommandDisplayState,
-  useCommandShortcutPreferences,
-  useResolvedCommand,
-  useResolvedCommandMenu,
-} from './resolvedCommands'
+export { useCommandShortcutPreferences, useResolvedCommand, useResolvedCommandMenu } from './resolvedCommands'
 export { type CommandShortcut, useCommandShortcuts } from './useCommandShortcuts'

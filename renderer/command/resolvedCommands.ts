@@ -23,7 +23,7 @@ import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { useCommandContextReader, useCommandRuntime } from './CommandProvider'
 
 /** What a page shows of a command. */
-export interface CommandDisplayState {
+interface CommandDisplayState {
   label: string
   enabled: boolean
   iconKey?: string
@@ -31,7 +31,7 @@ export interface CommandDisplayState {
   shortcutLabel?: string
 }
 
-export interface ResolvedCommand extends CommandDisplayState {
+interface ResolvedCommand extends CommandDisplayState {
   id: string
   execute: () => void
 }
@@ -46,7 +46,7 @@ interface Circumstances {
   platform?: string
 }
 
-export function resolveCommandDisplayState(
+function resolveCommandDisplayState(
   command: string,
   { definition, preference, context, hasHandler, t, ...system }: Circumstances,
 ): CommandDisplayState {

@@ -73,7 +73,7 @@ async function start(): Promise<void> {
 }
 
 /** The user's choice, else the language of the system. */
-export async function getLanguage(): Promise<string> {
+async function getLanguage(): Promise<string> {
   return resolveLanguage(await preferenceService.get('app.language'))
 }
 

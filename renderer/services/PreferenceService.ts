@@ -30,7 +30,7 @@ interface Write {
  * The user's settings as this window knows them. Reading never fails: without an answer there is the default.
  * Components use `usePreference`.
  */
-export class PreferenceService {
+class PreferenceService {
   /** What the main process holds, of the keys that somebody has asked for. */
   private readonly stored = new Map<PreferenceKey, unknown>()
   /** By key, oldest first. The latest one is what the window shows. */

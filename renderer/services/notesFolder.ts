@@ -12,7 +12,7 @@ export async function getDefaultNotesPath(): Promise<string> {
   return defaultPath
 }
 
-export interface ResolvedNotesPath {
+interface ResolvedNotesPath {
   path: string
   /** The default folder stands in for another one. */
   isFallback: boolean
@@ -35,7 +35,7 @@ export async function resolveNotesPath(wished: string): Promise<ResolvedNotesPat
 }
 
 /** Where the user keeps notes just now. */
-export const getNotesFolder = async (): Promise<string> =>
+const getNotesFolder = async (): Promise<string> =>
   (await resolveNotesPath(await preferenceService.get('feature.notes.path'))).path
 
 /** A new note in the notes folder; answers its path. */

@@ -1,6 +1,6 @@
 import { EventEmitter } from './EventEmitter'
 
-export interface Notice {
+interface Notice {
   type: 'info' | 'success' | 'warning' | 'error'
   title: string
 }

@@ -1,7 +1,7 @@
 import type { StreamStatus } from '@shared/data/cache'
 
 /** What views want to know of a topic's turn: whether to show a stop button, a live sign, a question. */
-export interface TurnFlags {
+interface TurnFlags {
   isStreamLive: boolean
   isTurnActive: boolean
   isAwaitingApproval: boolean
@@ -14,7 +14,7 @@ const flags = (...[isStreamLive, isTurnActive, isAwaitingApproval, isTerminal]: 
 const live = flags(true, true, false, false)
 const ended = flags(false, false, false, true)
 
-export const TURN_STATE: Readonly<Record<StreamStatus['status'], TurnFlags>> = {
+const TURN_STATE: Readonly<Record<StreamStatus['status'], TurnFlags>> = {
   pending: live,
   streaming: live,
   done: ended,
@@ -24,7 +24,7 @@ export const TURN_STATE: Readonly<Record<StreamStatus['status'], TurnFlags>> = {
   'awaiting-approval': flags(false, true, true, true),
 }
 
-export const NO_STREAM = flags(false, false, false, false)
+const NO_STREAM = flags(false, false, false, false)
 
 export const classifyTurn = (status: StreamStatus['status'] | undefined): TurnFlags =>
   status ? TURN_STATE[status] : NO_STREAM

@@ -34,7 +34,7 @@ function cleanTitle(text: string): string {
 export const cleanMarkdownImages = (text: string): string => text.replace(/!\[[^\]]*\]\([^)]*\)/g, '')
 
 /** Names that nobody chose, in all languages of the application and of earlier versions. */
-export const DEFAULT_CONVERSATION_NAMES: ReadonlySet<string> = new Set([
+const DEFAULT_CONVERSATION_NAMES: ReadonlySet<string> = new Set([
   '',
   'common.unnamed',
   'unnamed',

@@ -14,7 +14,7 @@ export function formatGatewayModelId(providerId: string, apiModelId: string): st
 }
 
 /** What the gateway may add to the names of models for Gemini's own programs. */
-export const GEMINI_GATEWAY_MODEL_SUFFIX = '@zentri'
+const GEMINI_GATEWAY_MODEL_SUFFIX = '@zentri'
 
 export const stripGeminiGatewayModelSuffix = (model: string): string =>
   model.endsWith(GEMINI_GATEWAY_MODEL_SUFFIX) ? model.slice(0, -GEMINI_GATEWAY_MODEL_SUFFIX.length) : model

@@ -5,7 +5,7 @@
 
 /** In UTF-16 code units; model services refuse longer ones. */
 export const FUNCTION_CALL_TOOL_NAME_MAX_LENGTH = 63
-export const SERVER_DISAMBIGUATOR_LENGTH = 7
+const SERVER_DISAMBIGUATOR_LENGTH = 7
 
 const PREFIX = 'mcp__'
 const SEPARATOR = '__'

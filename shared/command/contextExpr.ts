@@ -36,7 +36,7 @@ export function evaluateContextExpr(expr: ContextExpr | undefined, context: Comm
   }
 }
 
-export function readContextValue(context: CommandContext, key: string): unknown {
+function readContextValue(context: CommandContext, key: string): unknown {
   if (typeof context === 'function') return context(key)
   if (context instanceof Map) return (context as ReadonlyMap<string, unknown>).get(key)
   return Object.hasOwn(context, key) ? (context as Record<string, unknown>)[key] : undefined
@@ -47,7 +47,7 @@ export function parseContextExpr(source: string): ContextExpr {
 }
 
 /** `position` counts characters when the text can't be cut into tokens, else tokens. */
-export class ContextExprParseError extends Error {
+class ContextExprParseError extends Error {
   override readonly name = 'ContextExprParseError'
 
   constructor(
@@ -61,7 +61,7 @@ export class ContextExprParseError extends Error {
 
 type Operator = '&&' | '||' | '==' | '!=' | '!' | '(' | ')'
 
-export type Token =
+type Token =
   | { type: 'operator'; value: Operator }
   | { type: 'string'; value: string }
   | { type: 'number'; value: number }
@@ -72,7 +72,7 @@ export type Token =
 const OPERATORS: ReadonlySet<string> = new Set<Operator>(['&&', '||', '==', '!=', '!', '(', ')'])
 const isOperator = (text: string): text is Operator => OPERATORS.has(text)
 
-export function tokenize(source: string): Token[] {
+function tokenize(source: string): Token[] {
   const tokens: Token[] = []
   let at = 0
 
@@ -120,7 +120,7 @@ export function tokenize(source: string): Token[] {
 }
 
 /** One method for each level of binding, the loosest first. */
-export class Parser {
+class Parser {
   private at = 0
 
   constructor(

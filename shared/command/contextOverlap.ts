@@ -10,20 +10,20 @@ export function canContextExprsOverlap(left?: ContextExpr, right?: ContextExpr):
 }
 
 /** What one alternative demands of one key. */
-export interface ContextConstraint {
+interface ContextConstraint {
   polarity?: 'truthy' | 'falsy'
   equals?: ContextLiteral
   notEquals: readonly ContextLiteral[]
 }
 
 /** All demands of one alternative, by key. */
-export type ContextTerm = ReadonlyMap<string, ContextConstraint>
+type ContextTerm = ReadonlyMap<string, ContextConstraint>
 
 const ALWAYS: ContextTerm[] = [new Map()]
 const NEVER: ContextTerm[] = []
 
 /** The condition as alternatives; `isNegated` gives those of its opposite. */
-export function toDnfTerms(expr: ContextExpr | undefined, isNegated = false): ContextTerm[] {
+function toDnfTerms(expr: ContextExpr | undefined, isNegated = false): ContextTerm[] {
   switch (expr?.type) {
     case undefined:
       return isNegated ? NEVER : ALWAYS
@@ -51,7 +51,7 @@ const combine = (left: ContextTerm[], right: ContextTerm[]): ContextTerm[] =>
   left.flatMap((term) => right.flatMap((other) => mergeTerm(term, other) ?? []))
 
 /** Both together, or undefined when they contradict each other. */
-export function mergeTerm(left: ContextTerm, right: ContextTerm): ContextTerm | undefined {
+function mergeTerm(left: ContextTerm, right: ContextTerm): ContextTerm | undefined {
   const merged = new Map(left)
   for (const [key, constraint] of right) {
     const known = merged.get(key)
@@ -63,10 +63,7 @@ export function mergeTerm(left: ContextTerm, right: ContextTerm): ContextTerm | 
 }
 
 /** Both together, or undefined when they contradict each other. */
-export function mergeConstraint(
-  left: ContextConstraint,
-  right: ContextConstraint,
-): ContextConstraint | undefined {
+function mergeConstraint(left: ContextConstraint, right: ContextConstraint): ContextConstraint | undefined {
   const polarity = left.polarity ?? right.polarity
   if (right.polarity && right.polarity !== polarity) return undefined
   const equals = left.equals ?? right.equals

@@ -13,7 +13,7 @@ import { normalizeShortcutBinding, type ShortcutBinding, shortcutBindingMatches 
 /** Which of a command's combinations collides. */
 type TriggerKind = 'main' | 'additional'
 
-export interface KeybindingConflict {
+interface KeybindingConflict {
   command: CommandId
   conflictingCommand: CommandId
   binding: ShortcutBinding
@@ -65,7 +65,7 @@ export function findKeybindingConflicts({
   })
 }
 
-export const getTriggerBindings = (
+const getTriggerBindings = (
   main: ShortcutBinding,
   additional: readonly ShortcutBinding[] = [],
 ): { kind: TriggerKind; binding: ShortcutBinding }[] => [
@@ -78,7 +78,7 @@ const canBeLiveTogether = (left: KeybindingRule, right: KeybindingRule, platform
   platformsOverlap(left.supportedPlatforms, right.supportedPlatforms, platform) &&
   canContextExprsOverlap(left.when, right.when)
 
-export function platformsOverlap(
+function platformsOverlap(
   left: readonly string[] | undefined,
   right: readonly string[] | undefined,
   platform?: string,

@@ -35,7 +35,7 @@ const menuContributions: readonly MenuContribution[] = [
 // ---- menus ready to be drawn ----------------------------------------------------------------------------
 
 /** What a menu shows of a command. */
-export interface MenuCommandState {
+interface MenuCommandState {
   label: string
   enabled: boolean
   /** Present: the item has a check mark. */

@@ -68,13 +68,13 @@ const domCodeToToken: Readonly<Record<string, string>> = {
   MetaRight: 'Meta',
 }
 
-export const isShortcutToken = (text: string): boolean => TOKENS.has(text)
-export const isShortcutModifier = (text: string): boolean => MODIFIERS.includes(text)
-export const isShortcutFunctionKey = (text: string): boolean => FUNCTION_KEYS.includes(text)
-export const isShortcutBinding = (binding: readonly string[]): boolean => binding.every(isShortcutToken)
+const isShortcutToken = (text: string): boolean => TOKENS.has(text)
+const isShortcutModifier = (text: string): boolean => MODIFIERS.includes(text)
+const isShortcutFunctionKey = (text: string): boolean => FUNCTION_KEYS.includes(text)
+const isShortcutBinding = (binding: readonly string[]): boolean => binding.every(isShortcutToken)
 
 /** The token that a text stands for: a token in any letter case, another name of it, or a key code. */
-export function normalizeShortcutToken(text: string): string | undefined {
+function normalizeShortcutToken(text: string): string | undefined {
   const name = text.trim()
   if (isShortcutToken(name)) return name
   const [, physicalKey] = /^(?:Key([A-Z])|(?:Digit|Numpad)(\d))$/.exec(name)?.filter(Boolean) ?? []
@@ -150,14 +150,14 @@ export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey
  * The key beside the modifiers, by its place on the keyboard, so that shortcuts survive other layouts. Plus and
  * minus go by what is written on them: everybody zooms with these, and each layout has them elsewhere.
  */
-export function getEventKeyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string | undefined {
+function getEventKeyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string | undefined {
   if ((key === '+' || key === '-') && !code.startsWith('Numpad')) return key === '+' ? '=' : '-'
   const token = convertKeyToAccelerator(code) ?? convertKeyToAccelerator(key)
   return token === undefined || isShortcutModifier(token) ? undefined : token
 }
 
 /** From the `code` or the `key` of a keyboard event. */
-export const convertKeyToAccelerator = (name: string): string | undefined =>
+const convertKeyToAccelerator = (name: string): string | undefined =>
   name ? normalizeShortcutToken(name) : undefined
 
 export function getShortcutBindingFromKeyboardEvent(event: KeyPress, platform?: string): ShortcutBinding {

@@ -7,7 +7,7 @@ export const EntityTypeSchema = z.enum(['assistant', 'topic', 'model', 'agent', 
 export type EntityType = z.infer<typeof EntityTypeSchema>
 
 /** A UUID, or for a model its unique model id. */
-export const EntityIdSchema = z.union([z.uuid(), UniqueModelIdSchema])
+const EntityIdSchema = z.union([z.uuid(), UniqueModelIdSchema])
 
 export const EntityRefSchema = z.strictObject({ entityType: EntityTypeSchema, entityId: EntityIdSchema })
 export type EntityRef = z.infer<typeof EntityRefSchema>

@@ -8,7 +8,7 @@ export const IpcErrorCode = {
 export type IpcErrorCode = (typeof IpcErrorCode)[keyof typeof IpcErrorCode]
 
 /** An `IpcError` on its way between the processes. */
-export interface SerializedIpcError {
+interface SerializedIpcError {
   code: string
   message: string
   data?: unknown

@@ -5,7 +5,7 @@ import type { AgentTask } from '../data/agentTask'
 import { TriggerSchema } from '../data/job'
 import { defineRoute } from './define'
 
-export const AgentTaskFormSchema = z.strictObject({
+const AgentTaskFormSchema = z.strictObject({
   name: z.string(),
   prompt: z.string(),
   trigger: TriggerSchema,
@@ -18,7 +18,7 @@ export const AgentTaskFormSchema = z.strictObject({
 })
 export type AgentTaskForm = z.infer<typeof AgentTaskFormSchema>
 
-export const AgentTaskPatchSchema = AgentTaskFormSchema.partial()
+const AgentTaskPatchSchema = AgentTaskFormSchema.partial()
 export type AgentTaskPatch = z.infer<typeof AgentTaskPatchSchema>
 
 const TaskSchema = z.strictObject({ agentId: z.string().min(1), taskId: z.string().min(1) })

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute } from './define'
 
-export const cleanupGroupSchema = z.enum(['normal_cache', 'site_data', 'orphaned_data', 'legacy_v1'])
+const cleanupGroupSchema = z.enum(['normal_cache', 'site_data', 'orphaned_data', 'legacy_v1'])
 /** What can be cleared away together. "legacy_v1" is what the previous generation has left. */
 export type CleanupGroup = z.infer<typeof cleanupGroupSchema>
 

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 /** One typed route between the pages and the main process. */
-export interface RouteDefinition<Input extends z.ZodType = z.ZodType, Output extends z.ZodType = z.ZodType> {
+interface RouteDefinition<Input extends z.ZodType = z.ZodType, Output extends z.ZodType = z.ZodType> {
   input: Input
   output: Output
 }

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { defineRoute, nothing } from './define'
 
 /** A device on the same network that takes backups. */
-export const lanPeerSchema = z.object({
+const lanPeerSchema = z.object({
   id: z.string(),
   name: z.string(),
   host: z.string(),

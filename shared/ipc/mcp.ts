@@ -56,7 +56,7 @@ export interface McpPackage {
 }
 
 /** Services that run MCP servers for people. */
-export const mcpHosts = ['bailian', 'modelscope'] as const
+const mcpHosts = ['bailian', 'modelscope'] as const
 export type McpHost = (typeof mcpHosts)[number]
 
 export type HostedServers =

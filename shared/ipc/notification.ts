@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { defineRoute, nothing } from './define'
 
 /** A notice of the desktop, beside our windows. */
-export const notificationSchema = z.strictObject({
+const notificationSchema = z.strictObject({
   id: z.string(),
   type: z.enum(['info', 'success', 'warning', 'error']),
   title: z.string(),

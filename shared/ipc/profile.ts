@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { defineRoute, nothing } from './define'
 
 /** The picture that stands for the person: one of their own, already a small square WebP, an emoji or none. */
-export const avatarInputSchema = z.discriminatedUnion('kind', [
+const avatarInputSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('image'), data: z.instanceof(Uint8Array) }),
   z.strictObject({ kind: z.literal('emoji'), emoji: z.string().min(1).max(64) }),
   z.strictObject({ kind: z.literal('default') }),

@@ -2,11 +2,11 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-export const nativeThemeSchema = z.enum(['light', 'dark'])
+const nativeThemeSchema = z.enum(['light', 'dark'])
 export type NativeThemeName = z.infer<typeof nativeThemeSchema>
 
 /** An installed editor that opens a file by an address: "<protocol>file/…". */
-export const externalAppSchema = z.object({
+const externalAppSchema = z.object({
   id: z.enum(['vscode', 'cursor', 'zed']),
   name: z.string(),
   protocol: z.string(),

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { defineRoute, nothing } from './define'
 
 /** Why a folder can't take the user's data. */
-export const relocationReasonSchema = z.enum([
+const relocationReasonSchema = z.enum([
   'source_missing',
   'target_not_absolute',
   'same_path',

@@ -44,7 +44,7 @@ export interface WebviewState {
   hasFailed: boolean
 }
 
-export interface WebviewKey {
+interface WebviewKey {
   webviewId: string
   /** In small letters. */
   key: string

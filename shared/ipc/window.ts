@@ -18,7 +18,7 @@ export const windowRoutes = {
 }
 
 /** A tab on its way from one window to another. */
-export const movedTabSchema = z.strictObject({
+const movedTabSchema = z.strictObject({
   id: z.string().min(1),
   type: z.enum(['route', 'webview']),
   url: z.string().min(1),

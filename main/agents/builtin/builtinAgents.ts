@@ -24,7 +24,7 @@ const TEMPLATE_NAME_BY_ROLE: Readonly<Record<string, string>> = { assistant: 'ze
 const ASSISTANT = 'assistant'
 const MEMORY = 'memory'
 
-export interface BuiltinAgentDefinition {
+interface BuiltinAgentDefinition {
   name: string | undefined
   instructions: string | undefined
   configuration: unknown
@@ -83,7 +83,7 @@ export function resolveLocalizedField(value: unknown, language: string): string 
   return candidates.find((text): text is string => typeof text === 'string' && text !== '')
 }
 
-export async function loadBuiltinAssistantDefaults(
+async function loadBuiltinAssistantDefaults(
   language?: string,
 ): Promise<{ name: string; configuration: AgentConfiguration }> {
   const definition = await loadBuiltinAgentDefinition(ASSISTANT, language)

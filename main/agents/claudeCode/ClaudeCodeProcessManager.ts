@@ -86,7 +86,7 @@ export class ClaudeCodeProcessManager extends BaseService {
 /** Each profile has agents of its own. */
 const markOf = (sessionId: string): string => `${application.getPath('app.userdata')}#${sessionId}`
 
-export const hasExited = ({ exitCode, signalCode }: ChildProcess): boolean =>
+const hasExited = ({ exitCode, signalCode }: ChildProcess): boolean =>
   exitCode !== null || signalCode !== null
 
 /** Left alone the program would finish its turn, with all that it does in the folder: the system ends it with us. */

@@ -29,7 +29,7 @@ interface ConnectionOptions {
 }
 
 /** "rebuild": only a new program can do what is wanted now. */
-export type ReconcileVerdict = 'current' | 'patched' | 'rebuild'
+type ReconcileVerdict = 'current' | 'patched' | 'rebuild'
 
 /** One running program of an agent, which holds one conversation. It lives from turn to turn. */
 export class ClaudeCodeRuntimeConnection {

@@ -4,11 +4,11 @@ import type { DataParts } from '@shared/data/message'
 
 import type { CommittedInvocation } from './InvocationUsage'
 
-export type BackgroundTask = SharedCacheSchema[`agent.session.background_tasks.${string}`][number]
-export type ApiRetry = Omit<SharedCacheSchema[`agent.session.api_retry.${string}`], 'status' | 'startedAt'>
-export type SlashCommand = SharedCacheSchema[`agent.session.slash_commands.${string}`][number]
+type BackgroundTask = SharedCacheSchema[`agent.session.background_tasks.${string}`][number]
+type ApiRetry = Omit<SharedCacheSchema[`agent.session.api_retry.${string}`], 'status' | 'startedAt'>
+type SlashCommand = SharedCacheSchema[`agent.session.slash_commands.${string}`][number]
 export type TaskEvent = DataParts['agent-task-event']
-export type CompactionAnchor = DataParts['compaction-anchor']
+type CompactionAnchor = DataParts['compaction-anchor']
 
 /** What the agent's program lets its session know, in the order in which it happened. */
 export type ConnectionEvent =

@@ -46,7 +46,7 @@ export interface ModelRoute extends RouteFacts {
   close(): void
 }
 
-export interface RouteFacts {
+interface RouteFacts {
   branch: 'external-cli' | 'gateway' | 'direct'
   /** For what the program wants a model → how it is to name that one. */
   modelIds: { primary: string; opus: string; sonnet: string; haiku: string }
@@ -223,7 +223,7 @@ function freezeModels(roles: Roles, { modelIds }: RouteFacts): FrozenModel[] {
 type HeaderSource = string | Record<string, string> | undefined
 
 /** One header a line, in the order of their names; of two that are called alike the later one counts. */
-export function mergeAnthropicCustomHeaders(...sources: HeaderSource[]): string | undefined {
+function mergeAnthropicCustomHeaders(...sources: HeaderSource[]): string | undefined {
   const headers = new Map<string, string>()
   for (const [name, value] of sources.flatMap(readHeaders)) {
     if (name) headers.set(name.toLowerCase(), `${name}: ${value}`)

@@ -38,7 +38,7 @@ export function summarizeSdkMessage(message: SDKMessage): Record<string, unknown
   return summary
 }
 
-export function summarizeSdkContentBlock(block: unknown): Record<string, unknown> {
+function summarizeSdkContentBlock(block: unknown): Record<string, unknown> {
   if (!isRecord(block)) return { type: typeof block }
   const { type, is_error: isError } = block
   return {

@@ -52,7 +52,7 @@ const isMedia = (block: Record<string, unknown>): boolean =>
 
 const MCP_BLOCK: Record<string, string> = { text: 'text', image: 'data', audio: 'data', resource: 'resource' }
 
-export function normalizeMcpContentBlock(block: unknown): Record<string, unknown> {
+function normalizeMcpContentBlock(block: unknown): Record<string, unknown> {
   const text = { type: 'text', text: JSON.stringify(block) ?? '' }
   if (!isRecord(block)) return text
   const field = MCP_BLOCK[String(block.type)]

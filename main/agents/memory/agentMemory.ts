@@ -37,7 +37,7 @@ export async function appendToJournal(
   return entry
 }
 
-export interface JournalSearch {
+interface JournalSearch {
   /** Found in the text, in any letter case; empty for every text. */
   query: string
   tag: string

@@ -14,7 +14,7 @@ export async function buildPersona(dataPath: string, isNew: boolean): Promise<st
   return isNew && !soul ? `${BOOTSTRAP_INSTRUCTIONS}\n\n${memories}` : memories
 }
 
-export const memoriesTemplate = (dataPath: string, sections: string): string => {
+const memoriesTemplate = (dataPath: string, sections: string): string => {
   const file = (...names: string[]) => `\`${path.join(dataPath, ...names)}\``
   return `## Memories
 
@@ -37,7 +37,7 @@ Rules:
 - The case of letters in file names does not matter.${sections}`
 }
 
-export const BOOTSTRAP_INSTRUCTIONS = `## Bootstrap Mode
+const BOOTSTRAP_INSTRUCTIONS = `## Bootstrap Mode
 
 You are at the beginning of a new relationship with your user. Your SOUL.md and USER.md may not exist yet, or may be empty templates.
 

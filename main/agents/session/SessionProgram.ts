@@ -16,7 +16,7 @@ const logger = loggerService.withContext('AgentSessionRuntimeService')
 const IDLE_TTL_MS = 5 * 60_000
 const CONTEXT_USAGE_EVERY_MS = 2_000
 
-export interface RunningProgram {
+interface RunningProgram {
   connection: ClaudeCodeRuntimeConnection
   usageCapture: QueryRequest['usageCapture']
   /** The agent has a tool that reads attached files by their handles. */

@@ -92,7 +92,7 @@ function getAgentOf({ id, agentId }: AgentSession, expectedAgentId = agentId): A
 }
 
 /** The form in which a window shows a message before it has read it. */
-export function toReservedAgentUIMessage(message: AgentSessionMessage): StoredUIMessage {
+function toReservedAgentUIMessage(message: AgentSessionMessage): StoredUIMessage {
   const { id, role, data, status, createdAt, modelId, messageSnapshot, stats } = message
   const { totalTokens } = stats ?? {}
   return {

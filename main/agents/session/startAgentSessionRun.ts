@@ -17,9 +17,7 @@ export interface AgentSessionRun {
   requireIdle?: { expectedAgentId: string }
 }
 
-export type AgentSessionRunResult =
-  | { mode: 'started' }
-  | { mode: 'not-started'; reason: 'busy' | 'session-invalid' }
+type AgentSessionRunResult = { mode: 'started' } | { mode: 'not-started'; reason: 'busy' | 'session-invalid' }
 
 /** A turn that no window has asked for. Refused, it leaves nothing behind. */
 export function startAgentSessionRun(

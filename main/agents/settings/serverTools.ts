@@ -5,7 +5,7 @@ import type { McpServerRecord } from '@shared/data/mcp'
 import { application } from '../../core/application'
 import { mcpServerService } from '../../data/mcp/McpServerService'
 
-export interface ServerTool {
+interface ServerTool {
   server: McpServerRecord
   /** As the server calls it. */
   name: string

@@ -6,7 +6,7 @@ import { loggerService } from '../../core/logger'
 const logger = loggerService.withContext('ToolApprovalRegistry')
 
 /** A call of a tool that waits for the person. */
-export interface ToolApproval {
+interface ToolApproval {
   approvalId: string
   sessionId: string
   toolCallId: string
@@ -19,16 +19,16 @@ export interface ToolApproval {
   resolve(result: PermissionResult): void
 }
 
-export interface ToolApprovalDecision {
+interface ToolApprovalDecision {
   approved: boolean
   reason?: string
   updatedInput?: Record<string, unknown>
 }
 
-export type ToolApprovalAddress = Pick<ToolApproval, 'sessionId' | 'toolCallId' | 'presentation'>
+type ToolApprovalAddress = Pick<ToolApproval, 'sessionId' | 'toolCallId' | 'presentation'>
 
 /** All questions that are open, by their ids. Each is answered exactly once, whatever happens. */
-export class ToolApprovalRegistry {
+class ToolApprovalRegistry {
   private readonly settled = new Emitter<{ approval: ToolApproval } & ToolApprovalDecision>()
   /** However it came about: the question is not to be shown any more. */
   readonly onDidSettle = this.settled.event

@@ -16,7 +16,7 @@ import { toolApprovalRegistry } from './toolApprovals'
 
 const logger = loggerService.withContext('ClaudeCodeSettingsBuilder')
 
-export type ToolPermissions = Pick<
+type ToolPermissions = Pick<
   Options,
   | 'permissionMode'
   | 'allowDangerouslySkipPermissions'

@@ -11,7 +11,7 @@ import { ensureAgentStorageDirectory } from '../dataDirectory'
 const logger = loggerService.withContext('ClaudeCodeSettingsBuilder')
 
 /** Its message is for the person: the turn is refused with it. */
-export class AgentSessionWorkspaceError extends Error {
+class AgentSessionWorkspaceError extends Error {
   override readonly name = 'AgentSessionWorkspaceError'
 }
 

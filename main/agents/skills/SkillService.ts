@@ -326,7 +326,7 @@ export const skillHandlers: HandlersOf<typeof skillRoutes> = {
 }
 
 /** Letters of every language stay. */
-export function sanitizeFolderName(name: string): string {
+function sanitizeFolderName(name: string): string {
   const safe = name.replaceAll('\0', '').replaceAll(/[^\p{L}\p{M}\p{N}_-]/gu, '_')
   return Array.from(safe).slice(0, MAX_FOLDER_NAME_LENGTH).join('')
 }

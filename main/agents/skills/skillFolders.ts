@@ -154,7 +154,7 @@ export async function findAllSkillDirectories(folder: string, maxDepth = 10): Pr
   }
 }
 
-export async function leadsToDirectory(entry: Dirent, place: string): Promise<boolean> {
+async function leadsToDirectory(entry: Dirent, place: string): Promise<boolean> {
   if (!entry.isSymbolicLink()) return entry.isDirectory()
   try {
     return (await fs.stat(place)).isDirectory()

@@ -109,7 +109,7 @@ function frontmatterLines(text: string): string[] | undefined {
 }
 
 /** Many people write no sound YAML: a description with a colon is enough. What they mean is plain all the same. */
-export function parseFrontmatterLoose(text: string): Fields {
+function parseFrontmatterLoose(text: string): Fields {
   const fields: Record<string, string[]> = {}
   let collecting: string[] | undefined
   for (const line of frontmatterLines(text) ?? []) {

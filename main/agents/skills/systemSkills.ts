@@ -40,7 +40,7 @@ export function buildSystemSkillSources(home: string, env: NodeJS.ProcessEnv): S
 }
 
 /** Without what the library can tell about them. Several programs may share one folder. */
-export type FoundSkill = Omit<SystemSkill, 'status' | 'registeredSkillId'>
+type FoundSkill = Omit<SystemSkill, 'status' | 'registeredSkillId'>
 
 export async function findSystemSkills(
   sources: readonly SystemSkillSource[],

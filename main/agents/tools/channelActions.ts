@@ -8,7 +8,7 @@ import { application } from '../../core/application'
 import { agentChannelService } from '../../data/agent/AgentChannelService'
 
 /** What an agent may do with the chat channels through which it answers. */
-export interface ChannelInput {
+interface ChannelInput {
   name: string
   channel_id: string
   type: string

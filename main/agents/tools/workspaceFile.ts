@@ -8,7 +8,7 @@ import { mimeTypeOf } from '../../files/mimeTypes'
 
 const MAX_FILE_SIZE_BYTES = 20 * 1024 * 1024
 
-export interface WorkspaceFile {
+interface WorkspaceFile {
   filename: string
   mediaType: string
   content: Buffer

@@ -15,9 +15,7 @@ export interface OffloadSizes {
   headChars: number
   tailChars: number
 }
-export type Offloaded =
-  | { isOffloaded: false; content: string }
-  | { isOffloaded: true; content: string; uri: string }
+type Offloaded = { isOffloaded: false; content: string } | { isOffloaded: true; content: string; uri: string }
 
 /** The same text always has the same name. */
 export async function computeVfsFilename(

@@ -16,9 +16,9 @@ import type { CompressionModel } from './settings'
 /** Older turns of a conversation, replaced by what another model writes of them. */
 
 /** Asks the model that writes summaries. */
-export type Compressor = (messages: readonly HistoryMessage[]) => Promise<string>
+type Compressor = (messages: readonly HistoryMessage[]) => Promise<string>
 
-export interface SummaryOptions {
+interface SummaryOptions {
   customCompressionInstructions?: string
   /** Longer outputs of tools are only mentioned. */
   toolResultStubThreshold?: number
@@ -90,7 +90,7 @@ function clampToInputBudget(request: HistoryMessage[], budget: number): HistoryM
   return [first, { role: 'user', content: gap }, ...others.slice(from), instruction]
 }
 
-export function planCompaction(
+function planCompaction(
   history: readonly HistoryMessage[],
   { keepRecentTurns }: { keepRecentTurns: number },
 ): { system: HistoryMessage[]; toSummarize: HistoryMessage[]; toKeep: HistoryMessage[] } {
@@ -107,7 +107,7 @@ export function planCompaction(
 }
 
 /** The very list that was given when nothing is gained. */
-export async function compactHistory(
+async function compactHistory(
   history: HistoryMessage[],
   compressor: Compressor,
   { keepRecentTurns, ...options }: SummaryOptions & { keepRecentTurns: number },

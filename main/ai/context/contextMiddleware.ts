@@ -13,7 +13,7 @@ import {
 import { estimateObject } from './estimates'
 import { createToolResultTruncation, type TruncateOptions } from './truncateToolResults'
 
-export interface ContextMiddlewareOptions {
+interface ContextMiddlewareOptions {
   truncate: TruncateOptions
   /** In tokens. With it the oldest turns are left out of a conversation that is longer. */
   slidingWindow?: number
@@ -70,7 +70,7 @@ const withoutEmpty = (prompt: LanguageModelV4Prompt) => prompt.filter(({ content
 const MIN_MESSAGES_KEPT = 4
 
 /** Leaves out the oldest turns where nothing has shortened a conversation before. */
-export class Janitor {
+class Janitor {
   /** How many tokens the service makes of one that is estimated here. */
   private factor = 1
   private lastEstimate = 0
@@ -101,7 +101,7 @@ export class Janitor {
 }
 
 /** The very list where it fits, or where only the newest messages are left. */
-export function dropOldestUntilUnderBudget(
+function dropOldestUntilUnderBudget(
   history: HistoryMessage[],
   { currentTokens, limit }: { currentTokens: number; limit: number },
 ): HistoryMessage[] {

@@ -13,7 +13,7 @@ export function computeHeadTailExcerpt(text: string, headSize: number, tailSize:
 }
 
 /** A head ends after its last whole line, a tail begins with a whole one; a text without lines is cut where it must. */
-export function snapToLineBoundary(text: string, position: number, part: 'head' | 'tail'): number {
+function snapToLineBoundary(text: string, position: number, part: 'head' | 'tail'): number {
   if (position <= 0) return 0
   if (position >= text.length) return text.length
   const lineBreak = part === 'head' ? text.lastIndexOf('\n', position) : text.indexOf('\n', position)

@@ -14,7 +14,7 @@ const logger = loggerService.withContext('PersistedToolOutputs')
 const NAME = /^vfs_[\da-f]{16}$/
 const writing = new KeyedMutex()
 
-export interface StoredOutput {
+interface StoredOutput {
   entry: FileEntry
   vfsFilename: string
 }
@@ -37,7 +37,7 @@ export async function persistToolOutputText(text: string): Promise<StoredOutput>
   })
 }
 
-export const isToolOutputBlobEntry = ({ origin, name, ext, cleanupPolicy }: FileEntry): boolean =>
+const isToolOutputBlobEntry = ({ origin, name, ext, cleanupPolicy }: FileEntry): boolean =>
   origin === 'internal' && NAME.test(name) && ext === 'txt' && cleanupPolicy === 'delete_when_unreferenced'
 
 /** A message may have been made elsewhere: what it refers to must be an output, not any other file of the user. */

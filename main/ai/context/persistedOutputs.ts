@@ -91,7 +91,7 @@ async function storeText(text: string): Promise<Omit<PersistedBlobRef, 'key'>> {
 type PersistableText = { text: string } & ({ shape: 'text' } | { shape: 'mcp-content'; metadata?: unknown })
 
 /** Only outputs that are nothing but text can be put together again. */
-export function extractPersistableText(output: unknown): PersistableText | null {
+function extractPersistableText(output: unknown): PersistableText | null {
   if (typeof output === 'string') return { text: output, shape: 'text' }
   if (!isRecord(output) || output['isError']) return null
   const { content, metadata, isError: _, ...others } = output
@@ -170,7 +170,7 @@ function restoreOutput(ref: PersistedToolOutputRef, textOf: (blob: PersistedBlob
 }
 
 /** "/content" or "/2/content"; what has no such place stays as it is. */
-export function spliceTextAtKey(skeleton: unknown, key: string, text: string): unknown {
+function spliceTextAtKey(skeleton: unknown, key: string, text: string): unknown {
   const [first, field] = key.split('/').filter(Boolean)
   if (first === undefined) return skeleton
   if (field === undefined) {

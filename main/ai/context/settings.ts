@@ -61,7 +61,7 @@ export function resolveRequestContextSettings(
 }
 
 /** Null, with a word in the log, when there is no such model any more. */
-export function resolveCompressionModel(uniqueModelId: string): CompressionModel | null {
+function resolveCompressionModel(uniqueModelId: string): CompressionModel | null {
   if (!isUniqueModelId(uniqueModelId)) {
     logger.warn('compression modelId is not a valid UniqueModelId', { uniqueModelId })
     return null

@@ -33,7 +33,7 @@ export interface HistoryProgress {
   compactionSink: CompactionSink
 }
 
-export interface HistoryScope extends HistoryProgress {
+interface HistoryScope extends HistoryProgress {
   topicId: string
   /** The message that the history ends with. */
   anchorMessageId: string
@@ -149,7 +149,7 @@ const fingerprint = (rows: readonly Message[]): string =>
     .digest('hex')
 
 /** The oldest question from which on everything fits the budget, at least the newest one. Null: there is nothing before. */
-export function planKeepBoundary(
+function planKeepBoundary(
   rows: readonly Pick<Message, 'role'>[],
   sizes: readonly number[],
   keepBudget: number,

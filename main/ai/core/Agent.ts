@@ -54,7 +54,7 @@ export type CallOptions = Pick<
   download?: SdkSettings['experimental_download']
 }
 
-export interface AgentParams {
+interface AgentParams {
   /** An id of the extension registry. */
   providerId: string
   providerSettings?: ProviderSettings

@@ -11,7 +11,7 @@ import {
   PluginManager,
 } from './plugins'
 
-export type Execute<Model, Result> = (
+type Execute<Model, Result> = (
   model: Model,
   params: CallParams,
   transforms: StreamTextTransform<ToolSet>[],

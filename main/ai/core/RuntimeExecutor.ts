@@ -43,13 +43,13 @@ type ProviderCallParams<Function extends (params: never) => unknown, Model> = Ca
   onProviderCall?: OnProviderCall
 }
 
-export type TextCall = Call<typeof sdk.generateText, LanguageModelV4>
+type TextCall = Call<typeof sdk.generateText, LanguageModelV4>
 export type ImageCall = ProviderCallParams<typeof sdk.generateImage, ImageModelV4>
-export type EmbeddingCall = ProviderCallParams<typeof sdk.embedMany, EmbeddingModelV4>
-export type RerankCall = ProviderCallParams<typeof sdk.rerank<string>, RerankingModelV4>
+type EmbeddingCall = ProviderCallParams<typeof sdk.embedMany, EmbeddingModelV4>
+type RerankCall = ProviderCallParams<typeof sdk.rerank<string>, RerankingModelV4>
 
 /** Calls the models of one provider. It serves one request; make a new one for the next. */
-export class RuntimeExecutor {
+class RuntimeExecutor {
   readonly pluginEngine: PluginEngine
   readonly registry: sdk.ProviderRegistryProvider
 
@@ -249,7 +249,7 @@ export async function createExecutor(
   return RuntimeExecutor.create(providerId, provider, settings, plugins, modelResolver)
 }
 
-export interface AgentOptions {
+interface AgentOptions {
   providerId: string
   providerSettings?: ProviderSettings
   modelId: string

@@ -1,5 +1,5 @@
 /** Failures of the layer between the application and the model SDK. */
-export class AiCoreError extends Error {
+class AiCoreError extends Error {
   override name = 'AiCoreError'
 
   constructor(

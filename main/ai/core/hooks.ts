@@ -7,8 +7,8 @@ import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('AgentHooks')
 
-export type StepOptions = Parameters<PrepareStepFunction<ToolSet>>[0]
-export type StepSettings = PrepareStepResult<ToolSet>
+type StepOptions = Parameters<PrepareStepFunction<ToolSet>>[0]
+type StepSettings = PrepareStepResult<ToolSet>
 export type FinishedStep = StepResult<ToolSet>
 
 export interface ToolExecutionStart {

@@ -7,7 +7,7 @@ import type { FinishedStep } from './hooks'
  * Why a tool loop ended. The SDK only says that it did, so conditions are tracked by themselves, and outputs of
  * our own tools that end a turn are marked: a tool of somebody else can't forge one by its shape.
  */
-export type StopReason = 'tool-call-limit' | 'steer-yield'
+type StopReason = 'tool-call-limit' | 'steer-yield'
 type AnyStopCondition = StopCondition<ToolSet>
 
 interface TrackedState {
@@ -31,7 +31,7 @@ export function trackStopCondition(reason: StopReason, condition: AnyStopConditi
 
 type StopConditions = AnyStopCondition | readonly AnyStopCondition[] | undefined
 
-export function wasStopReasonTriggered(
+function wasStopReasonTriggered(
   stopWhen: StopConditions,
   reason: StopReason,
   steps: readonly FinishedStep[],

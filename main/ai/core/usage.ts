@@ -6,14 +6,14 @@ import type { MessageStats } from '@shared/data/message'
 import type { HookSet } from './hooks'
 
 /** The tokens of the steps of one run. A detail that no step reports stays absent. */
-export type UsageTotal = Pick<LanguageModelUsage, 'inputTokens' | 'outputTokens' | 'totalTokens' | 'raw'> & {
+type UsageTotal = Pick<LanguageModelUsage, 'inputTokens' | 'outputTokens' | 'totalTokens' | 'raw'> & {
   inputTokenDetails?: Partial<LanguageModelUsage['inputTokenDetails']>
   outputTokenDetails?: Partial<LanguageModelUsage['outputTokenDetails']>
 }
 
 const ZERO_USAGE: UsageTotal = { inputTokens: 0, outputTokens: 0, totalTokens: 0 }
 
-export function mergeUsage(a: UsageTotal, b: UsageTotal): UsageTotal {
+function mergeUsage(a: UsageTotal, b: UsageTotal): UsageTotal {
   const inputTokenDetails = addDetails(a.inputTokenDetails, b.inputTokenDetails)
   const outputTokenDetails = addDetails(a.outputTokenDetails, b.outputTokenDetails)
   const raw = b.raw ?? a.raw

@@ -22,14 +22,14 @@ import { isAbsent, type ParamValues } from './paramValues'
 
 const logger = loggerService.withContext('Painting')
 
-export interface ConfiguredPaintingModel {
+interface ConfiguredPaintingModel {
   uniqueModelId: string
   support?: ImageGenerationSupport
 }
 
-export type GenerateImageOutput = { id: string; name: string }[] | { error: string }
+type GenerateImageOutput = { id: string; name: string }[] | { error: string }
 
-export const PAINTING_MODEL_NOT_CONFIGURED_NOTE =
+const PAINTING_MODEL_NOT_CONFIGURED_NOTE =
   'No painting model is configured. Tell the user to pick one in Settings > Default Model; do not retry — it cannot succeed until then.'
 export const PAINTING_EDIT_NOT_SUPPORTED_NOTE =
   "The configured painting model can't edit images. Tell the user to choose an edit-capable painting model; do not retry with this model."
@@ -37,7 +37,7 @@ export const PAINTING_GENERATE_NOT_SUPPORTED_NOTE =
   "The configured painting model can't generate a new image without input images. Ask for image references or tell the user to choose a generation-capable painting model."
 export const PAINTING_INPUT_IMAGE_ERROR_NOTE =
   'One or more image references could not be read as images. Ask the user for valid generated-image FileEntry ids.'
-export const PAINTING_ERROR_NOTE = 'Image generation failed (provider error); retry or inform the user.'
+const PAINTING_ERROR_NOTE = 'Image generation failed (provider error); retry or inform the user.'
 
 export const GENERATE_IMAGE_DESCRIPTION = `Generate or edit an image using the user's configured painting model.
 
@@ -107,7 +107,7 @@ export async function generateImageFromPrompt(
 const isCancellation = (error: unknown, signal?: AbortSignal) =>
   signal?.aborted === true || (error instanceof Error && error.name === 'AbortError')
 
-export function extractParamValues(
+function extractParamValues(
   input: ParamValues,
   support: ImageGenerationSupport | undefined,
   mode: ToolMode,
@@ -125,7 +125,7 @@ export function extractParamValues(
   ]) as ParamValues
 }
 
-export const resolveInputImages = (ids: readonly string[]): Promise<string[]> =>
+const resolveInputImages = (ids: readonly string[]): Promise<string[]> =>
   Promise.all(
     ids.slice(0, MAX_INPUT_IMAGES).map(async (id) => {
       const { content, mime } = await application.get('FileManager').read(id, { encoding: 'base64' })
@@ -141,9 +141,7 @@ export function paintingModelOutput(output: GenerateImageOutput): { type: 'text'
   return { type: 'text', value }
 }
 
-export function buildGenerateImageTool(
-  model?: ConfiguredPaintingModel,
-): Tool<ParamValues, GenerateImageOutput> {
+function buildGenerateImageTool(model?: ConfiguredPaintingModel): Tool<ParamValues, GenerateImageOutput> {
   const inputSchema = buildGenerateImageToolSchema(model?.support)
   return {
     description: GENERATE_IMAGE_DESCRIPTION,

@@ -43,7 +43,7 @@ export function buildGenerateImageToolSchema(support?: ImageGenerationSupport) {
   return z.strictObject(shape)
 }
 
-export function describeParam(key: string, spec: ImageParamSpec, modes: readonly ToolMode[]): string {
+function describeParam(key: string, spec: ImageParamSpec, modes: readonly ToolMode[]): string {
   const given = 'default' in spec && spec.default !== undefined ? ` Default: ${spec.default}.` : ''
   const start = `Canonical painting parameter for ${modes.join('/')} mode: ${key}.`
   switch (spec.type) {

@@ -19,7 +19,7 @@ interface Profile {
   fields?: Readonly<Record<string, FieldRule>>
 }
 
-export interface VendorRegistration {
+interface VendorRegistration {
   /** Where the provider looks for its options. */
   key?: string
   profile: Profile
@@ -109,7 +109,7 @@ function extrasOf(bag: ParamValues, { forward = [], fields = {} }: Profile, name
 /** Left to the service. */
 const isSkipped = (value: unknown) => isAbsent(value) || value === 'auto'
 
-export function buildImageRequest(values: ParamValues, { forward = [], fields = {} }: Profile): Body {
+function buildImageRequest(values: ParamValues, { forward = [], fields = {} }: Profile): Body {
   const body: Body = {}
   for (const key of forward) if (!isSkipped(values[key])) body[toServiceName(key)] = values[key]
   for (const [key, { to, map, contribute }] of Object.entries(fields)) {
@@ -124,7 +124,7 @@ export function buildImageRequest(values: ParamValues, { forward = [], fields = 
   return body
 }
 
-export function mergeContribution(body: Body, contribution: Body): void {
+function mergeContribution(body: Body, contribution: Body): void {
   for (const [key, value] of Object.entries(contribution)) {
     if (!isRecord(value)) {
       if (!isSkipped(value)) body[key] = value

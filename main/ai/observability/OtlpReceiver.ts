@@ -113,11 +113,11 @@ export class OtlpReceiver {
   }
 }
 
-export class UnsupportedContentEncodingError extends Error {
+class UnsupportedContentEncodingError extends Error {
   override readonly name = 'UnsupportedContentEncodingError'
 }
 
-export async function readJsonBody(
+async function readJsonBody(
   request: AsyncIterable<Buffer> & Pick<IncomingMessage, 'headers'>,
   limit = MAX_PAYLOAD_BYTES,
 ): Promise<Record<string, unknown>> {

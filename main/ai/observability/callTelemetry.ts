@@ -82,7 +82,7 @@ const describe = (value: unknown): string =>
     }) ?? ''
   ).slice(0, MAX_BODY_BYTES)
 
-export function toSpanUsage(usage: LanguageModelUsage): SpanEntity['usage'] {
+function toSpanUsage(usage: LanguageModelUsage): SpanEntity['usage'] {
   const { inputTokens = 0, outputTokens = 0, totalTokens, inputTokenDetails, outputTokenDetails } = usage
   const { cacheReadTokens: cached } = inputTokenDetails
   const { reasoningTokens: reasoning } = outputTokenDetails

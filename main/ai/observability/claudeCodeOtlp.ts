@@ -8,9 +8,9 @@ import type { AgentRuntimeTraceContext } from './turnSpans'
 
 type Json = Record<string, unknown>
 type Attributes = Record<string, unknown>
-export type ResolveTraceContext = (traceId: string) => AgentRuntimeTraceContext | undefined
+type ResolveTraceContext = (traceId: string) => AgentRuntimeTraceContext | undefined
 
-export interface SpanLogEvent {
+interface SpanLogEvent {
   traceId: string
   spanId: string
   event: SpanEvent
@@ -119,13 +119,13 @@ const convertEvent = (event: Json): SpanEvent => ({
   droppedAttributesCount: Number(event['droppedAttributesCount'] ?? 0),
 })
 
-export function convertLink(link: Json): SpanEntity['links'][number] | undefined {
+function convertLink(link: Json): SpanEntity['links'][number] | undefined {
   const [traceId, spanId] = [traceIdOf(link['traceId']), spanIdOf(link['spanId'])]
   if (!traceId || !spanId) return undefined
   return { context: { traceId, spanId }, attributes: toOtelAttributes(readAttributes(link['attributes'])) }
 }
 
-export function resolveUsage(attributes: Attributes): SpanEntity['usage'] {
+function resolveUsage(attributes: Attributes): SpanEntity['usage'] {
   const read = (...names: string[]) => {
     const found = names.map((name) => attributes[name]).find(isNumeric)
     return found === undefined ? undefined : Number(found)
@@ -177,12 +177,12 @@ const INPUTS: Record<string, readonly string[]> = {
 }
 const OTHER_INPUTS = ['new_context', 'system_prompt_preview', 'user_system_prompt', 'interaction.sequence']
 
-export const resolveSpanInputs = (name: string, attributes: Attributes, events: readonly SpanEvent[]) =>
+const resolveSpanInputs = (name: string, attributes: Attributes, events: readonly SpanEvent[]) =>
   firstOf(attributes, 'user_prompt', 'tool_input', 'tool_parameters') ??
   ofToolEvent(events, 'input', 'tool_input', 'tool.input') ??
   select(attributes, INPUTS[name] ?? OTHER_INPUTS)
 
-export function resolveSpanOutputs(name: string, attributes: Attributes, events: readonly SpanEvent[]) {
+function resolveSpanOutputs(name: string, attributes: Attributes, events: readonly SpanEvent[]) {
   const names =
     name === 'claude_code.llm_request'
       ? ['request_id', 'gen_ai.response.id', 'stop_reason', 'response.has_tool_call', 'success']
@@ -198,7 +198,7 @@ export function resolveSpanOutputs(name: string, attributes: Attributes, events:
 
 // ---- log records ------------------------------------------------------------------------------------------
 
-export function convertLogRecord(record: Json, inherited: Attributes): SpanLogEvent | undefined {
+function convertLogRecord(record: Json, inherited: Attributes): SpanLogEvent | undefined {
   const [traceId, spanId] = [traceIdOf(record['traceId']), spanIdOf(record['spanId'])]
   if (!traceId || !spanId) return undefined
   const { severityText, severityNumber } = record
@@ -234,7 +234,7 @@ const readAttributes = (list: unknown): Attributes =>
       .filter(([key, value]) => typeof key === 'string' && key !== '' && value !== undefined),
   ) as Attributes
 
-export function anyValueToAttributeValue(value: unknown): unknown {
+function anyValueToAttributeValue(value: unknown): unknown {
   if (!isRecord(value)) return undefined
   const { stringValue, boolValue, intValue, doubleValue, bytesValue, arrayValue, kvlistValue } = value
   if (stringValue !== undefined) return String(stringValue)
@@ -259,7 +259,7 @@ const toOtelAttributes = (attributes: Attributes): Attributes =>
   )
 
 /** Texts, numbers, yes or no, and lists of one of them; all else as JSON. */
-export function attributeValueToOtelAttributeValue(value: unknown): unknown {
+function attributeValueToOtelAttributeValue(value: unknown): unknown {
   if (value === undefined || value === null || typeof value !== 'object') return value ?? undefined
   if (!Array.isArray(value)) return JSON.stringify(value)
   const members: unknown[] = value.filter((member) => member !== undefined && member !== null)
@@ -268,7 +268,7 @@ export function attributeValueToOtelAttributeValue(value: unknown): unknown {
 }
 
 /** Nanoseconds don't fit into a number, so they come as text. */
-export function unixNanoToHrTime(value: unknown): [seconds: number, nanoseconds: number] {
+function unixNanoToHrTime(value: unknown): [seconds: number, nanoseconds: number] {
   try {
     const nanoseconds = BigInt(value as string | number)
     if (value) return [Number(nanoseconds / 1_000_000_000n), Number(nanoseconds % 1_000_000_000n)]

@@ -102,10 +102,9 @@ function listenTo(response: Response, end: (body: string, error?: unknown) => vo
   return new Response(body, { status, statusText, headers })
 }
 
-export const normalizeUrl = (input: FetchInput): string =>
-  input instanceof Request ? input.url : String(input)
+const normalizeUrl = (input: FetchInput): string => (input instanceof Request ? input.url : String(input))
 
-export const normalizeMethod = (input: FetchInput, init?: RequestInit): string =>
+const normalizeMethod = (input: FetchInput, init?: RequestInit): string =>
   (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
 
 const headersOf = (headers: HeadersInit) => redactHeaders(Object.fromEntries(new Headers(headers)))

@@ -31,7 +31,7 @@ const running = new Set<SpanEntity>()
 export const isTracing = (): boolean =>
   takers.size > 0 && application.getReady('PreferenceService')?.get('app.developer_mode.enabled') === true
 
-export interface SpanContext {
+interface SpanContext {
   traceId: string
   spanId: string
 }

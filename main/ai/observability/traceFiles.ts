@@ -16,7 +16,7 @@ import { isMissing } from '../../files/pathGuards'
  */
 
 /** Windows takes no ":" in names, and the topics of agents have one. */
-export const traceFolderName = (topicId: string): string =>
+const traceFolderName = (topicId: string): string =>
   encodeURIComponent(topicId).replace(/[*.]/g, (letter) => `%${letter.charCodeAt(0).toString(16)}`)
 
 export const traceFileOf = (topicId: string, traceId: string): string => {
@@ -75,7 +75,7 @@ function mergeSpans(saved: SpanEntity, incoming: SpanEntity): SpanEntity {
   return { ...saved, ...incoming, attributes, events }
 }
 
-export function mergeEvents(saved: readonly SpanEvent[], incoming: readonly SpanEvent[]): SpanEvent[] {
+function mergeEvents(saved: readonly SpanEvent[], incoming: readonly SpanEvent[]): SpanEvent[] {
   const keyOf = ({ name, time }: SpanEvent) => `${name} ${time.join(' ')}`
   return [...new Map([...incoming, ...saved].map((event) => [keyOf(event), event])).values()].toSorted(
     (a, b) => a.time[0] - b.time[0] || a.time[1] - b.time[1],
@@ -85,7 +85,7 @@ export function mergeEvents(saved: readonly SpanEvent[], incoming: readonly Span
 type Attributes = SpanEntity['attributes']
 
 /** Records grow together, also when one of them comes as JSON. */
-export function mergeAttributes(saved: Attributes, incoming: Attributes): Attributes {
+function mergeAttributes(saved: Attributes, incoming: Attributes): Attributes {
   const merged = { ...saved }
   for (const [key, value] of Object.entries(incoming)) {
     const before = merged[key]

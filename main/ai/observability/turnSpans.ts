@@ -15,7 +15,7 @@ const logger = loggerService.withContext('TurnSpans')
  * a span that exists only by its id.
  */
 
-export interface TurnMetadata {
+interface TurnMetadata {
   topicId?: string
   modelName?: string
   /** Of an agent's turn. */
@@ -31,7 +31,7 @@ export interface AgentRuntimeTraceContext extends Omit<TurnMetadata, 'sessionId'
   turnId: string
 }
 
-export interface TurnHandle {
+interface TurnHandle {
   traceId: string
   rootSpanId: string
   rootSpan: Span
@@ -56,7 +56,7 @@ export function startAiChildTurnSpan(
   return buildTurnHandle(startSpan(name, { attributes, parent, topicId, modelName }), metadata)
 }
 
-export function buildTurnHandle(rootSpan: Span, metadata: TurnMetadata): TurnHandle {
+function buildTurnHandle(rootSpan: Span, metadata: TurnMetadata): TurnHandle {
   const { traceId, spanId: rootSpanId } = rootSpan.spanContext()
   const { topicId, modelName, sessionId, turnId } = metadata
   return {

@@ -84,7 +84,7 @@ export function buildAppProviderIds(extensions: readonly ProviderExtension[]): R
   }
   return ids
 }
-export const appProviderIds: Readonly<Record<string, string>> = buildAppProviderIds(allExtensions)
+const appProviderIds: Readonly<Record<string, string>> = buildAppProviderIds(allExtensions)
 
 const VARIANT_SUFFIXES: Partial<Record<EndpointType, string>> = {
   [ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS]: 'chat',
@@ -93,7 +93,7 @@ const VARIANT_SUFFIXES: Partial<Record<EndpointType, string>> = {
 }
 
 /** The mode of an extension that serves the endpoint type, if it has one for it. */
-export function resolveProviderVariant(baseId: string, endpointType?: EndpointType): string {
+function resolveProviderVariant(baseId: string, endpointType?: EndpointType): string {
   const suffix = endpointType && VARIANT_SUFFIXES[endpointType]
   return (suffix && appProviderIds[`${baseId}-${suffix}`]) || baseId
 }

@@ -9,7 +9,7 @@ import {
 import { matchesPreset, type Provider } from '@shared/data/provider'
 
 /** How a gateway serves one model: over which API, and whose provider options that takes. */
-export interface GatewayRoute {
+interface GatewayRoute {
   endpointType: EndpointType
   providerOptionsKey: string
 }

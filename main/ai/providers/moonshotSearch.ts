@@ -27,7 +27,7 @@ export const searchWithMoonshot =
 
 type FiberSettings = Pick<ProviderSettings, 'baseURL' | 'apiKey' | 'fetch'>
 
-export async function runFormulaFiber(
+async function runFormulaFiber(
   { baseURL = '', apiKey = '', fetch: ask = fetch }: FiberSettings,
   uri: string,
   name: string,

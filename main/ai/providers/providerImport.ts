@@ -110,7 +110,7 @@ function findProvider(id: string): Provider | undefined {
 }
 
 /** The kinds of provider that links name. */
-export function resolveDefaultEndpoint(type: string | undefined): EndpointType {
+function resolveDefaultEndpoint(type: string | undefined): EndpointType {
   switch (type) {
     case 'anthropic':
     case 'vertex-anthropic':

@@ -53,7 +53,7 @@ export interface ChatRequest extends AiRequest {
 }
 
 /** What an answer may still make use of although it does not go along. */
-export interface RetainedContext {
+interface RetainedContext {
   /** A summary has taken their place. Tools can go on reading their files. */
   messages: ChatMessage[]
 }

@@ -62,7 +62,7 @@ export interface AgentParameters {
   documentUpload?: QuorDocumentUpload
 }
 
-export interface BuildInput extends RequestRecords {
+interface BuildInput extends RequestRecords {
   /** A turn of a chat brings its messages, which may hold files for the tools to read. */
   request: AiRequest & Partial<ChatRequest>
   signal?: AbortSignal

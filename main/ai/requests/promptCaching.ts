@@ -19,7 +19,7 @@ import { estimateTokenCount } from '@shared/ai/tokenEstimate'
 const MAX_BREAKPOINTS = 4
 const CACHE_CONTROL = { type: 'ephemeral' }
 
-export function resolveAnthropicCacheSettings({ settings }: Pick<Provider, 'settings'>) {
+function resolveAnthropicCacheSettings({ settings }: Pick<Provider, 'settings'>) {
   const {
     enabled = true,
     tokenThreshold = 1024,
@@ -78,7 +78,7 @@ export function transformAnthropicCacheParams(
   return { ...params, prompt, ...(tools && { tools }) }
 }
 
-export function estimateContentTokens(content: LanguageModelV4Message['content']): number {
+function estimateContentTokens(content: LanguageModelV4Message['content']): number {
   if (typeof content === 'string') return estimateTokenCount(content)
   return content.reduce((total, part) => total + estimatePart(part), 0)
 }
@@ -92,13 +92,13 @@ function estimatePart(part: { type: string; text?: string; input?: unknown; outp
 }
 
 /** The same order with every request: providers' own tools, then functions by name. */
-export const sortToolsForCache = (tools: CallParams['tools']): Tools | undefined =>
+const sortToolsForCache = (tools: CallParams['tools']): Tools | undefined =>
   tools?.toSorted(
     (a, b) => Number(a.type === 'function') - Number(b.type === 'function') || compare(a.name, b.name),
   )
 const compare = (a: string, b: string) => (a < b ? -1 : Number(a > b))
 
-export function estimateToolsPrefix(tools: Tools = []): { tokens: number; lastFunction: number } {
+function estimateToolsPrefix(tools: Tools = []): { tokens: number; lastFunction: number } {
   const functions = tools.filter((tool) => tool.type === 'function')
   return {
     tokens: functions.reduce((total, tool) => total + estimateTokenCount(JSON.stringify(tool)), 0),
@@ -113,7 +113,7 @@ function markEnd(message: LanguageModelV4Message): LanguageModelV4Message {
   return { ...message, content } as LanguageModelV4Message
 }
 
-export function withCacheProviderOptions<Item extends { providerOptions?: SharedV4ProviderOptions }>(
+function withCacheProviderOptions<Item extends { providerOptions?: SharedV4ProviderOptions }>(
   item: Item,
 ): Item {
   const { providerOptions } = item

@@ -78,7 +78,7 @@ function modeFor(selection: ThinkingOption, profile: Exclude<WireProfile, { disa
 }
 
 /** The choice as far as the model has it; nothing when it has nothing like it. */
-export function resolveSelection(
+function resolveSelection(
   selection: ThinkingOption | undefined,
   { reasoning }: Reasoning,
 ): ThinkingOption | undefined {
@@ -94,7 +94,7 @@ const DEFAULT_MIN_BUDGET = 1024
 const DEFAULT_MAX_TOKENS = 8192
 
 /** Null: no budget fits below the limit of the answer. */
-export function resolveModeBudget(
+function resolveModeBudget(
   selection: ThinkingOption,
   { reasoning }: Reasoning,
   policy: NonNullable<WireMode['budget']>,

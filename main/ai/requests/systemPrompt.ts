@@ -11,7 +11,7 @@ import { escapeAttribute } from './markup'
 
 const logger = loggerService.withContext('SystemPrompt')
 
-export interface SystemPromptInput {
+interface SystemPromptInput {
   assistant?: Pick<Assistant, 'prompt'>
   model: Pick<Model, 'name'>
   tools?: ToolSet
@@ -38,7 +38,7 @@ export function assembleSystemPrompt({
   return sections.length > 0 ? sections.join('\n\n') : undefined
 }
 
-export function replacePromptVariables(prompt: string, modelName?: string): string {
+function replacePromptVariables(prompt: string, modelName?: string): string {
   const moment = describeMoment(new Date())
   const values: Record<PromptVariable, () => string> = {
     date: () => moment.date,
@@ -70,7 +70,7 @@ const FALLBACKS: Partial<Record<PromptVariable, string>> = {
 const DEFERRED_TOOLS_HEADER = `<deferred-tools>
 More tools are available than you see. Look for them with tool_search before you say that something can't be done.`
 
-export function getDeferredToolsSystemPrompt(entries: readonly { namespace: string }[] = []): string {
+function getDeferredToolsSystemPrompt(entries: readonly { namespace: string }[] = []): string {
   const namespaces = [...Map.groupBy(entries, (entry) => entry.namespace)].sort(([a], [b]) =>
     a.localeCompare(b),
   )

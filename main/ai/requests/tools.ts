@@ -25,7 +25,7 @@ import type { RequestToolSignals } from './toolSignals'
 
 /** Which tools a request gets, and who searches the web for it. */
 
-export interface ResolvedTools {
+interface ResolvedTools {
   tools?: ToolSet
   /** Tools that the model has to look for. */
   deferredEntries: ToolEntry[]
@@ -36,7 +36,7 @@ export interface ResolvedTools {
 }
 
 /** Whether outputs of tools were put aside for their size, in the conversation so far, or may be in this request. */
-export type PersistedOutputs = 'none' | 'possible' | 'present'
+type PersistedOutputs = 'none' | 'possible' | 'present'
 
 const CITABLE_BUILTIN_TOOL_NAMES: ReadonlySet<string> = new Set(['kb_search', 'web_search', 'web_fetch'])
 

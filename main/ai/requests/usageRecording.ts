@@ -88,7 +88,7 @@ export const createAiUsagePlugin = (context: AiUsageCaptureContext): AiPlugin =>
     },
   })
 
-export function createLanguageUsageMiddleware(context: AiUsageCaptureContext): LanguageModelV4Middleware {
+function createLanguageUsageMiddleware(context: AiUsageCaptureContext): LanguageModelV4Middleware {
   const newRequestId = () => `ai-sdk:${context.providerId}:${crypto.randomUUID()}`
   return {
     specificationVersion: 'v4',
@@ -163,7 +163,7 @@ class StreamClock {
   }
 }
 
-export function recordLanguageInvocation(
+function recordLanguageInvocation(
   context: AiUsageCaptureContext,
   requestId: string,
   usage: LanguageModelV4Usage,
@@ -182,7 +182,7 @@ export function recordLanguageInvocation(
   })
 }
 
-export function usageToRecord({ inputTokens, outputTokens }: LanguageModelV4Usage): UsageCounts {
+function usageToRecord({ inputTokens, outputTokens }: LanguageModelV4Usage): UsageCounts {
   const isCounted = inputTokens.total !== undefined || outputTokens.total !== undefined
   return withoutAbsent({
     inputTokens: inputTokens.total,

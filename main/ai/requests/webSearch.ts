@@ -23,7 +23,7 @@ import { mergeProviderOptions } from './mergeOptions'
 
 /** How a request asks a provider to search the web itself: by a tool of the provider, or by fields of the request. */
 
-export interface WebSearchConfig {
+interface WebSearchConfig {
   maxResults: number
   excludeDomains: readonly string[]
 }

@@ -493,7 +493,7 @@ interface NewStream {
   waitingAnchors?: readonly StreamAnchor[]
 }
 
-export interface RuntimeTurn extends PreparedModel {
+interface RuntimeTurn extends PreparedModel {
   topicId: string
   listeners: StreamListener[]
 }

@@ -21,7 +21,7 @@ const MOST_IN_FRAME = 2 ** 20
 const LENGTH_BYTES = 4
 
 /** Which table holds the message, and its id. */
-export interface JournalName {
+interface JournalName {
   kind: string
   messageId: string
 }

@@ -1,6 +1,6 @@
 import type { ChatChunk } from '@shared/ai/chat'
 
-export interface LoggedChunk {
+interface LoggedChunk {
   chunk: ChatChunk
   /** Of pieces that were joined, the last. */
   seq: number

@@ -14,9 +14,9 @@ import {
 
 const logger = loggerService.withContext('AiStreamManager')
 
-export type TopicStatus = StreamStatus['status']
+type TopicStatus = StreamStatus['status']
 
-export const isLiveStatus = (status: TopicStatus): boolean => status === 'pending' || status === 'streaming'
+const isLiveStatus = (status: TopicStatus): boolean => status === 'pending' || status === 'streaming'
 
 /**
  * One turn of a topic: the models that answer it and everybody who listens. It outlives its last answer for a while, for

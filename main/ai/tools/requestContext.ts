@@ -21,7 +21,7 @@ export interface RequestContext {
   toolOutputCharCap?: number
 }
 
-export interface ToolCallContext {
+interface ToolCallContext {
   request: RequestContext
   toolCallId: string
   messages: ModelMessage[]

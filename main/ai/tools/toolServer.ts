@@ -22,7 +22,7 @@ interface ToolDefinition<Input extends z.ZodObject> {
   ): CallToolResult | string | Promise<CallToolResult | string>
 }
 
-export interface CallContext {
+interface CallContext {
   /** Aborted when the caller has lost interest. */
   signal: AbortSignal
 }
@@ -34,7 +34,7 @@ export type ServerTool = Omit<ToolDefinition<z.ZodObject>, 'call'> & {
 /** Lets the compiler know the input of `call` from its schema. */
 export const defineTool = <Input extends z.ZodObject>(tool: ToolDefinition<Input>): ServerTool => tool
 
-export interface ToolServerOptions {
+interface ToolServerOptions {
   version?: string
   /** What a failed call answers; what it throws fails the request itself. By default the model reads the message. */
   fail?(error: unknown, tool: string): CallToolResult

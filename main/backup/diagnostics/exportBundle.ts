@@ -55,7 +55,7 @@ export const diagnosticsHandlers: HandlersOf<typeof diagnosticsRoutes> = {
   'diagnostics.bundle.export': (choice, context) => exportBundle(choice, callingWindow(context).window),
 }
 
-export interface BundleChoice {
+interface BundleChoice {
   includeLogs: boolean
   includeTraces: boolean
   range: DiagnosticsRange

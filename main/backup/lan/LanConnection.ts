@@ -22,7 +22,7 @@ interface Wait {
   settle(outcome: ControlMessage | Error): void
 }
 
-export interface ConnectionOptions {
+interface ConnectionOptions {
   host: string
   port: number
   pairingCode: string

@@ -41,7 +41,7 @@ const fileResourceSchema = z.object({
 })
 export type FileResource = z.infer<typeof fileResourceSchema>
 
-export const RestoreJournalSchema = z.object({
+const RestoreJournalSchema = z.object({
   /** Names the folder of the restore. */
   restoreId: z.string().regex(/^[\w-]+$/),
   state: z.enum(['staged', 'promoting', 'completed', 'failed', 'expired']),

@@ -50,7 +50,7 @@ function openFenceOf(text: string): string | undefined {
 }
 
 /** A place at which no character is cut in half. */
-export function clampSurrogateBoundary(text: string, limit: number): number {
+function clampSurrogateBoundary(text: string, limit: number): number {
   if (limit >= text.length) return text.length
   const isInside = /^[\uD800-\uDBFF][\uDC00-\uDFFF]/.test(text.slice(Math.max(0, limit - 1), limit + 1))
   return isInside && limit > 1 ? limit - 1 : limit

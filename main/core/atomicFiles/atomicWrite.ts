@@ -104,7 +104,7 @@ export async function commitOrAbort(prepared: PreparedAtomicWrite): Promise<File
   }
 }
 
-export class PreparedAtomicWriteImpl implements PreparedAtomicWrite {
+class PreparedAtomicWriteImpl implements PreparedAtomicWrite {
   constructor(
     readonly target: string,
     readonly temporary: string,

@@ -38,7 +38,7 @@ export function devServerUrl(): string | undefined {
 let lastRoot: { directory: string; real: string } | undefined
 
 /** The real path of a directory, links resolved. The last answer is kept: every message asks for it. */
-export function resolveAppRoot(directory: string): string {
+function resolveAppRoot(directory: string): string {
   if (lastRoot?.directory === directory) return lastRoot.real
   try {
     lastRoot = { directory, real: fs.realpathSync(directory) }

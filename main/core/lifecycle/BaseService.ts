@@ -7,7 +7,7 @@ import { LifecycleState } from './types'
 
 const logger = loggerService.withContext('Lifecycle')
 
-export interface ChannelOptions {
+interface ChannelOptions {
   /**
    * Only the application's own pages reach a channel. False: the handler checks the sender itself, to answer
    * in its own form or to serve a page that is not one of ours.

@@ -1,6 +1,6 @@
 import { Phase } from './types'
 
-export interface BootstrapRecord {
+interface BootstrapRecord {
   totalDuration: number
   excludedCount: number
   /** Every started service. */

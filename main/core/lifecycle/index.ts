@@ -1,4 +1,4 @@
-export { BaseService, type ChannelOptions } from './BaseService'
+export { BaseService } from './BaseService'
 export { Conditions, DependsOn, ErrorHandling, Injectable, Priority, ServicePhase } from './decorators'
 export { CircularDependencyError, DependencyResolver } from './DependencyResolver'
 export { formatDuration } from './bootstrapSummary'

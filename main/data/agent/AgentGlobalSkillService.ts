@@ -13,8 +13,8 @@ import { registerDataService } from '../registry'
 type SkillRow = typeof agentGlobalSkillTable.$inferSelect
 type NewSkillRow = typeof agentGlobalSkillTable.$inferInsert
 
-export type NewSkill = Omit<NewSkillRow, 'id' | 'sourceTags' | 'createdAt' | 'updatedAt'> & { tags: string[] }
-export type SkillChanges = Partial<
+type NewSkill = Omit<NewSkillRow, 'id' | 'sourceTags' | 'createdAt' | 'updatedAt'> & { tags: string[] }
+type SkillChanges = Partial<
   Pick<NewSkill, 'name' | 'description' | 'sourceUrl' | 'author' | 'version' | 'tags' | 'contentHash'>
 >
 

@@ -47,7 +47,7 @@ import { agentSessionService } from './AgentSessionService'
 
 const logger = loggerService.withContext('DataApi:AgentService')
 
-export interface ListAgents {
+interface ListAgents {
   search?: string
   sortBy?: 'orderKey' | 'name' | 'createdAt' | 'updatedAt'
   sortOrder?: 'asc' | 'desc'
@@ -62,7 +62,7 @@ export interface AgentUpdated {
   agent: Agent
 }
 
-export type AgentSearchHit = EntitySearchHit<'agent', { agentId: string }>
+type AgentSearchHit = EntitySearchHit<'agent', { agentId: string }>
 
 type NewAgentRow = Omit<typeof agentTable.$inferInsert, 'id' | 'orderKey' | 'createdAt' | 'updatedAt'>
 

@@ -216,10 +216,7 @@ export const agentSessionMessageService = new AgentSessionMessageService()
 registerDataService('AgentSessionMessageService', agentSessionMessageService)
 
 /** Puts placeholders for the outputs of tools that are too large for a window. */
-export function projectMessageForRenderer(
-  message: AgentSessionMessage,
-  sessionId: string,
-): AgentSessionMessage {
+function projectMessageForRenderer(message: AgentSessionMessage, sessionId: string): AgentSessionMessage {
   if (message.role !== 'assistant') return message
   const { data, id } = message
   const parts = projectMessagePartsForRenderer(data.parts, buildAgentSessionTopicId(sessionId), id)

@@ -40,16 +40,16 @@ const logger = loggerService.withContext('DataApi:AgentSessionService')
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
 
-export interface ListAgentSessions {
+interface ListAgentSessions {
   limit?: number
   cursor?: string
   agentId?: string
 }
 
-export type AgentSessionSearchHit = EntitySearchHit<'session', { sessionId: string; agentId?: string }>
+type AgentSessionSearchHit = EntitySearchHit<'session', { sessionId: string; agentId?: string }>
 
 /** What a transaction deleted, and the tasks that had a session among it. */
-export interface SessionDeletion {
+interface SessionDeletion {
   deletedIds: string[]
   taskScheduleIds: string[]
 }

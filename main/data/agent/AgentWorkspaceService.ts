@@ -128,7 +128,7 @@ registerDataService('AgentWorkspaceService', agentWorkspaceService)
 // ---- paths ----------------------------------------------------------------------------------------------
 
 /** Workspaces are told apart by their paths, letter by letter. */
-export function normalizeWorkspacePath(rawPath: string): string {
+function normalizeWorkspacePath(rawPath: string): string {
   const given = rawPath.trim()
   if (!given) throw invalidPath('Workspace path is required')
   if (!path.isAbsolute(given)) throw invalidPath('Workspace path must be absolute')
@@ -140,7 +140,7 @@ export function normalizeWorkspacePath(rawPath: string): string {
 const invalidPath = (message: string) => DataApiErrorFactory.validation({ path: [message] })
 
 /** Below a folder for the day on which the session was created. */
-export function buildSystemWorkspacePath(root: string, sessionId: string, createdAt: number): string {
+function buildSystemWorkspacePath(root: string, sessionId: string, createdAt: number): string {
   if (!sessionId || sessionId === '.' || sessionId === '..' || /[\\/]/.test(sessionId)) {
     throw new Error(`Invalid agent session id for system workspace: ${sessionId}`)
   }

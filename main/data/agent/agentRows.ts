@@ -48,13 +48,11 @@ export function toAgents(db: DbOrTx, rows: readonly AgentRow[]): Agent[] {
 }
 
 /** By agent, in the order in which the links were given. */
-export const fetchMcpsForAgents = (db: DbOrTx, agentIds: readonly string[]): Map<string, string[]> =>
+const fetchMcpsForAgents = (db: DbOrTx, agentIds: readonly string[]): Map<string, string[]> =>
   groupLinks(queries(db).mcps.all({ ids: idList(agentIds) }))
 
-export const fetchKnowledgeBasesForAgents = (
-  db: DbOrTx,
-  agentIds: readonly string[],
-): Map<string, string[]> => groupLinks(queries(db).knowledgeBases.all({ ids: idList(agentIds) }))
+const fetchKnowledgeBasesForAgents = (db: DbOrTx, agentIds: readonly string[]): Map<string, string[]> =>
+  groupLinks(queries(db).knowledgeBases.all({ ids: idList(agentIds) }))
 
 function groupLinks(links: { agentId: string; id: string }[]): Map<string, string[]> {
   const groups = Map.groupBy(links, (link) => link.agentId)

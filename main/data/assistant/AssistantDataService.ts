@@ -36,7 +36,7 @@ import {
 
 const logger = loggerService.withContext('DataApi:AssistantService')
 
-export interface ListAssistants {
+interface ListAssistants {
   page: number
   limit: number
   id?: string
@@ -48,7 +48,7 @@ export interface ListAssistants {
   sortOrder?: 'asc' | 'desc'
 }
 
-export type AssistantSearchHit = EntitySearchHit<'assistant', { assistantId: string }>
+type AssistantSearchHit = EntitySearchHit<'assistant', { assistantId: string }>
 
 const SEARCH_LIMIT = 200
 const DEFAULT_EMOJI = '🌟'

@@ -57,7 +57,7 @@ export interface AssistantRelations {
 }
 
 /** Every given assistant has its lists, in the order in which the links were given. */
-export function getRelationIdsByAssistantIds(
+function getRelationIdsByAssistantIds(
   db: DbOrTx,
   assistantIds: readonly string[],
 ): Map<string, AssistantRelations> {

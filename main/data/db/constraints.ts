@@ -5,7 +5,7 @@ import { loggerService } from '../../core/logger'
 const logger = loggerService.withContext('Constraints')
 
 /** What the database refused. */
-export type ConstraintFailure =
+type ConstraintFailure =
   | { kind: 'unique'; columns: string[] }
   | { kind: 'foreign_key' }
   | { kind: 'not_null'; columns: string[] }
@@ -49,7 +49,7 @@ export function defaultHandlersFor(resource: string, id: string): Required<Const
   }
 }
 
-export function mapSqliteError(error: unknown, handlers: ConstraintHandlers): never {
+function mapSqliteError(error: unknown, handlers: ConstraintHandlers): never {
   const failure = classifySqliteError(error)
   switch (failure?.kind) {
     case 'unique':

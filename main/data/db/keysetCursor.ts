@@ -7,7 +7,7 @@ import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
  *
  * The key must not be empty: an empty one reads as "first page".
  */
-export interface KeysetCursor<Key> {
+interface KeysetCursor<Key> {
   key: Key
   id: string
 }

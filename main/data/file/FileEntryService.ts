@@ -292,12 +292,12 @@ interface FileFilter {
   type?: FileType
 }
 
-export interface FindFileEntries extends FileFilter {
+interface FindFileEntries extends FileFilter {
   limit?: number
   offset?: number
 }
 
-export interface ListFileEntries extends FileFilter {
+interface ListFileEntries extends FileFilter {
   sortBy?: FileEntrySortKey
   sortOrder?: 'asc' | 'desc'
   cursor?: string
@@ -305,7 +305,7 @@ export interface ListFileEntries extends FileFilter {
 }
 
 /** What an entry was before its bytes were replaced. */
-export interface ContentCommitSnapshot {
+interface ContentCommitSnapshot {
   size: number
   contentHash: string | null
   updatedAt: number
@@ -314,7 +314,7 @@ export interface ContentCommitSnapshot {
 
 const UpdateSchema = InternalEntrySchema.pick({ name: true, ext: true, cleanupPolicy: true }).partial()
 /** A time in `deletedAt` moves the entry to the trash, null brings it back. */
-export type UpdateFileEntry = z.input<typeof UpdateSchema> & { deletedAt?: number | null }
+type UpdateFileEntry = z.input<typeof UpdateSchema> & { deletedAt?: number | null }
 
 const ContentSchema = InternalEntrySchema.pick({ size: true }).extend({ contentHash: ContentHashSchema })
 type FileContent = z.input<typeof ContentSchema>

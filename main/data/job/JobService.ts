@@ -47,7 +47,7 @@ export interface NewJob {
   timeoutMs: number | null
 }
 
-export interface NewJobFileRef {
+interface NewJobFileRef {
   fileEntryId: string
   /** The job's id. */
   sourceId: string

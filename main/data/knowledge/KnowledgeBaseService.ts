@@ -30,7 +30,7 @@ import { tagService } from '../tag/TagService'
 
 const logger = loggerService.withContext('DataApi:KnowledgeBaseService')
 
-export type KnowledgeBaseSearchHit = EntitySearchHit<'knowledge-base', { knowledgeBaseId: string }>
+type KnowledgeBaseSearchHit = EntitySearchHit<'knowledge-base', { knowledgeBaseId: string }>
 
 /**
  * The user's knowledge bases: how each is read, embedded and searched. Their files and indexes are no business of
@@ -225,7 +225,7 @@ export class KnowledgeBaseService {
 export const knowledgeBaseService = new KnowledgeBaseService()
 registerDataService('KnowledgeBaseService', knowledgeBaseService)
 
-export interface ListKnowledgeBases {
+interface ListKnowledgeBases {
   page: number
   limit: number
   search?: string

@@ -336,7 +336,7 @@ interface InDirectory {
   groupId?: string | null
 }
 
-export interface ListKnowledgeItems extends InDirectory {
+interface ListKnowledgeItems extends InDirectory {
   limit: number
   type?: KnowledgeItemType
   cursor?: string

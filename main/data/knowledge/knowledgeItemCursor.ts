@@ -11,7 +11,7 @@ const CursorSchema = z.object({
   createdAt: z.number(),
   id: z.string().min(1),
 })
-export type KnowledgeItemListCursor = z.infer<typeof CursorSchema>
+type KnowledgeItemListCursor = z.infer<typeof CursorSchema>
 
 export function encodeKnowledgeItemListCursor({
   directoryRank,

@@ -481,13 +481,13 @@ export interface TurnMessages {
   })[]
 }
 
-export interface FinalAnswer {
+interface FinalAnswer {
   data: MessageData
   status: MessageStatus
   runtimeStats?: MessageStats
 }
 
-export interface ApprovalResult {
+interface ApprovalResult {
   parts: MessagePart[]
   appliedApprovalIds: string[]
   alreadySettledApprovalIds: string[]

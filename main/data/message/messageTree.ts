@@ -18,9 +18,9 @@ import { messageQueries } from './messageRows'
 const SLICE = 500
 
 /** A message of a topic, as far as its place in the tree is concerned. */
-export type TreeMessage = Awaited<ReturnType<typeof readTreeMessages>>[number]
+type TreeMessage = Awaited<ReturnType<typeof readTreeMessages>>[number]
 
-export interface TreeView {
+interface TreeView {
   /** Where to start; absent: at the first messages of the topic. */
   startId?: string
   /** The messages from this one up to the root are shown with all their children. */

@@ -46,12 +46,12 @@ const logger = loggerService.withContext('DataApi:ModelService')
 /** One insert names every column of every row, and SQLite limits their number. */
 const SQLITE_INSERT_CHUNK = 500
 
-export interface ModelName {
+interface ModelName {
   providerId: string
   modelId: string
 }
 
-export interface CreateModelItem {
+interface CreateModelItem {
   dto: CreateModelDto
   /** Absent: the registry doesn't know the model, so the row holds all of it. */
   registryData?: RegistryModelData

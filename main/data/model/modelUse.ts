@@ -53,7 +53,7 @@ export function assertModelsNotInUseTx(
 
 // ---- models that go -------------------------------------------------------------------------------------
 
-export interface ModelUsers {
+interface ModelUsers {
   assistantIds: string[]
   agentIds: string[]
   knowledgeBaseIds: string[]

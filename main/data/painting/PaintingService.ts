@@ -19,7 +19,7 @@ import { loadFilesForPaintings, replacePaintingFilesTx } from './paintingFileRef
 
 const logger = loggerService.withContext('DataApi:PaintingService')
 
-export interface ListPaintings {
+interface ListPaintings {
   providerId?: string
   modelId?: string
   /** Absent: all at once. */

@@ -41,7 +41,7 @@ export function replacePaintingFilesTx(tx: Tx, paintingId: string, files: Painti
 }
 
 /** A file that no longer exists is no reason to refuse the painting: its reference is left out. */
-export function buildPaintingRefRowsFiltered(
+function buildPaintingRefRowsFiltered(
   tx: DbOrTx,
   paintingId: string,
   files: PaintingFiles | undefined,

@@ -8,7 +8,7 @@ const logger = loggerService.withContext('DataApi:PinnedList')
  * Lists that show pinned items first are read in two sections: the pinned ones in the order of their pins,
  * then all others in their own order. The cursor says in which section the last page ended, and where.
  */
-export interface PinnedListCursor {
+interface PinnedListCursor {
   section: 'pin' | 'entity'
   /** Null at the start of the entity section. */
   orderKey: string | null
@@ -16,7 +16,7 @@ export interface PinnedListCursor {
 }
 
 /** A place in one section: what comes next is greater by order key, then by id. */
-export interface Place {
+interface Place {
   orderKey: string
   id: string
 }
@@ -24,9 +24,9 @@ const START: Place = { orderKey: '', id: '' }
 
 export const FIRST_PAGE_CURSOR: PinnedListCursor = { section: 'pin', ...START }
 
-export const encodePinCursor = (orderKey: string, id: string): string => `pin:${orderKey}:${id}`
-export const encodeEntityCursor = (orderKey: string, id: string): string => `entity:${orderKey}:${id}`
-export const encodeEntitySectionStart = (): string => 'entity:'
+const encodePinCursor = (orderKey: string, id: string): string => `pin:${orderKey}:${id}`
+const encodeEntityCursor = (orderKey: string, id: string): string => `entity:${orderKey}:${id}`
+const encodeEntitySectionStart = (): string => 'entity:'
 
 /** `context` names the list in the log. A cursor that makes no sense starts the list anew. */
 export function decodePinnedListCursor(raw: string | undefined, context: string): PinnedListCursor {
@@ -47,12 +47,12 @@ export function decodePinnedListCursor(raw: string | undefined, context: string)
   return { section, orderKey, id }
 }
 
-export function warnAndFallback(raw: string, context: string, reason: string): PinnedListCursor {
+function warnAndFallback(raw: string, context: string, reason: string): PinnedListCursor {
   logger.warn('Unusable cursor, starting from the first page', { cursor: raw, context, reason })
   return FIRST_PAGE_CURSOR
 }
 
-export interface PinnedSections<Row extends Place> {
+interface PinnedSections<Row extends Place> {
   /** Pinned items after a place, by the order key of their pins. */
   readPinned(after: Place, limit: number): (Row & { pinOrderKey: string })[]
   readOthers(after: Place, limit: number): Row[]

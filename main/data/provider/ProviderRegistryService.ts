@@ -29,7 +29,7 @@ import { RegistryLoader } from './registry/RegistryLoader'
 const logger = loggerService.withContext('DataApi:ProviderRegistryService')
 
 /** What of a provider decides how its models are described. A null preset id means: follows no preset. */
-export interface ProviderContext {
+interface ProviderContext {
   id: string
   presetProviderId?: string | null
   defaultChatEndpoint?: EndpointType
@@ -418,7 +418,7 @@ function contractOf(override: ProviderModelOverride | undefined, endpointType: E
 }
 
 /** What of a preset's endpoints is the provider's configuration; how thinking is told is not. */
-export function buildPersistedEndpointConfigs(
+function buildPersistedEndpointConfigs(
   configs: ProviderPreset['endpointConfigs'] | null,
 ): EndpointConfigs | null {
   const persisted: EndpointConfigs = {}

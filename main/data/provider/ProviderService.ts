@@ -36,11 +36,11 @@ import { providerRegistryService } from './ProviderRegistryService'
 
 const logger = loggerService.withContext('DataApi:ProviderService')
 
-export type ProviderRow = typeof userProviderTable.$inferSelect
+type ProviderRow = typeof userProviderTable.$inferSelect
 export type NewProviderRow = Omit<typeof userProviderTable.$inferInsert, 'orderKey'>
 
 /** A key to send, and how it was chosen. */
-export interface ResolvedApiKey {
+interface ResolvedApiKey {
   /** Empty when the provider has no key: the caller decides whether to go without. */
   value: string
   apiKeySelection: CredentialReceipt
@@ -393,7 +393,7 @@ function rethrowOrderError(error: unknown): never {
   throw error
 }
 
-export function rowToRuntimeProvider(row: ProviderRow, logoFileId?: string | null): Provider {
+function rowToRuntimeProvider(row: ProviderRow, logoFileId?: string | null): Provider {
   const { providerId, presetProviderId } = row
   const { apiFeatures, defaultChatEndpoint, serverTools, ...preset } =
     providerRegistryService.getProviderDisplayMetadata(providerId, presetProviderId)

@@ -15,7 +15,7 @@ const logger = loggerService.withContext('DataApi:ContentSearchService')
 
 const CONTENT_SEARCH_MAX_LIMIT_PER_SOURCE = 200
 
-export interface ContentSearchQuery {
+interface ContentSearchQuery {
   q: string
   /** Absent: all. */
   sources?: ContentSource[]

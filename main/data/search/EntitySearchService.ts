@@ -15,7 +15,7 @@ const logger = loggerService.withContext('DataApi:EntitySearchService')
 const ENTITY_SEARCH_DEFAULT_LIMIT_PER_TYPE = 20
 const MAX_LIMIT_PER_TYPE = 200
 
-export interface EntitySearchQuery {
+interface EntitySearchQuery {
   q: string
   /** Absent: all. */
   types?: SearchedEntity[]

@@ -14,7 +14,7 @@ export function withSourceContext(source: ContentSource, error: unknown): DataAp
 }
 
 /** The window sent a cursor for each source, so the error names the one that is wrong. */
-export function toSourceCursorError(source: ContentSource, error: unknown): unknown {
+function toSourceCursorError(source: ContentSource, error: unknown): unknown {
   if (!isDataApiError(error) || error.code !== 'VALIDATION_ERROR') return error
   const { cursor } = (error.details?.['fieldErrors'] ?? {}) as Record<string, string[]>
   return cursor ? DataApiErrorFactory.validation({ [`cursors.${source}`]: cursor }, error.message) : error

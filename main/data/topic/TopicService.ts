@@ -34,10 +34,10 @@ import { tagService } from '../tag/TagService'
 
 const logger = loggerService.withContext('DataApi:TopicService')
 
-export const DEFAULT_LIMIT = 50
-export const MAX_LIMIT = 200
+const DEFAULT_LIMIT = 50
+const MAX_LIMIT = 200
 
-export type TopicSearchHit = EntitySearchHit<'topic', { topicId: string; assistantId?: string }>
+type TopicSearchHit = EntitySearchHit<'topic', { topicId: string; assistantId?: string }>
 
 /** Conversations: their names, their order, the assistant they belong to and the message they stand at. */
 export class TopicService {

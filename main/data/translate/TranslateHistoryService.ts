@@ -14,7 +14,7 @@ import { registerDataService } from '../registry'
 
 const logger = loggerService.withContext('DataApi:TranslateHistoryService')
 
-export interface ListTranslateHistories {
+interface ListTranslateHistories {
   search?: string
   /** True: only starred ones; false is no filter. */
   star?: boolean

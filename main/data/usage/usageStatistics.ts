@@ -21,7 +21,7 @@ import { aiUsageRecordTable as records } from '../db/schema'
  * and whatever else the process has to do comes in between.
  */
 
-export interface UsageRange {
+interface UsageRange {
   from?: number
   to?: number
 }

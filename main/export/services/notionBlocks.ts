@@ -6,7 +6,7 @@ import { parseMarkdown } from '../markdown'
 export type NotionBlock = { type: string } & Record<string, unknown>
 
 /** A stretch of text that looks the same. */
-export interface Run {
+interface Run {
   text: string
   isBold?: boolean
   isItalic?: boolean

@@ -10,7 +10,7 @@ export interface ServiceRequest {
   body?: object
 }
 
-export interface ServiceAnswer {
+interface ServiceAnswer {
   status: number
   isOk: boolean
   /** Undefined where the answer is no JSON. */

@@ -7,7 +7,7 @@ import type { NoteServiceDocument } from '@shared/ipc/noteServices'
 export type NoteService = (get: ReadText) => ((document: NoteServiceDocument) => Promise<void>) | undefined
 
 /** The settings below "data.integration.". */
-export type ReadText = (
+type ReadText = (
   key:
     | 'joplin.token'
     | 'joplin.url'

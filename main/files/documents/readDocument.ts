@@ -40,7 +40,7 @@ const SENTENCES: Record<DocumentFault, string> = {
   unsupported: 'Documents of this kind cannot be read. Save it in a newer format and try again.',
 }
 
-export interface ReadDocumentOptions {
+interface ReadDocumentOptions {
   /** Default: that of the file. */
   ext?: string
   signal?: AbortSignal

@@ -19,7 +19,7 @@ export async function getRipgrepBinaryPath(): Promise<string> {
   return own
 }
 
-export interface RipgrepResult {
+interface RipgrepResult {
   /** 0: found, 1: nothing found, 2: something went wrong, perhaps with a single folder. */
   exitCode: number
   output: string

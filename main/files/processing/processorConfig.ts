@@ -6,12 +6,12 @@ import { isMac, isWin } from '../../core/platform'
 
 /** What the person has set up of the processors, laid over what comes with the application. */
 
-export const DEFAULT_PROCESSOR_KEY_BY_FEATURE = {
+const DEFAULT_PROCESSOR_KEY_BY_FEATURE = {
   document_to_markdown: 'feature.file_processing.default_document_to_markdown_processor',
   image_to_text: 'feature.file_processing.default_image_to_text_processor',
 } as const
 
-export const getFileProcessorConfigById = (id: FileProcessorId): FileProcessorConfig =>
+const getFileProcessorConfigById = (id: FileProcessorId): FileProcessorConfig =>
   mergeFileProcessor(id, application.get('PreferenceService').get('feature.file_processing.overrides'))
 
 /** The one that is asked for, else the one that was chosen for the feature. */

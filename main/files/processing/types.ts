@@ -14,7 +14,7 @@ export interface FileProcessingJobInput {
   context?: CallerContext
 }
 
-export interface CallerContext {
+interface CallerContext {
   /** Names the caller's own record; some services want one. */
   dataId: string
 }

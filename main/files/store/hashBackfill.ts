@@ -13,7 +13,7 @@ const BATCH_SIZE = 100
 
 export const HASH_BACKFILL_JOB = 'file.contenthash-backfill'
 
-export interface BackfillSummary {
+interface BackfillSummary {
   total: number
   hashed: number
   skippedOrphan: number

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { isLinux } from '../../core/platform'
 
 /** Something has happened in the folder; to the one of this name, where the system says so. */
-export type FolderListener = (folder: string, name: string | undefined) => void
+type FolderListener = (folder: string, name: string | undefined) => void
 
 /**
  * Hears of changes in folders. Windows and macOS watch a whole tree at once; on Linux each folder takes one of a

@@ -116,7 +116,7 @@ export const textOfInstruction = (instruction: GeminiRequest['systemInstruction'
     : (instruction?.parts ?? []).flatMap(({ text }) => text ?? []).join('\n')
 
 /** Its types are written in capitals, and "TYPE_UNSPECIFIED" is none. */
-export function geminiSchemaToJsonSchema(schema: unknown): Record<string, unknown> {
+function geminiSchemaToJsonSchema(schema: unknown): Record<string, unknown> {
   if (typeof schema !== 'object' || schema === null || Array.isArray(schema)) return {}
   return Object.fromEntries(
     Object.entries(schema).flatMap(([key, value]: [string, unknown]) => {

@@ -96,7 +96,7 @@ export function toolCallPart(
   return { ...part, state: 'output-available', output: result.output }
 }
 
-export interface OfferedTool {
+interface OfferedTool {
   name: string
   description?: string
   schema?: Record<string, unknown>

@@ -51,7 +51,7 @@ export function keepSupportedFiles(node: FolderNode): FolderNode | null {
   return children.length > 0 ? { ...node, children } : null
 }
 
-export const listFiles = (node: FolderTreeNode): FileNode[] =>
+const listFiles = (node: FolderTreeNode): FileNode[] =>
   node.type === 'file' ? [node] : node.children.flatMap(listFiles)
 
 /** All files of the tree, below the target. `onProgress` hears of each new percentage. */

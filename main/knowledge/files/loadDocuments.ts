@@ -9,7 +9,7 @@ import { readTextFileWithAutoEncoding } from '../../files/textDecoding'
 import { getKnowledgeBaseFilePath } from './layout'
 import { removeOkfFrontmatter } from './snapshots'
 
-export interface KnowledgeDocument {
+interface KnowledgeDocument {
   text: string
   /** Where the item comes from. */
   metadata: { source: string }

@@ -11,7 +11,7 @@ interface Frontmatter {
   timestamp?: string
 }
 
-export function serializeOkfFrontmatter({ type, title, resource, timestamp }: Frontmatter): string {
+function serializeOkfFrontmatter({ type, title, resource, timestamp }: Frontmatter): string {
   const fields = Object.entries({ type, title, resource, timestamp }).filter(
     ([, value]) => value !== undefined,
   )
@@ -53,13 +53,13 @@ export async function captureNoteSnapshotFile(
   return writeSnapshot(baseId, slug, frontmatter + content, reserved)
 }
 
-export function buildUrlSnapshotFile(url: string, markdown: string, timestamp: string, pageTitle?: string) {
+function buildUrlSnapshotFile(url: string, markdown: string, timestamp: string, pageTitle?: string) {
   const title = pageTitle?.trim() || headingOf(markdown) || undefined
   const frontmatter = serializeOkfFrontmatter({ type: 'URL', title, resource: url, timestamp })
   return { slug: deriveUrlSnapshotSlug(markdown, url, pageTitle), fileText: frontmatter + markdown }
 }
 
-export const deriveUrlSnapshotSlug = (markdown: string, url: string, pageTitle?: string): string =>
+const deriveUrlSnapshotSlug = (markdown: string, url: string, pageTitle?: string): string =>
   toSlug(pageTitle?.trim() || headingOf(markdown)) || toSlug(urlStem(url)) || 'page'
 
 async function writeSnapshot(

@@ -4,7 +4,7 @@ import { sanitizeRemoteUrl } from '../../services/network/remoteAddress'
 
 const logger = loggerService.withContext('KnowledgeWebPage')
 
-export interface KnowledgeWebPage {
+interface KnowledgeWebPage {
   title: string
   markdown: string
 }
@@ -41,7 +41,7 @@ export async function fetchKnowledgeWebPage(
 }
 
 /** In its normal spelling; a bare host stays without the slash that it was written without. */
-export function sanitizeKnowledgeUrl(address: string): string {
+function sanitizeKnowledgeUrl(address: string): string {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol)) throw new Error(`Invalid knowledge url: ${address}`)
   const isBareHost = url.pathname === '/' && !url.search && !url.hash && !address.trim().endsWith('/')

@@ -43,13 +43,13 @@ const PAYLOADS = {
   'knowledge.delete-subtree': subtreePayload,
   'knowledge.reindex-subtree': subtreePayload,
 } as const
-export type KnowledgeJobType = keyof typeof PAYLOADS
-export const KNOWLEDGE_JOB_TYPES = Object.keys(PAYLOADS) as KnowledgeJobType[]
+type KnowledgeJobType = keyof typeof PAYLOADS
+const KNOWLEDGE_JOB_TYPES = Object.keys(PAYLOADS) as KnowledgeJobType[]
 
 export const KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED =
   'Indexing was interrupted. Index the item anew to complete it.'
 
-export const knowledgeQueueName = (baseId: string): string => `knowledge:${baseId}`
+const knowledgeQueueName = (baseId: string): string => `knowledge:${baseId}`
 
 /** What the handlers have in common. */
 export const knowledgeQueue = {
@@ -95,7 +95,7 @@ type NarrowedInput = {
 }[KnowledgeJobType]
 
 /** Nothing for jobs of others, and for those that can't be understood. */
-export function narrowKnowledgeJobInput({
+function narrowKnowledgeJobInput({
   type,
   input,
 }: Pick<JobSnapshot, 'type' | 'input'>): NarrowedInput | undefined {
@@ -104,17 +104,14 @@ export function narrowKnowledgeJobInput({
   return data && ({ type, input: data } as NarrowedInput)
 }
 
-export function jobTouchesSubtree(
-  job: Pick<JobSnapshot, 'type' | 'input'>,
-  itemIds: ReadonlySet<string>,
-): boolean {
+function jobTouchesSubtree(job: Pick<JobSnapshot, 'type' | 'input'>, itemIds: ReadonlySet<string>): boolean {
   const input = narrowKnowledgeJobInput(job)?.input
   if (!input) return false
   return 'itemId' in input ? itemIds.has(input.itemId) : input.rootItemIds.some((id) => itemIds.has(id))
 }
 
 /** The conversion that a job waits for; it runs in another queue. */
-export function getLinkedFileProcessingJobIds(
+function getLinkedFileProcessingJobIds(
   job: Pick<JobSnapshot, 'type' | 'input'>,
   itemIds?: ReadonlySet<string>,
 ): string[] {

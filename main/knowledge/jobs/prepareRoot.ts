@@ -169,7 +169,7 @@ async function takePlaceOfEarlierExpansion(
   return prefix
 }
 
-export function chooseDirectoryPathPrefix({ data }: Directory, isTaken: (name: string) => boolean): string {
+function chooseDirectoryPathPrefix({ data }: Directory, isTaken: (name: string) => boolean): string {
   const folder = path.resolve(data.source)
   // The root of a drive has no name but its letter.
   const wanted = path.basename(folder) || folder.replace(/[:\\/]/g, '') || 'root'

@@ -25,7 +25,7 @@ import {
  * into a thread of its own; `KnowledgeVectorStoreService` has that.
  */
 
-export interface RebuildMaterialInput {
+interface RebuildMaterialInput {
   material: { relativePath: string }
   content: { text: string }
   units: { unitType: 'chunk'; unitIndex: number; charStart: number; charEnd: number }[]
@@ -34,12 +34,12 @@ export interface RebuildMaterialInput {
   embeddings: IndexEmbedding[]
 }
 
-export interface IndexEmbedding {
+interface IndexEmbedding {
   embeddingTextHash: string
   vector: Vector
 }
 
-export interface IndexSearch {
+interface IndexSearch {
   /** Anything else joins both. */
   mode: 'bm25' | 'vector' | 'hybrid'
   queryText: string
@@ -62,7 +62,7 @@ export interface IndexMatch {
   similarity?: number
 }
 
-export interface IndexUnit {
+interface IndexUnit {
   unitId: number
   materialId: string
   unitType: string

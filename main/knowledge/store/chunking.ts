@@ -14,7 +14,7 @@ export interface ChunkSettings {
   chunkSeparator: string
 }
 
-export interface Chunk {
+interface Chunk {
   /** From 0, over the whole material. */
   unitIndex: number
   /** Its span in the text of the material. */
@@ -85,7 +85,7 @@ export function chunkKnowledgeDocuments(
   return { contentText: documents.map(({ text }) => text).join(JOINER), chunks }
 }
 
-export function splitTextWithOffsets(text: string, settings: ChunkSettings): Piece[] {
+function splitTextWithOffsets(text: string, settings: ChunkSettings): Piece[] {
   if (!text.trim()) return []
   const size = Math.max(1, settings.chunkSize)
   const overlap = Math.min(Math.max(0, settings.chunkOverlap), size - 1)
@@ -128,7 +128,7 @@ const SIGHT = 64
  * The places within the span, by position; of several at one place the strongest counts. Most of a long document is
  * never looked at.
  */
-export function scanBreakPoints(
+function scanBreakPoints(
   text: string,
   { strategy, separator }: { strategy: ChunkSettings['chunkStrategy']; separator: string },
   { start, end }: Span,
@@ -167,7 +167,7 @@ function addLiteralBreaks(
   }
 }
 
-export function findCodeFences(text: string): Span[] {
+function findCodeFences(text: string): Span[] {
   const marks = [...text.matchAll(/\n```/g)].map(({ index }) => index)
   const fences: Span[] = []
   for (let at = 0; at < marks.length; at += 2) {
@@ -177,7 +177,7 @@ export function findCodeFences(text: string): Span[] {
   return fences
 }
 
-export function findBestCutoff(
+function findBestCutoff(
   breaks: readonly BreakPoint[],
   target: number,
   window: number,
@@ -208,7 +208,7 @@ function isInsideCodeFence(pos: number, fences: readonly Span[]): boolean {
   return false
 }
 
-export function trimToChunk(text: string, start: number, end: number): Piece | null {
+function trimToChunk(text: string, start: number, end: number): Piece | null {
   const span = text.slice(start, end)
   const from = start + span.length - span.trimStart().length
   const trimmed = span.trim()
@@ -217,12 +217,12 @@ export function trimToChunk(text: string, start: number, end: number): Piece | n
 
 const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t', '\\': '\\' }
 
-export const unescapeSeparator = (separator: string): string =>
+const unescapeSeparator = (separator: string): string =>
   separator.replace(/\\([nrt\\])/g, (_whole, sign: string) => ESCAPES[sign]!)
 
 // ---- to the exact limit of a local model ------------------------------------------------------------------
 
-export interface TokenLimit {
+interface TokenLimit {
   maxTokens: number
   overlapTokens: number
   countTokens(text: string): number | Promise<number>

@@ -3,8 +3,8 @@ import path from 'node:path'
 
 import Database from 'better-sqlite3'
 
-export type SqlValue = string | number | bigint | boolean | Uint8Array | null
-export type Row = Record<string, unknown>
+type SqlValue = string | number | bigint | boolean | Uint8Array | null
+type Row = Record<string, unknown>
 
 export interface SqlExecutor {
   /** A statement that gives rows changes nothing, and one that changes something gives none. */

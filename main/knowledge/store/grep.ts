@@ -1,6 +1,6 @@
 /** Looks for a pattern in a document, line by line. */
 
-export interface GrepMatch {
+interface GrepMatch {
   /** From 1. */
   line: number
   /** In the whole text. */

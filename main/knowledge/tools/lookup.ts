@@ -23,7 +23,7 @@ const logger = loggerService.withContext('KnowledgeLookup')
 
 const service = () => application.get('KnowledgeService')
 
-export interface KnowledgeHit {
+interface KnowledgeHit {
   /** The answer cites the passage by it. */
   id: string
   baseId: string

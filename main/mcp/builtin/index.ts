@@ -7,7 +7,7 @@ import { loggerService } from '../../core/logger'
 const logger = loggerService.withContext('McpFactory')
 
 /** What the record of a server says about it. */
-export interface BuiltinServerOptions {
+interface BuiltinServerOptions {
   args: readonly string[]
   env: Readonly<Record<string, string | undefined>>
 }

@@ -15,7 +15,7 @@ export function safeSerialize(value: unknown, options: SerializeOptions = {}): s
 }
 
 /** Whether JSON keeps all of it. */
-export function isSerializable(value: unknown, seen = new Set<object>()): boolean {
+function isSerializable(value: unknown, seen = new Set<object>()): boolean {
   if (value === null || ['string', 'number', 'boolean'].includes(typeof value)) return true
   if (typeof value !== 'object' || seen.has(value)) return false
   seen.add(value)
@@ -25,7 +25,7 @@ export function isSerializable(value: unknown, seen = new Set<object>()): boolea
   return Object.values(value).every((item) => isSerializable(item, seen))
 }
 
-export function tryLenientSerialize(value: unknown, space?: number): string {
+function tryLenientSerialize(value: unknown, space?: number): string {
   const seen = new WeakSet<object>()
   return JSON.stringify(lenient(value), null, space)
 

@@ -1,6 +1,6 @@
 export type PackageFormat = 'mcpb' | 'dxt'
 
-export const MCP_PACKAGE_UPLOAD_MAX_BYTES = 100 * 1024 * 1024
+const MCP_PACKAGE_UPLOAD_MAX_BYTES = 100 * 1024 * 1024
 
 /** The bytes of an uploaded package, if its name and size are in order. */
 export function validatePackageUploadPayload(

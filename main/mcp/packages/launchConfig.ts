@@ -10,7 +10,7 @@ const logger = loggerService.withContext('McpPackageService')
 
 type UserConfig = Readonly<Record<string, string>>
 type Launch = McpPackageManifest['server']['mcp_config']
-export interface ResolvedLaunch {
+interface ResolvedLaunch {
   command: string
   args: string[]
   env: Record<string, string>
@@ -49,11 +49,7 @@ export function applyPlatformOverrides(
 }
 
 /** A placeholder that nothing is known for stays as it is. */
-export function performVariableSubstitution(
-  value: string,
-  extractDir: string,
-  userConfig: UserConfig = {},
-): string {
+function performVariableSubstitution(value: string, extractDir: string, userConfig: UserConfig = {}): string {
   const values: Record<string, () => string> = {
     __dirname: () => extractDir,
     HOME: () => application.getPath('sys.home'),
@@ -76,7 +72,7 @@ export function performVariableSubstitution(
 
 const LEADS_UP = /(?:^|[\\/])\.\.(?:[\\/]|$)/
 
-export function validateCommand(command: unknown): string {
+function validateCommand(command: unknown): string {
   if (typeof command !== 'string' || !command)
     throw new Error('Invalid command: command must be a non-empty string')
   const trimmed = command.trim()
@@ -98,7 +94,7 @@ export function validateArgs(args: unknown): string[] {
 }
 
 /** Variables by which something else would run than the package names. */
-export const DXT_ENV_DENYLIST: ReadonlySet<string> = new Set([
+const DXT_ENV_DENYLIST: ReadonlySet<string> = new Set([
   'PATH',
   'LD_PRELOAD',
   'LD_LIBRARY_PATH',

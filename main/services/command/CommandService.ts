@@ -20,7 +20,7 @@ import { handleZoomFactor } from '../windows/zoom'
 
 const logger = loggerService.withContext('CommandService')
 
-export type CommandHandler = (window?: AppWindow) => unknown
+type CommandHandler = (window?: AppWindow) => unknown
 
 /** Runs the commands that are not a page's own, whoever asks: a shortcut, the tray or a page. */
 @Injectable('CommandService')

@@ -10,7 +10,7 @@ import { WindowType } from '../windows/windowTypes'
 
 const logger = loggerService.withContext('NotificationService')
 
-export const notificationService = {
+const notificationService = {
   /** Whoever sends has asked the settings whether the person wants it. A click leads back to the main window. */
   async sendNotification(notification: AppNotification): Promise<void> {
     const { title, message, silent } = notification

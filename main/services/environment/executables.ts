@@ -51,7 +51,7 @@ async function isRunnable(file: string): Promise<boolean> {
 
 // ---- Windows --------------------------------------------------------------------------------------------------
 
-export interface FindOptions {
+interface FindOptions {
   /** Default: ".exe" and ".cmd". */
   extensions?: readonly string[]
   env?: Environment
@@ -119,7 +119,7 @@ export async function findViaMise(name: string, env: Environment): Promise<strin
   return undefined
 }
 
-export async function findMiseExecutable(env: Environment): Promise<string | undefined> {
+async function findMiseExecutable(env: Environment): Promise<string | undefined> {
   if (!isWin) return undefined
   const [file] = await where('mise', env)
   return file?.toLowerCase().endsWith('.exe') ? file : undefined

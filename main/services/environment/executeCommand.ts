@@ -6,7 +6,7 @@ import { getShellEnv } from './shellEnvironment'
 
 const run = promisify(execFile)
 
-export interface CommandOptions {
+interface CommandOptions {
   /** Default: what the user has in a terminal. */
   env?: Environment
   /** In milliseconds; without one it may run for ever. */

@@ -6,7 +6,7 @@ import { isWin } from '../../core/platform'
 import { PROGRAM_ROOT } from '../../core/program'
 import { interpret, toCommand } from './commandInterpreter'
 
-export type ProgramOptions = Pick<
+type ProgramOptions = Pick<
   SpawnOptions,
   'cwd' | 'env' | 'stdio' | 'detached' | 'windowsHide' | 'signal' | 'serialization'
 >

@@ -42,7 +42,7 @@ export async function getWindowsEnvironment(from: Environment): Promise<Environm
   return env
 }
 
-export async function readWindowsRegistryPath(env: Environment): Promise<string | undefined> {
+async function readWindowsRegistryPath(env: Environment): Promise<string | undefined> {
   const values = await Promise.all([queryRegValue(SYSTEM_KEY, 'Path'), queryRegValue(USER_KEY, 'Path')])
   const found = values.filter(Boolean).join(';')
   return found ? expandWindowsEnvVars(found, env) : undefined

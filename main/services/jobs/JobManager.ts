@@ -25,7 +25,7 @@ import { shareThread } from '../../core/shareThread'
 const logger = loggerService.withContext('JobManager')
 
 /** Leaves the first moments after a start to the windows. */
-export const JOB_MANAGER_STARTUP_DELAY_MS = 5000
+const JOB_MANAGER_STARTUP_DELAY_MS = 5000
 const DELAYED_PROMOTION_INTERVAL_MS = 30_000
 /** No computer falls asleep sooner, and short jobs are not worth the effort. */
 const STAY_AWAKE_INTERVAL_MS = 30_000
@@ -35,7 +35,7 @@ const GC_KEEP_PER_TYPE = 1000
 /** Jobs deleted in one step. */
 const GC_SLICE = 500
 
-export interface DrainResult {
+interface DrainResult {
   /** Jobs that are still at work. */
   stragglerIds: string[]
   startupRecoveryPending: boolean

@@ -18,7 +18,7 @@ export interface JobGate {
   readonly isShuttingDown: boolean
 }
 
-export interface JobEnd {
+interface JobEnd {
   job: JobSnapshot
   status: TerminalJobStatus
   output?: unknown

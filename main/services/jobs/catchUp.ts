@@ -5,7 +5,7 @@ import type { JobHandler, JobMissedEvent } from './jobHandler'
 
 const logger = loggerService.withContext('JobManager')
 
-export interface CatchUpAction {
+interface CatchUpAction {
   scheduleId: string
   type: string
   shouldEnqueue: boolean

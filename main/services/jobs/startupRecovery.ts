@@ -3,9 +3,7 @@ import type { JobError, JobSnapshot } from '@shared/data/job'
 import type { JobHandler } from './jobHandler'
 import { cancelled, interrupted, unknownType } from './jobErrors'
 
-export type Settlement =
-  | { status: 'pending'; attempt: number }
-  | { status: 'failed' | 'cancelled'; error: JobError }
+type Settlement = { status: 'pending'; attempt: number } | { status: 'failed' | 'cancelled'; error: JobError }
 
 /**
  * What becomes of a job that an earlier process has left, by the table in README.md; null: it goes on waiting.

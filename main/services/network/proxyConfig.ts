@@ -7,7 +7,7 @@ export interface ProxyConfig extends ProxyRules {
   scriptUrl?: string
 }
 
-export interface ProxyPreferences {
+interface ProxyPreferences {
   mode: string
   url: string
   bypassRules: string

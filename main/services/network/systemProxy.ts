@@ -8,7 +8,7 @@ import { windowsProgram } from '@runtime/desktop/windowsProgram'
 import { isNodeError } from '../../core/fs'
 
 /** What the operating system says about proxies. */
-export interface SystemProxy {
+interface SystemProxy {
   proxyUrl?: string
   /** The hosts that are reached directly, in the form of our own rules. */
   noProxy: string[]

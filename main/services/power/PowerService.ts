@@ -22,8 +22,8 @@ const WATCH_AFTER_MS = 10_000
 /** Systems give a program about five seconds, and the shutdown of our own comes after this. */
 const SHUTDOWN_HANDLER_TIMEOUT_MS = 3000
 
-export type PowerSource = 'unknown' | 'ac' | 'battery'
-export type ShutdownHandler = () => void | Promise<void>
+type PowerSource = 'unknown' | 'ac' | 'battery'
+type ShutdownHandler = () => void | Promise<void>
 
 /**
  * What the computer does with its power: events and states for other services, a last chance before it shuts

@@ -30,7 +30,7 @@ export const macPower: PowerSystem = {
   preventSleep: (onFailure) => runBeside('caffeinate', ['-i'], { onFailure }),
 }
 
-export function readSource(text: string): boolean | undefined {
+function readSource(text: string): boolean | undefined {
   const source = /drawing from '(\w+) Power'/.exec(text)?.[1]
   return source === undefined ? undefined : source !== 'AC'
 }

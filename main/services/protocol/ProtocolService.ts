@@ -93,7 +93,7 @@ export class ProtocolService extends BaseService {
 const isLink = (argument: string) => argument.startsWith(`${VORELITH_PROTOCOL}://`)
 
 /** Where a link leads and which fields it has, without their values. */
-export function describeLink({ host, pathname, searchParams }: URL): string {
+function describeLink({ host, pathname, searchParams }: URL): string {
   const fields = [...new Set(searchParams.keys())].join(', ')
   return `${host}${pathname}${fields && ` (with ${fields})`}`
 }

@@ -25,7 +25,7 @@ export async function requestDataReset(parent?: AppWindow): Promise<void> {
  * Leaves the order for the next start and brings it about. Once the order is written there is no way back; when it
  * can't be written, this fails and nothing has changed. What the pages have stored goes with the browser's profile.
  */
-export async function stageDataReset(operation: ResetOperation): Promise<never> {
+async function stageDataReset(operation: ResetOperation): Promise<never> {
   writeMarker({
     version: 1,
     status: 'pending',

@@ -16,7 +16,7 @@ export function replaceDevtoolsFont({ page }: AppWindow): void {
 }
 
 /** Runs in the page of the developer tools, so it may use nothing outside of itself. */
-export function useReadableFonts(): void {
+function useReadableFonts(): void {
   const addStyle = (parent: Node, text: string) => {
     const style = document.createElement('style')
     style.textContent = text

@@ -69,7 +69,7 @@ export function persistNow(window: AppWindow, type: WindowType): void {
 }
 
 /** The rectangle itself when it lies inside the area, else the nearest one that does. */
-export function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
+function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
   const width = Math.min(rectangle.width, area.width)
   const height = Math.min(rectangle.height, area.height)
   return {

@@ -15,7 +15,7 @@ export function mergeWindowOptions(type: WindowType, overrides: WindowOptionSet 
   return { ...merged, webPreferences }
 }
 
-export function pickPlatformOverride({ platformOverrides }: WindowOptionSet): WindowOptions | undefined {
+function pickPlatformOverride({ platformOverrides }: WindowOptionSet): WindowOptions | undefined {
   if (isMac) return platformOverrides?.mac
   return isWin ? platformOverrides?.win : platformOverrides?.linux
 }

@@ -11,7 +11,7 @@ const logger = loggerService.withContext('WindowManager')
 const WARMUP_GC_INTERVAL = 60_000
 
 /** What the pools ask of the window manager. */
-export interface PoolHost {
+interface PoolHost {
   /** Makes a window that stays hidden and answers its id. */
   createHidden(type: WindowType): string
   destroy(windowId: string): void
@@ -85,7 +85,7 @@ function isPooled(type: WindowType, operation: string): boolean {
 }
 
 /** Knows which windows of one type wait, hidden, to be used again. Showing and hiding them is the manager's. */
-export class WindowPool {
+class WindowPool {
   /** Oldest first. */
   private idle: string[] = []
   /** The idle ones and those in use. */

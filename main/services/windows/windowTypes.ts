@@ -76,8 +76,8 @@ export type WindowTypeMetadata = Lifecycle & {
   behavior?: WindowBehavior
 }
 
-export const MIN_WINDOW_WIDTH = 960
-export const MIN_WINDOW_HEIGHT = 600
+const MIN_WINDOW_WIDTH = 960
+const MIN_WINDOW_HEIGHT = 600
 export const ACTION_WINDOW_WIDTH = 500
 export const ACTION_WINDOW_HEIGHT = 400
 

@@ -217,7 +217,7 @@ function shape(response: WebSearchResponse): WebSearchResponse {
 
 // ---- what the user has set up ---------------------------------------------------------------------------
 
-export function getProviderForCapability(
+function getProviderForCapability(
   requestedId: WebSearchProviderId | undefined,
   capability: WebSearchCapability,
 ): WebSearchProvider {

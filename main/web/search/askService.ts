@@ -41,7 +41,7 @@ export async function askService<Schema extends z.ZodType>(
 }
 
 /** Without a path of its own the host is the whole address. */
-export function resolveApiUrl(apiHost: string, path: string): string {
+function resolveApiUrl(apiHost: string, path: string): string {
   return path ? new URL(path.replace(/^\//, ''), `${apiHost.replace(/\/$/, '')}/`).href : apiHost
 }
 

@@ -11,7 +11,7 @@ export interface WebLookupFailure {
   i18nKey?: string
 }
 
-export const WEB_NETWORK_ERROR_MESSAGE =
+const WEB_NETWORK_ERROR_MESSAGE =
   'The network answered with proxy addresses; web access is not possible right now'
 const NETWORK_ERROR_KEY = 'web_lookup_network_error'
 const PROVIDER_UNAVAILABLE_KEY = 'web_search_provider_unavailable'

@@ -130,13 +130,13 @@ function findFamilyKey(name: string): string | undefined {
 }
 
 /** The logo of a model by its lower-case base name. */
-export function resolveModelIconRef(name: string): IconRef | undefined {
+function resolveModelIconRef(name: string): IconRef | undefined {
   const family = findFamilyKey(name)
   return family ? modelIconRef(family) : refOfOwner(inferReasoningOwnedBy(name))
 }
 
 /** The same, where the provider helps with names that tell nothing. */
-export function resolveIconRef(name: string, providerId: string): IconRef | undefined {
+function resolveIconRef(name: string, providerId: string): IconRef | undefined {
   return resolveModelIconRef(name) ?? (name ? refOfOwner(ownerOfProvider[providerId]) : undefined)
 }
 

@@ -7,8 +7,6 @@ export {
   type ModelWithLogo,
   PROVIDER_ICON_META_CATALOG,
   providerIconRef,
-  resolveIconRef,
-  resolveModelIconRef,
   resolveProviderIconRef,
 } from './iconRegistry'
 export type { IconObject } from './logo'

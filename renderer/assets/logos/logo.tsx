@@ -9,7 +9,7 @@ interface ChooserProps extends DrawingProps {
   variant?: 'light' | 'dark'
 }
 
-export interface LogoAvatarProps {
+interface LogoAvatarProps {
   size?: number
   shape?: 'circle' | 'rounded'
   className?: string

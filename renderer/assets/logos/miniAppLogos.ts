@@ -37,7 +37,7 @@ export const getMiniAppsLogoRef = (logoId: string | null | undefined): IconRef |
 export const useMiniAppLogo = (logoId: string | null | undefined): IconObject | undefined =>
   useIcon(getMiniAppsLogoRef(logoId))
 
-export interface IconDisplayConfig {
+interface IconDisplayConfig {
   /** Of the avatar's size. */
   scale: number
   borderRadius?: number

@@ -41,7 +41,7 @@ export function interpretBinarySnapshot(
 const VERSION = /^v?(\d+)\.(\d+)\.(\d+)(?:-([\w.-]+))?(?:\+.*)?$/
 
 /** By the rules of semantic versions; false where one of them follows none. */
-export function isNewerVersion(latest: string | undefined, current: string | undefined): boolean {
+function isNewerVersion(latest: string | undefined, current: string | undefined): boolean {
   const [one, other] = [latest, current].map((version) => VERSION.exec(version?.trim() ?? ''))
   if (!one || !other) return false
   for (const part of [1, 2, 3]) {

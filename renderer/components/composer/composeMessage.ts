@@ -11,7 +11,7 @@ import {
 } from './messageParts'
 
 /** A message of the user, to be sent now or after the running answer. */
-export interface ComposedMessage {
+interface ComposedMessage {
   text: string
   userMessageParts: MessagePart[]
 }
@@ -47,13 +47,13 @@ export async function composeMessage(
 }
 
 /** Each file once, however often it is named. */
-export function attachmentsOf(tokens: readonly ComposerToken[]): ComposerAttachment[] {
+function attachmentsOf(tokens: readonly ComposerToken[]): ComposerAttachment[] {
   const files = tokens.flatMap(({ kind, payload }) =>
     kind === 'file' ? (payload as ComposerAttachment) : [],
   )
   return [...new Map(files.map((file) => [file.fileTokenSourceId, file])).values()]
 }
 
-export const knowledgeBaseIdsOf = (tokens: readonly ComposerToken[]): string[] => [
+const knowledgeBaseIdsOf = (tokens: readonly ComposerToken[]): string[] => [
   ...new Set(tokens.flatMap(({ kind, id }) => (kind === 'knowledge' ? id.replace(/^knowledge:/, '') : []))),
 ]

@@ -25,7 +25,7 @@ function findEnd(parts: readonly MessagePart[], start: number): number {
 }
 
 /** Whether a text carries something that an edit would lose, such as its sources. */
-export function hasUnroundtrippableTextMetadata(part: TextPart, textPartCount: number): boolean {
+function hasUnroundtrippableTextMetadata(part: TextPart, textPartCount: number): boolean {
   const metadata: unknown = part.providerMetadata
   if (metadata === undefined) return false
   if (!isRecord(metadata) || Object.keys(metadata).some((key) => key !== 'zentri')) return true

@@ -5,7 +5,7 @@ import { usePreference } from '@renderer/hooks/usePreference'
 
 type Key = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
-export function isComposerSendKeyPressed(event: Key, shortcut: SendShortcut): boolean {
+function isComposerSendKeyPressed(event: Key, shortcut: SendShortcut): boolean {
   if (event.key !== 'Enter') return false
   const held = { Ctrl: event.ctrlKey, Command: event.metaKey, Alt: event.altKey, Shift: event.shiftKey }
   const wanted = shortcut.split('+')

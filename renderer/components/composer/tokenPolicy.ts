@@ -2,8 +2,8 @@ import { type ComposerMessageTokenKind, ComposerMessageTokenKindSchema } from '@
 
 /** Which kinds of tokens there are, what each may do, and how tokens are named. */
 
-export const MESSAGE_TOKEN_KINDS = ComposerMessageTokenKindSchema.options
-export const DRAFT_TOKEN_KINDS = [...MESSAGE_TOKEN_KINDS, 'promptVariable'] as const
+const MESSAGE_TOKEN_KINDS = ComposerMessageTokenKindSchema.options
+const DRAFT_TOKEN_KINDS = [...MESSAGE_TOKEN_KINDS, 'promptVariable'] as const
 export type ComposerTokenKind = (typeof DRAFT_TOKEN_KINDS)[number]
 
 const isOneOf =
@@ -44,7 +44,7 @@ const FILE = 'file:'
 /** Ties an attachment, its chip in the text and its part in the message together. */
 export const createComposerFileTokenSourceId = (): string => crypto.randomUUID()
 
-export const composerFileTokenIdFromSourceId = (sourceId: string): string => `${FILE}${sourceId}`
+const composerFileTokenIdFromSourceId = (sourceId: string): string => `${FILE}${sourceId}`
 
 export const readComposerFileTokenIdSuffix = (tokenId: string): string | undefined =>
   tokenId.startsWith(FILE) ? tokenId.slice(FILE.length) || undefined : undefined
@@ -67,7 +67,7 @@ export const withComposerFileTokenSourceId = <File extends { fileTokenSourceId?:
   fileTokenSourceId: getComposerFileTokenSourceId(file) ?? createComposerFileTokenSourceId(),
 })
 
-export const composerKnowledgeBaseTokenId = ({ id }: { id: string }): string => `knowledge:${id}`
+const composerKnowledgeBaseTokenId = ({ id }: { id: string }): string => `knowledge:${id}`
 
 export const chatComposerTokenId = {
   file: (attachment: { fileTokenSourceId: string }) =>

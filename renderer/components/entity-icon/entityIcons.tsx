@@ -26,7 +26,7 @@ function modelOf(modelId: string | null | undefined, name: string | null | undef
   return { id: modelId, name: name || (parsed?.modelId ?? modelId), providerId: parsed?.providerId }
 }
 
-export function renderFallbackAssistantIcon(emoji: string | null | undefined): ReactElement {
+function renderFallbackAssistantIcon(emoji: string | null | undefined): ReactElement {
   if (emoji) return <EmojiIcon emoji={emoji} size={SIZE} fontSize={FONT_SIZE} className="mr-0" />
   return (
     <span

@@ -7,7 +7,7 @@ import { ErrorNotice } from './ErrorNotice'
 
 const logger = loggerService.withContext('ErrorBoundary')
 
-export interface ErrorBoundaryProps {
+interface ErrorBoundaryProps {
   children: ReactNode
   /** Shown in place of the children that failed; absent: a notice with a way to reload the window. */
   fallbackComponent?: ComponentType<{ error: Error }>

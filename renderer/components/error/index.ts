@@ -1,5 +1,5 @@
 export { classifyErrorByAI, parseResponse } from './diagnosis'
-export { ErrorBoundaryCustomized, type ErrorBoundaryProps } from './ErrorBoundaryCustomized'
+export { ErrorBoundaryCustomized } from './ErrorBoundaryCustomized'
 export { showErrorDetailPopup } from './ErrorDetailPopup'
 export { BuiltinError, ErrorCauseView } from './ErrorDetails'
 export { ErrorNotice } from './ErrorNotice'

@@ -1,6 +1,6 @@
 const MAX_LENGTH = 100_000
 
-export interface TruncatedData {
+interface TruncatedData {
   content: string
   truncated: boolean
   isLikelyBase64: boolean

@@ -76,7 +76,7 @@ interface FilePreviewShellProps {
   children: ReactNode
 }
 
-export function FilePreviewShell({ header, children }: FilePreviewShellProps) {
+function FilePreviewShell({ header, children }: FilePreviewShellProps) {
   if (header === undefined) return children
   return (
     <FilePreviewToolbarPortalProvider>

@@ -13,14 +13,14 @@ import { safeOpen } from '@renderer/services/safeOpen'
 
 import { FilePreviewLayout } from './layout'
 
-export type FilePreviewStateKind = 'invalid_path' | 'directory' | 'unavailable' | 'unsupported'
+type FilePreviewStateKind = 'invalid_path' | 'directory' | 'unavailable' | 'unsupported'
 
 const textsOf = (kind: FilePreviewStateKind) => ({
   title: `file_preview.${kind}.title`,
   description: `file_preview.${kind}.description`,
 })
 
-export const FILE_PREVIEW_STATE_KEYS = {
+const FILE_PREVIEW_STATE_KEYS = {
   invalid_path: textsOf('invalid_path'),
   directory: textsOf('directory'),
   unavailable: textsOf('unavailable'),

@@ -77,4 +77,4 @@ export function PagesToolbar({
   )
 }
 
-export const formatZoom = (scale: number): string => `${Math.round(scale * 100)}%`
+const formatZoom = (scale: number): string => `${Math.round(scale * 100)}%`

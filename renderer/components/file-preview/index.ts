@@ -1,7 +1,7 @@
 /** Shows files of this computer; `plugins.ts` lists which, and how. */
-export { FilePreview, FilePreviewShell } from './FilePreview'
+export { FilePreview } from './FilePreview'
 export { FilePreviewPluginRenderer } from './FilePreviewPluginRenderer'
-export { FILE_PREVIEW_STATE_KEYS, FilePreviewState, type FilePreviewStateKind } from './FilePreviewState'
+export { FilePreviewState } from './FilePreviewState'
 export { FilePreviewLayout, FilePreviewLoading } from './layout'
 export {
   getFilePreviewExtension,

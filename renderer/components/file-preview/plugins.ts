@@ -22,7 +22,7 @@ export interface FilePreviewPlugin {
   load: () => Promise<{ default: ComponentType<FilePreviewPluginProps> }>
 }
 
-export interface FilePreviewRegistry {
+interface FilePreviewRegistry {
   extensionPlugins: ReadonlyMap<string, FilePreviewPlugin>
 }
 
@@ -44,20 +44,20 @@ export function createFilePreviewRegistry({
   return { extensionPlugins: byExtension }
 }
 
-export const resolveExtensionPlugin = (
+const resolveExtensionPlugin = (
   path: string,
   { extensionPlugins }: FilePreviewRegistry,
 ): FilePreviewPlugin | undefined => extensionPlugins.get(getFilePreviewExtension(path))
 
 /** For text files that nobody else claims. */
-export const textFilePreviewPlugin: FilePreviewPlugin = {
+const textFilePreviewPlugin: FilePreviewPlugin = {
   id: 'text',
   extensions: [],
   load: () => import('./text/TextFilePreview'),
 }
 
 /** Everything that has a view of its own; add a line to show another kind of file. */
-export const filePreviewRegistry = createFilePreviewRegistry({
+const filePreviewRegistry = createFilePreviewRegistry({
   extensionPlugins: [
     { id: 'html', extensions: ['html', 'htm', 'xhtml'], load: () => import('./source/HtmlFilePreview') },
     {
@@ -77,7 +77,7 @@ export const filePreviewRegistry = createFilePreviewRegistry({
 })
 
 /** They show the text of a file, and only if it is one. */
-export const TEXT_CONTENT_PLUGIN_IDS: ReadonlySet<string> = new Set(['html', 'markdown', 'text'])
+const TEXT_CONTENT_PLUGIN_IDS: ReadonlySet<string> = new Set(['html', 'markdown', 'text'])
 
 /** What shows a file; nothing where we can't. */
 export function choosePlugin(

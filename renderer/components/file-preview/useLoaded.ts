@@ -1,7 +1,7 @@
 import { toError } from '@shared/utils/errorMessage'
 import { useEffect, useEffectEvent, useState } from 'react'
 
-export type Loaded<Value> =
+type Loaded<Value> =
   | { status: 'loading' }
   | { status: 'ready'; value: Value }
   | { status: 'error'; error: Error }

@@ -40,7 +40,7 @@ import { estimateRow, type GroupedVirtualListProps, renderRow } from './GroupedV
 import { buildGroupedVirtualRows, type GroupedRow } from './rows'
 import { GroupFooterRow, GroupHeaderRow, SortableItemRow } from './rowViews'
 
-export interface GroupedSortableVirtualListProps<
+interface GroupedSortableVirtualListProps<
   Group,
   Item,
   Header = ReactNode,

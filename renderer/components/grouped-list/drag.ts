@@ -74,7 +74,7 @@ export interface ItemDropPayload<Group = unknown, Item = unknown> {
   targetGroupId: string
   targetIndex: number
 }
-export interface GroupDropPayload<Group = unknown, Item = unknown> {
+interface GroupDropPayload<Group = unknown, Item = unknown> {
   type: 'group'
   activeGroup: Group
   activeGroupId: string
@@ -117,7 +117,7 @@ export const toItemSortableId = (itemId: string): string => `item:${itemId}`
 export const toGroupSortableId = (groupId: string): string => `group:${groupId}`
 export const toGroupFooterDroppableId = (groupId: string): string => `group-footer:${groupId}`
 
-export const isDragData = (data: unknown): data is GroupedDragData => {
+const isDragData = (data: unknown): data is GroupedDragData => {
   const { rowType, groupId } = (data ?? {}) as Partial<GroupedDragData>
   return (rowType === 'item' || rowType === 'group') && typeof groupId === 'string'
 }
@@ -140,7 +140,7 @@ export function buildDragStartPayload<Group, Item>(
 }
 
 /** Nothing when a group is held over itself. */
-export function buildDragEndPayload<Group, Item>(
+function buildDragEndPayload<Group, Item>(
   active: GroupedDragData<Group, Item>,
   over: GroupedDragData<Group, Item>,
   position: DropPosition,
@@ -191,11 +191,7 @@ export interface DropEvent {
 const centreOf = (rect: { top: number; height: number } | null | undefined): number | undefined =>
   rect ? rect.top + rect.height / 2 : undefined
 
-export function getItemDropPosition(
-  event: DropEvent,
-  active: GroupedDragData,
-  over: GroupedDragData,
-): DropPosition {
+function getItemDropPosition(event: DropEvent, active: GroupedDragData, over: GroupedDragData): DropPosition {
   if (over.rowType === 'group') return 'before'
   const { translated, initial } = event.active.rect.current
   const dragged = centreOf(translated ?? initial)
@@ -244,7 +240,7 @@ export function buildDropPayloadFromEvent<Group, Item>(
   return active && over && toDrop(active, over, getItemDropPosition(event, active, over))
 }
 
-export function getDropPositionFromState(
+function getDropPositionFromState(
   over: GroupedDragData,
   dropState: DropState | undefined,
 ): DropPosition | undefined {

@@ -1,15 +1,5 @@
 export * from './drag'
-export {
-  GroupedSortableVirtualList,
-  type GroupedSortableVirtualListProps,
-} from './GroupedSortableVirtualList'
+export { GroupedSortableVirtualList } from './GroupedSortableVirtualList'
 export { GroupedVirtualList, type GroupedVirtualListProps } from './GroupedVirtualList'
 export * from './rows'
-export {
-  DropIndicator,
-  DroppableGroupHeaderRow,
-  GroupFooterRow,
-  GroupHeaderRow,
-  SortableGroupHeaderRow,
-  SortableItemRow,
-} from './rowViews'
+export { GroupFooterRow, GroupHeaderRow, SortableItemRow } from './rowViews'

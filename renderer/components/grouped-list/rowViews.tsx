@@ -15,7 +15,7 @@ import {
 } from './drag'
 
 /** A line where the dragged row would go. */
-export function DropIndicator({ position }: { position: DropPosition }) {
+function DropIndicator({ position }: { position: DropPosition }) {
   return (
     <div
       data-ui="ui.drop-indicator"
@@ -89,7 +89,7 @@ const headerState = ({ data, activeDragState, dropState }: GroupRowProps) =>
     rowType: 'group',
   })
 
-export function SortableGroupHeaderRow(props: GroupRowProps) {
+function SortableGroupHeaderRow(props: GroupRowProps) {
   const { data, disabled } = props
   const id = toGroupSortableId(data.groupId)
   const state = headerState(props)
@@ -108,7 +108,7 @@ export function SortableGroupHeaderRow(props: GroupRowProps) {
   )
 }
 
-export function DroppableGroupHeaderRow(props: GroupRowProps) {
+function DroppableGroupHeaderRow(props: GroupRowProps) {
   const { data, disabled } = props
   const state = headerState(props)
   const id = toGroupSortableId(data.groupId)

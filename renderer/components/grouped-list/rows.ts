@@ -7,13 +7,13 @@ export interface GroupEntry<Group, Item, Header = ReactNode, Footer = ReactNode>
   footer?: Footer
 }
 
-export interface GroupHeaderRowData<Group, Header> {
+interface GroupHeaderRowData<Group, Header> {
   type: 'group-header'
   group: Group
   groupIndex: number
   header: Header
 }
-export interface ItemRowData<Group, Item> {
+interface ItemRowData<Group, Item> {
   type: 'item'
   group: Group
   groupIndex: number
@@ -22,7 +22,7 @@ export interface ItemRowData<Group, Item> {
   itemIndex: number
   itemIndexInGroup: number
 }
-export interface GroupFooterRowData<Group, Footer> {
+interface GroupFooterRowData<Group, Footer> {
   type: 'group-footer'
   group: Group
   groupIndex: number

@@ -6,7 +6,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('GuestFrame')
 
-export interface GuestFrameProps {
+interface GuestFrameProps {
   /** Foreign or model-written. Its scripts run, and reach nothing of ours. */
   html: string
   /** What screen readers call the frame. */

@@ -1,1 +1,1 @@
-export { GuestFrame, type GuestFrameProps } from './GuestFrame'
+export { GuestFrame } from './GuestFrame'

@@ -12,7 +12,7 @@ interface ImagePreviewContainerProps extends PopupComponentProps<void> {
   src: string
 }
 
-export function ImagePreviewContainer({ src, open, resolve }: ImagePreviewContainerProps) {
+function ImagePreviewContainer({ src, open, resolve }: ImagePreviewContainerProps) {
   const { t } = useTranslation()
   const copy: ImagePreviewAction = {
     id: 'copy-image',

@@ -11,7 +11,7 @@ import { getItemKey, ImagePreviewImage, type ImagePreviewItem } from './ImagePre
 import { clampOffsets, EMPTY_SIZE, getGeometry, type Size } from './transform'
 import type { ImageTransformControls } from './useImagePreviewTransform'
 
-export interface ImagePreviewViewportProps {
+interface ImagePreviewViewportProps {
   item: ImagePreviewItem
   transformControls: ImageTransformControls
   /** What a right click offers. */

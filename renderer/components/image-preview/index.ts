@@ -6,12 +6,8 @@ export {
 } from './ImagePreviewContextMenu'
 export { ImagePreviewDialog } from './ImagePreviewDialog'
 export { getItemKey, ImagePreviewImage, type ImagePreviewItem } from './ImagePreviewImage'
-export { ImagePreviewContainer, ImagePreviewService } from './ImagePreviewService'
+export { ImagePreviewService } from './ImagePreviewService'
 export { type ImagePreviewLabels, ImagePreviewToolbar } from './ImagePreviewToolbar'
-export { ImagePreviewViewport, type ImagePreviewViewportProps } from './ImagePreviewViewport'
+export { ImagePreviewViewport } from './ImagePreviewViewport'
 export { clampOffsets, DEFAULT_TRANSFORM, EMPTY_SIZE, getGeometry, type ImageTransform } from './transform'
-export {
-  type ImagePreviewTransformOptions,
-  type ImageTransformControls,
-  useImagePreviewTransform,
-} from './useImagePreviewTransform'
+export { type ImageTransformControls, useImagePreviewTransform } from './useImagePreviewTransform'

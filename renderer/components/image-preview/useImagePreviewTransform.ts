@@ -2,7 +2,7 @@ import { useCallback, useMemo, useState } from 'react'
 
 import { DEFAULT_TRANSFORM, type ImageTransform, normalizeTransform } from './transform'
 
-export interface ImagePreviewTransformOptions {
+interface ImagePreviewTransformOptions {
   initialTransform?: Partial<ImageTransform>
   minZoom?: number
   maxZoom?: number

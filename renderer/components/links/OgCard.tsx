@@ -69,7 +69,7 @@ interface OgCardLayoutProps {
   icons?: ReactNode
 }
 
-export function OgCardLayout({ title, description, href, thumbnail, icons }: OgCardLayoutProps) {
+function OgCardLayout({ title, description, href, thumbnail, icons }: OgCardLayoutProps) {
   const content = (
     <>
       {thumbnail && <div className="aspect-[1.91] overflow-hidden bg-accent">{thumbnail}</div>}

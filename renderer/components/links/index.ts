@@ -1,5 +1,5 @@
 export { FallbackFavicon } from './FallbackFavicon'
 export { getWebHostname, hasSameUrl } from './hostnames'
 export { Hyperlink } from './Hyperlink'
-export { OgCard, OgCardLayout } from './OgCard'
+export { OgCard } from './OgCard'
 export { useMetaDataParser } from './useMetaDataParser'

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { uuid } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 
-export type LinkMetadata = Readonly<Record<string, string>>
+type LinkMetadata = Readonly<Record<string, string>>
 
 interface ParserState {
   metadata: LinkMetadata
@@ -42,7 +42,7 @@ export function useMetaDataParser(link: string, wanted: readonly string[]) {
 }
 
 /** The first value of each wanted key counts. */
-export function readMetadata(html: string, link: string, wanted: readonly string[]): LinkMetadata {
+function readMetadata(html: string, link: string, wanted: readonly string[]): LinkMetadata {
   const page = new DOMParser().parseFromString(html, 'text/html')
   const metadata: Record<string, string> = {}
   const note = (key: string | null, value: string | null) => {

@@ -13,7 +13,7 @@ export function groupMessageListItems(items: readonly MessageListItem[]): Map<st
 }
 
 /** The groups of `items`; what did not change since `previous` stays the same, up to the whole list. */
-export function stableGroupedMessages(
+function stableGroupedMessages(
   items: readonly MessageListItem[],
   previous: readonly MessageGroup[] = [],
 ): readonly MessageGroup[] {

@@ -110,7 +110,7 @@ function ModelDetails({
   )
 }
 
-export function DetailRow({ label, value }: { label: ReactNode; value: ReactNode }) {
+function DetailRow({ label, value }: { label: ReactNode; value: ReactNode }) {
   if (value === undefined || value === null || value === '') return null
   return (
     <>

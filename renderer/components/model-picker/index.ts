@@ -1,4 +1,4 @@
-export { DetailRow, getDetailCardSide, ModelSelectorDetailCard } from './ModelDetailCard'
+export { getDetailCardSide, ModelSelectorDetailCard } from './ModelDetailCard'
 export { sortProvidersByPriority } from './modelItems'
 export { ModelSelector, type ModelSelectorProps } from './ModelSelector'
 export { ModelSelectorRow } from './ModelSelectorRow'
@@ -9,7 +9,6 @@ export {
   type ModelDisplayTag,
   modelMatchesDisplayTag,
   ModelTag,
-  type ModelTagProps,
 } from './modelTags'
 export { getMalformedSelectionWarning, normalizeSelectedIdsFromValue } from './selection'
 export { type SelectorBottomAction, SelectorShell } from './SelectorShell'

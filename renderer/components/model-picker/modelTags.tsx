@@ -79,7 +79,7 @@ export function getModelDisplayTags(
   return MODEL_DISPLAY_TAGS.filter((tag) => !isHidden[tag] && modelMatchesDisplayTag(model, tag, provider))
 }
 
-export interface ModelTagProps extends Omit<CustomTagProps, 'color' | 'icon' | 'tooltip' | 'children'> {
+interface ModelTagProps extends Omit<CustomTagProps, 'color' | 'icon' | 'tooltip' | 'children'> {
   tag: ModelDisplayTag
   showTooltip?: boolean
   showLabel?: boolean

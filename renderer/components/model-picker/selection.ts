@@ -1,6 +1,6 @@
 import { isUniqueModelId, type UniqueModelId } from '@shared/data/model'
 
-export interface SelectionInput {
+interface SelectionInput {
   multiple: boolean
   selectionType: 'model' | 'id'
   value: unknown

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 
 /** A place in the text that stays the same one while the user writes on. */
-export interface FollowedPosition {
+interface FollowedPosition {
   position: number
   stop: () => void
 }

@@ -1,1 +1,1 @@
-export { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor'
+export { RichEditor, type RichEditorHandle } from './RichEditor'

@@ -11,7 +11,7 @@ import {
   settingsSubmenuSectionTitleClassName,
 } from './settingsClassNames'
 
-export interface SettingsMenuGroup {
+interface SettingsMenuGroup {
   title?: string
   items: readonly { path: string; label: string; icon?: ReactNode }[]
 }

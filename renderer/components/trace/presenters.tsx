@@ -8,14 +8,14 @@ import { getSpanInputs, getSpanOutputs, resolveSpanModel, type SpanTab, textAttr
 
 type Translate = (key: string) => string
 
-export interface SpanRow {
+interface SpanRow {
   label: string
   value?: string
   content?: ReactNode
 }
 
 /** What is told of a span: its main facts in rows, its data in tabs. */
-export interface SpanPresentation {
+interface SpanPresentation {
   rows: SpanRow[]
   tabs: SpanTab[]
 }

@@ -68,7 +68,7 @@ export function formatDate(timestamp: number | null | undefined): string {
   return `${day} ${time}.${String(date.getMilliseconds()).padStart(3, '0')}`
 }
 
-export interface SpanModel {
+interface SpanModel {
   id: string
   name: string
   providerId?: string

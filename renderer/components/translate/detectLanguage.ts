@@ -15,7 +15,7 @@ const LLM_INPUT_MAX_TOKENS = 100
 /** Shorter texts are guessed wrong too often by their letters. */
 const AUTO_MODE_LLM_THRESHOLD = 20
 
-export type DetectionMethod = Preferences['feature.translate.auto_detection_method']
+type DetectionMethod = Preferences['feature.translate.auto_detection_method']
 
 export async function detectWithMethod(
   text: string,
@@ -73,7 +73,7 @@ export async function detectLanguageByLetters(text: string): Promise<TranslateLa
   return 'unknown'
 }
 
-export async function detectLanguageByLLM(
+async function detectLanguageByLLM(
   text: string,
   codes: readonly string[],
   model: Model | undefined,

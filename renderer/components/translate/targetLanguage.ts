@@ -2,7 +2,7 @@ interface WithCode {
   langCode: string
 }
 
-export type TargetLanguageResult<Language> =
+type TargetLanguageResult<Language> =
   | { success: true; language: Language }
   | { success: false; errorType: 'not_in_pair' | 'same_language' }
 

@@ -50,7 +50,7 @@ export async function translateText(
 }
 
 /** Texts of the main process for the user are named by their key. */
-export const TRANSLATE_ERROR_KEY_PATTERN = /\btranslate\.error\.\w+(?:\.\w+)*/
+const TRANSLATE_ERROR_KEY_PATTERN = /\btranslate\.error\.\w+(?:\.\w+)*/
 
 export function localizeTranslateError<Failure>(error: Failure): Failure | Error {
   if (!(error instanceof Error)) return error

@@ -8,7 +8,7 @@ import { useQuery } from '@renderer/hooks/dataApi'
 /** What is shown where no language is known; it isn't in the list. */
 export const UNKNOWN_LANGUAGE = { langCode: 'unknown', value: 'Unknown', emoji: '🏳️' } as const
 
-export type DisplayLanguage = TranslateLanguage | typeof UNKNOWN_LANGUAGE
+type DisplayLanguage = TranslateLanguage | typeof UNKNOWN_LANGUAGE
 
 /** The languages that texts can be translated into. `enabled` false asks for nothing yet. */
 export function useLanguages({ enabled = true }: { enabled?: boolean } = {}) {

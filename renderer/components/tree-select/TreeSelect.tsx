@@ -20,7 +20,7 @@ interface RowState {
   isSelected: boolean
 }
 
-export interface TreeSelectProps {
+interface TreeSelectProps {
   id?: string
   value: string | undefined
   onChange: (value: string) => void

@@ -1,2 +1,2 @@
-export { TreeSelect, type TreeSelectProps } from './TreeSelect'
+export { TreeSelect } from './TreeSelect'
 export { toVisibleTree, type TreeSelectOption } from './visibleTree'

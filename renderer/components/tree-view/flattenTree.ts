@@ -1,4 +1,4 @@
-export interface TreeAdapter<Node> {
+interface TreeAdapter<Node> {
   getId: (node: Node) => string
   getChildren: (node: Node) => readonly Node[] | undefined
 }

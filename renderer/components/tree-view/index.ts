@@ -1,2 +1,2 @@
-export { flattenTree, type FlatTreeRow, type TreeAdapter } from './flattenTree'
+export { flattenTree, type FlatTreeRow } from './flattenTree'
 export { useExpandedState } from './treeState'

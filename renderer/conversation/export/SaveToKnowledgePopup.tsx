@@ -37,7 +37,7 @@ import {
 } from './messageContent'
 import type { ExportedMessage } from './messageMarkdown'
 
-export interface SavedToKnowledge {
+interface SavedToKnowledge {
   success: boolean
   savedCount: number
 }

@@ -28,7 +28,7 @@ interface SessionExportOptions {
 }
 
 /** A message of a session in the form that all exports read. */
-export function agentSessionMessageToExportView(
+function agentSessionMessageToExportView(
   row: AgentSessionMessage,
   agentId: string | null,
   modelFallback?: ModelSnapshot,
@@ -90,7 +90,7 @@ export async function getAgentSessionMessagesForExport(
   return messages.map((row) => agentSessionMessageToExportView(row, agentId, modelFallback))
 }
 
-export const getAgentSessionExportTitle = ({ name }: ExportedSession): string =>
+const getAgentSessionExportTitle = ({ name }: ExportedSession): string =>
   name?.trim() || i18n.t('common.unnamed')
 
 export async function agentSessionToMarkdown(
@@ -105,7 +105,7 @@ export async function agentSessionToMarkdown(
   return `${title}\n\n${await messagesToMarkdown(messages, includesReasoning, excludeCitations)}`
 }
 
-export async function agentSessionToPlainText(
+async function agentSessionToPlainText(
   session: ExportedSession,
   options?: SessionExportOptions,
 ): Promise<string> {

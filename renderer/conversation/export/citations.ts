@@ -77,7 +77,7 @@ function findMarks(text: string): Mark[] {
   return marks.toSorted((a, b) => a.start - b.start)
 }
 
-export interface ListedCitation {
+interface ListedCitation {
   number: number
   url: string
   title: string

@@ -11,4 +11,4 @@ export {
 } from './destinations'
 export { exportToNoteService } from './noteServices'
 export * from './saveMarkdown'
-export { getMessageTitle, getTitleFromString } from './titles'
+export { getMessageTitle } from './titles'

@@ -48,7 +48,7 @@ export const getMainTextContent = ({ parts }: Pick<ExportedMessage, 'parts'>): s
 export const getThinkingContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
   parts.flatMap((part) => (part.type === 'reasoning' ? part.text : [])).join('\n\n')
 
-export const convertMathFormula = (text: string): string => processLatexBrackets(text)
+const convertMathFormula = (text: string): string => processLatexBrackets(text)
 
 export const stripCitationMarkers = (text: string): string =>
   mapMarkdownOutsideCode(text, (stretch) => stretch.replace(CITATION_MARKER_PATTERN, ''))
@@ -64,7 +64,7 @@ const REASONING_HTML = {
 }
 
 /** Reasoning as HTML on one line, since it stands within HTML. */
-export const sanitizeReasoningContent = (text: string): string =>
+const sanitizeReasoningContent = (text: string): string =>
   DOMPurify.sanitize(text.replaceAll(/\r\n?|\n/g, '<br>'), REASONING_HTML)
 
 // ---- its sources ----------------------------------------------------------------------------------------
@@ -130,7 +130,7 @@ export async function getRoleText(
 const nameOfProvider = (id: string | undefined): string | undefined =>
   id && isSystemProviderId(id) ? i18n.t(getProviderLabelKey(id), { defaultValue: id }) : id
 
-export async function createBaseMarkdown(
+async function createBaseMarkdown(
   message: ExportedMessage,
   includeReasoning = false,
   excludeCitations = false,

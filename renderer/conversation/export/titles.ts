@@ -13,7 +13,7 @@ import { type ExportedMessage, getMainTextContent } from './messageMarkdown'
 const logger = loggerService.withContext('Export')
 
 /** The first words that a text says, on one line. */
-export function getTitleFromString(text: string, length = 80): string {
+function getTitleFromString(text: string, length = 80): string {
   const line = cleanMarkdownImages(text)
     .split(/\r\n?|\n/)
     .map(cleanMarkdownContent)

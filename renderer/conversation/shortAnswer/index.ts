@@ -1,4 +1,3 @@
 export { finalizeLiveMessages } from './finalizeLiveMessages'
-export type { ShortQuestion } from './ShortConversation'
 export { ShortMessages } from './ShortMessages'
 export { useShortConversation } from './useShortConversation'

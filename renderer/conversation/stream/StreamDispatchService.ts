@@ -12,12 +12,12 @@ import { TopicListeners } from './TopicListeners'
 const logger = loggerService.withContext('StreamDispatchService')
 
 export type StreamRequest = IpcInput<'ai.stream.open'>
-export type DispatchResult =
+type DispatchResult =
   | { ok: true; topicId: string; ack: StreamAcknowledgement }
   | { ok: false; topicId: string; error: Error }
 
 /** Opens turns for callers that don't wait for them; whoever shows the topic hears what became of it. */
-export class StreamDispatchService {
+class StreamDispatchService {
   private readonly listeners = new TopicListeners<[DispatchResult]>('stream dispatch listener threw')
 
   dispatch(topicId: string, request: StreamRequest): void {

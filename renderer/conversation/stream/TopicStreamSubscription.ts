@@ -35,7 +35,7 @@ export interface Terminal {
 type TerminalListener = (executionId: string, terminal: Terminal) => void
 
 /** Without an anchor it names all answers of the execution. */
-export const branchKey = (executionId: string, anchorMessageId?: string): string =>
+const branchKey = (executionId: string, anchorMessageId?: string): string =>
   anchorMessageId === undefined ? executionId : `${executionId}\n${anchorMessageId}`
 
 const STREAM_EVENTS = ['ai.stream.chunk', 'ai.stream.done', 'ai.stream.error'] as const

@@ -2,7 +2,7 @@ import type { StreamAcknowledgement } from '@shared/ipc/aiStream'
 
 import i18n from '@renderer/i18n'
 
-export type BlockedTurn = Extract<StreamAcknowledgement, { mode: 'blocked' }>
+type BlockedTurn = Extract<StreamAcknowledgement, { mode: 'blocked' }>
 
 const KEY_BY_REASON: Readonly<Record<string, string>> = {
   paused: 'chat.input.blocked.paused',

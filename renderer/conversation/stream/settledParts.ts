@@ -1,7 +1,7 @@
 import { isToolUIPart, type MessagePart } from '@shared/data/message'
 
 /** Whether the earlier part may stand for the later one: nothing more will happen to either. */
-export function canReuseSettledPart(previous: MessagePart, next: MessagePart): boolean {
+function canReuseSettledPart(previous: MessagePart, next: MessagePart): boolean {
   if (previous.type !== next.type) return false
   if (isToolUIPart(previous) && isToolUIPart(next)) {
     if (previous.toolCallId !== next.toolCallId || previous.state !== next.state) return false

@@ -211,7 +211,7 @@ const isAbout = ({ message, siblingsGroup }: BranchMessage, id: string): boolean
   message.id === id || siblingsGroup?.some((sibling) => sibling.id === id) === true
 
 /** The end of a branch as it was just read, below as much of what was known as still leads to it. */
-export function joinPage(known: readonly BranchMessage[], page: readonly BranchMessage[]): BranchMessage[] {
+function joinPage(known: readonly BranchMessage[], page: readonly BranchMessage[]): BranchMessage[] {
   const first = page[0]?.message
   if (!first) return []
   const same = known.findIndex(({ message }) => message.id === first.id)

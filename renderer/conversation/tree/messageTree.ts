@@ -73,7 +73,7 @@ export function buildSiblingsMap(items: readonly BranchMessage[]): Record<string
   )
 }
 
-export function bucketAssistantSiblingsByModel(members: readonly Message[]): Map<string, Message[]> {
+function bucketAssistantSiblingsByModel(members: readonly Message[]): Map<string, Message[]> {
   return Map.groupBy(
     members,
     ({ id, modelId, messageSnapshot }) => resolveUniqueModelId(modelId, messageSnapshot?.model) ?? id,
@@ -81,7 +81,7 @@ export function bucketAssistantSiblingsByModel(members: readonly Message[]): Map
 }
 
 /** By time, as text; messages of one moment by their ids, which grow with time too. */
-export const compareMessageOrder = (a: Message, b: Message): number =>
+const compareMessageOrder = (a: Message, b: Message): number =>
   compareText(a.createdAt, b.createdAt) || compareText(a.id, b.id)
 
 const compareText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -7,8 +7,4 @@ export { useActiveSession, useAgentSessionAutoRenameSync } from './useActiveSess
 export { useAgent, useAgentMutations, useAgents } from './useAgents'
 export { useSessionMutations } from './useSessionMutations'
 export { useAgentSessionParts } from './useAgentSessionParts'
-export {
-  type AgentSessionStreamState,
-  areAgentSessionStreamStatusesEqual,
-  useAgentSessionStreamStatuses,
-} from './useAgentSessionStreamStatuses'
+export { useAgentSessionStreamStatuses } from './useAgentSessionStreamStatuses'

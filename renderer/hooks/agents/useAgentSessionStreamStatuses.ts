@@ -6,7 +6,7 @@ import { classifyTurn } from '@renderer/services/turnState'
 
 import { useSharedCacheSelector } from '../useCache'
 
-export interface AgentSessionStreamState {
+interface AgentSessionStreamState {
   status: StreamStatus['status']
   isPending: boolean
 }
@@ -37,7 +37,7 @@ export function useAgentSessionStreamStatuses(sessionIds: readonly string[]): St
   return useSharedCacheSelector(cacheKeys, toStates, areAgentSessionStreamStatusesEqual)
 }
 
-export function areAgentSessionStreamStatusesEqual(a: StreamStates, b: StreamStates): boolean {
+function areAgentSessionStreamStatusesEqual(a: StreamStates, b: StreamStates): boolean {
   if (a === b) return true
   return (
     a.size === b.size &&

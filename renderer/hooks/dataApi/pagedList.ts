@@ -10,7 +10,7 @@ export interface CursorPage {
   nextCursor?: string
 }
 
-export interface PageRules {
+interface PageRules {
   revalidateAll: boolean
   revalidateFirstPage: boolean
 }

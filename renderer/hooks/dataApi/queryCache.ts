@@ -12,9 +12,9 @@ const logger = loggerService.withContext('useDataApi')
  * entry. A third element marks a list that grows page by page.
  */
 export type QueryKey = readonly [path: string, query?: Query, kind?: typeof PAGES]
-export type Query = Readonly<Record<string, unknown>>
+type Query = Readonly<Record<string, unknown>>
 
-export const PAGES = 'pages'
+const PAGES = 'pages'
 
 const { cache } = SWRConfig.defaultValue
 

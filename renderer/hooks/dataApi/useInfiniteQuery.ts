@@ -18,7 +18,7 @@ import {
   withStateOf,
 } from './useQuery'
 
-export interface InfiniteFetchOptions<Page> extends Omit<SWRConfiguration, 'refreshInterval'> {
+interface InfiniteFetchOptions<Page> extends Omit<SWRConfiguration, 'refreshInterval'> {
   refreshInterval?: number | ((pages: Page[] | undefined) => number)
   /** Every fetch reads all loaded pages again, for lists whose items are still changing. */
   revalidateAll?: boolean
@@ -26,7 +26,7 @@ export interface InfiniteFetchOptions<Page> extends Omit<SWRConfiguration, 'refr
   revalidateFirstPage?: boolean
 }
 
-export interface InfiniteResult<Page> extends QueryState {
+interface InfiniteResult<Page> extends QueryState {
   /** Empty until the first page has come. */
   readonly pages: Page[]
   readonly hasNext: boolean

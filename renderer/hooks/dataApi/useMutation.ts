@@ -15,7 +15,7 @@ import { createApiFetcher, invalidate, queryKey, writeEntry } from './queryCache
 
 const logger = loggerService.withContext('useDataApi')
 
-export interface MutationOptions<Args, Result> {
+interface MutationOptions<Args, Result> {
   /** The paths that are out of date afterwards: "/topics" for the list, "/topics/*" for all below it. */
   refresh?: readonly string[] | ((outcome: { args: Args; result: Result }) => readonly string[])
   /** Shown under the mutation's own path until the truth is known. */
@@ -24,7 +24,7 @@ export interface MutationOptions<Args, Result> {
   onError?: (error: Error) => void
 }
 
-export interface MutationResult<Args, Result> {
+interface MutationResult<Args, Result> {
   /** Resolves once the lists named by `refresh` are up to date. */
   trigger: (...args: OptionalArgument<Args>) => Promise<Result>
   isLoading: boolean

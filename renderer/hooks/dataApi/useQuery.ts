@@ -29,7 +29,7 @@ export interface QueryState {
   readonly error: Error | undefined
 }
 
-export interface QueryResult<Data> extends QueryState {
+interface QueryResult<Data> extends QueryState {
   readonly data: Data | undefined
   refetch: () => Promise<Data | undefined>
   /** Sets the data and, unless told otherwise, asks for it again. */
@@ -84,7 +84,7 @@ export function withStateOf<Own extends object, Read extends object>(
   return Object.defineProperties(own, Object.fromEntries(getters)) as Own & QueryState & Readonly<Read>
 }
 
-export interface PaginatedResult<Item> extends QueryState {
+interface PaginatedResult<Item> extends QueryState {
   readonly items: Item[]
   readonly total: number
   /** The first page is 1. */

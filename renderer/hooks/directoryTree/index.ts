@@ -1,3 +1,3 @@
 export { applyMutation, indexTree, type TreeState } from './treeState'
 export { watchTree } from './watchTree'
-export { type DirectoryTree, useDirectoryTree } from './useDirectoryTree'
+export { useDirectoryTree } from './useDirectoryTree'

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 
 import { type OpenTree, watchTree } from './watchTree'
 
-export interface DirectoryTree {
+interface DirectoryTree {
   /** The same object as long as the folder is followed; `version` tells when something in it has changed. */
   root: TreeDirRoot | undefined
   version: number

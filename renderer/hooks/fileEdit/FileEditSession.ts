@@ -12,7 +12,7 @@ const SAVE_AFTER_MS = 800
 /** After a failure, or when the bytes were stored but something was typed meanwhile. */
 const RETRY_MS = 5000
 
-export interface FileEditState {
+interface FileEditState {
   /** Where the file is now; it may be moved while it is edited. */
   handle: FileHandle
   /** Undefined until the file is read. Of an editor that writes its text later, this is what it wrote last. */
@@ -28,7 +28,7 @@ export interface FileEditState {
 }
 
 /** What a window that closes has still to store, in one message. */
-export interface UnsavedText {
+interface UnsavedText {
   handle: FileHandle
   data: Uint8Array<ArrayBuffer>
   /** Absent where somebody else has written another text. */

@@ -5,9 +5,9 @@ import { ipcApi } from '@renderer/services/ipcApi'
 export const MAX_EDITABLE_BYTES = 2 * 1024 * 1024
 
 /** "mixed": the text keeps them as they are, and so must its editor. */
-export type LineEnding = 'lf' | 'crlf' | 'mixed'
+type LineEnding = 'lf' | 'crlf' | 'mixed'
 
-export interface FileText {
+interface FileText {
   /** With "\n" between the lines, whatever the file has, unless its line ends are mixed. */
   content: string
   lineEnding: LineEnding

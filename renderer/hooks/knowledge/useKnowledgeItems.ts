@@ -3,7 +3,7 @@ import { useState } from 'react'
 
 import { useInfiniteFlatItems, useInfiniteQuery } from '../dataApi'
 
-export const KNOWLEDGE_ITEMS_PAGE_SIZE = 50
+const KNOWLEDGE_ITEMS_PAGE_SIZE = 50
 const KNOWLEDGE_ITEMS_POLLING_INTERVAL = 2000
 
 type Page = { items: KnowledgeItem[] }

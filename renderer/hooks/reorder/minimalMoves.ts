@@ -64,7 +64,7 @@ export function computeMinimalMoves<Item extends object>(
 }
 
 /** The positions of one longest strictly increasing subsequence. */
-export function longestIncreasingSubsequenceIndices(values: readonly number[]): Set<number> {
+function longestIncreasingSubsequenceIndices(values: readonly number[]): Set<number> {
   /** By length, less one: where the subsequence with the smallest end ends. */
   const tails: number[] = []
   const previous = values.map((value, index) => {

@@ -15,7 +15,7 @@ const logger = loggerService.withContext('useReorder')
 
 /** The lists whose order the data API keeps. */
 type ListOf<Path> = Path extends `${infer List}/order:batch` ? List : never
-export type OrderedListPath = Extract<DataApiPath, ListOf<DataApiPath>>
+type OrderedListPath = Extract<DataApiPath, ListOf<DataApiPath>>
 
 export interface ReorderOptions<Item> {
   /** That of the view, when it reads the list with one. */

@@ -1,5 +1,5 @@
 export { mapApiTopicToRendererTopic, type RendererTopic, TopicType } from './rendererTopic'
-export { type ConvertedMessage, convertSharedMessage, getTopicMessages } from './topicMessages'
+export { getTopicMessages } from './topicMessages'
 export { finishTopicRenaming, startTopicRenaming } from './topicRenaming'
 export { useTemporaryTopic } from './useTemporaryTopic'
 export { useTopicMutations } from './useTopicMutations'

@@ -11,9 +11,9 @@ const logger = loggerService.withContext('useTopic')
 const MESSAGES_PAGE_SIZE = 200
 
 /** A stored message as pages hand it around. */
-export type ConvertedMessage = ReturnType<typeof convertSharedMessage>
+type ConvertedMessage = ReturnType<typeof convertSharedMessage>
 
-export function convertSharedMessage(message: Message, assistantId: string) {
+function convertSharedMessage(message: Message, assistantId: string) {
   const { id, topicId, role, status, data, createdAt, updatedAt, parentId, modelId } = message
   const { messageSnapshot, stats } = message
   return {

@@ -327,7 +327,7 @@ function Thumbnail({ file, className }: { file: FileItem; className: string }) {
 }
 
 /** Keys that are meant for a field, a button or a menu in the row are not for the row. */
-export function shouldIgnoreFileShortcut({
+function shouldIgnoreFileShortcut({
   defaultPrevented,
   target,
 }: Pick<KeyboardEvent, 'defaultPrevented' | 'target'>): boolean {

@@ -55,7 +55,7 @@ interface SortHeaderProps extends Sort {
   className?: string
 }
 
-export function SortHeader({ label, field, sortKey, sortDir, onSort, className }: SortHeaderProps) {
+function SortHeader({ label, field, sortKey, sortDir, onSort, className }: SortHeaderProps) {
   const isSorted = field === sortKey
   const Direction = sortDir === 'asc' ? ChevronUpIcon : ChevronDownIcon
   const Glyph = isSorted ? Direction : ChevronsUpDownIcon

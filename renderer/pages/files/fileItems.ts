@@ -37,7 +37,7 @@ export interface FileItem {
   previewUrl?: string
 }
 
-export const displayNameOf = ({ name, ext }: Pick<FileEntry, 'name' | 'ext'>): string =>
+const displayNameOf = ({ name, ext }: Pick<FileEntry, 'name' | 'ext'>): string =>
   ext ? `${name}.${ext}` : name
 
 export function toFileItem(entry: FileEntry, facts: FileFacts): FileItem {

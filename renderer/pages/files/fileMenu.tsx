@@ -5,7 +5,7 @@ import type { CommandMenuExtraItem } from '@renderer/command'
 
 import type { FileItem } from './fileItems'
 
-export interface FileMenuActions {
+interface FileMenuActions {
   onOpen: () => void
   onRestore: () => void
   onDelete: () => void

@@ -18,7 +18,7 @@ import {
 
 const logger = loggerService.withContext('FilesPage')
 
-export interface EmbeddedPreview {
+interface EmbeddedPreview {
   fileName: string
   filePath: string
   refreshKey: number

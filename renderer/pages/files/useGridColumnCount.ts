@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useState } from 'react'
 
 const CARD_WIDTH = 164
 
-export const getGridColumnCount = (width: number): number => Math.max(1, Math.floor(width / CARD_WIDTH))
+const getGridColumnCount = (width: number): number => Math.max(1, Math.floor(width / CARD_WIDTH))
 
 /** How many cards stand side by side in the scrolling box. */
 export function useGridColumnCount(scrollRef: RefObject<HTMLElement | null>): number {

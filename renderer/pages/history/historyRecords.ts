@@ -14,7 +14,7 @@ export interface HistoryRecord {
   status?: string
 }
 
-export interface HistoryFilter {
+interface HistoryFilter {
   text: string
   sourceId?: string
   status?: string

@@ -12,7 +12,7 @@ import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 /** A dialog of the page, with what it starts from. */
-export type KnowledgeDialog =
+type KnowledgeDialog =
   | { kind: 'createBase'; groupId?: string }
   /** `embeddingModelId`: the new base shall have this one; absent: that of the old base. */
   | { kind: 'restoreBase'; base: KnowledgeBase; embeddingModelId?: string | null }

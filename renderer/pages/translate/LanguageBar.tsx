@@ -10,8 +10,8 @@ import { useSetting } from '@renderer/components/settings'
 
 import { IconButton } from './IconButton'
 
-export const AUTO_EMOJI = '🌐'
-export const UNKNOWN_EMOJI = UNKNOWN_LANGUAGE.emoji
+const AUTO_EMOJI = '🌐'
+const UNKNOWN_EMOJI = UNKNOWN_LANGUAGE.emoji
 const LANGUAGE_SELECT_MIN_WIDTH = 150
 const LANGUAGE_SELECT_MAX_WIDTH = 260
 const LANGUAGE_SELECT_CHROME_WIDTH = 72
@@ -22,7 +22,7 @@ const displayWidth = (text: string): number =>
   Array.from(text).reduce((width, character) => width + (WIDE.test(character) ? 2 : 1), 0)
 
 /** As wide as its longest language, within reason. */
-export function getLanguageSelectWidth(options: readonly Pick<ComboboxOption, 'label'>[]): string {
+function getLanguageSelectWidth(options: readonly Pick<ComboboxOption, 'label'>[]): string {
   const characters = Math.max(0, ...options.map(({ label }) => displayWidth(label)))
   return `clamp(${LANGUAGE_SELECT_MIN_WIDTH}px, calc(${characters}ch + ${LANGUAGE_SELECT_CHROME_WIDTH}px), ${LANGUAGE_SELECT_MAX_WIDTH}px)`
 }

@@ -13,7 +13,7 @@ const logger = loggerService.withContext('TranslatePage')
  * What the page works on. It stands outside of it, since a translation goes on while another tab is in front. A
  * translation that was stopped or broke is shown as far as it came, and never counts as a whole one.
  */
-export interface CurrentTranslation {
+interface CurrentTranslation {
   sourceText: string
   translatedContent: string
   status: 'idle' | 'translating' | 'done' | 'stopped' | 'failed'

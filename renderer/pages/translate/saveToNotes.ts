@@ -1,9 +1,9 @@
 import { saveAsNote } from '@renderer/services/notesFolder'
 
-export const TRANSLATION_RESULT_TITLE_MAX_LENGTH = 80
+const TRANSLATION_RESULT_TITLE_MAX_LENGTH = 80
 
 /** Its first line. */
-export const getTitleFromTranslationResult = (translation: string): string =>
+const getTitleFromTranslationResult = (translation: string): string =>
   (translation.trim().split(/\r?\n/)[0] ?? '').slice(0, TRANSLATION_RESULT_TITLE_MAX_LENGTH)
 
 /** As a new note beside the others. */

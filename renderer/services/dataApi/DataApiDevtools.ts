@@ -8,7 +8,7 @@ const logger = loggerService.withContext('DataApiDevtools')
 
 const MAX_EVENTS = 500
 
-export interface RequestSummary {
+interface RequestSummary {
   id: string
   state: 'pending' | 'success' | 'error'
   /** Milliseconds since 1970. */

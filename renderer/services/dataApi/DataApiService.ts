@@ -28,7 +28,7 @@ interface RawOptions {
  *
  * Every refusal is a `DataApiError`; compare its `code`.
  */
-export class DataApiService {
+class DataApiService {
   private readonly listeners = new Map<DataChangeListener, ReadonlySet<string> | 'all'>()
   private changes = 0
   private readonly lastChange = new Map<string, number>()

@@ -4,7 +4,7 @@ import type { BodyOf, HttpMethod, PathParams, QueryOf, ResponseOf } from '@share
 declare const template: unique symbol
 
 /** A path with its values filled in, which still knows the template that it came from. */
-export type ResolvedPath<Path extends DataApiPath = DataApiPath> = string & { readonly [template]: Path }
+type ResolvedPath<Path extends DataApiPath = DataApiPath> = string & { readonly [template]: Path }
 
 /** What a call may name: a template such as "/topics/:topicId", or a path made from one. */
 export type CallPath<Method extends HttpMethod> = PathWith<Method> | ResolvedPath<PathWith<Method>>
@@ -30,7 +30,7 @@ type ParamsOf<Path> = Path extends ResolvedPath<DataApiPath> ? undefined : PathP
 
 export type ParamsEntry<Path> = Entry<'params', ParamsOf<Path>>
 export type QueryEntry<Path, Method extends HttpMethod> = Entry<'query', QueryOf<EndpointOf<Path, Method>>>
-export type BodyEntry<Path, Method extends HttpMethod> = Entry<'body', BodyOf<EndpointOf<Path, Method>>>
+type BodyEntry<Path, Method extends HttpMethod> = Entry<'body', BodyOf<EndpointOf<Path, Method>>>
 
 /** Everything that one call needs besides its path. */
 export type CallOptions<Path, Method extends HttpMethod> = ParamsEntry<Path> &

@@ -1,7 +1,7 @@
 export const MAX_STRING_LENGTH = 2000
 const MAX_DEPTH = 6
 export const MAX_ARRAY_LENGTH = 50
-export const MAX_OBJECT_KEYS = 50
+const MAX_OBJECT_KEYS = 50
 
 /** A copy that is small enough to keep. */
 export function sanitizeValue(value: unknown, depth = 0): unknown {

@@ -47,7 +47,7 @@ export async function imageInputToPreviewUrl(
 }
 
 /** How large the element would be by itself. */
-export function measureElementSize(element: Element): { width: number; height: number } {
+function measureElementSize(element: Element): { width: number; height: number } {
   const copy = element.cloneNode(true) as HTMLElement | SVGElement
   Object.assign(copy.style, { width: '', height: '', position: '', visibility: '' })
   const container = document.createElement('div')

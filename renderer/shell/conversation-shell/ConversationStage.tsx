@@ -5,7 +5,7 @@ import { Avatar, AvatarFallback, AvatarImage, cn, EmojiIcon, Skeleton } from '@r
 
 import { useOptionalRightPanelState } from './right-pane/RightPanelProvider'
 
-export type ComposerPlacement = 'home' | 'docked'
+type ComposerPlacement = 'home' | 'docked'
 
 interface ConversationStageProps {
   /** "home": the composer stands in the middle of a conversation that has not begun. */

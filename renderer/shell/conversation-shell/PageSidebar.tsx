@@ -14,7 +14,7 @@ const MOTION_MS = 180
 const clampWidth = (width: number) => clamp(width, WIDTH.min, WIDTH.max)
 
 /** The width that the list beside a conversation has in every window. */
-export function useResourceListPaneWidth(): [width: number, setWidth: (width: number) => void] {
+function useResourceListPaneWidth(): [width: number, setWidth: (width: number) => void] {
   const [stored, store] = usePersistCache('ui.conversation.pane_width')
   return [clampWidth(stored), (width) => store(clampWidth(width))]
 }

@@ -2,18 +2,12 @@ export { ContextButton } from './ContextButton'
 export { ContextModelPicker } from './ContextModelPicker'
 export { ConversationShell } from './ConversationShell'
 export { ConversationPage, SingleConversation, useConversationPage } from './ConversationPage'
-export {
-  type ComposerPlacement,
-  ConversationGreeting,
-  ConversationStageCenter,
-  MessageListInitialLoading,
-} from './ConversationStage'
+export { ConversationGreeting, ConversationStageCenter, MessageListInitialLoading } from './ConversationStage'
 export { ConversationView } from './ConversationView'
 export { ConversationList } from './list/ConversationList'
 export { ConversationListMenu } from './list/ConversationListMenu'
 export { ConversationRow, type ConversationRowActions } from './list/ConversationRow'
-export type { RightPanelCapability, RightPanelInstance, RightPanelProps } from './right-pane/panels'
-export { RightPanelHeader, RightPanelHeaderControls } from './right-pane/RightPanel'
+export type { RightPanelCapability } from './right-pane/panels'
 export {
   RightPanelProvider,
   useOptionalRightPanelState,

@@ -4,7 +4,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('MiniApps')
 
-export interface KeptMiniApp {
+interface KeptMiniApp {
   appId: string
   url: string
 }

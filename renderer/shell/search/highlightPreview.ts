@@ -3,7 +3,7 @@ const HIGHLIGHT = 'global-search-preview'
 const TEXT_NODE_PARENT_SKIP_SELECTOR = 'script, style, button, [aria-hidden=true], .katex-mathml'
 
 /** The places in a text at which the expression (with the flag "g") finds something. */
-export function highlightTextNode(node: Text, regex: RegExp): Range[] {
+function highlightTextNode(node: Text, regex: RegExp): Range[] {
   return Array.from(node.data.matchAll(regex))
     .filter(([match]) => match)
     .map(({ index, 0: match }) => {

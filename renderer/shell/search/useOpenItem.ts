@@ -97,7 +97,7 @@ async function activateBranch(topicId: string, messageId: string): Promise<Topic
   return topic
 }
 
-export function getOpenItemLogContext(item: GlobalSearchPanelItem): Record<string, string> {
+function getOpenItemLogContext(item: GlobalSearchPanelItem): Record<string, string> {
   const itemKind = item.kind
   if (item.kind === 'footer') return { itemKind, footerKind: item.footer.kind }
   if (item.kind === 'recent') return { itemKind, recentKind: item.recent.type }

@@ -41,7 +41,7 @@ interface EntryVariant {
   resolve: (item: SidebarFavorite, context: SidebarEntryContext) => SidebarEntry | undefined
 }
 
-export const appVariant: EntryVariant = {
+const appVariant: EntryVariant = {
   resolve(item, { t, openApp, isRequiredApp, removeApp }) {
     const { id } = item
     const page = pageOfApp(id)
@@ -66,7 +66,7 @@ export const appVariant: EntryVariant = {
   },
 }
 
-export const miniAppVariant: EntryVariant = {
+const miniAppVariant: EntryVariant = {
   resolve(item, { t, installedMiniApps, openMiniApp, removeMiniApp }) {
     const { id } = item
     const miniApp = installedMiniApps.get(id)

@@ -18,9 +18,8 @@ function once<Item>(items: Iterable<Item>, keyOf: (item: Item) => unknown): Item
 }
 
 /** All entries that are favourites of some version. */
-export const getForwardCompatibleSidebarFavoriteItems = (
-  favorites: Stored<SidebarFavorite>,
-): SidebarFavorite[] => once((favorites ?? []).filter(isFavorite), getSidebarFavoriteKey)
+const getForwardCompatibleSidebarFavoriteItems = (favorites: Stored<SidebarFavorite>): SidebarFavorite[] =>
+  once((favorites ?? []).filter(isFavorite), getSidebarFavoriteKey)
 
 /** The entries that this version understands. */
 export const getSidebarFavoriteItems = (favorites: Stored<SidebarFavorite>): SidebarFavorite[] =>

@@ -3,7 +3,7 @@ import type { SidebarAppId } from '@shared/data/preference'
 import { type ConversationRoute, conversationRoutes } from '../navigation/conversationRoute'
 import { findPage, pathOf } from '../tabs/pages'
 
-export interface SidebarApp {
+interface SidebarApp {
   id: SidebarAppId
   /** Its page has the name and the glyph. */
   path: string

@@ -6,7 +6,7 @@ import { useResizeDrag } from '@renderer/components/kit'
 export const SIDEBAR_WIDTH = { hidden: 0, icons: 50, narrowest: 120, widest: 280 } as const
 const HIDE_BELOW = 20
 
-export const isIntermediateSidebarWidth = (width: number): boolean =>
+const isIntermediateSidebarWidth = (width: number): boolean =>
   width > SIDEBAR_WIDTH.icons && width < SIDEBAR_WIDTH.narrowest
 
 /** What a stored width looks like; an odd one may stem from another version. */

@@ -11,8 +11,8 @@ import {
 } from './useCommittedAssistantTopicsSource'
 import { useStable } from './useStable'
 
-export const AssistantTopicsSourceContext = createContext<AssistantTopicsSource | null>(null)
-export const AgentSessionsSourceContext = createContext<AgentSessionsSource | null>(null)
+const AssistantTopicsSourceContext = createContext<AssistantTopicsSource | null>(null)
+const AgentSessionsSourceContext = createContext<AgentSessionsSource | null>(null)
 
 /** Whether the list of an app's conversations is in view. */
 export function shouldLoadResourceViewSource(

@@ -8,7 +8,7 @@ import { cn, Tooltip } from '@renderer/components/kit'
 import { TabIcon } from '../tabs/TabIcon'
 import type { TabDragState } from './useTabDrag'
 
-export interface TabButtonProps {
+interface TabButtonProps {
   tab: TabRecord
   isActive: boolean
   onSelect: () => void

@@ -1,7 +1,7 @@
 import type { TabRecord } from '@shared/data/cache'
 
 /** The strip that a tab stands in. */
-export interface TabCapabilityContext {
+interface TabCapabilityContext {
   /** Whether tabs may move into a window of their own. */
   canDetach: boolean
   pinnedCount: number

@@ -6,13 +6,13 @@ import { HOME_TAB_ID } from './tabList'
 
 const logger = loggerService.withContext('TabLruManager')
 
-export interface TabLimits {
+interface TabLimits {
   /** So many tabs may be awake. A chat takes about 4 MB. */
   softCap: number
   /** Beyond this many, pinned tabs go to sleep, too. */
   hardCap: number
 }
-export const TAB_LIMITS: Readonly<TabLimits> = { softCap: 12, hardCap: 20 }
+const TAB_LIMITS: Readonly<TabLimits> = { softCap: 12, hardCap: 20 }
 
 /** Chooses the tabs that go to sleep when too many are awake: those that nobody has looked at for longest. */
 export class TabLruManager {

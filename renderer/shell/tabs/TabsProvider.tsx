@@ -44,7 +44,7 @@ const homeTab = (): TabRecord => ({
  */
 export const useTabActions = (): TabStore | null => useContext(Store)
 
-export interface TabsContextValue extends TabList {
+interface TabsContextValue extends TabList {
   /** The pinned ones first. */
   tabs: readonly TabRecord[]
   openTab: TabStore['openTab']
@@ -61,7 +61,7 @@ export interface TabsContextValue extends TabList {
 const noTabs: TabList = { pinnedTabs: [], normalTabs: [], activeTabId: '' }
 const subscribeToNothing = () => () => {}
 
-export function useOptionalTabsContext(): TabsContextValue | undefined {
+function useOptionalTabsContext(): TabsContextValue | undefined {
   const store = useTabActions()
   const list = useSyncExternalStore(store?.subscribe ?? subscribeToNothing, store?.getList ?? (() => noTabs))
   return useMemo(() => {

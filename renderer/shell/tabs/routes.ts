@@ -3,7 +3,7 @@ import i18n from '@renderer/i18n'
 import { findPage, listPages, pathOf } from './pages'
 
 /** Asks for one conversation alone. */
-export const MESSAGE_VIEW = 'message'
+const MESSAGE_VIEW = 'message'
 
 /** What a tab is called as long as its page doesn't say. */
 export function getDefaultRouteTitle(url: string): string {

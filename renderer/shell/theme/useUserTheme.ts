@@ -15,7 +15,7 @@ const preferences = {
   userCodeFontFamily: 'ui.theme_user.code_font_family',
 } as const
 
-export interface UserTheme {
+interface UserTheme {
   /** Any colour that a style sheet may name. */
   colorPrimary: string
   /** Names of fonts; empty: the application's own. */

@@ -45,7 +45,7 @@ export function SelectionToolbarView({ draggable = false, ref, ...actions }: Sel
   )
 }
 
-export function ActionIcons({
+function ActionIcons({
   actionItems,
   isCompact,
   handleAction,

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 const allowList = z.array(z.string()).default([])
 
-export const TelegramChannelConfigSchema = z.object({
+const TelegramChannelConfigSchema = z.object({
   type: z.literal('telegram'),
   bot_token: z.string(),
   allowed_chat_ids: allowList,
@@ -20,25 +20,25 @@ export const FeishuChannelConfigSchema = z.object({
   domain: FeishuDomainSchema.default('feishu'),
 })
 
-export const QQChannelConfigSchema = z.object({
+const QQChannelConfigSchema = z.object({
   type: z.literal('qq'),
   app_id: z.string(),
   client_secret: z.string(),
   allowed_chat_ids: allowList,
 })
 
-export const WeChatChannelConfigSchema = z.object({
+const WeChatChannelConfigSchema = z.object({
   type: z.literal('wechat'),
   allowed_chat_ids: allowList,
 })
 
-export const DiscordChannelConfigSchema = z.object({
+const DiscordChannelConfigSchema = z.object({
   type: z.literal('discord'),
   bot_token: z.string(),
   allowed_channel_ids: allowList,
 })
 
-export const SlackChannelConfigSchema = z.object({
+const SlackChannelConfigSchema = z.object({
   type: z.literal('slack'),
   bot_token: z.string(),
   app_token: z.string(),

@@ -35,7 +35,7 @@ export interface AgentTaskLog {
 // ---- the session that the runs of a task share --------------------------------------------------------
 
 /** The revision grows with every change that asks for a new session. */
-export interface TaskSessionReuse {
+interface TaskSessionReuse {
   enabled: boolean
   revision: number
 }

@@ -54,7 +54,7 @@ export type ResponseOf<E> = E extends { response: infer Schema extends z.ZodType
 type Checked<E, Field extends 'query' | 'body'> =
   E extends Record<Field, infer Schema extends z.ZodType> ? z.output<Schema> : undefined
 
-export interface HandlerRequest<Path extends string, E> {
+interface HandlerRequest<Path extends string, E> {
   params: PathParams<Path>
   query: Checked<E, 'query'>
   body: Checked<E, 'body'>

@@ -8,7 +8,7 @@ export const AfterAnchorSchema = z.strictObject({ after: z.string().min(1) })
 export const OrderRequestSchema = z.union([EndAnchorSchema, BeforeAnchorSchema, AfterAnchorSchema])
 export type Anchor = z.infer<typeof OrderRequestSchema>
 
-export const MoveSchema = z.strictObject({ id: z.string().min(1), anchor: OrderRequestSchema })
+const MoveSchema = z.strictObject({ id: z.string().min(1), anchor: OrderRequestSchema })
 export type Move = z.infer<typeof MoveSchema>
 
 /** Moves are applied one after another, each to the order that the earlier ones left. */

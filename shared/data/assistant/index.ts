@@ -5,14 +5,14 @@ import { ReasoningEffortOptionSchema } from '../model/reasoning'
 export const AssistantIdSchema = z.uuidv4()
 
 /** Which MCP tools an assistant offers: none, those of all active servers, or those of its own list. */
-export const McpModeSchema = z.enum(['disabled', 'auto', 'manual'])
+const McpModeSchema = z.enum(['disabled', 'auto', 'manual'])
 export type McpMode = z.infer<typeof McpModeSchema>
-export const DEFAULT_MCP_MODE: McpMode = 'manual'
+const DEFAULT_MCP_MODE: McpMode = 'manual'
 
 const customParameter = <Type extends string, Value extends z.ZodType>(type: Type, value: Value) =>
   z.object({ name: z.string(), type: z.literal(type), value })
 
-export const CustomParameterSchema = z.discriminatedUnion('type', [
+const CustomParameterSchema = z.discriminatedUnion('type', [
   customParameter('string', z.string()),
   customParameter('number', z.number()),
   customParameter('boolean', z.boolean()),
@@ -21,7 +21,7 @@ export const CustomParameterSchema = z.discriminatedUnion('type', [
 export type CustomParameter = z.infer<typeof CustomParameterSchema>
 
 /** Lies over the context preferences of the application; a missing field takes theirs. */
-export const ContextSettingsOverrideSchema = z.object({
+const ContextSettingsOverrideSchema = z.object({
   enabled: z.boolean().optional(),
   truncateThreshold: z.number().optional(),
   compress: z.object({ enabled: z.boolean().optional(), modelId: z.string().nullish() }).optional(),

@@ -1,7 +1,7 @@
 import type { BinaryToolDefinition } from '../preference'
 
 /** The name of a tool, which is also its command. */
-export const TOOL_NAME_RE = /^[a-z0-9][a-z0-9._-]{0,63}$/i
+const TOOL_NAME_RE = /^[a-z0-9][a-z0-9._-]{0,63}$/i
 /** What mise installs, and versions. They become arguments of programs, so none begins like an option. */
 export const TOOL_KEY_RE = /^[@A-Za-z0-9][@A-Za-z0-9._:/+~^-]{0,199}$/
 

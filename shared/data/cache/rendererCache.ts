@@ -84,7 +84,7 @@ export interface MemoryCacheSchema {
   'topic.renaming': string[]
 }
 
-export type BackupTarget = 'webdav' | 's3' | 'local' | 'nutstore'
+type BackupTarget = 'webdav' | 's3' | 'local' | 'nutstore'
 export interface BackupSyncState {
   syncing: boolean
   lastSyncTime: number | null

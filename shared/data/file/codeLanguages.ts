@@ -2,7 +2,7 @@
  * The languages that the code editor names and whose files count as text. The first extension is a language's
  * main one; where two languages share an extension, the earlier one has it.
  */
-export interface CodeLanguage {
+interface CodeLanguage {
   extensions: readonly string[]
   aliases?: readonly string[]
 }

@@ -45,7 +45,7 @@ export const InternalEntrySchema = z.object({
 })
 
 /** A file that stays where the user keeps it. */
-export const ExternalEntrySchema = z.object({
+const ExternalEntrySchema = z.object({
   ...common,
   origin: z.literal('external'),
   externalPath: AbsoluteFilePathSchema,

@@ -28,7 +28,7 @@ export const knowledgeSupportedFileExts = list(
 /** … and what of it may go through document conversion first. */
 export const knowledgeFileProcessingExts = list('.pdf .doc .docx .pptx .xlsx .xls')
 
-export const customTextExts: ReadonlyMap<string, readonly string[]> = new Map([
+const customTextExts: ReadonlyMap<string, readonly string[]> = new Map([
   ['language', list('.R .ets .uniswap .usf .ush')],
   ['template', list('.vm')],
   [
@@ -49,9 +49,7 @@ export const customTextExts: ReadonlyMap<string, readonly string[]> = new Map([
   ['eda', list('.cir .def .edif .il .ils .lef .net .scs .sdf .spi')],
 ])
 
-export const codeLangExts = [
-  ...new Set(Object.values(codeLanguages).flatMap((language) => language.extensions)),
-]
+const codeLangExts = [...new Set(Object.values(codeLanguages).flatMap((language) => language.extensions))]
 export const textExts = [...new Set([...[...customTextExts.values()].flat(), ...codeLangExts])]
 
 const EXTENSIONS_BY_TYPE: readonly [FileType, readonly string[]][] = [

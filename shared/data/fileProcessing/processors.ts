@@ -6,10 +6,10 @@ import {
   type FileProcessorOverride,
 } from '../preference/preferenceTypes'
 
-export const FILE_PROCESSOR_TYPES = ['api', 'builtin'] as const
-export type FileProcessorType = (typeof FILE_PROCESSOR_TYPES)[number]
+const FILE_PROCESSOR_TYPES = ['api', 'builtin'] as const
+type FileProcessorType = (typeof FILE_PROCESSOR_TYPES)[number]
 
-export interface FileProcessorCapability {
+interface FileProcessorCapability {
   feature: FileProcessorFeature
   /** The kinds of files that it takes. */
   inputs: readonly FileType[]
@@ -17,7 +17,7 @@ export interface FileProcessorCapability {
   modelId?: string
 }
 
-export interface FileProcessorPreset {
+interface FileProcessorPreset {
   /** "api": a service; "builtin": this computer. */
   type: FileProcessorType
   capabilities: readonly FileProcessorCapability[]

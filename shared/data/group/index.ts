@@ -2,12 +2,12 @@ import { z } from 'zod'
 
 import { EntityTypeSchema } from '../entity'
 
-export const GroupIdSchema = z.uuidv4()
-export const GroupNameSchema = z.string().trim().min(1)
-export const GROUP_NAME_MAX_LENGTH = 64
+const GroupIdSchema = z.uuidv4()
+const GroupNameSchema = z.string().trim().min(1)
+const GROUP_NAME_MAX_LENGTH = 64
 
 /** Holds entities of one type; each of them sits in one group at most. */
-export const GroupSchema = z.strictObject({
+const GroupSchema = z.strictObject({
   id: GroupIdSchema,
   entityType: EntityTypeSchema,
   name: GroupNameSchema,

@@ -13,7 +13,7 @@ export interface McpCatalogTool {
   [field: string]: unknown
 }
 
-export interface JsonSchemaObject {
+interface JsonSchemaObject {
   type: 'object'
   properties?: Record<string, unknown>
   required?: string[]

@@ -8,7 +8,7 @@ export const McpServerTypeSchema = z.enum(['stdio', 'sse', 'streamableHttp', 'in
 export type McpServerType = z.infer<typeof McpServerTypeSchema>
 
 /** How a server came into the list. */
-export const McpInstallSourceSchema = z.enum(['builtin', 'manual', 'protocol', 'unknown'])
+const McpInstallSourceSchema = z.enum(['builtin', 'manual', 'protocol', 'unknown'])
 
 const texts = z.array(z.string())
 const textMap = z.record(z.string(), z.string())
@@ -60,7 +60,7 @@ const fields = {
   installedAt: z.number().optional(),
 }
 
-export const McpServerRecordSchema = z.strictObject({
+const McpServerRecordSchema = z.strictObject({
   id: z.uuidv4(),
   ...fields,
   /** Switched on: it is connected, and chats and agents get its tools. */

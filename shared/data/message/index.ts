@@ -63,7 +63,7 @@ export interface MessageTreeNode {
   hasChildren: boolean
 }
 
-export interface MessageSiblingsGroup {
+interface MessageSiblingsGroup {
   parentId: string
   siblingsGroupId: number
   /** Oldest first. */

@@ -20,7 +20,7 @@ export const ComposerMessageTokenKindSchema = z.enum([
 ])
 export type ComposerMessageTokenKind = z.infer<typeof ComposerMessageTokenKindSchema>
 
-export const ComposerMessageFileTokenPayloadSchema = z.object({
+const ComposerMessageFileTokenPayloadSchema = z.object({
   /** A file kind, such as "image". */
   type: z.string().optional(),
   ext: z.string().optional(),
@@ -29,7 +29,7 @@ export const ComposerMessageFileTokenPayloadSchema = z.object({
   size: z.number().optional(),
 })
 
-export const ComposerMessageTokenSchema = z.object({
+const ComposerMessageTokenSchema = z.object({
   id: z.string(),
   kind: ComposerMessageTokenKindSchema,
   label: z.string(),
@@ -44,13 +44,13 @@ export const ComposerMessageTokenSchema = z.object({
 export type ComposerMessageToken = z.infer<typeof ComposerMessageTokenSchema>
 
 /** The inline tokens of a text that a user wrote, so that it can be shown and edited as it was. */
-export const ComposerMessageSnapshotSchema = z.object({
+const ComposerMessageSnapshotSchema = z.object({
   version: z.literal(1),
   tokens: z.array(ComposerMessageTokenSchema),
 })
 export type ComposerMessageSnapshot = z.infer<typeof ComposerMessageSnapshotSchema>
 
-export const DiagnosisResultSchema = z.object({
+const DiagnosisResultSchema = z.object({
   summary: z.string(),
   category: z.string(),
   explanation: z.string(),
@@ -58,19 +58,19 @@ export const DiagnosisResultSchema = z.object({
 })
 export type DiagnosisResult = z.infer<typeof DiagnosisResultSchema>
 
-export const ZentriTextMetaSchema = z.object({
+const ZentriTextMetaSchema = z.object({
   /** Citation references. */
   references: z.array(z.unknown()).optional(),
   composer: ComposerMessageSnapshotSchema.optional(),
 })
 
-export const ZentriReasoningMetaSchema = z.object({
+const ZentriReasoningMetaSchema = z.object({
   thinkingMs: z.number().optional(),
   /** Milliseconds since 1970. */
   startedAt: z.number().optional(),
 })
 
-export const ZentriToolMetaSchema = z.object({
+const ZentriToolMetaSchema = z.object({
   transport: z.string().optional(),
   toolName: z.string().optional(),
   tool: z
@@ -84,17 +84,17 @@ export const ZentriToolMetaSchema = z.object({
     .optional(),
 })
 
-export const ZentriFileMetaSchema = z.object({
+const ZentriFileMetaSchema = z.object({
   fileEntryId: z.string().optional(),
   /** Ties the part to its token in the text. */
   fileTokenSourceId: z.string().optional(),
   composerFileKind: z.literal('pasted-text').optional(),
 })
 
-export const ZentriErrorMetaSchema = z.object({ diagnosis: DiagnosisResultSchema.optional() })
+const ZentriErrorMetaSchema = z.object({ diagnosis: DiagnosisResultSchema.optional() })
 
 /** The first entry whose test accepts a part's type gives its schema. */
-export const SCHEMA_BY_PART_TYPE: readonly (readonly [(type: string) => boolean, z.ZodObject])[] = [
+const SCHEMA_BY_PART_TYPE: readonly (readonly [(type: string) => boolean, z.ZodObject])[] = [
   [(type) => type === 'text', ZentriTextMetaSchema],
   [(type) => type === 'reasoning', ZentriReasoningMetaSchema],
   [isToolPartType, ZentriToolMetaSchema],
@@ -114,7 +114,7 @@ type MetaSchemaOf<Type> = Type extends 'text'
           ? typeof ZentriErrorMetaSchema
           : never
 
-export type ZentriMetaOf<Part extends { type: string }> = z.infer<MetaSchemaOf<Part['type']>>
+type ZentriMetaOf<Part extends { type: string }> = z.infer<MetaSchemaOf<Part['type']>>
 
 type Metadata = Record<string, unknown>
 

@@ -14,7 +14,7 @@ export type ToolPart = ToolUIPart | DynamicToolUIPart | CancelledToolPart
 export type ToolPartState = ToolPart['state']
 
 /** A call that was ended before it had a result; the SDK has no such state. */
-export type CancelledToolPart = Pick<
+type CancelledToolPart = Pick<
   DynamicToolUIPart,
   'toolCallId' | 'title' | 'providerExecuted' | 'callProviderMetadata'
 > & {
@@ -77,7 +77,7 @@ export type DataParts = {
   }
 }
 
-export const CLEAR_CONTEXT_PART_TYPE = 'data-clear'
+const CLEAR_CONTEXT_PART_TYPE = 'data-clear'
 export const KNOWLEDGE_SCOPE_PART_TYPE = 'data-knowledge-scope'
 
 export function isMessagePart(value: unknown): value is MessagePart {
@@ -100,7 +100,7 @@ export function hasClearContextPart(parts: readonly MessagePart[]): boolean {
   return parts.some((part) => part.type === CLEAR_CONTEXT_PART_TYPE)
 }
 
-export function isDataUIPart(part: { type: string }): part is DataPart {
+function isDataUIPart(part: { type: string }): part is DataPart {
   return part.type.startsWith('data-')
 }
 

@@ -13,7 +13,7 @@ export type MessageStatus = z.infer<typeof MessageStatusSchema>
 /** A part passes as it is: there are stored ones of every age, and their content is their view's matter. */
 export const MessagePartSchema = z.custom<MessagePart>(isMessagePart, 'must be a message part')
 
-export const TurnOptionsSchema = z.object({
+const TurnOptionsSchema = z.object({
   reasoningEffort: z.string().optional(),
   fastMode: z.boolean().optional(),
 })

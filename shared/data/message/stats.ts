@@ -21,7 +21,7 @@ export type RuntimeTiming = z.infer<typeof RuntimeTimingSchema>
  * What an answer took. Two writers share this value: the runtime brings timing and context size with the
  * message, the usage records bring tokens and costs. Each merges its own part in with a function below.
  */
-export const MessageStatsSchema = z.looseObject({
+const MessageStatsSchema = z.looseObject({
   runtimeTiming: RuntimeTimingSchema.optional(),
   contextTokens: z.number().optional(),
   /** Older messages have these three in place of `runtimeTiming`. */
@@ -95,7 +95,7 @@ export function mergeMessageRuntimeTiming(
 }
 
 /** Spans of different kinds have nothing in common but their id: the stored one stays. */
-export function mergeRuntimeSpan(stored: RuntimeSpan, incoming: RuntimeSpan): RuntimeSpan {
+function mergeRuntimeSpan(stored: RuntimeSpan, incoming: RuntimeSpan): RuntimeSpan {
   if (stored.kind !== incoming.kind) return stored
   return { ...stored, ...incoming, ...mergeTimes(stored, incoming) }
 }

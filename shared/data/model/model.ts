@@ -32,7 +32,7 @@ const editableFields = {
 }
 
 /** A configured model as every reader sees it: the stored row merged with its preset. */
-export const ModelSchema = z.object({
+const ModelSchema = z.object({
   ...editableFields,
   id: UniqueModelIdSchema,
   providerId: z.string(),

@@ -4,7 +4,7 @@
  */
 
 /** A longer prefix stands before any shorter one that begins it. */
-export const COMMON_AGGREGATOR_PREFIXES = [
+const COMMON_AGGREGATOR_PREFIXES = [
   'aihubmix-',
   'aihub-',
   'ahm-',
@@ -40,9 +40,9 @@ export const COMMON_AGGREGATOR_PREFIXES = [
   'aistudio_',
 ] as const
 
-export const PREFIX_EXPANSIONS = [['mm-', 'minimax-']] as const
+const PREFIX_EXPANSIONS = [['mm-', 'minimax-']] as const
 
-export const COLON_VARIANT_SUFFIXES = [
+const COLON_VARIANT_SUFFIXES = [
   ':free',
   ':nitro',
   ':extended',
@@ -54,7 +54,7 @@ export const COLON_VARIANT_SUFFIXES = [
   ':cloud',
 ] as const
 
-export const HYPHEN_VARIANT_SUFFIXES = [
+const HYPHEN_VARIANT_SUFFIXES = [
   '-free',
   '-search',
   '-online',
@@ -79,24 +79,15 @@ export const HYPHEN_VARIANT_SUFFIXES = [
   '-reverse',
 ] as const
 
-export const PAREN_VARIANT_SUFFIXES = ['(free)', '(beta)', '(preview)', '(thinking)'] as const
+const PAREN_VARIANT_SUFFIXES = ['(free)', '(beta)', '(preview)', '(thinking)'] as const
 
 /** "no-think" is one word: taking "-think" off would leave a stray "no". */
-export const PROTECTED_COMPOUND_PREFIXES = ['non', 'no', 'pre', 'anti', 'post'] as const
+const PROTECTED_COMPOUND_PREFIXES = ['non', 'no', 'pre', 'anti', 'post'] as const
 
-export const QUANTIZATION_SUFFIXES = [
-  '-fp8',
-  '-fp16',
-  '-bf16',
-  '-awq',
-  '-int4',
-  '-int8',
-  '-gguf',
-  '-gptq',
-] as const
+const QUANTIZATION_SUFFIXES = ['-fp8', '-fp16', '-bf16', '-awq', '-int4', '-int8', '-gguf', '-gptq'] as const
 
-export const PARAMETER_SIZE_PATTERN = /-(\d+(?:\.\d+)?b)(?=-|$)/i
-export const COLON_VARIANT_TAG_PATTERN = /^(?:\d+(?:[.x]\d+)*b(?:$|[-.])|q\d|iq\d|fp16|bf16|f16)/i
+const PARAMETER_SIZE_PATTERN = /-(\d+(?:\.\d+)?b)(?=-|$)/i
+const COLON_VARIANT_TAG_PATTERN = /^(?:\d+(?:[.x]\d+)*b(?:$|[-.])|q\d|iq\d|fp16|bf16|f16)/i
 
 const MONTH = '(?:0[1-9]|1[0-2])'
 const DAY = '(?:[0-2]\\d|3[01])'
@@ -104,14 +95,14 @@ export const DATE_SNAPSHOT_PATTERN = new RegExp(
   `-(?:20\\d{2}-${MONTH}-${DAY}|20\\d{2}${MONTH}${DAY}|2\\d${MONTH}${DAY}|${MONTH}${DAY}|2\\d${MONTH})$`,
 )
 
-export const BEDROCK_VENDOR = 'anthropic|amazon|meta|google|mistralai|cohere|openai|ai21|microsoft|nvidia'
-export const BEDROCK_DOTTED_VENDOR = `${BEDROCK_VENDOR}|deepseek|minimax|mistral|moonshot|moonshotai|qwen|writer|xai|zai`
+const BEDROCK_VENDOR = 'anthropic|amazon|meta|google|mistralai|cohere|openai|ai21|microsoft|nvidia'
+const BEDROCK_DOTTED_VENDOR = `${BEDROCK_VENDOR}|deepseek|minimax|mistral|moonshot|moonshotai|qwen|writer|xai|zai`
 /** Region words, then the vendor: "us.anthropic." */
 export const BEDROCK_VENDOR_DOTTED = new RegExp(`^(?:[a-z]+\\.)*(?:${BEDROCK_DOTTED_VENDOR})\\.`)
-export const BEDROCK_VENDOR_DASH = new RegExp(`^(?:${BEDROCK_VENDOR})--?`)
+const BEDROCK_VENDOR_DASH = new RegExp(`^(?:${BEDROCK_VENDOR})--?`)
 export const BEDROCK_REVISION_PATTERN = /(?:[-_]v?\d+)?:\d+$/i
 
-export interface VariantSuffixOptions {
+interface VariantSuffixOptions {
   colonSuffixes?: readonly string[]
   hyphenSuffixes?: readonly string[]
   parenSuffixes?: readonly string[]

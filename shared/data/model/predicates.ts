@@ -72,7 +72,7 @@ export const isQwenMTModel = isNamed(/^qwen-mt/)
 export const isGPT5FamilyModel = isNamed(/^gpt-5/)
 export const isGPT5SeriesModel = isNamed(/^gpt-5(?![.-]\d(?!\d))/)
 export const isGPT51SeriesModel = isNamed(/^gpt-5[.-]1(?!\d)/)
-export const isGPT52SeriesModel = isNamed(/^gpt-5[.-]2(?!\d)/)
+const isGPT52SeriesModel = isNamed(/^gpt-5[.-]2(?!\d)/)
 export const isOpenAIDeepResearchModel = isNamed(/^o\d.*deep-research/)
 /** These search by themselves, and only over Chat Completions. */
 export const isOpenAIWebSearchChatCompletionOnlyModel = isNamed(/^gpt-.*search-preview|^gpt-5-search-api/)

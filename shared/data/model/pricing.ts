@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 export const CURRENCY = { USD: 'USD', CNY: 'CNY' } as const
 
-export const PricingTierSchema = z.object({
+const PricingTierSchema = z.object({
   /** Null: the price is not known. */
   perMillionTokens: z.number().nonnegative().nullable(),
   currency: z.string().min(1).default(CURRENCY.USD),

@@ -7,7 +7,7 @@ import { ENDPOINT_TYPE } from './endpointType'
  * fields switch thinking off, leave it to the model, or set an effort or a token budget.
  */
 
-export const REASONING_EFFORT = {
+const REASONING_EFFORT = {
   NONE: 'none',
   AUTO: 'auto',
   MINIMAL: 'minimal',
@@ -31,7 +31,7 @@ const TokenLimitsSchema = z.object({
 })
 export type ThinkingTokenLimits = z.infer<typeof TokenLimitsSchema>
 
-export const ReasoningControlSchema = z.discriminatedUnion('kind', [
+const ReasoningControlSchema = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('effort'),
     values: z.array(ReasoningEffortSchema),
@@ -98,7 +98,7 @@ const WireModeSchema = z.object({
 })
 export type WireMode = z.infer<typeof WireModeSchema>
 
-export const WireProfileSchema = z.union([
+const WireProfileSchema = z.union([
   z.strictObject({ disabled: z.literal(true) }),
   z.strictObject({
     off: WireModeSchema.optional(),
@@ -108,7 +108,7 @@ export const WireProfileSchema = z.union([
 ])
 export type WireProfile = z.infer<typeof WireProfileSchema>
 
-export const ReasoningFormatTypeSchema = z.enum([
+const ReasoningFormatTypeSchema = z.enum([
   'openai-chat',
   'openai-responses',
   'anthropic',

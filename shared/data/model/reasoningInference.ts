@@ -13,7 +13,7 @@ import { deriveLegacyReasoningFields } from './reasoningProfile'
  * Reasoning of models that no preset describes, read from their ids. A rule without efforts, toggle or budget
  * names models that always think and take no setting.
  */
-export interface ReasoningRule {
+interface ReasoningRule {
   pattern: RegExp
   efforts?: readonly ReasoningEffort[]
   toggle?: boolean
@@ -84,7 +84,7 @@ const REASONING_RULES: readonly ReasoningRule[] = [
 const NON_REASONING_GUARD = /embed|rerank|tts|whisper|image|ocr|moderation|non-reasoning|no-?think/
 const GENERIC_REASONING_SHAPES = [/(?:^|-)(?:think|thinking|reasoner|reasoning|r1|o[1-9])(?:-|$)/]
 
-export function matchReasoningControls(
+function matchReasoningControls(
   rawModelId: string,
   rules: readonly ReasoningRule[],
 ): ReasoningControl[] | undefined {
@@ -98,7 +98,7 @@ export function matchReasoningControls(
   return controls.length ? controls : undefined
 }
 
-export function matchReasoningMembership(rawModelId: string, rules: readonly ReasoningRule[]): boolean {
+function matchReasoningMembership(rawModelId: string, rules: readonly ReasoningRule[]): boolean {
   const name = getFamilyName(rawModelId)
   if (NON_REASONING_GUARD.test(name)) return false
   return [...rules.map((rule) => rule.pattern), ...GENERIC_REASONING_SHAPES].some((pattern) =>

@@ -119,7 +119,7 @@ const CHAT_REASONING_ENDPOINT_PRIORITY: readonly ReasoningEndpointType[] = [
   ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS,
 ]
 
-export const isChatReasoningEndpointType = (type: EndpointType | undefined): type is ReasoningEndpointType =>
+const isChatReasoningEndpointType = (type: EndpointType | undefined): type is ReasoningEndpointType =>
   CHAT_REASONING_ENDPOINT_PRIORITY.some((known) => known === type)
 
 /** The endpoint whose format and contract hold for a model. */

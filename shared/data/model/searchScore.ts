@@ -36,7 +36,7 @@ function formsOf(field: SearchField, value: string): SearchForms {
 }
 
 /** How far the keyword's characters, met in order, spread over the text. */
-export function getOrderedCharacterMatchSpan(keyword: string, text: string): number | null {
+function getOrderedCharacterMatchSpan(keyword: string, text: string): number | null {
   let matched = 0
   let start = 0
   for (let index = 0; index < text.length && matched < keyword.length; index++) {
@@ -49,7 +49,7 @@ export function getOrderedCharacterMatchSpan(keyword: string, text: string): num
 }
 
 /** The keyword comes in lower case. */
-export function getKeywordMatchScore(keyword: string, fields: readonly SearchField[]): number | null {
+function getKeywordMatchScore(keyword: string, fields: readonly SearchField[]): number | null {
   const segment = normalizeSegment(keyword)
   if (!segment) return null
   let best = Infinity

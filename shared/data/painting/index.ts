@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 /** Ids of file entries, in the order in which they are shown. */
-export const PaintingFilesSchema = z.strictObject({
+const PaintingFilesSchema = z.strictObject({
   /** Made by the model. */
   output: z.array(z.string()),
   /** Given to the model. */

@@ -19,7 +19,7 @@ const OTHER_IDS = [
   'local-embedding',
 ]
 
-export const providerKeyMap: Readonly<Record<string, string>> = Object.fromEntries(
+const providerKeyMap: Readonly<Record<string, string>> = Object.fromEntries(
   [...Object.keys(SystemProviderIds), ...OTHER_IDS].map((id) => [
     id,
     id === 'gateway' ? 'provider.ai-gateway' : `provider.${id}`,

@@ -12,7 +12,7 @@ export const EndpointConfigSchema = z.object({
 })
 export type EndpointConfig = z.infer<typeof EndpointConfigSchema>
 
-export const EndpointConfigsSchema = z.partialRecord(EndpointTypeSchema, EndpointConfigSchema)
+const EndpointConfigsSchema = z.partialRecord(EndpointTypeSchema, EndpointConfigSchema)
 export type EndpointConfigs = z.infer<typeof EndpointConfigsSchema>
 
 export const ApiKeyEntrySchema = z.object({
@@ -24,7 +24,7 @@ export const ApiKeyEntrySchema = z.object({
 export type ApiKeyEntry = z.infer<typeof ApiKeyEntrySchema>
 
 /** How calls are authorised when a plain API key doesn't do. */
-export const AuthConfigSchema = z.discriminatedUnion('type', [
+const AuthConfigSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('api-key') }),
   z.object({ type: z.literal('api-key-aws'), region: z.string() }),
   z.object({
@@ -63,7 +63,7 @@ export const ApiFeaturesSchema = z.object({
 })
 export type ApiFeatures = z.infer<typeof ApiFeaturesSchema>
 
-export const ProviderSettingsSchema = z.object({
+const ProviderSettingsSchema = z.object({
   /** Minutes that a local server keeps a model loaded. */
   keepAliveTime: z.number().nonnegative().optional(),
   serviceTier: z.string().optional(),
@@ -84,7 +84,7 @@ export const ProviderSettingsSchema = z.object({
 })
 export type ProviderSettings = z.infer<typeof ProviderSettingsSchema>
 
-export const ServerToolSchema = z.object({
+const ServerToolSchema = z.object({
   kind: z.enum(SERVER_TOOL),
   /** Makers of the models it serves; all when absent. */
   vendors: z.array(z.string()).optional(),
@@ -116,7 +116,7 @@ export const ProviderDisplayMetadataSchema = z.object({
 })
 
 /** A configured provider as every reader sees it. It never carries the text of a key. */
-export const ProviderSchema = ProviderDisplayMetadataSchema.extend({
+const ProviderSchema = ProviderDisplayMetadataSchema.extend({
   id: z.string(),
   /** Absent for a provider of the user's own making. */
   presetProviderId: z.string().optional(),

@@ -29,9 +29,9 @@ import {
  * Who searches the web and reads pages for a request: the application's own tools ("client"), the provider's
  * ("server"), or nobody, with the reason.
  */
-export type WebToolSide = 'client' | 'server' | 'none'
-export type WebFetchReason = 'gemini-function-tool-conflict' | 'model-unsupported' | 'no-backend'
-export type WebSearchReason = WebFetchReason | 'openai-minimal-reasoning'
+type WebToolSide = 'client' | 'server' | 'none'
+type WebFetchReason = 'gemini-function-tool-conflict' | 'model-unsupported' | 'no-backend'
+type WebSearchReason = WebFetchReason | 'openai-minimal-reasoning'
 
 export interface WebToolRoutes {
   webSearch: WebToolSide

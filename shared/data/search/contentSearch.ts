@@ -6,7 +6,7 @@ import type { CursorPage } from '../api/define'
 export const ContentSourceSchema = z.enum(['topic-message', 'session-message'])
 export type ContentSource = z.infer<typeof ContentSourceSchema>
 
-export type ContentRole = 'user' | 'assistant' | 'system'
+type ContentRole = 'user' | 'assistant' | 'system'
 
 interface MessageHit {
   messageId: string

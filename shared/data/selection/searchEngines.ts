@@ -5,9 +5,9 @@ export const SEARCH_ENGINES = {
   duckduckgo: { name: 'DuckDuckGo', address: 'https://duckduckgo.com/?q=' },
   baidu: { name: 'Baidu', address: 'https://www.baidu.com/s?wd=' },
 } as const
-export type SearchEngineId = keyof typeof SEARCH_ENGINES
+type SearchEngineId = keyof typeof SEARCH_ENGINES
 
-export const DEFAULT_SEARCH_ENGINE: SearchEngineId = 'google'
+const DEFAULT_SEARCH_ENGINE: SearchEngineId = 'google'
 
 /** The engine of a search action; one that nobody knows any more counts as the default. */
 export const searchEngineOf = (id?: string): SearchEngineId =>

@@ -11,7 +11,7 @@ import type { CredentialReceipt } from '../provider/provider'
 
 const price = z.number().nonnegative()
 
-export const AiUsagePricingSnapshotSchema = z.strictObject({
+const AiUsagePricingSnapshotSchema = z.strictObject({
   currency: z.string().min(1),
   inputPerMillionTokens: price.optional(),
   outputPerMillionTokens: price.optional(),
@@ -25,7 +25,7 @@ export type AiUsagePricingSnapshot = Readonly<z.infer<typeof AiUsagePricingSnaps
 type Pricing = Partial<ModelPricing>
 
 /** The one currency of all token prices; none when they differ. */
-export function pricingCurrency({ input, output, cacheRead, cacheWrite }: Pricing): string | undefined {
+function pricingCurrency({ input, output, cacheRead, cacheWrite }: Pricing): string | undefined {
   const currencies = new Set(
     [input, output, cacheRead, cacheWrite].flatMap((tier) => (tier ? [tier.currency] : [])),
   )
@@ -127,7 +127,7 @@ export interface LanguageUsage {
   inputTokenDetails?: { noCacheTokens?: number; cacheReadTokens?: number; cacheWriteTokens?: number }
 }
 
-export interface ComputedCost {
+interface ComputedCost {
   amount: number
   breakdown: Record<string, number>
 }
@@ -146,10 +146,7 @@ export function computedCost(
   return { amount, breakdown: { image: amount } }
 }
 
-export function computeLanguageCost(
-  usage: LanguageUsage,
-  snapshot: AiUsagePricingSnapshot,
-): ComputedCost | null {
+function computeLanguageCost(usage: LanguageUsage, snapshot: AiUsagePricingSnapshot): ComputedCost | null {
   const { cacheReadTokens, cacheWriteTokens } = usage.inputTokenDetails ?? {}
   const { inputPerMillionTokens: inputPrice } = snapshot
   const components: [name: string, count: number | undefined, price: number | undefined][] = [

@@ -5,7 +5,7 @@
 
 export type BlacklistRule = (url: URL) => boolean
 
-export type MatchPattern = { allURLs: true } | { allURLs: false; scheme: string; host: string; path: string }
+type MatchPattern = { allURLs: true } | { allURLs: false; scheme: string; host: string; path: string }
 
 const SCHEME = String.raw`\*|[a-z][a-z0-9+.-]*`
 const LABEL = '[a-z0-9](?:[a-z0-9-]*[a-z0-9])?'
@@ -15,7 +15,7 @@ const MATCH_PATTERN = new RegExp(`^(${SCHEME})://(${HOST})(${PATH})$`, 'i')
 
 const SUPPORTED_SCHEMES = ['http', 'https']
 
-export function parseMatchPattern(text: string): MatchPattern | null {
+function parseMatchPattern(text: string): MatchPattern | null {
   if (text === '<all_urls>') return { allURLs: true }
   const found = MATCH_PATTERN.exec(text)
   if (!found) return null
@@ -39,7 +39,7 @@ export function compileBlacklistEntry(entry: string): BlacklistRule {
   return (url) => matchesPattern(pattern, url)
 }
 
-export function matchesPattern(pattern: MatchPattern, url: URL): boolean {
+function matchesPattern(pattern: MatchPattern, url: URL): boolean {
   const scheme = url.protocol.slice(0, -1)
   if (pattern.allURLs) return SUPPORTED_SCHEMES.includes(scheme)
   const isScheme = pattern.scheme === '*' ? SUPPORTED_SCHEMES.includes(scheme) : pattern.scheme === scheme
@@ -57,7 +57,7 @@ function testHost(pattern: string, host: string): boolean {
 }
 
 /** Each piece between the stars must come after the one before. */
-export function testPath(pattern: string, path: string): boolean {
+function testPath(pattern: string, path: string): boolean {
   const [first = '', ...pieces] = pattern.split('*')
   const last = pieces.pop()
   if (last === undefined) return path === pattern

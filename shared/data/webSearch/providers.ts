@@ -6,7 +6,7 @@ import type {
   WebSearchProviderOverride,
 } from '../preference'
 
-export interface WebSearchCapabilityRecord {
+interface WebSearchCapabilityRecord {
   feature: WebSearchCapability
   /** Present only where the user may choose another. */
   apiHost?: string
@@ -29,7 +29,7 @@ export interface WebSearchProvider extends WebSearchPreset {
   basicAuthPassword: string
 }
 
-export type WebSearchOverrides = Partial<Record<WebSearchProviderId, WebSearchProviderOverride>>
+type WebSearchOverrides = Partial<Record<WebSearchProviderId, WebSearchProviderOverride>>
 
 const search = (apiHost: string, requiresApiKey: boolean): WebSearchCapabilityRecord => ({
   feature: 'searchKeywords',
@@ -95,7 +95,7 @@ export function findWebSearchProvider(
   return inheritExaMcpApiKeys(provider, overrides)
 }
 
-export function mergeWebSearchProviderPreset(
+function mergeWebSearchProviderPreset(
   preset: WebSearchPreset,
   override: WebSearchProviderOverride = {},
 ): WebSearchProvider {

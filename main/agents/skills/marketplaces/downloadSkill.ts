@@ -21,7 +21,7 @@ const logger = loggerService.withContext('SkillMarketplaces')
 const ANSWER_TIMEOUT_MS = 30_000
 const DOWNLOAD_TIMEOUT_MS = 300_000
 
-export interface DownloadedSkill {
+interface DownloadedSkill {
   folder: string
   sourceUrl: string
   /** Tells the marketplace, which counts. */

@@ -176,7 +176,7 @@ export async function searchSkillMarketplaces(
 }
 
 /** Nothing unless the address shows the main branch of just this repository. */
-export function getDirectoryPathFromGithubTreeUrl(address: string, owner: string, repo: string): string {
+function getDirectoryPathFromGithubTreeUrl(address: string, owner: string, repo: string): string {
   const url = URL.parse(address)
   if (url?.host !== GITHUB) return ''
   try {

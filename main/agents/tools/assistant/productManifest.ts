@@ -8,7 +8,7 @@ const ManifestSchema = z.looseObject({
   schemaVersion: z.literal(1),
   package: z.looseObject({ version: z.string().regex(/\S/) }),
 })
-export type ProductManifest = z.infer<typeof ManifestSchema>
+type ProductManifest = z.infer<typeof ManifestSchema>
 
 const RoutesSchema = z.object({ all: z.array(z.unknown()) })
 

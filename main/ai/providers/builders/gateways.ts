@@ -20,7 +20,7 @@ const WORDS: Partial<Record<EndpointType, GatewayEndpointType>> = {
   [ENDPOINT_TYPE.JINA_RERANK]: 'jina-rerank',
   [ENDPOINT_TYPE.OPENAI_EMBEDDINGS]: 'embedding',
 }
-export const mapZentriinEndpointType = (endpointType?: EndpointType): GatewayEndpointType | undefined =>
+const mapZentriinEndpointType = (endpointType?: EndpointType): GatewayEndpointType | undefined =>
   endpointType && (WORDS[endpointType] ?? 'openai')
 
 const zentriinFetch = withBody(customFetch, dropIdleToolChoice)

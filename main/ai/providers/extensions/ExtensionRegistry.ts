@@ -171,7 +171,7 @@ export class ExtensionRegistry {
   }
 }
 
-export interface ParsedProviderId {
+interface ParsedProviderId {
   baseId: string
   mode?: string
   isVariant: boolean

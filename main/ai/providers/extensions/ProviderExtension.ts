@@ -12,8 +12,8 @@ export interface ToolFactories<Provider extends ProviderV4 = ProviderV4> {
   'url-context'?(provider: Provider): ToolBuilder
 }
 export type ToolFactory = (provider: ProviderV4) => ToolBuilder
-export type ToolBuilder = (config: Record<string, unknown>) => ToolPatch
-export interface ToolPatch {
+type ToolBuilder = (config: Record<string, unknown>) => ToolPatch
+interface ToolPatch {
   tools?: ToolSet
   providerOptions?: Record<string, Record<string, unknown>>
 }

@@ -28,7 +28,7 @@ const searchWithOpenAI: ToolFactories<Pick<OpenAIProvider, 'tools'> & ProviderV4
 /** OpenAI's chat completions have no tools of their own; what searches there is asked by request fields. */
 const noTools: ToolFactories = { 'web-search': () => () => ({}) }
 
-export const OpenAIExtension = new ProviderExtension<OpenAIProvider>({
+const OpenAIExtension = new ProviderExtension<OpenAIProvider>({
   name: 'openai',
   variants: [
     { suffix: 'chat', resolveModel: (provider, modelId) => provider.chat(modelId), toolFactories: noTools },
@@ -37,12 +37,12 @@ export const OpenAIExtension = new ProviderExtension<OpenAIProvider>({
   create: async (settings) => (await import('@ai-sdk/openai')).createOpenAI(settings),
 })
 
-export const OpenAICompatibleExtension = new ProviderExtension({
+const OpenAICompatibleExtension = new ProviderExtension({
   name: 'openai-compatible',
   create: (settings) => createOpenAICompatible(settings),
 })
 
-export const CopilotExtension = new ProviderExtension({
+const CopilotExtension = new ProviderExtension({
   name: 'github-copilot-openai-compatible',
   create: (settings) => createOpenAICompatible(settings),
 })
@@ -69,7 +69,7 @@ async function createOpenAICompatible(
   })
 }
 
-export const OpenRouterExtension = new ProviderExtension({
+const OpenRouterExtension = new ProviderExtension({
   name: 'openrouter',
   toolFactories: {
     'web-search':
@@ -100,13 +100,13 @@ const searchWithClaude: ToolFactories<Pick<AnthropicProvider, 'tools'> & Provide
       withTools({ web_fetch: tools.webFetch_20250910(config) }),
 }
 
-export const AnthropicExtension = new ProviderExtension<AnthropicProvider>({
+const AnthropicExtension = new ProviderExtension<AnthropicProvider>({
   name: 'anthropic',
   toolFactories: searchWithClaude,
   create: async (settings) => (await import('@ai-sdk/anthropic')).createAnthropic(settings),
 })
 
-export const GoogleExtension = new ProviderExtension<GoogleProvider>({
+const GoogleExtension = new ProviderExtension<GoogleProvider>({
   name: 'google',
   toolFactories: {
     'web-search':
@@ -132,7 +132,7 @@ export const GoogleExtension = new ProviderExtension<GoogleProvider>({
 })
 
 /** Chat completions unless a variant is named. Claude runs there as well, over Anthropic's API. */
-export const AzureExtension = new ProviderExtension<AzureOpenAIProvider | AnthropicProvider>({
+const AzureExtension = new ProviderExtension<AzureOpenAIProvider | AnthropicProvider>({
   name: 'azure',
   variants: [
     {
@@ -151,7 +151,7 @@ export const AzureExtension = new ProviderExtension<AzureOpenAIProvider | Anthro
 })
 
 /** The SDK speaks to xAI's Responses API alone; chat completions go the common way. */
-export const XaiExtension = new ProviderExtension({
+const XaiExtension = new ProviderExtension({
   name: 'xai',
   variants: [
     {
@@ -176,17 +176,17 @@ export const XaiExtension = new ProviderExtension({
   },
 })
 
-export const DeepSeekExtension = new ProviderExtension({
+const DeepSeekExtension = new ProviderExtension({
   name: 'deepseek',
   create: async (settings) => (await import('@ai-sdk/deepseek')).createDeepSeek(settings),
 })
 
-export const OllamaExtension = new ProviderExtension({
+const OllamaExtension = new ProviderExtension({
   name: 'ollama',
   create: async (settings) => (await import('../ollama/createOllama')).createOllama(settings),
 })
 
-export const HuggingFaceExtension = new ProviderExtension({
+const HuggingFaceExtension = new ProviderExtension({
   name: 'huggingface',
   async create(settings) {
     const provider = (await import('@ai-sdk/huggingface')).createHuggingFace(settings)
@@ -196,7 +196,7 @@ export const HuggingFaceExtension = new ProviderExtension({
   },
 })
 
-export const coreExtensions: readonly ProviderExtension[] = [
+const coreExtensions: readonly ProviderExtension[] = [
   AnthropicExtension,
   AzureExtension,
   ZentriInExtension,

@@ -15,7 +15,7 @@ export const appendDashScopeWebExtractor = (body: RequestInit['body']): RequestI
     return { ...request, tools: [...tools, { type: 'web_extractor' }], enable_thinking: true }
   })
 
-export const ARK_UNSUPPORTED_INCLUDES: ReadonlySet<unknown> = new Set(['reasoning.encrypted_content'])
+const ARK_UNSUPPORTED_INCLUDES: ReadonlySet<unknown> = new Set(['reasoning.encrypted_content'])
 
 export const stripArkUnsupportedIncludes = (body: RequestInit['body']): RequestInit['body'] =>
   changeJsonBody(body, ({ include, ...request }) => {

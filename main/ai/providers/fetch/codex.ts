@@ -23,7 +23,7 @@ export const buildCodexFetch = (): FetchFunction => (input, init) =>
     },
   )
 
-export function buildCodexRequestHeaders(
+function buildCodexRequestHeaders(
   given: HeadersInit | undefined,
   { accessToken, accountId }: Credentials,
 ): Headers {
@@ -35,7 +35,7 @@ export function buildCodexRequestHeaders(
   return headers
 }
 
-export const CODEX_REASONING_INCLUDE = 'reasoning.encrypted_content'
+const CODEX_REASONING_INCLUDE = 'reasoning.encrypted_content'
 
 /** Nothing is stored there, so the reasoning has to come along to be sent back with the next turn. */
 export const coerceCodexRequestBody = (body: RequestInit['body']): RequestInit['body'] =>

@@ -27,7 +27,7 @@ export const buildGrokCliFetch = (): FetchFunction => (input, init) => {
 
 const GROK_CLIENT_VERSION = '0.1.0'
 
-export function buildGrokCliRequestHeaders(
+function buildGrokCliRequestHeaders(
   given: HeadersInit | undefined,
   { accessToken, modelId }: { accessToken: string; modelId: string },
 ): Headers {

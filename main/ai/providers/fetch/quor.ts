@@ -42,7 +42,7 @@ const LOST_CONNECTION = new Set([
 ])
 
 /** The connection was lost or never made; fetch says so in the cause of its error. */
-export const isRetryableQuorFetchError = (error: unknown): boolean =>
+const isRetryableQuorFetchError = (error: unknown): boolean =>
   error instanceof Error &&
   (LOST_CONNECTION.has(String((error as NodeJS.ErrnoException).code)) ||
     isRetryableQuorFetchError(error.cause))

@@ -5,7 +5,7 @@ import type { FetchFunction } from '@ai-sdk/provider-utils'
 import { readServiceSetting } from '../serviceSettings'
 import { customFetch } from './customFetch'
 
-export const CLIENT_ID = 'zentri-studio'
+const CLIENT_ID = 'zentri-studio'
 
 interface SignedRequest {
   method: string

@@ -23,7 +23,7 @@ const valueOf = (ratio: string) => {
 }
 
 /** "1024x1024" is "1:1"; a size between two ratios takes the nearer one. */
-export function normalizeAspectRatio(value: unknown): Ratio | undefined {
+function normalizeAspectRatio(value: unknown): Ratio | undefined {
   if (typeof value !== 'string') return undefined
   const known = RATIOS.find((ratio) => ratio === value)
   const wanted = valueOf(value.replace(/^ASPECT_(\d+)_(\d+)$/, '$1:$2'))
@@ -32,12 +32,12 @@ export function normalizeAspectRatio(value: unknown): Ratio | undefined {
   return RATIOS.reduce((best, ratio) => (distance(ratio) < distance(best) ? ratio : best))
 }
 
-export function normalizePersonGeneration(value: unknown): string | undefined {
+function normalizePersonGeneration(value: unknown): string | undefined {
   const text = typeof value === 'string' ? value.toLowerCase() : ''
   return /^(?:dont_allow|allow_adult|allow_all)$/.test(text) ? text : undefined
 }
 
-export function normalizeImageSize(value: unknown): string | undefined {
+function normalizeImageSize(value: unknown): string | undefined {
   const text = typeof value === 'string' ? value.toUpperCase() : ''
   return /^[124]K$/.test(text) ? text : undefined
 }

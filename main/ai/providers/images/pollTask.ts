@@ -4,7 +4,7 @@ import { ServiceError } from './requests'
 const MAX_TRANSIENT_FAILURES = 10
 /** Asking again changes nothing about these. */
 const TERMINAL_STATUS_CODES: ReadonlySet<number> = new Set([400, 401, 402, 403, 404, 405, 410, 422])
-export const isTerminalHttpStatus = (status: number): boolean => TERMINAL_STATUS_CODES.has(status)
+const isTerminalHttpStatus = (status: number): boolean => TERMINAL_STATUS_CODES.has(status)
 
 /** The service has given the task up. */
 export class TaskFailedError extends Error {

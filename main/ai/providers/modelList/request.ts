@@ -33,7 +33,7 @@ const ApiErrorSchema = z.object({
   message: z.string().optional(),
 })
 
-export interface ListRequest<Body> {
+interface ListRequest<Body> {
   url: string
   headers: Record<string, string>
   responseSchema: z.ZodType<Body>
@@ -97,7 +97,7 @@ type Extra = Partial<Omit<Model, 'id' | 'providerId' | 'apiModelId' | 'name'>> &
 
 export type ListedModel = Extra & { apiModelId: string }
 
-export function toModel(apiModelId: string, provider: Provider, { name, ...extra }: Extra = {}): Model {
+function toModel(apiModelId: string, provider: Provider, { name, ...extra }: Extra = {}): Model {
   const given = Object.entries(extra).filter(([, value]) => value !== undefined)
   return {
     id: createUniqueModelId(provider.id, apiModelId),
@@ -136,7 +136,7 @@ export function toModels<Entry>(
 }
 
 /** The first entry of each key. */
-export function dedup<Entry>(list: readonly Entry[], getKey: (entry: Entry) => string): Entry[] {
+function dedup<Entry>(list: readonly Entry[], getKey: (entry: Entry) => string): Entry[] {
   const seen = new Set<string>()
   return list.filter((entry) => {
     const key = getKey(entry)

@@ -93,7 +93,7 @@ export const openAIFetcher = lists('openai', {
   describe: ({ id, owned_by }) => ({ apiModelId: id, ownedBy: owned_by ?? undefined }),
 })
 
-export const ANTHROPIC_VERSION = '2023-06-01'
+const ANTHROPIC_VERSION = '2023-06-01'
 
 export const anthropicFetcher = lists('anthropic', {
   url: (provider) => `${listUrl(provider)}?limit=1000`,
@@ -238,9 +238,7 @@ const ENDPOINT_TYPE_ALIASES: Record<string, EndpointType> = {
 }
 
 /** Gateways have words of their own for the wire APIs. */
-export function normalizeEndpointTypes(
-  values: readonly string[] | null | undefined,
-): EndpointType[] | undefined {
+function normalizeEndpointTypes(values: readonly string[] | null | undefined): EndpointType[] | undefined {
   const types = (values ?? []).flatMap((value) => {
     const word = value.trim().toLowerCase()
     const alias = Object.hasOwn(ENDPOINT_TYPE_ALIASES, word) ? ENDPOINT_TYPE_ALIASES[word] : undefined

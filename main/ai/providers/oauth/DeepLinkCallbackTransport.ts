@@ -14,7 +14,7 @@ interface PendingFlow {
   timestamp: number
 }
 
-export interface ConsumedCallback extends Omit<PendingFlow, 'timestamp'> {
+interface ConsumedCallback extends Omit<PendingFlow, 'timestamp'> {
   state: string
   code: string
 }

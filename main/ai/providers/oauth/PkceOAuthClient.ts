@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { customFetch } from '../fetch/customFetch'
 import { OAuthHttpError } from './errors'
 
-export interface PkceClientConfig {
+interface PkceClientConfig {
   clientId: string
   authorizeUrl: string
   tokenUrl: string
@@ -15,7 +15,7 @@ export interface PkceClientConfig {
   extraAuthParams?: Readonly<Record<string, string>>
 }
 
-export interface AuthorizationRequest {
+interface AuthorizationRequest {
   authUrl: string
   /** Comes back with the code, and shows that the answer is to this request. */
   state: string

@@ -67,7 +67,7 @@ const defineCodex = (registration: Registration<'openai-codex'>): OAuthProviderD
   clearDisablesProvider: true,
 })
 
-export const CODEX_CONFIG = { JWT_CLAIM_PATH: 'https://api.openai.com/auth' }
+const CODEX_CONFIG = { JWT_CLAIM_PATH: 'https://api.openai.com/auth' }
 
 /** The token says whose it is. It is only read here; the service checks it with every request. */
 export function extractCodexAccountId(accessToken: string): string | null {
@@ -176,7 +176,7 @@ function findApiHost(hosts: readonly string[]): string {
 
 const ApiKeysResponseSchema = z.array(z.string())
 
-export async function fetchZentriInApiKeys(accessToken: string, apiHost: string): Promise<string> {
+async function fetchZentriInApiKeys(accessToken: string, apiHost: string): Promise<string> {
   const response = await customFetch(`${apiHost}/api/v1/oauth/tokens`, {
     headers: { Authorization: `Bearer ${accessToken}` },
   })

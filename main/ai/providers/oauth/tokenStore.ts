@@ -2,7 +2,7 @@ import type { AuthConfig } from '@shared/data/provider'
 
 import { providerService } from '../../../data/provider/ProviderService'
 
-export interface TokenRecord {
+interface TokenRecord {
   accessToken?: string
   refreshToken?: string
   /** Milliseconds since 1970; absent when the service doesn't say. */

@@ -7,7 +7,7 @@ import { isRecord } from '@shared/utils/isRecord'
 type WithSettings = { settings: Partial<AssistantSettings> }
 
 /** Tool calls without an assistant: enough for a lookup or two, never a long run. */
-export const SDK_DEFAULT_STEP_COUNT = 20
+const SDK_DEFAULT_STEP_COUNT = 20
 const DEFAULT_MAX_TOOL_CALLS = 100
 
 export function resolveToolCallLimit(assistant?: WithSettings): number {

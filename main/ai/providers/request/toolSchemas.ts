@@ -51,7 +51,7 @@ const SCHEMA_VALUES = new Set([
 ])
 
 /** The schema without these keywords at any depth; the same object when it has none. */
-export function stripKeywords<T>(schema: T, keywords: ReadonlySet<string>): T {
+function stripKeywords<T>(schema: T, keywords: ReadonlySet<string>): T {
   if (!isRecord(schema)) return schema
   const clean = (value: unknown): unknown => stripKeywords(value, keywords)
   return mapEntries(schema, (key, value) => {

@@ -18,7 +18,7 @@ export async function createAuthClient(projectId: string, email: string, key: st
   })
 }
 
-export interface ServiceAccountAccess {
+interface ServiceAccountAccess {
   projectId: string
   serviceAccount?: { privateKey?: string; clientEmail?: string }
 }

@@ -14,7 +14,7 @@ const SERVICE_DOMAIN = 'aiplatform.googleapis.com'
 const RESOURCE_PATH = /\/v1(?:beta1)?\/projects\/[^/]+\/locations\/[^/]+$/
 
 /** Where the models of a location are listed. A gateway or proxy that the user set up stays in use. */
-export function getVertexServiceEndpoint(provider: Provider, location: string): string {
+function getVertexServiceEndpoint(provider: Provider, location: string): string {
   const baseUrl = getBaseUrl(provider).replace(/\/$/, '')
   if (!baseUrl || baseUrl.endsWith(SERVICE_DOMAIN))
     return `https://${location === 'global' ? '' : `${location}-`}${SERVICE_DOMAIN}`

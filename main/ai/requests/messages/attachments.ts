@@ -42,7 +42,7 @@ function uniqueHandle(name: string, taken: Set<string>): string {
   return handle
 }
 
-export interface PrepareOptions {
+interface PrepareOptions {
   nativeSupport: NativeFileSupport
   /** The messages are the user's own stored ones: the files that they name are meant. */
   mayReadLocalFiles: boolean

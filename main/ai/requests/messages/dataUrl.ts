@@ -1,4 +1,4 @@
-export interface ParsedDataUrl {
+interface ParsedDataUrl {
   mediaType?: string
   isBase64: boolean
   data: string

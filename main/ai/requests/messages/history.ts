@@ -166,7 +166,7 @@ function dataText(data: unknown): string {
   return dataText(bytes ?? url ?? text)
 }
 
-export function stringifyToolOutput(output: unknown): string {
+function stringifyToolOutput(output: unknown): string {
   const { type, value } = output as { type: string; value?: unknown }
   switch (type) {
     case 'text':
@@ -231,7 +231,7 @@ const PLACEHOLDER_TOOL_RESULT = '[No result: the tool call was interrupted.]'
 export const ensureValidHistory = (messages: readonly HistoryMessage[]): HistoryMessage[] =>
   ensureFirstMessageIsUser(fixMissingToolResults(fixOrphanToolResults(messages)))
 
-export function fixOrphanToolResults(messages: readonly HistoryMessage[]): HistoryMessage[] {
+function fixOrphanToolResults(messages: readonly HistoryMessage[]): HistoryMessage[] {
   const announced = new Set<string>()
   const rest = messages.filter(({ role, tool_calls = [], tool_call_id }) => {
     for (const call of tool_calls) announced.add(call.id)
@@ -240,7 +240,7 @@ export function fixOrphanToolResults(messages: readonly HistoryMessage[]): Histo
   return rest.length > 0 || messages.length === 0 ? rest : [placeholderUser()]
 }
 
-export function fixMissingToolResults(messages: readonly HistoryMessage[]): HistoryMessage[] {
+function fixMissingToolResults(messages: readonly HistoryMessage[]): HistoryMessage[] {
   return messages.flatMap((message, index) => {
     const { role, tool_calls = [] } = message
     if (role !== 'assistant' || tool_calls.length === 0) return message

@@ -46,7 +46,7 @@ const endCancelledCall = (part: MessagePart): MessagePart =>
 const GATED_MODALITIES = ['image', 'audio', 'video'] as const
 
 /** Puts a note in the place of files that the model can't take; other files are the preparation's matter. */
-export function stripUnsupportedMedia(
+function stripUnsupportedMedia(
   messages: readonly ChatMessage[],
   capabilities: MediaCapabilities,
 ): ChatMessage[] {

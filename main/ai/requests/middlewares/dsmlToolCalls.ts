@@ -31,7 +31,7 @@ const PARAMETER = new RegExp(
 /** The end of a text that may be the beginning of a block. */
 const HALF_OPENING = /<(?:｜[｜DSML]*[a-z_]*)?$/
 
-export function parseInvokeBlocks(markup: string): { toolName: string; args: Record<string, unknown> }[] {
+function parseInvokeBlocks(markup: string): { toolName: string; args: Record<string, unknown> }[] {
   return [...markup.matchAll(INVOKE)].map(([, toolName = '', parameters = '']) => ({
     toolName,
     args: Object.fromEntries(

@@ -35,7 +35,7 @@ const MAX_QUOTE = 2_000
  * the exchange up. A name that a person chose is never touched. Nothing here fails: a conversation without a name is no
  * harm.
  */
-export class TopicNamingService {
+class TopicNamingService {
   private readonly summaries = new Map<string, Promise<void>>()
 
   /** Titles that are still being made and written, by "topic:7" or "agent-session:7". */

@@ -14,7 +14,7 @@ export function resolveModels(mentioned: readonly string[] = [], assistant: Assi
   })
 }
 
-export function resolveAssistantModelId(assistant: Assistant | undefined): string {
+function resolveAssistantModelId(assistant: Assistant | undefined): string {
   if (assistant) {
     if (assistant.modelId) return assistant.modelId
     throw new Error(`Assistant ${assistant.id} has no model configured`)

@@ -32,7 +32,7 @@ interface ReadError {
   code: 'access-denied' | 'output-too-large' | 'read-failed'
   message: string
 }
-export type FsReadResult = LinePage | ReadError
+type FsReadResult = LinePage | ReadError
 
 const fail = (code: ReadError['code'], message: string): ReadError => ({ kind: 'error', code, message })
 
@@ -65,7 +65,7 @@ export async function executeFsRead(
   return fail('output-too-large', `${page.text.length} characters exceed the limit of ${charCap}. ${advice}`)
 }
 
-export async function resolveAgainstAllowedPaths(
+async function resolveAgainstAllowedPaths(
   requested: string,
   allowedPaths: ReadonlySet<string>,
 ): Promise<string | undefined> {
@@ -79,7 +79,7 @@ export async function resolveAgainstAllowedPaths(
 
 const realPathOf = (file: string): Promise<string | undefined> => fs.realpath(file).catch(() => undefined)
 
-export function formatLines(content: string, offset = 1, limit = DEFAULT_READ_LIMIT): LinePage {
+function formatLines(content: string, offset = 1, limit = DEFAULT_READ_LIMIT): LinePage {
   const lines = content.split('\n')
   if (lines.length > 1 && lines.at(-1) === '') lines.pop()
   const start = Math.max(0, (offset || 1) - 1)

@@ -31,7 +31,7 @@ interface TextPage {
   /** Absent at the end. */
   nextOffset?: number
 }
-export type ReadFileResult = TextPage | { error: string }
+type ReadFileResult = TextPage | { error: string }
 
 /** Also for agents, whose tool of this name does the same. */
 export async function readFile(

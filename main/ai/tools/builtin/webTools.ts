@@ -13,7 +13,7 @@ import { withSpanFunc } from '../../observability/spans'
 import { getToolCallContext } from '../requestContext'
 import type { ToolEntry } from '../ToolRegistry'
 
-export type WebLookupOutput = WebLookupResult[] | WebLookupFailure
+type WebLookupOutput = WebLookupResult[] | WebLookupFailure
 
 const webSearchInputSchema = z.object({ query: z.string().describe('What to search for') })
 

@@ -13,7 +13,7 @@ const MIN_AUTO_DEFER_COUNT = 8
 const META_TOOLS_OVERHEAD_TOKENS = 800
 const CHARS_PER_TOKEN = 4
 
-export interface ExposedTools {
+interface ExposedTools {
   tools?: ToolSet
   /** What the model has to look for. */
   deferredEntries: ToolEntry[]

@@ -1,12 +1,12 @@
 import type { z } from 'zod'
 
-export interface FileToolContext {
+interface FileToolContext {
   /** The folder that no tool leaves. */
   baseDir: string
   signal?: AbortSignal
 }
 
-export interface FileTool<Input extends z.ZodType = z.ZodType> {
+interface FileTool<Input extends z.ZodType = z.ZodType> {
   name: string
   description: string
   inputSchema: Input

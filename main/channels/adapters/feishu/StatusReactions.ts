@@ -4,7 +4,7 @@ import type { ChannelLogger } from '../../ChannelAdapter'
 import type { FeishuApi } from './feishuApi'
 
 /** As the platform calls them. */
-export const REACTION_THINKING = 'Typing'
+const REACTION_THINKING = 'Typing'
 export const REACTION_DONE = 'OK'
 export const REACTION_ERROR = 'CRY'
 

@@ -10,7 +10,7 @@ import {
 import type { ModelPreset, ProviderModelOverride, ProviderPreset } from './presets'
 import { SpellingIndex } from './SpellingIndex'
 
-export interface RegistryFiles {
+interface RegistryFiles {
   providers: string
   models: string
   providerModels: string

@@ -61,7 +61,7 @@ export const ModelPresetSchema = z.object({
 export type ModelPreset = z.infer<typeof ModelPresetSchema>
 
 const capabilityList = z.array(ModelCapabilitySchema).optional()
-export const CapabilityOverrideSchema = z.object({
+const CapabilityOverrideSchema = z.object({
   add: capabilityList,
   remove: capabilityList,
   force: capabilityList,

@@ -15,19 +15,19 @@ const SCRIPT_TIMEOUT_MS = 5000
 /** A page that is busy has no title yet. */
 const TITLE_TIMEOUT_MS = 1000
 
-export interface TabChoice {
+interface TabChoice {
   /** The private mode forgets everything when its window closes. */
   privateMode?: boolean
   /** Without one, or when it is gone, the active tab serves. */
   tabId?: string
 }
-export interface OpenOptions {
+interface OpenOptions {
   timeout?: number
   privateMode?: boolean
   newTab?: boolean
   showWindow?: boolean
 }
-export type ContentFormat = 'markdown' | 'txt' | 'json' | 'html'
+type ContentFormat = 'markdown' | 'txt' | 'json' | 'html'
 
 interface BrowserWindow {
   browser: TabBrowser

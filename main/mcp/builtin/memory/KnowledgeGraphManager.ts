@@ -22,9 +22,9 @@ export const RelationSchema = z.object({ from: z.string(), to: z.string(), relat
 const GraphSchema = z.object({ entities: z.array(EntitySchema), relations: z.array(RelationSchema) })
 
 type GivenEntity = z.output<typeof EntitySchema>
-export type Entity = GivenEntity & { observations: string[] }
-export type Relation = z.output<typeof RelationSchema>
-export interface Graph {
+type Entity = GivenEntity & { observations: string[] }
+type Relation = z.output<typeof RelationSchema>
+interface Graph {
   entities: Entity[]
   relations: Relation[]
 }

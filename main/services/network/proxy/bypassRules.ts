@@ -1,10 +1,10 @@
 import { BlockList, isIP, isIPv4 } from 'node:net'
 
-export const ProxyBypassRuleType = { Local: 'local', Ip: 'ip', Cidr: 'cidr', Domain: 'domain' } as const
-export type ProxyBypassRuleType = (typeof ProxyBypassRuleType)[keyof typeof ProxyBypassRuleType]
+const ProxyBypassRuleType = { Local: 'local', Ip: 'ip', Cidr: 'cidr', Domain: 'domain' } as const
+type ProxyBypassRuleType = (typeof ProxyBypassRuleType)[keyof typeof ProxyBypassRuleType]
 
 /** One entry of the list of hosts that are reached without the proxy. */
-export interface ProxyBypassRule {
+interface ProxyBypassRule {
   type: ProxyBypassRuleType
   matchType: 'exact' | 'wildcardSubdomain' | 'generalWildcard'
   rule: string
@@ -71,7 +71,7 @@ const withoutBrackets = (host: string) => host.replace(/^\[/, '').replace(/\]$/,
 
 // ---- reading a rule -------------------------------------------------------------------------------------------
 
-export function parseProxyBypassRule(text: string): ProxyBypassRule | undefined {
+function parseProxyBypassRule(text: string): ProxyBypassRule | undefined {
   const trimmed = text.trim()
   if (trimmed === '<local>') return { type: ProxyBypassRuleType.Local, matchType: 'exact', rule: trimmed }
   const [, scheme, rest = ''] = /^(?:([a-z][a-z\d+.-]*):\/\/)?(.*)$/is.exec(trimmed) ?? []
@@ -136,7 +136,7 @@ function covers(rule: ProxyBypassRule, hostname: string): boolean {
   return isIP(host) === 0 && matchHostnameRule(hostname, rule)
 }
 
-export function matchHostnameRule(hostname: string, rule: ProxyBypassRule): boolean {
+function matchHostnameRule(hostname: string, rule: ProxyBypassRule): boolean {
   const host = hostname.toLowerCase()
   if (rule.matchType === 'generalWildcard') return rule.regex?.test(host) ?? false
   if (!rule.domain) return false
@@ -150,7 +150,7 @@ function isInBlock(host: string, { address, block }: NonNullable<ProxyBypassRule
 const familyOf = (address: string) => (isIPv4(address) ? 'ipv4' : 'ipv6')
 
 /** This computer itself, and names that only the local network can know. */
-export function isLocalHostname(hostname: string): boolean {
+function isLocalHostname(hostname: string): boolean {
   const host = withoutBrackets(hostname).toLowerCase()
   if (isIP(host)) return host === '::1' || host.startsWith('127.')
   return !host.includes('.') || host.endsWith('.localhost')

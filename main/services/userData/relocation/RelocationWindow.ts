@@ -13,7 +13,7 @@ const logger = loggerService.withContext('UserDataRelocation')
 
 const PAGE = 'renderer/windows/relocation/index.html'
 
-export interface RelocationWindowCallbacks {
+interface RelocationWindowCallbacks {
   getProgress(): RelocationProgress | undefined
   restart(): void
   /** The user has closed the window. */

@@ -19,7 +19,7 @@ const logger = loggerService.withContext('UserDataRelocation')
 
 const MARK = '.zentri-relocation-'
 
-export function relocationArtifactPaths(target: string, taskId: string): { work: string; aside: string } {
+function relocationArtifactPaths(target: string, taskId: string): { work: string; aside: string } {
   const stem = path.join(path.dirname(target), `.${path.basename(target)}${MARK}${taskId}`)
   return { work: `${stem}-work`, aside: `${stem}-aside` }
 }

@@ -18,14 +18,14 @@ import { RelocationValidationError as Refusal } from './RelocationValidationErro
 const logger = loggerService.withContext('UserDataRelocation')
 
 /** What a running profile keeps in its folder. */
-export const PROFILE_LOCKS = ['SingletonLock', 'SingletonSocket']
+const PROFILE_LOCKS = ['SingletonLock', 'SingletonSocket']
 
-export interface TargetFacts {
+interface TargetFacts {
   exists: boolean
   isEmpty: boolean
 }
 
-export interface CheckOptions {
+interface CheckOptions {
   /** Refuses when this task already has folders beside the target. */
   newTaskId?: string
 }

@@ -40,7 +40,7 @@ export async function assertEnoughFreeSpace(target: string, bytes: number): Prom
   )
 }
 
-export interface TreeCopy {
+interface TreeCopy {
   /** Both are real paths. */
   source: string
   /** Exists already. */

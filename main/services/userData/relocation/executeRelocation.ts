@@ -12,7 +12,7 @@ import type { RelocationRequest } from './storedRequest'
 
 const logger = loggerService.withContext('UserDataRelocation')
 
-export interface RelocationSteps {
+interface RelocationSteps {
   onCopied(bytes: number, total: number): void
   /** Makes the new folder the one in use. Before this, a failure leaves everything as it was. */
   commit(): Promise<void>

@@ -6,7 +6,7 @@ import { realpathOrSelf } from './places'
 
 const logger = loggerService.withContext('UserDataRelocation')
 
-export interface FoundLink {
+interface FoundLink {
   /** Where the link lies. */
   source: string
   /** What it says. */

@@ -32,7 +32,7 @@ export async function realpathOrSelf(existing: string): Promise<string> {
   }
 }
 
-export type Relation = 'apart' | 'same' | 'inside' | 'contains'
+type Relation = 'apart' | 'same' | 'inside' | 'contains'
 
 /**
  * How the target lies to the source. Told by the folders themselves, not by their names: those differ by letter

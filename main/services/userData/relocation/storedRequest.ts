@@ -13,7 +13,7 @@ const logger = loggerService.withContext('UserDataRelocation')
 
 type Stored = NonNullable<BootConfigSchema['temp.user_data_relocation']>
 export type RelocationRequest = Extract<Stored, { status: 'pending' }>
-export type FailedRelocation = Extract<Stored, { status: 'failed' }>
+type FailedRelocation = Extract<Stored, { status: 'failed' }>
 
 /** The move that this start must carry out, or whose failure it must show. */
 export function readUserDataRelocationState(): Stored | undefined {

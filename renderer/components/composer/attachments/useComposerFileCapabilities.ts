@@ -3,12 +3,12 @@ import type { Model } from '@shared/data/model'
 import { useMemo } from 'react'
 
 /** Several models may answer in a chat; without any the fallback does. */
-export interface ChatModels {
+interface ChatModels {
   models: readonly Model[]
   fallbackModel?: Model | null
 }
 
-export interface ComposerFileCapabilities {
+interface ComposerFileCapabilities {
   canAddImageFile: boolean
   canAddTextFile: boolean
   /** With their dots. */

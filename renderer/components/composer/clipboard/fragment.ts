@@ -24,7 +24,7 @@ export const COMPOSER_FRAGMENT_TYPE = 'web application/x-zentri-composer-fragmen
 const VERSION = 1
 const MAX_FRAGMENT_LENGTH = 500_000
 
-export interface TokenSegment {
+interface TokenSegment {
   type: 'token'
   token: ComposerToken
   /** The token as text, for every place that knows no tokens. */

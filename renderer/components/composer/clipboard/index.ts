@@ -4,5 +4,5 @@ export {
   createComposerClipboardFragment,
   readComposerClipboardFragment,
 } from './fragment'
-export { getComposerTextFromMessage, getComposerTextFromParts } from './messageText'
+export { getComposerTextFromMessage } from './messageText'
 export * from './richContent'

@@ -30,7 +30,7 @@ const getMessageTokenText: GetTokenText = (token) => {
   }
 }
 
-export const getComposerTextFromParts = (
+const getComposerTextFromParts = (
   parts: readonly MessagePart[],
   getTokenText: GetTokenText = getMessageTokenText,
 ): string =>

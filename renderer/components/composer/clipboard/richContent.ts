@@ -19,14 +19,14 @@ import {
 const logger = loggerService.withContext('ComposerClipboard')
 
 /** A text for the clipboard, in every form that a target may want. */
-export interface RichClipboardContent {
+interface RichClipboardContent {
   plainText: string
   html: string
   customFormats: Record<string, string>
 }
 
 /** Undefined for a text without tokens: it is copied as text. */
-export function createComposerRichClipboardContentFromProjection({
+function createComposerRichClipboardContentFromProjection({
   plainText,
   segments,
   hasToken,

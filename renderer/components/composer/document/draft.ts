@@ -79,7 +79,7 @@ export function joinDrafts(first: ComposerDraft, second: ComposerDraft): Compose
 }
 
 /** Each line from its start to the end of what it says, without its line end. */
-export function getComposerLineRanges(text: string): { start: number; contentEnd: number }[] {
+function getComposerLineRanges(text: string): { start: number; contentEnd: number }[] {
   let start = 0
   return text.split('\n').map((line) => {
     const range = { start, contentEnd: start + line.replace(/\r$/, '').length }
@@ -115,7 +115,7 @@ export function trimComposerDraftBoundaryBlankLines(draft: ComposerDraft): Compo
 
 // ---- what a sent message keeps --------------------------------------------------------------------------
 
-export const COMPOSER_MESSAGE_SNAPSHOT_VERSION = 1
+const COMPOSER_MESSAGE_SNAPSHOT_VERSION = 1
 
 /** The chips of a message, so that they can be shown and edited again; undefined when it has none. */
 export function createComposerMessageSnapshot({
@@ -135,7 +135,7 @@ export function createComposerMessageSnapshot({
 }
 
 /** What a file's chip shows. Where the file lies is nobody's business but this computer's. */
-export function createDisplayFileTokenPayload({
+function createDisplayFileTokenPayload({
   kind,
   payload,
 }: Pick<ComposerToken, 'kind' | 'payload'>): ComposerMessageToken['payload'] {

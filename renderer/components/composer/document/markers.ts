@@ -10,14 +10,14 @@ export interface MarkerRule {
   resolve(match: RegExpExecArray): Marker | null | undefined
 }
 
-export interface Marker {
+interface Marker {
   from: number
   to: number
   token: ComposerToken
 }
 
 /** The markers of a line by their places; at one start the shorter comes first, then the rule that was named first. */
-export function collectLineMarkers(line: string, rules: readonly MarkerRule[]): Marker[] {
+function collectLineMarkers(line: string, rules: readonly MarkerRule[]): Marker[] {
   return rules
     .flatMap(({ pattern, resolve }) => [...line.matchAll(pattern)].map((match) => resolve(match)))
     .filter((marker) => marker != null)
@@ -26,7 +26,7 @@ export function collectLineMarkers(line: string, rules: readonly MarkerRule[]): 
 }
 
 /** Adds a line to the content; true when it held a marker. */
-export function appendMarkedLineContent(
+function appendMarkedLineContent(
   content: ComposerNode[],
   line: string,
   rules: readonly MarkerRule[],

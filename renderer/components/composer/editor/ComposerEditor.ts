@@ -34,7 +34,7 @@ export interface ComposerChip {
 }
 
 /** What the component around the field does with its events; true when the field has no business with them any more. */
-export interface ComposerEditorHandlers {
+interface ComposerEditorHandlers {
   onKeyDown?: (event: KeyboardEvent) => boolean
   onPaste?: (event: ClipboardEvent) => boolean
   onCopy?: (event: ClipboardEvent) => boolean
@@ -43,8 +43,8 @@ export interface ComposerEditorHandlers {
 }
 
 /** Why the text has changed. */
-export type ComposerChangeCause = 'user-input' | 'state-sync'
-export interface ComposerInput {
+type ComposerChangeCause = 'user-input' | 'state-sync'
+interface ComposerInput {
   isComposing: boolean
   cause: ComposerChangeCause
 }

@@ -5,7 +5,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 const logger = loggerService.withContext('Pinyin')
 
 /** Chinese as it is typed, without blanks; every other letter as it is. */
-export type ToPinyin = (text: string) => string
+type ToPinyin = (text: string) => string
 
 const CHINESE = /[\u4E00-\u9FA5]/
 

@@ -19,7 +19,7 @@ export interface PendingPermissionRequest extends PendingRequest {
   toolResponse: ToolResponse
 }
 
-export interface PendingRequests {
+interface PendingRequests {
   question?: PendingQuestionRequest
   permission?: PendingPermissionRequest
 }
@@ -28,9 +28,7 @@ export interface PendingRequests {
 const requests = new WeakMap<MessagePart, PendingRequests>()
 
 /** What the parts of some messages ask of the user: the newest question, and the newest call that may not run yet. */
-export function findPendingRequests(
-  messages: Iterable<readonly [string, readonly MessagePart[]]>,
-): PendingRequests {
+function findPendingRequests(messages: Iterable<readonly [string, readonly MessagePart[]]>): PendingRequests {
   const found: PendingRequests = {}
   for (const [messageId, parts] of messages) {
     for (const part of parts) {

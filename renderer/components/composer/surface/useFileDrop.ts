@@ -92,7 +92,7 @@ function getSingleDroppedPathFromText(text: string): AbsoluteFilePath | undefine
   return AbsoluteFilePathSchema.safeParse(/^file:\/\//i.test(line) ? fileUrlToPath(line) : line).data
 }
 
-export const toFolderToken = (path: string): ComposerToken => ({
+const toFolderToken = (path: string): ComposerToken => ({
   id: `folder:${path}`,
   kind: 'folder',
   label: path.split(/[\\/]/).findLast(Boolean) ?? path,

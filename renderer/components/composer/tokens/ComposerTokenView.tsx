@@ -9,7 +9,7 @@ import {
 } from './chips'
 import { FileComposerToken, type ReadOnlyFilePreview } from './FileComposerToken'
 
-export interface ComposerTokenViewProps extends ComposerTokenChipProps {
+interface ComposerTokenViewProps extends ComposerTokenChipProps {
   /** Of a file in a sent message. */
   readOnlyFilePreview?: ReadOnlyFilePreview
   /** In the card of a pasted text. */

@@ -77,13 +77,7 @@ export function FileComposerToken({
   )
 }
 
-export function FileTokenImageIcon({
-  previewUrl,
-  fallbackIcon,
-}: {
-  previewUrl?: string
-  fallbackIcon: ReactNode
-}) {
+function FileTokenImageIcon({ previewUrl, fallbackIcon }: { previewUrl?: string; fallbackIcon: ReactNode }) {
   const [failedUrl, setFailedUrl] = useState<string>()
   if (!previewUrl || previewUrl === failedUrl) return fallbackIcon
   return (
@@ -109,7 +103,7 @@ interface PreviewCardProps {
   secondaryAction?: ReactNode
 }
 
-export function PastedTextTokenPreviewCard({ file, readOnlyFilePreview, secondaryAction }: PreviewCardProps) {
+function PastedTextTokenPreviewCard({ file, readOnlyFilePreview, secondaryAction }: PreviewCardProps) {
   const url = readOnlyFilePreview?.url
   const path = file.path ?? (url?.startsWith('file:') ? fileUrlToPath(url) : undefined)
   const [read, setRead] = useState<{ path: string; text: string }>()

@@ -109,7 +109,7 @@ interface IconSlotProps {
 }
 
 /** The picture of a chip; where it can be removed, the button for that takes its place under the pointer. */
-export function InlineTokenIconSlot({ children, onRemove, removeLabel = 'Remove' }: IconSlotProps) {
+function InlineTokenIconSlot({ children, onRemove, removeLabel = 'Remove' }: IconSlotProps) {
   const box = 'relative inline-flex size-[1em] shrink-0 translate-y-[0.12em] items-center justify-center'
   if (!onRemove) return <span className={box}>{children}</span>
   return (
@@ -122,7 +122,7 @@ export function InlineTokenIconSlot({ children, onRemove, removeLabel = 'Remove'
   )
 }
 
-export function InlineTokenRemoveButton({ onRemove, label }: { onRemove: () => void; label: string }) {
+function InlineTokenRemoveButton({ onRemove, label }: { onRemove: () => void; label: string }) {
   return (
     <button
       type="button"

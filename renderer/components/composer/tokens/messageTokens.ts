@@ -10,7 +10,7 @@ export const getDisplayComposerTokens = (
     .filter(({ kind, label }) => isComposerMessageTokenKind(kind) && label !== '')
     .toSorted((a, b) => a.textOffset - b.textOffset || a.index - b.index)
 
-export type MessageStretch =
+type MessageStretch =
   | { type: 'text'; text: string; end: number }
   /** `position` is that among the tokens shown; `end` is the place in the text after what the token stands for. */
   | { type: 'token'; token: ComposerMessageToken; position: number; end: number }

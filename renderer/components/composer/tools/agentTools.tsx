@@ -31,7 +31,7 @@ export const PERMISSION_MODES = [
   isDangerous?: boolean
 }[]
 
-export type PermissionMode = (typeof PERMISSION_MODES)[number]['mode']
+type PermissionMode = (typeof PERMISSION_MODES)[number]['mode']
 
 /** What the agent of a session may do without asking. */
 export function usePermissionModeTool(

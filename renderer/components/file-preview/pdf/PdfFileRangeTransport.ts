@@ -4,8 +4,8 @@ import { PDFDataRangeTransport } from 'pdfjs-dist'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
-export const PDF_RANGE_CHUNK_SIZE_BYTES = 1024 * 1024
-export const PDF_MAX_ASSEMBLED_RANGE_BYTES = 16 * PDF_RANGE_CHUNK_SIZE_BYTES
+const PDF_RANGE_CHUNK_SIZE_BYTES = 1024 * 1024
+const PDF_MAX_ASSEMBLED_RANGE_BYTES = 16 * PDF_RANGE_CHUNK_SIZE_BYTES
 
 export class PdfRangeTooLargeError extends RangeError {
   override readonly name = 'PdfRangeTooLargeError'

@@ -10,7 +10,7 @@ const SCALE_SENSITIVITY = 0.075
 type Wheel = Pick<WheelEvent, 'deltaMode' | 'deltaY' | 'timeStamp'>
 
 /** Touch pads tell of many small steps, wheels of few large ones. */
-export function normalizePinchWheelDelta({ deltaMode, deltaY }: Pick<Wheel, 'deltaMode' | 'deltaY'>): number {
+function normalizePinchWheelDelta({ deltaMode, deltaY }: Pick<Wheel, 'deltaMode' | 'deltaY'>): number {
   const divisor = { [WheelEvent.DOM_DELTA_LINE]: LINE_DIVISOR, [WheelEvent.DOM_DELTA_PAGE]: 1 }[deltaMode]
   return clamp(deltaY / (divisor ?? PIXEL_DIVISOR), -MAX_EVENT_DELTA, MAX_EVENT_DELTA)
 }

@@ -28,7 +28,7 @@ export interface PdfPlace {
 
 export type PdfFailure = 'error' | 'too_large' | 'locked'
 
-export interface PdfEvents {
+interface PdfEvents {
   onPages: (count: number) => void
   onPage: (page: number) => void
   onZoom: (scale: number) => void

@@ -84,7 +84,7 @@ const PICTURE_TYPES: Readonly<Record<string, string>> = {
   svg: 'image/svg+xml',
 }
 
-export const getRelationshipTypeName = (type: string): string => {
+const getRelationshipTypeName = (type: string): string => {
   const name = type.trim().toLowerCase()
   return name.slice(name.lastIndexOf('/') + 1)
 }

@@ -1,7 +1,7 @@
 import { type Palette, readColor } from './colors'
 import { attribute, box, dress, find, findAll, firstOf, isTrue, numberOf, toPixels } from './xml'
 
-export interface TextContext {
+interface TextContext {
   palette: Palette
   /** Fonts of the theme, by "+mj-lt" and "+mn-lt". */
   fonts: ReadonlyMap<string, string>

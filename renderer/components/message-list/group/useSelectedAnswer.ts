@@ -6,7 +6,7 @@ import type { MessageListItem, MessageListState } from '../types'
 type UiStateCache = MessageListState['messageUiStateCache']
 
 /** The answer that the reader has chosen earlier, while the conversation still goes on from the same one. */
-export function pickPreferredSelectedMessage(
+function pickPreferredSelectedMessage(
   candidates: readonly MessageListItem[],
   getMessageUiState: UiStateCache['getMessageUiState'],
 ): MessageListItem | undefined {

@@ -130,7 +130,7 @@ function AnchorPreviewLine({
 }
 
 /** The beginning of what a message says. */
-export function getTextPreview(parts: readonly MessagePart[]): string {
+function getTextPreview(parts: readonly MessagePart[]): string {
   const texts = parts.flatMap((part) => (part.type === 'text' && part.text.trim() ? part.text : []))
   let preview = ''
   for (const text of texts) {

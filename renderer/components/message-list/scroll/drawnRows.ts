@@ -26,10 +26,7 @@ export type Segment =
 const ROWS_AT_FIRST = 8
 
 /** The places of the first and the last row near the view. A list that holds none of them is drawn from its end. */
-export function findNearRows(
-  keys: readonly string[],
-  { near, isOpenEnded }: DrawnRows,
-): [from: number, to: number] {
+function findNearRows(keys: readonly string[], { near, isOpenEnded }: DrawnRows): [from: number, to: number] {
   const end = keys.length - 1
   const known = near.find((key) => keys.includes(key))
   if (known === undefined) return [Math.max(0, end - ROWS_AT_FIRST), end]

@@ -9,7 +9,7 @@ import { groupMessageListItems } from '../groups'
 import type { MessageListItem, PartsByMessageId } from '../types'
 
 /** A text of a message in which words are looked for. */
-export interface SearchDocument {
+interface SearchDocument {
   messageId: string
   partId: string
   role: MessageListItem['role']
@@ -29,7 +29,7 @@ interface DocumentOptions {
 }
 
 /** What readers see of finished messages; the work on an answer isn't searched. */
-export function projectMessageSearchDocuments(
+function projectMessageSearchDocuments(
   items: readonly MessageListItem[],
   parts: PartsByMessageId,
   { includeUser = true, renderUserTextAsMarkdown = false }: DocumentOptions = {},
@@ -57,7 +57,7 @@ export function projectMessageSearchDocuments(
 const plainTexts = new WeakMap<MessagePart, string>()
 const counts = new WeakMap<MessagePart, { criteria: string; count: number }>()
 
-export function getPartSearchText(part: TextPart, isMarkdown: boolean): string {
+function getPartSearchText(part: TextPart, isMarkdown: boolean): string {
   if (!isMarkdown) return part.text
   const known = plainTexts.get(part)
   if (known !== undefined) return known
@@ -66,10 +66,10 @@ export function getPartSearchText(part: TextPart, isMarkdown: boolean): string {
   return text
 }
 
-export const getCriteriaKey = (query: string, { caseSensitive, wholeWord }: SearchOptions): string =>
+const getCriteriaKey = (query: string, { caseSensitive, wholeWord }: SearchOptions): string =>
   `${query.trim()}\0${caseSensitive ? 1 : 0}${wholeWord ? 1 : 0}`
 
-export function getMatchCount(
+function getMatchCount(
   { sourcePart, isMarkdown }: SearchDocument,
   query: string,
   options: SearchOptions,

@@ -1,7 +1,7 @@
 import type { MessageStats, RuntimeSpan } from '@shared/data/message'
 import type { AiUsageRecord } from '@shared/data/usage'
 
-export type Lane = 'model' | 'tool' | 'approval' | 'other'
+type Lane = 'model' | 'tool' | 'approval' | 'other'
 
 /** A stretch of the time that an answer took. */
 export interface Interval {
@@ -61,7 +61,7 @@ export function buildRuntimeViewModel(
   }
 }
 
-export function intervalFromRuntimeSpan(span: RuntimeSpan, rangeEnd: number): Interval | undefined {
+function intervalFromRuntimeSpan(span: RuntimeSpan, rangeEnd: number): Interval | undefined {
   const { id, kind, startedAt, completedAt = rangeEnd } = span
   if (completedAt <= startedAt) return undefined
   const isTool = kind === 'tool-execution'
@@ -86,7 +86,7 @@ function intervalFromUsageRecord(record: AiUsageRecord): Interval | undefined {
 }
 
 /** The stretches of a range in which nothing was measured. */
-export function complementIntervals(
+function complementIntervals(
   startedAt: number,
   completedAt: number,
   measured: readonly Pick<Interval, 'startedAt' | 'completedAt'>[],

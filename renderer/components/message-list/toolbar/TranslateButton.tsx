@@ -43,7 +43,7 @@ export function TranslateButton({ context }: { context: MessageActionContext }) 
 const NO_ITEMS: CommandMenuExtraItem[] = []
 
 /** The languages, then what can be done with the translation that is there. */
-export function resolveMessageMenuBarTranslationItems(
+function resolveMessageMenuBarTranslationItems(
   { actions, message, parts, text, t }: MessageActionContext,
   { languages = [], status, getLabel, refetch }: ReturnType<typeof useLanguages>,
 ): CommandMenuExtraItem[] {

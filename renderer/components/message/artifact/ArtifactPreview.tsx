@@ -69,7 +69,7 @@ interface ConsentCardProps {
   onAccept: () => void
 }
 
-export function HtmlArtifactConsentCard({ title, description, actionLabel, onAccept }: ConsentCardProps) {
+function HtmlArtifactConsentCard({ title, description, actionLabel, onAccept }: ConsentCardProps) {
   const descriptionId = useId()
   return (
     <div className="flex justify-center p-4">

@@ -41,7 +41,7 @@ interface WebCitationCardProps extends CardActions {
   session: CitationPreviewSession
 }
 
-export function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) {
+function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) {
   const { url, title, number } = citation
   const { content, isLoading } = useCitationPreview(citation.content ? '' : url, session)
   const text = citation.content ?? content
@@ -60,7 +60,7 @@ export function WebCitationCard({ citation, session, ...given }: WebCitationCard
   )
 }
 
-export function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecord } & CardActions) {
+function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecord } & CardActions) {
   const { number, title, url, content, showFavicon, document } = citation
   return (
     <Card

@@ -31,7 +31,7 @@ export function CitationTooltip({ citation, children }: { citation: CitationReco
 }
 
 /** Opens a link by the list's own way, where it has one. */
-export function useOpenLink(url: string) {
+function useOpenLink(url: string) {
   const open = useOptionalMessageListActions()?.openExternalUrl
   return (event: MouseEvent) => {
     if (!open) return
@@ -40,7 +40,7 @@ export function useOpenLink(url: string) {
   }
 }
 
-export function WebCitationHoverContent({
+function WebCitationHoverContent({
   citation: { url, title, content },
   isOpen,
 }: {
@@ -77,7 +77,7 @@ export function WebCitationHoverContent({
   )
 }
 
-export function KnowledgeCitationHoverContent({
+function KnowledgeCitationHoverContent({
   citation: { title, content, document },
 }: {
   citation: CitationRecord

@@ -18,14 +18,14 @@ export interface MessageCitations {
 /** By the key of a marker: the source with the number that is shown for it. */
 export type DisplayCitations = ReadonlyMap<string, CitationRecord>
 
-export interface MarkerProjection {
+interface MarkerProjection {
   content: string
   byMarker: DisplayCitations
   /** In the order in which the text first names them. */
   cited: CitationRecord[]
 }
 
-export interface CitationLookup {
+interface CitationLookup {
   lookup: ReadonlyMap<string, CitationRecord>
   markerNumberMap: ReadonlyMap<number, CitationRecord>
 }
@@ -42,7 +42,7 @@ export function mapMarkdownOutsideCode(content: string, transform: (text: string
   return replaceRanges(content, ranges, transform)
 }
 
-export function createCitationLookup({ byId, byMarkerNumber }: MessageCitations): CitationLookup {
+function createCitationLookup({ byId, byMarkerNumber }: MessageCitations): CitationLookup {
   const cleaned = new Map<CitationRecord, CitationRecord>()
   const clean = (citation: CitationRecord) => {
     const known = cleaned.get(citation)
@@ -105,11 +105,11 @@ export function resolveCitationMarkerParts(
   })
 }
 
-export const resolveCitationMarkers = (content: string, citations: MessageCitations): MarkerProjection =>
+const resolveCitationMarkers = (content: string, citations: MessageCitations): MarkerProjection =>
   resolveCitationMarkerParts([content], citations)[0]!
 
 /** Names each source once where several markers stand together. */
-export function collapseMarkerRuns(text: string, byMarker: DisplayCitations): string {
+function collapseMarkerRuns(text: string, byMarker: DisplayCitations): string {
   return text.replace(MARKER_RUN, (run) => {
     const seen = new Set<CitationRecord>()
     return Array.from(run.matchAll(MARKER))
@@ -148,7 +148,7 @@ export function withToolCitationTags(
 }
 
 /** Puts small numbers in the place of markers. One that names nothing is left out: nobody could follow it. */
-export function mapCitationMarksToTags(content: string, byMarker: DisplayCitations): string {
+function mapCitationMarksToTags(content: string, byMarker: DisplayCitations): string {
   return mapMarkdownOutsideCode(content, (text) =>
     text.replace(CITATION_MARKER_PATTERN, (_, blank: string, key: string) => {
       const citation = byMarker.get(key)

@@ -20,9 +20,9 @@ export interface CitationRecord {
   otherNumbers?: number[]
 }
 
-export type CitationRegistry = ReadonlyMap<number, CitationRecord>
+type CitationRegistry = ReadonlyMap<number, CitationRecord>
 
-export const EMPTY_CITATION_REGISTRY: CitationRegistry = new Map()
+const EMPTY_CITATION_REGISTRY: CitationRegistry = new Map()
 
 export const createCitationRegistry = (citations: readonly CitationRecord[] = []): CitationRegistry =>
   citations.length === 0

@@ -17,7 +17,7 @@ export function convertReferencesToCitations(references: readonly unknown[]): Ci
   return dropRepeatedPages(assignMissingCitationNumbers(citations))
 }
 
-export interface CitationReference {
+interface CitationReference {
   citationBlockId: string
   citationBlockSource: unknown
 }
@@ -46,7 +46,7 @@ const member = (value: unknown, name: string): unknown => (isRecord(value) ? val
 const toHostOrUrl = (url: string): string => URL.parse(url)?.host || url
 
 /** The results of any search service that was ever asked. */
-export function normalizeWebResults(results: unknown): CitationRecord[] {
+function normalizeWebResults(results: unknown): CitationRecord[] {
   const chunks = member(results, 'groundingChunks')
   if (Array.isArray(chunks)) {
     const supports = member(results, 'groundingSupports')
@@ -70,7 +70,7 @@ export function normalizeWebResults(results: unknown): CitationRecord[] {
   return Array.isArray(entries) ? entries.flatMap((entry) => normalizeWebResult(entry) ?? []) : []
 }
 
-export function normalizeWebResult(entry: unknown): CitationRecord | undefined {
+function normalizeWebResult(entry: unknown): CitationRecord | undefined {
   if (typeof entry === 'string') {
     if (!entry) return undefined
     return { number: 0, url: entry, title: toHostOrUrl(entry), showFavicon: true, type: 'websearch' }
@@ -96,7 +96,7 @@ export function normalizeWebResult(entry: unknown): CitationRecord | undefined {
   }
 }
 
-export function extractOpenRouterContent(entry: unknown): string | undefined {
+function extractOpenRouterContent(entry: unknown): string | undefined {
   const content = member(member(member(entry, 'providerMetadata'), 'openrouter'), 'content')
   return typeof content === 'string' ? content : undefined
 }
@@ -146,7 +146,7 @@ const readMemories = (content: unknown): CitationRecord[] =>
 // ---- the list -------------------------------------------------------------------------------------------
 
 /** Gives those without a number the smallest that are free. */
-export function assignMissingCitationNumbers(citations: readonly CitationRecord[]): CitationRecord[] {
+function assignMissingCitationNumbers(citations: readonly CitationRecord[]): CitationRecord[] {
   const taken = new Set(citations.map(({ number }) => number))
   let next = 1
   return citations.map((citation) => {

@@ -17,7 +17,7 @@ import type { CitationRecord } from './record'
 const CITABLE_TOOL_NAMES: ReadonlySet<unknown> = new Set(['web_search', 'web_fetch', 'kb_search', 'kb_read'])
 
 /** The tool whose results an answer may cite; undefined for every other part. */
-export function resolveCitableToolName(part: MessagePart): string | undefined {
+function resolveCitableToolName(part: MessagePart): string | undefined {
   if (!isToolUIPart(part) || part.state !== 'output-available') return undefined
   const name = getToolNameFromPart(part)
   if (CITABLE_TOOL_NAMES.has(name)) {
@@ -69,9 +69,9 @@ const kbGrepOutputSchema = kbReadOutputSchema
 
 const SNIPPET_LENGTH = 300
 
-export type KnowledgeReadCitation = z.infer<typeof kbReadOutputSchema>
+type KnowledgeReadCitation = z.infer<typeof kbReadOutputSchema>
 
-export function parseKbReadCitation(output: unknown): KnowledgeReadCitation | undefined {
+function parseKbReadCitation(output: unknown): KnowledgeReadCitation | undefined {
   const read = kbReadOutputSchema.safeParse(output)
   if (read.success) {
     return read.data.id ? { ...read.data, content: read.data.content.slice(0, SNIPPET_LENGTH) } : undefined
@@ -136,7 +136,7 @@ function resultsOf(part: MessagePart): Found[] {
   return results
 }
 
-export const NO_CITATIONS: MessageCitations = { byId: new Map(), byMarkerNumber: new Map() }
+const NO_CITATIONS: MessageCitations = { byId: new Map(), byMarkerNumber: new Map() }
 
 /** Everything that the text of a message may cite. A page that was found twice is one source. */
 export function resolveMessageCitations(parts: readonly MessagePart[]): MessageCitations {

@@ -89,7 +89,7 @@ export function useMessageCitations(messageId: string): readonly CitationRecord[
   return useMemo(() => citationsOfMessage(parts), [parts])
 }
 
-export function citationsOfMessage(parts: readonly MessagePart[]): CitationRecord[] {
+function citationsOfMessage(parts: readonly MessagePart[]): CitationRecord[] {
   const texts = parts.filter((part) => part.type === 'text')
   const stored = texts.flatMap((part) => convertReferencesToCitations(readZentriMeta(part)?.references ?? []))
   if (stored.length > 0) return stored

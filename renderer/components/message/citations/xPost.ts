@@ -17,7 +17,7 @@ export function isXPostUrl(url: string): boolean {
 }
 
 /** Who wrote a post on X, and what: its page says neither without a login. */
-export async function fetchXOEmbed(url: string): Promise<XPost | null> {
+async function fetchXOEmbed(url: string): Promise<XPost | null> {
   try {
     const { json } = await ipcApi.request('link_preview.fetch_x_post', { url, requestId: uuid() })
     if (!json) return null

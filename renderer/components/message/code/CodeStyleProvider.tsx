@@ -11,7 +11,7 @@ import type { HighlightChunkResult } from './highlight/types'
 
 const logger = loggerService.withContext('CodeStyleProvider')
 
-export interface CodeStyle {
+interface CodeStyle {
   activeShikiTheme: string
   isShikiThemeDark: boolean
   /** For the element around code; absent where the application's own surface fits. */

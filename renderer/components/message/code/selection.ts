@@ -1,5 +1,5 @@
 /** A selection by the lines and characters of the text, whatever is drawn of it. */
-export interface SavedSelection {
+interface SavedSelection {
   startLine: number
   startOffset: number
   endLine: number

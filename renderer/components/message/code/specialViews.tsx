@@ -21,7 +21,7 @@ const SPECIAL_VIEWS = {
   svg: SvgPreview,
 }
 
-export type SpecialKind = keyof typeof SPECIAL_VIEWS
+type SpecialKind = keyof typeof SPECIAL_VIEWS
 
 export function getSpecialKind(language: string, code: string): SpecialKind | undefined {
   const name = language.toLowerCase()

@@ -6,7 +6,7 @@ export interface SearchOptions {
 }
 
 /** Places in a text; `end` is the one after the last character. */
-export interface TextMatch {
+interface TextMatch {
   start: number
   end: number
 }

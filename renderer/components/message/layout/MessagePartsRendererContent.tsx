@@ -21,7 +21,7 @@ import {
 } from './projection'
 import { useMinimumDisplayDuration } from './useMinimumDisplayDuration'
 
-export interface MessagePartsRendererContentProps {
+interface MessagePartsRendererContentProps {
   message: ShownMessage
   messageParts: readonly MessagePart[]
   collapseCompletedToolHistory: boolean

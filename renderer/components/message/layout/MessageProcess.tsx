@@ -101,7 +101,7 @@ function MessageProcessGroup({ header, aside, children }: MessageProcessGroupPro
 }
 
 /** "Processing · 12s" */
-export function ActiveProcessHeader({ createdAt }: { createdAt: string }) {
+function ActiveProcessHeader({ createdAt }: { createdAt: string }) {
   const { t } = useTranslation()
   const elapsed = usePlaceholderElapsedMs(true, createdAt, 1000)
   const summary = t('message.processing').replace(/(?:\.\.\.|…)\s*$/, '')

@@ -4,7 +4,7 @@ import { getEntryKey, type GroupedEntry, groupPartEntries } from '../parts/entri
 import { isAskUserQuestionPart } from '../parts/kinds'
 
 /** Steps that follow each other, or what was said between them. The key is the place of the first part. */
-export type NestedHistoryItem =
+type NestedHistoryItem =
   | { kind: 'content'; key: number; entry: GroupedEntry }
   | { kind: 'process'; key: number; entries: readonly PartEntry[] }
 

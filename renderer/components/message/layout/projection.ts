@@ -128,7 +128,7 @@ const startOfRun = (
 ): number => content.findLastIndex((entry, before) => before < position && !belongs(entry)) + 1
 
 /** Three dots that only announce the next step. At the end of a live answer they are held back, for it may go on. */
-export function isProcessFillerText(
+function isProcessFillerText(
   entries: readonly PartEntry[],
   position: number,
   holdTrailingLiveCandidate: boolean,

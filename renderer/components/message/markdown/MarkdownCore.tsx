@@ -18,7 +18,7 @@ import { useRawHtml } from './html/useRawHtml'
 import { completeMarkdown } from './source/completeMarkdown'
 import { MarkdownWriter, type WriterOptions } from './tree/MarkdownWriter'
 
-export interface MarkdownCoreProps extends WriterOptions {
+interface MarkdownCoreProps extends WriterOptions {
   children: string
   /** Blocks that have just arrived fade in. */
   animated?: boolean
@@ -32,10 +32,10 @@ export interface MarkdownCoreProps extends WriterOptions {
  * The text that is being shown. Read it when something happens, not while drawing: it grows without telling, so that a
  * coming answer doesn't draw each of its blocks again.
  */
-export const MarkdownBlockContext = createContext<{ readonly content: string }>({ content: '' })
+const MarkdownBlockContext = createContext<{ readonly content: string }>({ content: '' })
 
 /** Nothing of these reaches the page, whoever wrote the text. */
-export const DISALLOWED_ELEMENTS = [
+const DISALLOWED_ELEMENTS = [
   'script',
   'iframe',
   'object',
@@ -53,7 +53,7 @@ export const DISALLOWED_ELEMENTS = [
  * Shows Markdown with the HTML in it, cleaned. The lists and tables of options have to stay the same objects from one
  * drawing to the next.
  */
-export function MarkdownCore({
+function MarkdownCore({
   children: text,
   animated = false,
   mode = 'static',
@@ -135,7 +135,7 @@ function useFadeIn(
   }, [container, stretches, isActive])
 }
 
-export interface MarkdownProps extends Omit<WriterOptions, 'extraRemarkPlugins' | 'extraRehypePlugins'> {
+interface MarkdownProps extends Omit<WriterOptions, 'extraRemarkPlugins' | 'extraRehypePlugins'> {
   children: string
   rehypePlugins?: WriterOptions['extraRehypePlugins']
   remarkPlugins?: WriterOptions['extraRemarkPlugins']
@@ -152,7 +152,7 @@ export const Markdown = ({ rehypePlugins, remarkPlugins, ...props }: MarkdownPro
   />
 )
 
-export interface StreamingMarkdownProps extends MarkdownProps {
+interface StreamingMarkdownProps extends MarkdownProps {
   animated?: boolean
   parseIncompleteMarkdown?: boolean
 }

@@ -3,7 +3,7 @@ import { createContext, type ReactNode, use, useMemo } from 'react'
 import type { CitationRecord } from '../citations/record'
 
 /** What the views inside a Markdown text may want to know of it. */
-export interface ChatMarkdownRenderContext {
+interface ChatMarkdownRenderContext {
   blockId: string
   /** The sources that the text may point to, by the number that it shows. */
   citationRegistry: ReadonlyMap<number, CitationRecord>

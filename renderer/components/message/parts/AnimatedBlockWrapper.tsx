@@ -68,7 +68,7 @@ function BlockBoundary({ entries, children }: { entries: readonly PartEntry[]; c
 const isArriving = (part: PartEntry['part']): boolean =>
   'state' in part && (part.state === 'streaming' || part.state === 'input-streaming')
 
-export function BlockErrorFallback({ error }: { error?: Error }) {
+function BlockErrorFallback({ error }: { error?: Error }) {
   const { t } = useTranslation()
   return (
     <div

@@ -35,7 +35,7 @@ function Sources({ messageId }: { messageId: string }) {
   return <CitationsList citations={citations} />
 }
 
-export function MessagePartsRenderer({ message }: { message: ShownMessage }) {
+function MessagePartsRenderer({ message }: { message: ShownMessage }) {
   const { collapseCompletedToolHistory } = useMessageRenderConfig()
   return (
     <MessagePartsRendererContent

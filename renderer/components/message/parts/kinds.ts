@@ -40,7 +40,7 @@ export function isSubstantiveAnswerPart(part: MessagePart): boolean {
 }
 
 /** A text that somebody wrote may hold a token and nothing else. */
-export function hasVisibleComposerToken(part: MessagePart): boolean {
+function hasVisibleComposerToken(part: MessagePart): boolean {
   if (part.type !== 'text') return false
   const tokens = readZentriMeta(part)?.composer?.tokens ?? []
   return tokens.some(({ label, promptText, textOffset }) => {

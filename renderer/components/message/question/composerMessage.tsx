@@ -94,7 +94,7 @@ interface VisibleFileToken {
   names: ReadonlySet<string>
 }
 
-export const getVisibleComposerFileTokens = (parts: readonly MessagePart[]): VisibleFileToken[] =>
+const getVisibleComposerFileTokens = (parts: readonly MessagePart[]): VisibleFileToken[] =>
   parts.flatMap((part) => {
     const snapshot = part.type === 'text' ? readZentriMeta(part)?.composer : undefined
     if (part.type !== 'text' || !snapshot) return []

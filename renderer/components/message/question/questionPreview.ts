@@ -32,7 +32,7 @@ export function buildUserMessageTextPreview(text: string): { content: string; is
 }
 
 /** What a reader sees: each token counts as one character, wherever its own text is long or has many lines. */
-export function buildUserMessagePreview(
+function buildUserMessagePreview(
   text: string,
   snapshot: ComposerMessageSnapshot | undefined,
 ): { content: string; isTruncated: boolean } {
@@ -48,7 +48,7 @@ export function buildUserMessagePreview(
 const TOKEN = '\uFFFC'
 
 /** `rawOffsets` tells for each place in the seen text where it is in the real one. */
-export function buildComposerTokenPreviewProjection(
+function buildComposerTokenPreviewProjection(
   text: string,
   snapshot: ComposerMessageSnapshot,
 ): { content: string; rawOffsets: number[] } {

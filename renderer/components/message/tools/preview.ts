@@ -23,7 +23,7 @@ function readItem({ type, text, resource }: McpContentItem): string | undefined 
 }
 
 /** Indents a JSON text as it is written, for reading its values would change long numbers. */
-export function indentJson(text: string): string {
+function indentJson(text: string): string {
   const tokens = text.match(/"(?:\\.|[^"\\])*"|[[\]{},:]|[^\s"[\]{},:]+/g) ?? []
   let depth = 0
   return tokens

@@ -1,7 +1,7 @@
 import type { MessagePart } from '@shared/data/message'
 
 /** One call of every tool that has a view of its own, with what its line and its body say when it is done. */
-export interface TestCall {
+interface TestCall {
   name: string
   input: unknown
   output: unknown

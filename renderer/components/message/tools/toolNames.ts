@@ -54,7 +54,7 @@ export const isAskUserQuestionToolName = isOneOf('AskUserQuestion', 'builtin_Ask
 
 /** Agents reach the application's own tools by way of this MCP server. */
 export const ZENTRI_TOOLS_MCP_SERVER = 'zentri-tools'
-export const toRuntimeName = (tool: string): string => `mcp__${ZENTRI_TOOLS_MCP_SERVER}__${tool}`
+const toRuntimeName = (tool: string): string => `mcp__${ZENTRI_TOOLS_MCP_SERVER}__${tool}`
 
 export const GENERATE_IMAGE_TOOL_NAME = 'generate_image'
 export const isGenerateImageToolName = isOneOf(

@@ -17,7 +17,7 @@ export function toText(output: unknown): string {
 
 const OUTPUT_LENGTH_LIMIT = 20_000
 
-export interface TruncatedOutput {
+interface TruncatedOutput {
   data: string
   isTruncated: boolean
   /** Of the whole text. */

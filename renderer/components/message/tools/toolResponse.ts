@@ -54,7 +54,7 @@ const STATUSES: Record<ToolPartState, ToolStatus> = {
   cancelled: 'cancelled',
 }
 
-export const mapPartStateToStatus = (state: ToolPartState | undefined): ToolStatus =>
+const mapPartStateToStatus = (state: ToolPartState | undefined): ToolStatus =>
   (state && STATUSES[state]) ?? 'pending'
 
 /** Nobody knows yet how it ends. */
@@ -84,7 +84,7 @@ export function buildToolResponseFromPart(part: MessagePart, fallbackId?: string
   }
 }
 
-export function resolveToolType(part: ToolPart, name: string, metadata: ToolMetadata | undefined): ToolType {
+function resolveToolType(part: ToolPart, name: string, metadata: ToolMetadata | undefined): ToolType {
   if (isMetaToolName(name)) return 'builtin'
   if (metadata?.type) return metadata.type
   if (parseFunctionCallToolName(name)) return 'mcp'
@@ -96,7 +96,7 @@ export function resolveToolType(part: ToolPart, name: string, metadata: ToolMeta
   return isValidAgentToolsType(name) ? 'provider' : 'mcp'
 }
 
-export function buildMcpToolDescriptor(name: string, metadata: ToolMetadata = {}): McpToolDescriptor {
+function buildMcpToolDescriptor(name: string, metadata: ToolMetadata = {}): McpToolDescriptor {
   const parsed = parseFunctionCallToolName(name)
   const serverId = metadata.serverId ?? parsed?.serverPart ?? 'unknown'
   return {

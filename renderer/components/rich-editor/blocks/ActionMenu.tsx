@@ -13,7 +13,7 @@ export interface ActionMenuItem {
   onClick: () => void
 }
 
-export interface ActionMenuProps {
+interface ActionMenuProps {
   show: boolean
   /** In pixels of the window. */
   position: { x: number; y: number }

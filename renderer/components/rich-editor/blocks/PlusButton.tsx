@@ -8,7 +8,7 @@ import { findElementNextToCoords } from './findElementNextToCoords'
 
 const plusButtonPluginDefaultKey = new PluginKey('plusButton')
 
-export interface PlusButtonProps {
+interface PlusButtonProps {
   editor: Editor
   children: ReactNode
   className?: string

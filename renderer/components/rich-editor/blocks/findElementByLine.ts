@@ -5,7 +5,7 @@ const logger = loggerService.withContext('RichEditor')
 const collapse = (text: string): string => text.replaceAll(/\s+/g, ' ').trim()
 
 /** What a line of Markdown looks like when it is shown. */
-export const normalizeMarkdownLine = (line: string): string =>
+const normalizeMarkdownLine = (line: string): string =>
   collapse(
     line
       .replace(/^\s*(?:(?:>|[-*+]|\d+[.)]|#{1,6}|\[[ xX]\])\s+)+/, '')

@@ -29,7 +29,7 @@ export function scrollAndHighlight(element: HTMLElement, container: HTMLElement)
 }
 
 /** Above the text, so that the editor doesn't take it for a change. */
-export function createHighlightOverlay(element: HTMLElement, container: HTMLElement): void {
+function createHighlightOverlay(element: HTMLElement, container: HTMLElement): void {
   try {
     document.querySelector('body > .highlight-overlay')?.remove()
     const overlay = document.createElement('div')

@@ -7,7 +7,7 @@ import { NoteCodeBlock } from '../nodes'
 import { createCodeBlockView } from './codeBlockView'
 import { createHighlightPlugin } from './highlightPlugin'
 
-export interface CodeBlockShikiOptions extends CodeBlockOptions {
+interface CodeBlockShikiOptions extends CodeBlockOptions {
   /** Asked for at each colouring, so that it may change. */
   theme: () => string
 }

@@ -13,7 +13,7 @@ export interface Block {
 }
 
 /** Reads and writes single blocks of Markdown. All texts end their lines with a line feed. */
-export interface Dialect {
+interface Dialect {
   split: (text: string) => Block[]
   /** `definitions`: where the links lead that only name their place. Throws for what the editor has no nodes for. */
   read: (schema: Schema, text: string, definitions?: string) => Node[]

@@ -9,7 +9,7 @@ import { EnhancedImage } from '../nodes/EnhancedImage'
 /** The name of a managed file: its id and its extension. */
 const MANAGED = /([\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12})(?:\.\w+)?$/i
 
-export interface NoteImageOptions {
+interface NoteImageOptions {
   /** Where the note lies, for pictures beside it. */
   getNotePath: () => string | undefined
 }

@@ -1,4 +1,4 @@
-export interface CompressOptions {
+interface CompressOptions {
   maxWidth?: number
   maxHeight?: number
   quality?: number
@@ -28,7 +28,7 @@ export async function compressImage(
   return blob
 }
 
-export function fitWithin(image: { width: number; height: number }, maxWidth: number, maxHeight: number) {
+function fitWithin(image: { width: number; height: number }, maxWidth: number, maxHeight: number) {
   const ratio = image.width / image.height
   let { width, height } = image
   if (width > maxWidth) [width, height] = [maxWidth, maxWidth / ratio]

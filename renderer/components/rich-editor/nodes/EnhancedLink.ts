@@ -70,7 +70,7 @@ const SCHEME = /^(?:https?:\/\/|mailto:|tel:)/
 const guessScheme = (text: string): string => (text.includes('.') ? 'https://' : '')
 
 /** A link that shows its own address still does when that text is edited. Others keep where they lead. */
-export function createLinkAutoUpdatePlugin(type: MarkType): Plugin {
+function createLinkAutoUpdatePlugin(type: MarkType): Plugin {
   return new Plugin({
     key: new PluginKey('linkAutoUpdatePlugin'),
     appendTransaction: (transactions, before, { doc, tr }) => {

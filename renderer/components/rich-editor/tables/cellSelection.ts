@@ -4,7 +4,7 @@ import { CellSelection, TableMap } from '@tiptap/pm/tables'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 
 /** The selected cells as seen from their table; rows and columns count from 0, the last ones belong to them. */
-export interface CellSelectionBounds {
+interface CellSelectionBounds {
   tablePos: number
   tableStart: number
   map: TableMap

@@ -11,7 +11,7 @@ const TOOLBAR_GROUP_ORDER: readonly ToolbarGroup[] = [
   'history',
 ]
 
-export type ToolbarItem =
+type ToolbarItem =
   | { id: string; type: 'divider' }
   | { id: string; type: 'command'; command: string; icon: LucideIcon; handler: EditorCommand['handler'] }
 

@@ -13,7 +13,7 @@ const METHOD_IN_LINK: Record<ObsidianProcessingMethod, string> = {
   '3': 'overwrite',
 }
 
-export interface FrontMatter {
+interface FrontMatter {
   title: string
   created: string
   source: string

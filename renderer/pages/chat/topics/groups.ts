@@ -12,7 +12,7 @@ import {
 } from '@renderer/components/resource-list'
 
 export const PINNED_GROUP_ID = 'topic:pinned'
-export const UNLINKED_GROUP_ID = 'topic:assistant:unknown'
+const UNLINKED_GROUP_ID = 'topic:assistant:unknown'
 const ASSISTANT_GROUP_PREFIX = 'topic:assistant:'
 
 export const toAssistantGroupId = (assistantId: string): string => ASSISTANT_GROUP_PREFIX + assistantId

@@ -42,7 +42,7 @@ const FAULTS = {
   chunkOverlapMustBeSmaller: 'knowledge.rag.chunk_overlap_must_be_smaller',
   chunkSeparatorRequired: 'knowledge.rag.chunk_separator_required',
 } as const
-export type ChunkFaults = Partial<
+type ChunkFaults = Partial<
   Record<'chunkSize' | 'chunkOverlap' | 'chunkSeparator', (typeof FAULTS)[keyof typeof FAULTS]>
 >
 
@@ -50,7 +50,7 @@ export type ChunkFaults = Partial<
 const toCount = (text: string): number | undefined => (/^\s*\d+\s*$/.test(text) ? Number(text) : undefined)
 
 /** What is wrong, as the text to show, by field. An empty number only waits to be filled in. */
-export function getKnowledgeRagChunkFaults(values: KnowledgeRagConfigFormValues): ChunkFaults {
+function getKnowledgeRagChunkFaults(values: KnowledgeRagConfigFormValues): ChunkFaults {
   const faults: ChunkFaults = {}
   const size = toCount(values.chunkSize)
   const overlap = toCount(values.chunkOverlap)

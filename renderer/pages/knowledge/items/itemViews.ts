@@ -13,7 +13,7 @@ export const SOURCE_TYPES: readonly { value: KnowledgeItemType; labelKey: string
   { value: 'note', labelKey: 'knowledge.data_source.types.note' },
 ]
 
-export interface DataSourceStatus {
+interface DataSourceStatus {
   kind: 'completed' | 'failed' | 'processing'
   labelKey: string
   textClassName: string

@@ -3,7 +3,7 @@ interface Base {
   groupId: string | null
 }
 
-export interface KnowledgeBaseGroupSection<Item extends Base = Base> {
+interface KnowledgeBaseGroupSection<Item extends Base = Base> {
   /** Null: the bases outside all groups. */
   groupId: string | null
   items: Item[]

@@ -12,7 +12,7 @@ export interface RecallResult {
   duration: number
 }
 
-export interface RecallQuery {
+interface RecallQuery {
   id: string
   query: string
 }

@@ -101,7 +101,7 @@ export async function readSupport({
 }
 
 /** What the model takes of the values; a free size becomes "1024x768". */
-export function toParamValues(
+function toParamValues(
   params: PaintingData['params'],
   support: ImageGenerationSupport | null,
   mode: string | undefined,

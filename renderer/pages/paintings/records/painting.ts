@@ -61,7 +61,7 @@ export async function recordToPaintingData(record: Painting): Promise<PaintingDa
 }
 
 /** Older rows name the provider, too. */
-export function normalizeStoredPaintingModel(modelId: unknown): string | undefined {
+function normalizeStoredPaintingModel(modelId: unknown): string | undefined {
   const text = typeof modelId === 'string' ? modelId.trim() : ''
   if (!text) return undefined
   return isUniqueModelId(text) ? parseUniqueModelId(text).modelId : text

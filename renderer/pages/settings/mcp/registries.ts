@@ -1,5 +1,5 @@
 /** Where commands such as `npx` and `uvx` may get the packages that they run; the first is what they take by themselves. */
-export interface PackageRegistry {
+interface PackageRegistry {
   name: string
   url: string
 }

@@ -28,7 +28,7 @@ export function getProviderApiOptionsVisibility(provider: Provider) {
 export type ProviderMeta = ReturnType<typeof getProviderMeta>
 
 /** What the settings of a provider show, and where it has its pages. */
-export function getProviderMeta(provider: Provider | undefined, language: string) {
+function getProviderMeta(provider: Provider | undefined, language: string) {
   const { official, apiKey, docs, models } = provider?.websites ?? {}
   const is = (test: (provider: Provider) => boolean) => provider !== undefined && test(provider)
   const isDmxapi = is((it) => matchesPreset(it, 'dmxapi'))

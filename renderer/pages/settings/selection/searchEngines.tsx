@@ -4,7 +4,7 @@ import type { ComponentProps, ReactNode } from 'react'
 
 import { mergeUiProps } from '@renderer/components/kit'
 
-export function LogoBing(props: ComponentProps<'svg'>) {
+function LogoBing(props: ComponentProps<'svg'>) {
   return (
     <svg
       width="1em"

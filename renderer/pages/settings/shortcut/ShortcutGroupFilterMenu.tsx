@@ -12,7 +12,7 @@ import {
   PopoverTrigger,
 } from '@renderer/components/kit'
 
-export interface ShortcutGroup<Key extends string = string> {
+interface ShortcutGroup<Key extends string = string> {
   key: Key
   label: string
   icon: ReactNode

@@ -46,7 +46,7 @@ interface MetricDeltaProps {
   formatDelta: FormatDelta
 }
 
-export function MetricDelta({ change, label, formatDelta }: MetricDeltaProps) {
+function MetricDelta({ change, label, formatDelta }: MetricDeltaProps) {
   if (change === undefined) return null
   const tone = change > 0 ? 'text-success' : change < 0 ? 'text-destructive' : 'text-muted-foreground'
   return (
@@ -60,7 +60,7 @@ const WIDTH = 48
 const HEIGHT = 32
 const MAX_POINTS = 64
 
-export function getSparklinePoints(values: readonly number[]): string {
+function getSparklinePoints(values: readonly number[]): string {
   const shown = values.slice(-MAX_POINTS)
   const max = Math.max(0, ...shown)
   const min = Math.min(max, ...shown)
@@ -73,7 +73,7 @@ export function getSparklinePoints(values: readonly number[]): string {
     .join(' ')
 }
 
-export function MetricSparkline({ values }: { values: readonly number[] }) {
+function MetricSparkline({ values }: { values: readonly number[] }) {
   return (
     <svg
       data-ui="settings.metric-sparkline"

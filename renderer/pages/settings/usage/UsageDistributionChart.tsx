@@ -20,7 +20,7 @@ interface HoverCardDetails {
   labels: HoverCardLabels
 }
 
-export interface DistributionEntry {
+interface DistributionEntry {
   key: string
   label: ReactNode
   value: number
@@ -63,7 +63,7 @@ export function UsageDistributionChart({ entries, formatChartValue }: UsageDistr
 /** The smallest share still shows. */
 const getBarWidth = (value: number, max: number): number => (max > 0 ? Math.max(3, (value / max) * 100) : 0)
 
-export function UsageDistributionHoverCard({
+function UsageDistributionHoverCard({
   children,
   label,
   metric,

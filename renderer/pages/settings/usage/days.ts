@@ -22,7 +22,7 @@ const WINDOW_DAYS: Record<WindowKey, number | undefined> = {
 export type Rollup = 'daily' | 'weekly' | 'monthly'
 
 /** Undefined: without an end. */
-export const getWindowDays = (key: WindowKey): number | undefined => WINDOW_DAYS[key]
+const getWindowDays = (key: WindowKey): number | undefined => WINDOW_DAYS[key]
 
 /** The days through today. */
 export function getWindowRange(key: WindowKey, now = new Date()): TimeRange {

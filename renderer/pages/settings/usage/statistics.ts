@@ -26,7 +26,7 @@ export function getBucketKey(bucket: Bucket): string {
   return [providerId, sourceType, sourceId, apiKey, modelId].join('-')
 }
 
-export const getMetricValue = (
+const getMetricValue = (
   values: Pick<UsageMetrics, 'totalTokens' | 'totalCost' | 'requestCount'>,
   metric: UsageMetric,
 ): number => values[metric]
@@ -53,7 +53,7 @@ export function getCacheUsageMetrics(buckets: readonly Bucket[]) {
 
 // ---- charts ---------------------------------------------------------------------------------------------
 
-export interface TimelineValue {
+interface TimelineValue {
   date: string
   value: number
 }
@@ -137,7 +137,7 @@ export function buildChartSeries(
 export const MIN_HEATMAP_DAYS = 182
 const DEFAULT_DAYS = 30
 
-export interface HeatmapDay {
+interface HeatmapDay {
   date: Date
   key: string
   isFuture: boolean
@@ -176,7 +176,7 @@ function getHeatmapRange(buckets: readonly Bucket[], range: TimeRange | undefine
   return { first: earliest ? parseDateKey(earliest) : addDays(today, 1 - DEFAULT_DAYS), last: today }
 }
 
-export type Thresholds = readonly [number, number, number]
+type Thresholds = readonly [number, number, number]
 
 /** 0 for nothing to 4 for the busiest days. */
 export function getIntensity(value: number, thresholds: Thresholds): number {

@@ -24,7 +24,7 @@ interface LabelProps {
 
 const labelLook = 'inline-flex min-w-0 items-center gap-2'
 
-export function UsageProviderLabel({
+function UsageProviderLabel({
   provider,
   children,
   size = 18,
@@ -38,7 +38,7 @@ export function UsageProviderLabel({
   )
 }
 
-export const UsageProviderAvatar = ProviderAvatar
+const UsageProviderAvatar = ProviderAvatar
 
 interface ModelProps {
   modelId: string | null | undefined
@@ -46,7 +46,7 @@ interface ModelProps {
   size?: number
 }
 
-export function UsageModelAvatar({ modelId, providerId, size = 18 }: ModelProps) {
+function UsageModelAvatar({ modelId, providerId, size = 18 }: ModelProps) {
   const name = displayModelId(modelId)
   const model = modelId ? { id: modelId as UniqueModelId, name: name || modelId, providerId } : undefined
   const icon = useIcon(getModelLogoRef(model, providerId))
@@ -76,7 +76,7 @@ interface SourceProps extends LabelProps {
 
 const SOURCE_LETTERS: Record<string, string> = { agent: 'G', assistant: 'A' }
 
-export function UsageSourceLabel({ sourceType, sourceIcon, children, size = 18, className }: SourceProps) {
+function UsageSourceLabel({ sourceType, sourceIcon, children, size = 18, className }: SourceProps) {
   return (
     <span data-ui="settings.usage-source-label" className={cn(labelLook, className)}>
       {sourceIcon ? (
@@ -104,7 +104,7 @@ type ApiKeyIdentity = Pick<
   'apiKeyId' | 'apiKeyLabel' | 'apiKeyMasked' | 'apiKeyAttribution' | 'authMethod'
 >
 
-export function getApiKeyLabel(key: ApiKeyIdentity, t: TFunction): string {
+function getApiKeyLabel(key: ApiKeyIdentity, t: TFunction): string {
   if (key.apiKeyAttribution === 'auth') {
     return [t('settings.usage.cards.providerAuth'), key.authMethod].filter(Boolean).join(' · ')
   }

@@ -7,7 +7,7 @@ import { cn } from '@renderer/components/kit'
 
 import { IconButton } from '../IconButton'
 
-export interface HistoryItem extends TranslateHistory {
+interface HistoryItem extends TranslateHistory {
   _sourceEmoji: string
   _sourceLabel: string
   _targetEmoji: string

@@ -19,7 +19,7 @@ interface NewHistory {
 }
 
 /** Nobody knows the language "unknown" by its code later, so it isn't stored. */
-export const toPersistedLangCodeOrNull = (code: Language): LangCode | null => {
+const toPersistedLangCodeOrNull = (code: Language): LangCode | null => {
   const { data } = PersistedLangCodeSchema.safeParse(code)
   return data ?? null
 }
@@ -71,7 +71,7 @@ export function useTranslateHistory(feedback: Partial<Record<Operation, Feedback
 }
 
 /** Only what changes; a language that is named without a value is taken away. */
-export function toBody(changes: UpdateTranslateHistory): UpdateTranslateHistory {
+function toBody(changes: UpdateTranslateHistory): UpdateTranslateHistory {
   const { sourceText, targetText, star, sourceLanguage, targetLanguage } = changes
   return {
     ...(sourceText !== undefined && { sourceText }),

@@ -11,7 +11,7 @@ import {
   PopoverTrigger,
 } from '@renderer/components/kit'
 
-export const EMOJI_OPTIONS: readonly string[] = (
+const EMOJI_OPTIONS: readonly string[] = (
   '🏳️ 🌍 🌏 🌎 🇧🇷 🇲🇽 🇳🇱 🇧🇪 🇸🇪 🇳🇴 🇩🇰 🇫🇮 🇮🇸 🇮🇪 🇨🇿 🇸🇰 🇭🇺 🇧🇬 🇷🇸 🇭🇷 🇸🇮 🇺🇦 🇱🇹 🇱🇻 ' +
   '🇪🇪 🇮🇱 🇮🇷 🇮🇳 🇧🇩 🇱🇰 🇳🇵 🇲🇲 🇰🇭 🇱🇦 🇲🇳 🇵🇭 🇰🇿 🇺🇿 🇬🇪 🇦🇲 🇦🇿 🇪🇹 🇰🇪 🇿🇦'
 ).split(' ')

@@ -51,7 +51,7 @@ function RightPanelEntry({ entry, active, scope }: { entry: Entry<never>; active
   )
 }
 
-export function RightPanelHeader({ title, canMaximize }: { title: ReactNode; canMaximize?: boolean }) {
+function RightPanelHeader({ title, canMaximize }: { title: ReactNode; canMaximize?: boolean }) {
   const { presentationMaximized } = useRightPanelState()
   return (
     <div
@@ -72,7 +72,7 @@ export function RightPanelHeader({ title, canMaximize }: { title: ReactNode; can
   )
 }
 
-export function RightPanelHeaderControls({ canMaximize = false }: { canMaximize?: boolean }) {
+function RightPanelHeaderControls({ canMaximize = false }: { canMaximize?: boolean }) {
   const { t } = useTranslation()
   const { presentationMaximized: isMaximized } = useRightPanelState()
   const { toggleMaximized, close } = useRightPanelActions()

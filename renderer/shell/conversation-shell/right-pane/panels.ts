@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 
 /** A panel as it is for one conversation. */
-export interface RightPanelInstance {
+interface RightPanelInstance {
   id: string
   /** Another one begins anew. */
   instanceKey: string
@@ -13,7 +13,7 @@ export interface RightPanelInstance {
   canMaximize?: boolean
 }
 
-export interface RightPanelProps<Scope> {
+interface RightPanelProps<Scope> {
   active: boolean
   panelId: string
   scope: Scope

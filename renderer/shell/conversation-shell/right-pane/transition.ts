@@ -1,5 +1,5 @@
 export type PaneMode = 'closed' | 'docked' | 'maximized'
-export type PanePhase =
+type PanePhase =
   | PaneMode
   | 'opening-docked'
   | 'closing-docked'

@@ -18,7 +18,7 @@ export function createSlugger(counts = new Map<string, number>()) {
   }
 }
 
-export interface HeadingIdOptions {
+interface HeadingIdOptions {
   prefix?: string
   slugger?: ReturnType<typeof createSlugger>
 }

@@ -57,7 +57,7 @@ export function transformMarkdownOutsideHtmlArtifacts(
 }
 
 /** The HTML at the top level of a text that is shown by itself: documents, blocks, and code that is HTML. */
-export function collectProtectedHtmlRanges({ children }: Root): TextRange[] {
+function collectProtectedHtmlRanges({ children }: Root): TextRange[] {
   const ranges: TextRange[] = []
   for (let index = 0; index < children.length; index += 1) {
     const node = children[index]!
@@ -74,7 +74,7 @@ export function collectProtectedHtmlRanges({ children }: Root): TextRange[] {
 }
 
 /** The last node of the HTML document that begins here, if one does. */
-export function findHtmlDocumentEnd(nodes: readonly RootContent[], start: number): number | undefined {
+function findHtmlDocumentEnd(nodes: readonly RootContent[], start: number): number | undefined {
   let index = start
   for (let node = nodes[index]; isHtml(node) && isHtmlMetadataOnly(node.value); node = nodes[index])
     index += 1
@@ -94,7 +94,7 @@ function getSourceRange(first: RootContent, last: RootContent): TextRange | unde
 }
 
 /** An HTML document as code with its exact text, so that it is shown as one block. */
-export function createHtmlDocumentCodeNode(nodes: readonly RootContent[], source: string): Code | undefined {
+function createHtmlDocumentCodeNode(nodes: readonly RootContent[], source: string): Code | undefined {
   const [first, last] = [nodes[0], nodes.at(-1)]
   const range = first && last && getSourceRange(first, last)
   if (!range) return undefined

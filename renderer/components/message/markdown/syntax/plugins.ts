@@ -6,13 +6,13 @@ import { remarkFormulas } from './remarkFormulas'
 import { remarkPlainDollars } from './remarkPlainDollars'
 
 /** Formulas; without `singleDollarMath` only those in two dollars. */
-export const mathPlugins = (singleDollarMath = true): PluggableList => [
+const mathPlugins = (singleDollarMath = true): PluggableList => [
   remarkMath,
   [remarkPlainDollars, { singleDollarMath }],
   remarkFormulas,
 ]
 
-export const cjkPlugins: PluggableList = [remarkCjk]
+const cjkPlugins: PluggableList = [remarkCjk]
 
 /** What the texts of a conversation may hold. */
 export const withChatPlugins = ({ singleDollarMath }: { singleDollarMath: boolean }): PluggableList => [

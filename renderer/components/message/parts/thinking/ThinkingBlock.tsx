@@ -55,7 +55,7 @@ interface ThinkingEffectProps {
   trailing?: ReactNode
 }
 
-export const ThinkingEffect = ({ thinkingTimeText, trailing }: ThinkingEffectProps) => (
+const ThinkingEffect = ({ thinkingTimeText, trailing }: ThinkingEffectProps) => (
   <span
     data-ui="chat.thinking-effect"
     className="pointer-events-none flex min-w-0 items-center gap-2 text-sm select-none"

@@ -43,7 +43,7 @@ const normalize = (text: string): string =>
 const findAction = (text: string) => ACTIONS.find(([, pattern]) => pattern.test(text))?.[0]
 
 /** Many servers have one tool for several things and name the thing in the call. */
-export function getMcpRuntimeAction(args: unknown): ActivityVerb | undefined {
+function getMcpRuntimeAction(args: unknown): ActivityVerb | undefined {
   const action = isRecord(args) ? args['action'] : undefined
   return typeof action === 'string' ? findAction(normalize(action)) : undefined
 }

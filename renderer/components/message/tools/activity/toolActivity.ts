@@ -10,7 +10,7 @@ import { getReadableSearchTarget } from './targets'
 import { sayActivity } from './verbs'
 
 /** What a call does or has done: "Viewed file", "visitors-2025.csv". */
-export interface ToolActivity {
+interface ToolActivity {
   label: string
   description?: string
 }

@@ -56,7 +56,7 @@ export function AgentToolCallCard({ toolCallId, toolName, input, output, status 
   )
 }
 
-export function getAgentToolFlowTitle(toolName: string, input: unknown): string {
+function getAgentToolFlowTitle(toolName: string, input: unknown): string {
   if (typeof input === 'string') return input.trim() || toolName
   if (!isRecord(input)) return toolName
   const texts = ['description', 'subject', 'title', 'name'].map((field) => input[field])

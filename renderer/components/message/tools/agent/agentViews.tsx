@@ -143,7 +143,7 @@ interface InputAndOutputProps {
   'data-ui'?: string
 }
 
-export function InputAndOutput({ input, output, ...rest }: InputAndOutputProps) {
+function InputAndOutput({ input, output, ...rest }: InputAndOutputProps) {
   const { t } = useTranslation()
   return (
     <Sections {...rest}>

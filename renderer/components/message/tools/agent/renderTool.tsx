@@ -35,7 +35,7 @@ export interface ToolViewInput {
   hasError?: boolean
 }
 
-export interface ToolViewContent {
+interface ToolViewContent {
   params?: ReactNode
   stats?: ReactNode
   /** Absent when there is nothing to open. */

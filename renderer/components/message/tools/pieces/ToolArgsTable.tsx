@@ -42,7 +42,7 @@ export function ToolArgsTable({ args, title, isStreaming = false }: ToolArgsTabl
 }
 
 /** All of it: what isn't shown can't be consented to. */
-export const formatArgValue = (value: unknown): string =>
+const formatArgValue = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? '')
 
 /** Whatever a tool was given or answers, as a table can show it. */

@@ -22,7 +22,7 @@ export function Truncated({ output, children }: TruncatedProps) {
   )
 }
 
-export function TruncatedIndicator({ originalLength }: { originalLength: number }) {
+function TruncatedIndicator({ originalLength }: { originalLength: number }) {
   const { t } = useTranslation()
   return (
     <div

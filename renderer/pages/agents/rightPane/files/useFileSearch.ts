@@ -54,10 +54,7 @@ interface Folder {
 }
 
 /** Each path with the folders on the way to it. */
-export function projectFound(
-  workspace: string,
-  entries: readonly { path: string; isDirectory: boolean }[],
-): Rows {
+function projectFound(workspace: string, entries: readonly { path: string; isDirectory: boolean }[]): Rows {
   const base = workspace.replaceAll('\\', '/').replace(/\/$/, '')
   const root: Folder = { node: { path: base, name: '', isFolder: true }, children: new Map() }
   for (const { path, isDirectory } of entries) {

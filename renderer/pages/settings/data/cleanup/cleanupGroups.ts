@@ -47,7 +47,7 @@ export async function runCleanup(groups: CleanupGroup[]): Promise<boolean> {
 const UNITS = ['B', 'KB', 'MB', 'GB']
 
 /** "1.5 KB", "10 KB", "1,024 GB" */
-export function formatCacheCleanupSize(bytes: number): string {
+function formatCacheCleanupSize(bytes: number): string {
   if (bytes === 0) return '0 B'
   const power = Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1)
   const size = bytes / 1024 ** power

@@ -17,7 +17,7 @@ import { formatErrorMessage } from '@renderer/services/errors'
 
 import { type ConversationImportResult, importService } from './importConversations'
 
-export type ImportSource = 'chatgpt' | 'claude'
+type ImportSource = 'chatgpt' | 'claude'
 
 /** Says how to get the file, takes it, and tells what has come of it. */
 function ImportDialog({ source, open, resolve }: { source: ImportSource } & PopupComponentProps<void>) {

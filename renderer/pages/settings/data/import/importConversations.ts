@@ -30,7 +30,7 @@ type OnProgress = (percent: number) => void
 const availableImporters = [chatgptImporter, claudeImporter]
 
 /** Brings conversations of other services in: an assistant for the service, a topic for each of them. */
-export class ImportService {
+class ImportService {
   private readonly importers = new Map<string, ConversationImporter>()
 
   constructor() {

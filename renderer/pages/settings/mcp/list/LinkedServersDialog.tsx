@@ -67,7 +67,7 @@ interface McpProtocolInstallDialogProps {
   onClose: () => void
 }
 
-export function McpProtocolInstallDialog({ servers, onInstall, onClose }: McpProtocolInstallDialogProps) {
+function McpProtocolInstallDialog({ servers, onInstall, onClose }: McpProtocolInstallDialogProps) {
   const { t } = useTranslation()
   const [isInstalling, setIsInstalling] = useState(false)
   const install = async () => {

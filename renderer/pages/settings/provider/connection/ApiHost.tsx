@@ -159,7 +159,7 @@ interface AzureApiVersionFieldProps {
   onApiVersionCommit: () => void
 }
 
-export function AzureApiVersionField({
+function AzureApiVersionField({
   className,
   apiVersion,
   onApiVersionChange,

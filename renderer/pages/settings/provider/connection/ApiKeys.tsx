@@ -167,13 +167,7 @@ interface ApiKeyDisplayRowProps {
   onToggleEnabled: (isEnabled: boolean) => void
 }
 
-export function ApiKeyDisplayRow({
-  entry,
-  saving,
-  onEdit,
-  onRemove,
-  onToggleEnabled,
-}: ApiKeyDisplayRowProps) {
+function ApiKeyDisplayRow({ entry, saving, onEdit, onRemove, onToggleEnabled }: ApiKeyDisplayRowProps) {
   const { t } = useTranslation()
   const name = entry.label || t('settings.provider.api_key.unnamed')
   const copy = () => void copyApiKeyToClipboard(entry.key, t)
@@ -273,7 +267,7 @@ interface ApiKeyDraftRowProps {
   onCancel: (() => void) | undefined
 }
 
-export function ApiKeyDraftRow({
+function ApiKeyDraftRow({
   draft,
   saving,
   invalid,

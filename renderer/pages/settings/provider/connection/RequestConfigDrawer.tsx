@@ -35,7 +35,7 @@ import { headersToRows, parseHeadersJsonDraft, rowsToHeadersObject } from './hea
 
 const logger = loggerService.withContext('ProviderRequestConfig')
 
-export const DEFAULT_CHAT_ENDPOINT_TYPES: ReadonlySet<EndpointType> = new Set(CHAT_ENDPOINT_TYPES)
+const DEFAULT_CHAT_ENDPOINT_TYPES: ReadonlySet<EndpointType> = new Set(CHAT_ENDPOINT_TYPES)
 
 const toDrafts = (configs: EndpointConfigs = {}): EndpointDrafts =>
   Object.fromEntries(

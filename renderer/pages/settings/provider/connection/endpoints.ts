@@ -12,7 +12,7 @@ export function validateApiHost(apiHost: string | undefined): boolean {
 }
 
 /** Changes the given map. An entry without anything goes. */
-export function setEndpointBaseUrl(configs: EndpointConfigs, type: EndpointType, baseUrl: string): void {
+function setEndpointBaseUrl(configs: EndpointConfigs, type: EndpointType, baseUrl: string): void {
   const { baseUrl: _old, ...rest } = configs[type] ?? {}
   const url = baseUrl.trim()
   if (url) configs[type] = { ...rest, baseUrl: url }

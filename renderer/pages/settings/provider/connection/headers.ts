@@ -1,6 +1,6 @@
 type Json = string | number | boolean | null | unknown[]
 
-export type HeadersDraft = { ok: true; headers: Record<string, string> } | { ok: false }
+type HeadersDraft = { ok: true; headers: Record<string, string> } | { ok: false }
 
 /** Nothing at all clears the headers. */
 export function parseHeadersJsonDraft(raw: string): HeadersDraft {
@@ -22,7 +22,7 @@ export function parseHeadersJsonDraft(raw: string): HeadersDraft {
   return { ok: true, headers: Object.fromEntries(headers) }
 }
 
-export interface HeaderRow {
+interface HeaderRow {
   id: string
   name: string
   value: string

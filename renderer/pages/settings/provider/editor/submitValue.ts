@@ -46,7 +46,7 @@ export const SECONDARY_ENDPOINT_LABELS: readonly { type: EndpointType; labelKey:
   { type: ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION, labelKey: 'endpoint_type.openai_image_generation' },
   { type: ENDPOINT_TYPE.OPENAI_IMAGE_EDIT, labelKey: 'endpoint_type.openai_image_edit' },
 ]
-export const CUSTOM_PROVIDER_ENDPOINTS: readonly EndpointType[] = [
+const CUSTOM_PROVIDER_ENDPOINTS: readonly EndpointType[] = [
   ...CUSTOM_PROVIDER_TEXT_ENDPOINTS,
   ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION,
   ENDPOINT_TYPE.OPENAI_IMAGE_EDIT,
@@ -74,7 +74,7 @@ const toEndpointConfigs = (urls: EndpointUrls): EndpointConfigs =>
     CUSTOM_PROVIDER_ENDPOINTS.filter(isFilled(urls)).map((type) => [type, { baseUrl: urls[type]!.trim() }]),
   )
 
-export const buildCustomProviderCreationPayload = (endpoints: CustomEndpoints) => ({
+const buildCustomProviderCreationPayload = (endpoints: CustomEndpoints) => ({
   defaultChatEndpoint: getCustomProviderDefaultChatEndpoint(endpoints),
   endpointConfigs: toEndpointConfigs(endpoints.endpointUrls),
 })
@@ -108,8 +108,7 @@ const EMPTY_AUTH: Readonly<Record<string, AuthConfig>> = {
   oauth: { type: 'oauth', clientId: '' },
 }
 /** Credentials are never copied. */
-export const emptyAuthConfigFor = (authType: string): AuthConfig =>
-  EMPTY_AUTH[authType] ?? { type: 'api-key' }
+const emptyAuthConfigFor = (authType: string): AuthConfig => EMPTY_AUTH[authType] ?? { type: 'api-key' }
 
 /** Accounts in a cloud are told apart by what the settings of the provider ask for. */
 export const duplicateNeedsBaseUrl = ({ authType }: Pick<Provider, 'authType'>): boolean =>

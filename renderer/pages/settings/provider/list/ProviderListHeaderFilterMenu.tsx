@@ -13,7 +13,7 @@ import {
   PopoverTrigger,
 } from '@renderer/components/kit'
 
-export const FILTER_MENU_OPTIONS = [
+const FILTER_MENU_OPTIONS = [
   { mode: 'all', labelKey: 'settings.provider.filter.all' },
   { mode: 'enabled', labelKey: 'settings.provider.filter.enabled' },
   { mode: 'disabled', labelKey: 'settings.provider.filter.disabled' },

@@ -7,7 +7,7 @@ export type ProviderListEntry<P extends Instance> =
   | { kind: 'group'; presetProviderId: string; members: P[] }
 
 /** What is dragged as one. */
-export interface ProviderBlock {
+interface ProviderBlock {
   providerIds: string[]
 }
 

@@ -184,7 +184,7 @@ interface FreeTrialModelTagProps {
 }
 
 /** Leads to the service that offers the full model. */
-export function FreeTrialModelTag({ modelId, providerId, showLabel = true }: FreeTrialModelTagProps) {
+function FreeTrialModelTag({ modelId, providerId, showLabel = true }: FreeTrialModelTagProps) {
   const { t } = useTranslation()
   const rawId = isUniqueModelId(modelId) ? parseUniqueModelId(modelId).modelId : modelId
   const owner = providerId === 'zentriai' ? FREE_TRIAL_MODELS[rawId] : undefined

@@ -11,7 +11,7 @@ import { asDataApiError } from '../asDataApiError'
 const DELETE = 'delete model '
 
 /** The default model for whose sake a deletion was refused. */
-export function getModelInUseAsDefaultUniqueModelId(error: unknown): UniqueModelId | undefined {
+function getModelInUseAsDefaultUniqueModelId(error: unknown): UniqueModelId | undefined {
   const refusal = asDataApiError(error)
   if (!refusal || getInvalidOperationReason(refusal) !== MODEL_IN_USE_AS_DEFAULT_REASON) return undefined
   const operation = getInvalidOperationOperation(refusal) ?? ''

@@ -20,15 +20,14 @@ type Fields = Partial<Pick<Model, 'endpointTypes' | 'capabilities' | 'inputModal
 export type PrimaryType = 'text' | 'rerank' | 'embedding' | 'image'
 export const PRIMARY_TYPES: readonly PrimaryType[] = ['text', 'embedding', 'rerank', 'image']
 
-export const PRIMARY_TYPE_TO_CAPABILITY = {
+const PRIMARY_TYPE_TO_CAPABILITY = {
   rerank: MODEL_CAPABILITY.RERANK,
   embedding: MODEL_CAPABILITY.EMBEDDING,
   image: MODEL_CAPABILITY.IMAGE_GENERATION,
 } as const
-export const MODEL_PRIMARY_TYPE_CAPABILITIES: readonly ModelCapability[] =
-  Object.values(PRIMARY_TYPE_TO_CAPABILITY)
+const MODEL_PRIMARY_TYPE_CAPABILITIES: readonly ModelCapability[] = Object.values(PRIMARY_TYPE_TO_CAPABILITY)
 
-export const TOGGLE_TO_CAPABILITY = {
+const TOGGLE_TO_CAPABILITY = {
   reasoning: MODEL_CAPABILITY.REASONING,
   tools: MODEL_CAPABILITY.FUNCTION_CALL,
 } as const
@@ -39,17 +38,17 @@ export const INPUT_MEDIA = [MODALITY.IMAGE, MODALITY.AUDIO, MODALITY.VIDEO] as c
 export type InputMedium = (typeof INPUT_MEDIA)[number]
 
 /** They stood for a medium before models kept their input. */
-export const INPUT_MODALITY_TO_LEGACY_CAPABILITY: Readonly<Record<InputMedium, ModelCapability>> = {
+const INPUT_MODALITY_TO_LEGACY_CAPABILITY: Readonly<Record<InputMedium, ModelCapability>> = {
   [MODALITY.IMAGE]: MODEL_CAPABILITY.IMAGE_RECOGNITION,
   [MODALITY.AUDIO]: MODEL_CAPABILITY.AUDIO_RECOGNITION,
   [MODALITY.VIDEO]: MODEL_CAPABILITY.VIDEO_RECOGNITION,
 }
-export const LEGACY_INPUT_MODALITY_CAPABILITIES: readonly ModelCapability[] = Object.values(
+const LEGACY_INPUT_MODALITY_CAPABILITIES: readonly ModelCapability[] = Object.values(
   INPUT_MODALITY_TO_LEGACY_CAPABILITY,
 )
 
 /** Kinds of models that only a service's own list can name. */
-export const UNEDITABLE_MODEL_TYPE_CAPABILITIES: readonly ModelCapability[] = [
+const UNEDITABLE_MODEL_TYPE_CAPABILITIES: readonly ModelCapability[] = [
   MODEL_CAPABILITY.AUDIO_GENERATION,
   MODEL_CAPABILITY.AUDIO_TRANSCRIPT,
   MODEL_CAPABILITY.VIDEO_GENERATION,
@@ -62,7 +61,7 @@ export interface ModelClassification {
   inputModalities: ReadonlySet<InputMedium>
 }
 
-export const capsToToggleSet = (capabilities: readonly ModelCapability[]): Set<CapabilityToggle> =>
+const capsToToggleSet = (capabilities: readonly ModelCapability[]): Set<CapabilityToggle> =>
   new Set(CAPABILITY_TOGGLES.filter((toggle) => capabilities.includes(TOGGLE_TO_CAPABILITY[toggle])))
 
 export function getInitialModelClassification({

@@ -50,14 +50,14 @@ const typeFilters = {
   transcription: { icon: MicIcon, labelKey: 'models.type.transcription', matches: isSpeechToTextModel },
 } satisfies Record<string, TypeFilter>
 
-export type ModelTypeFilter = keyof typeof typeFilters
+type ModelTypeFilter = keyof typeof typeFilters
 export type ModelCapabilityFilter = 'all' | ModelTypeFilter
 
 export const MODEL_TYPE_FILTERS = Object.keys(typeFilters) as ModelTypeFilter[]
-export const MODEL_LIST_CAPABILITY_FILTERS: readonly ModelCapabilityFilter[] = ['all', ...MODEL_TYPE_FILTERS]
+const MODEL_LIST_CAPABILITY_FILTERS: readonly ModelCapabilityFilter[] = ['all', ...MODEL_TYPE_FILTERS]
 export const getTypeFilterLook = (filter: ModelTypeFilter): Omit<TypeFilter, 'matches'> => typeFilters[filter]
 
-export const matchesCapabilityFilter = (model: Model, filter: string): boolean =>
+const matchesCapabilityFilter = (model: Model, filter: string): boolean =>
   !Object.hasOwn(typeFilters, filter) || typeFilters[filter as ModelTypeFilter].matches(model)
 
 /** The best matches first. */
@@ -100,7 +100,7 @@ export const getCapabilityModelCounts = (models: readonly Model[]): ModelTypeCou
   ) as ModelTypeCounts
 
 /** Names that several models of the provider have: their rows show the id, too. */
-export function getDuplicateProviderSettingModelNames(models: readonly Model[]): Set<string> {
+function getDuplicateProviderSettingModelNames(models: readonly Model[]): Set<string> {
   const byName = Map.groupBy(models, ({ name }) => name)
   return new Set([...byName].flatMap(([name, same]) => (same.length > 1 ? name : [])))
 }
@@ -143,7 +143,7 @@ function getModelIdGroupName({ apiModelId, providerId }: Model): string | undefi
   return group && group !== apiModelId.toLowerCase() ? group : undefined
 }
 
-export function normalizeModelGroupName(group: string | undefined, fallback?: string): string {
+function normalizeModelGroupName(group: string | undefined, fallback?: string): string {
   const names = [group, fallback].map((name) => name?.trim() ?? '')
   return names.find((name) => name && name.toLowerCase() !== 'undefined') ?? UNGROUPED_MODEL_GROUP_KEY
 }

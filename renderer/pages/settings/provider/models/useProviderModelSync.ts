@@ -52,7 +52,7 @@ export function toCreateModelDto(
   }
 }
 
-export async function enrichFetchedModels(providerId: string, fetched: readonly Model[]): Promise<Model[]> {
+async function enrichFetchedModels(providerId: string, fetched: readonly Model[]): Promise<Model[]> {
   const named = fetched.filter(({ name }) => name)
   if (named.length === 0) return []
   const ids = named.map(({ apiModelId }) => apiModelId).filter(Boolean)

@@ -7,14 +7,14 @@ import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { replaceEndpointConfigDomain } from '../connection/endpoints'
 import { useSaveProvider } from './useSaveProvider'
 
-export const PlatformDomain = {
+const PlatformDomain = {
   OFFICIAL: 'www.dmxapi.cn',
   INTERNATIONAL: 'www.dmxapi.com',
   OVERSEA: 'ssvip.dmxapi.com',
 } as const
-export type PlatformDomain = (typeof PlatformDomain)[keyof typeof PlatformDomain]
+type PlatformDomain = (typeof PlatformDomain)[keyof typeof PlatformDomain]
 
-export function resolveDmxPlatformFromProvider({ endpointConfigs }: Provider): PlatformDomain {
+function resolveDmxPlatformFromProvider({ endpointConfigs }: Provider): PlatformDomain {
   const [first] = Object.values(endpointConfigs ?? {})
   const baseUrl = first?.baseUrl ?? ''
   if (!/(?:DMXAPI|dmxapi)\.com/.test(baseUrl)) return PlatformDomain.OFFICIAL

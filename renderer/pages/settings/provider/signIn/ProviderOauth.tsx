@@ -70,7 +70,7 @@ interface OauthButtonProps extends ComponentProps<typeof Button> {
   onSuccess: (key: string) => Promise<void>
 }
 
-export function OauthButton({ provider, page, onSuccess, ...button }: OauthButtonProps) {
+function OauthButton({ provider, page, onSuccess, ...button }: OauthButtonProps) {
   const { t } = useTranslation()
   const fail = (error: unknown) => {
     logger.error('The sign-in failed', { providerId: provider.id, error })

@@ -98,7 +98,7 @@ export function ZentriInSettings({ provider, onKeyAdded }: ZentriInSettingsProps
   )
 }
 
-export function findHost(
+function findHost(
   hosts: readonly ServiceHost[],
   endpointConfigs: EndpointConfigs = {},
 ): ServiceHost | undefined {

@@ -10,7 +10,7 @@ const logger = loggerService.withContext('apiKeySignIns')
 type SetKey = (key: string) => void
 
 /** Opens the service's page, on which people sign in, and hands on the key that they get there. */
-export type SignInFlow = (page: string, setKey: SetKey) => Promise<void>
+type SignInFlow = (page: string, setKey: SetKey) => Promise<void>
 
 const WINDOW =
   'toolbar=no,location=no,status=no,menubar=no,scrollbars=yes,resizable=yes,alwaysOnTop=yes,alwaysRaised=yes'
@@ -66,14 +66,14 @@ const readText = (value: unknown, name: string): string | null => {
 }
 const readSecretKey = (data: unknown) => (Array.isArray(data) ? readText(data[0], 'secretKey') : null)
 
-export const oauthWithSiliconFlow = signInOverMessages('silicon', readSecretKey)
-export const oauthWithAiOnly = signInOverMessages('aionly', readSecretKey, 'login')
-export const oauthWith302AI = signInOverMessages('302ai', (data) =>
+const oauthWithSiliconFlow = signInOverMessages('silicon', readSecretKey)
+const oauthWithAiOnly = signInOverMessages('aionly', readSecretKey, 'login')
+const oauthWith302AI = signInOverMessages('302ai', (data) =>
   isRecord(data) ? readText(data['data'], 'apikey') : null,
 )
 
 /** Its answer is encrypted; what opens it stays in the main process. */
-export const oauthWithAihubmix: SignInFlow = (page, setKey) => {
+const oauthWithAihubmix: SignInFlow = (page, setKey) => {
   const expected = `${new URL(page).searchParams.get('client_id')}_callback`
   const readKey = async (data: unknown) => {
     if (readText(data, 'key') !== expected) return null

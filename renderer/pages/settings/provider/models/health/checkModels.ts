@@ -19,7 +19,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('ModelHealthCheck')
 
-export const HealthStatus = { SUCCESS: 'success', FAILED: 'failed' } as const
+const HealthStatus = { SUCCESS: 'success', FAILED: 'failed' } as const
 
 export type KeyResult = { key: string; checking: false } & (
   | { kind: 'ok'; status: 'success'; latency: number }
@@ -89,7 +89,7 @@ async function checkPatiently(modelId: Model['id'], options: ProbeOptions): Prom
 }
 
 /** Lets so many run at a time; the others wait in line. */
-export function createGate(most: number) {
+function createGate(most: number) {
   let running = 0
   const waiting: (() => void)[] = []
   return async function pass<Result>(run: () => Promise<Result>): Promise<Result> {
@@ -109,7 +109,7 @@ type Gate = ReturnType<typeof createGate>
 // ---- models ---------------------------------------------------------------------------------------------
 
 /** One result a key, in their order. A key that fails ends nothing. */
-export async function checkModelWithMultipleKeys(
+async function checkModelWithMultipleKeys(
   model: Model,
   apiKeys: readonly string[],
   timeout: number,
@@ -139,7 +139,7 @@ export async function checkModelWithMultipleKeys(
 }
 
 /** A model is well when every key opens it; its time is that of the fastest one. */
-export function aggregateApiKeyResults(results: readonly KeyResult[]): {
+function aggregateApiKeyResults(results: readonly KeyResult[]): {
   status: KeyResult['status']
   error?: HealthCheckError
   latency?: number
@@ -197,12 +197,12 @@ export async function checkModelsHealth(
 
 // ---- models that are left out ---------------------------------------------------------------------------
 
-export type HealthCheckSkipReason =
+type HealthCheckSkipReason =
   | { kind: 'generation_cost'; output: 'image' | 'video' | 'audio' }
   | { kind: 'unsupported_probe' }
 
 /** What a probe would make the model produce, and the user pay for. */
-export function getModelHealthCheckGenerationOutput(model: Model): 'image' | 'video' | 'audio' | undefined {
+function getModelHealthCheckGenerationOutput(model: Model): 'image' | 'video' | 'audio' | undefined {
   if (!isNonChatModel(model) || isTextToSpeechModel(model)) return undefined
   if (isGenerateImageModel(model)) return 'image'
   if (isGenerateVideoModel(model)) return 'video'
