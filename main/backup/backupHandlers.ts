@@ -7,7 +7,7 @@ import { readBackupPassphrase, writeBackupPassphrase } from '../data/db/carriedK
 import { createBackupFileName } from './archiveNames'
 import { backUpIntoFolder, backupManager, deleteBackup, listBackups } from './BackupManager'
 import { forgetRestoreOutcome, readRestoreOutcome } from './restore/outcome'
-import { listNutstoreFolder } from './targets/openTarget'
+import { createNutstoreFolder, listNutstoreFolder } from './targets/openTarget'
 
 const logger = loggerService.withContext('BackupManager')
 
@@ -28,6 +28,7 @@ export const backupHandlers: HandlersOf<typeof backupRoutes> = {
   },
   'backup.list': ({ target }) => listBackups(target),
   'backup.list_nutstore_folder': ({ folder }) => listNutstoreFolder(folder),
+  'backup.create_nutstore_folder': ({ folder }) => createNutstoreFolder(folder),
   'backup.delete': ({ target, fileName }) => deleteBackup(target, fileName),
   'backup.restore': (source) => restartUnlessWaiting(backupManager.restore(source)),
   'backup.continue_restore': ({ passphrase }) =>

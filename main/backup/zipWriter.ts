@@ -15,7 +15,8 @@ const MOST_32 = 0xffffffff
 const LAST_BLOCK = Buffer.from([0x03, 0x00])
 
 interface Entry {
-  name: Buffer
+  /** As text: a small buffer would keep alive the large one that it was cut from. */
+  name: string
   method: number
   sum: number
   packedSize: number
@@ -29,7 +30,8 @@ interface Entry {
 export class ZipWriter {
   private readonly file: number
   private readonly entries: Entry[] = []
-  private readonly waiting: Buffer[] = []
+  /** Copied together: a few packed bytes would keep the whole buffer alive that they came in. */
+  private readonly waiting = Buffer.allocUnsafe(PIECE_BYTES)
   private waitingBytes = 0
   /** Of what is written; more may wait. */
   private position = 0
@@ -68,7 +70,7 @@ export class ZipWriter {
         const packed = isFirst || entry.method === DEFLATED ? pack(piece) : piece
         if (isFirst && packed.length < read * 0.97) entry.method = DEFLATED
         isFirst = false
-        this.putContent(entry, entry.method === DEFLATED ? packed : Buffer.from(piece))
+        this.putContent(entry, entry.method === DEFLATED ? packed : piece)
         onBytes(read)
       }
       if (entry.method === DEFLATED) this.putContent(entry, LAST_BLOCK)
@@ -98,7 +100,7 @@ export class ZipWriter {
 
   private begin(name: string, facts: Pick<Entry, 'mode' | 'time'>): Entry {
     const entry = {
-      name: Buffer.from(name),
+      name,
       method: STORED,
       sum: 0,
       packedSize: 0,
@@ -117,25 +119,22 @@ export class ZipWriter {
 
   /** The header stands before the content, whose sizes are known after it. */
   private correct(entry: Entry): void {
-    if (entry.offset < this.position) writeAll(this.file, localHeader(entry), entry.offset)
-    else {
-      const at = entry.offset - this.position
-      let start = 0
-      const index = this.waiting.findIndex(({ length }) => (start += length) > at)
-      this.waiting[index] = localHeader(entry)
-    }
+    const header = localHeader(entry)
+    if (entry.offset < this.position) writeAll(this.file, header, entry.offset)
+    else header.copy(this.waiting, entry.offset - this.position)
   }
 
   private put(bytes: Buffer): void {
-    this.waiting.push(bytes)
-    this.waitingBytes += bytes.length
-    if (this.waitingBytes >= PIECE_BYTES) this.flush()
+    if (this.waitingBytes + bytes.length > this.waiting.length) this.flush()
+    if (bytes.length > this.waiting.length) {
+      writeAll(this.file, bytes, this.position)
+      this.position += bytes.length
+    } else this.waitingBytes += bytes.copy(this.waiting, this.waitingBytes)
   }
 
   private flush(): void {
-    const bytes = Buffer.concat(this.waiting.splice(0))
-    writeAll(this.file, bytes, this.position)
-    this.position += bytes.length
+    writeAll(this.file, this.waiting.subarray(0, this.waitingBytes), this.position)
+    this.position += this.waitingBytes
     this.waitingBytes = 0
   }
 }
@@ -179,13 +178,13 @@ const common = ({ method, sum, time, name }: Entry, extra: Buffer): Parameters<t
   [4, sum],
   [4, MOST_32],
   [4, MOST_32],
-  [2, name.length],
+  [2, Buffer.byteLength(name)],
   [2, extra.length],
 ]
 
 function localHeader(entry: Entry): Buffer {
   const sizes = record([2, 1], [2, 16], [8, entry.size], [8, entry.packedSize])
-  return Buffer.concat([record([4, 0x04034b50], ...common(entry, sizes)), entry.name, sizes])
+  return Buffer.concat([record([4, 0x04034b50], ...common(entry, sizes)), Buffer.from(entry.name), sizes])
 }
 
 function centralHeader(entry: Entry): Buffer {
@@ -200,7 +199,7 @@ function centralHeader(entry: Entry): Buffer {
     [4, entry.mode * 2 ** 16],
     [4, MOST_32],
   )
-  return Buffer.concat([start, entry.name, sizes])
+  return Buffer.concat([start, Buffer.from(entry.name), sizes])
 }
 
 const endOfArchive = (count: number, start: number, size: number): Buffer =>

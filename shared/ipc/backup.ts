@@ -81,6 +81,10 @@ export const backupRoutes = {
       }),
     ),
   }),
+  'backup.create_nutstore_folder': defineRoute({
+    input: z.object({ folder: z.string() }),
+    output: nothing,
+  }),
   'backup.delete': defineRoute({
     input: z.object({ target: backupTargetSchema, fileName: z.string().min(1) }),
     output: nothing,

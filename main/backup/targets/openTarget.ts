@@ -85,9 +85,19 @@ export async function assertLocalFolderIsThere(): Promise<void> {
   }
 }
 
-export function listNutstoreFolder(folder: string): Promise<WebdavEntry[]> {
+export const listNutstoreFolder = (folder: string): Promise<WebdavEntry[]> => openNutstore().list(folder)
+
+/** With those that it lies in. */
+export async function createNutstoreFolder(folder: string): Promise<void> {
+  const nutstore = openNutstore()
+  await nutstore.makeFolder(folder)
+  // Only this tells whether it is there now.
+  await nutstore.list(folder)
+}
+
+function openNutstore(): WebdavClient {
   const credentials = readNutstoreCredentials(application.get('PreferenceService'))
-  return new WebdavClient({ host: NUTSTORE_HOST, path: folder, ...credentials }).list(folder)
+  return new WebdavClient({ host: NUTSTORE_HOST, path: '/', ...credentials })
 }
 
 /** The setting holds "user:password" in Base64, as it travels to the service. */

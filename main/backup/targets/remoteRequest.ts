@@ -1,7 +1,8 @@
 import { createReadStream, createWriteStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 
+import { hideSecrets } from '@shared/utils/hideSecrets'
+import { hiderOf } from '@shared/utils/secretValues'
 import { request } from 'undici'
 
 /** A server that says nothing and takes nothing for so long has stalled. */
@@ -11,18 +12,28 @@ export interface RemoteRequest {
   method: string
   url: URL
   headers?: Record<string, string>
-  /** Text, or the path of a file that is sent piece by piece. */
-  body?: string | { file: string }
+  /** Text, or what is sent piece by piece of a file. */
+  body?: string | FilePart
   /** The answer goes into this file. */
   target?: string
   signal?: AbortSignal
   idleMs?: number
+  /** Servers repeat the password that they refuse. */
+  password?: string
+}
+
+export interface FilePart {
+  file: string
+  start: number
+  length: number
 }
 
 export interface RemoteAnswer {
   status: number
   headers: Record<string, string | string[] | undefined>
   text: string
+  /** The first words of what a server says to a request that it refuses. */
+  reason: string
 }
 
 /**
@@ -30,15 +41,17 @@ export interface RemoteAnswer {
  * password along.
  */
 export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
-  const { method, url, body, target, signal, idleMs = REMOTE_IDLE_TIMEOUT_MS } = options
+  const { method, url, body, target, signal, idleMs = REMOTE_IDLE_TIMEOUT_MS, password = '' } = options
   const idle = new AbortController()
   const giveUp = () => idle.abort(new Error(`${url.host} does not answer any more`))
   const timer = setTimeout(giveUp, idleMs)
   const headers = { ...options.headers }
   let content: string | ReturnType<typeof createReadStream> | undefined
   if (typeof body === 'object') {
-    headers['content-length'] = String((await stat(body.file)).size)
-    content = createReadStream(body.file, { highWaterMark: 256 * 1024 }).on('data', () => timer.refresh())
+    const { file, start, length } = body
+    headers['content-length'] = String(length)
+    const range = { start, end: start + length - 1, highWaterMark: 256 * 1024 }
+    content = createReadStream(file, range).on('data', () => timer.refresh())
   } else content = body
   const signals = signal ? AbortSignal.any([signal, idle.signal]) : idle.signal
   try {
@@ -55,7 +68,7 @@ export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
     if (target && answer.statusCode < 300)
       await pipeline(answer.body, createWriteStream(target, { mode: 0o600 }))
     else text = await answer.body.text()
-    return { status: answer.statusCode, headers: answer.headers, text }
+    return { status: answer.statusCode, headers: answer.headers, text, reason: reasonOf(text, password) }
   } catch (error) {
     throw signals.aborted ? signals.reason : error
   } finally {
@@ -64,9 +77,12 @@ export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
   }
 }
 
-/** The first words of what a server answers to a request that it refuses. */
-export function refusal(what: string, { status, text }: RemoteAnswer): Error {
-  const reason = /<(?:\w+:)?message[^>]*>([^<]+)</i.exec(text)?.[1]?.trim()
+function reasonOf(text: string, password: string): string {
+  const reason = /<(?:\w+:)?message[^>]*>([^<]+)</i.exec(text)?.[1]?.trim() ?? ''
+  return hideSecrets(hiderOf([password])(reason))
+}
+
+export function refusal(what: string, { status, reason }: RemoteAnswer): Error {
   return new Error(`${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`)
 }
 

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -10,15 +11,18 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { getDeviceType, getHostname } from '../../services/app/deviceInfo'
 import { cleanupOldBackups } from '../BackupManager'
 import type { BackupStore } from './BackupStore'
-import { s3Store, signRequest } from './s3Store'
+import { signRequest } from './s3Client'
+import { s3Store } from './s3Store'
 import { WebdavClient, webdavStore } from './webdavStore'
 
 /** How a server may treat what it is given. */
-type Manner = 'honest' | 'stalled' | 'full' | 'refusing' | 'forgetful' | 'shortening'
+type Manner = 'honest' | 'unsteady' | 'stalled' | 'full' | 'refusing' | 'forgetful' | 'shortening'
 
 let manner: Manner
 /** By path. */
 let files: Map<string, Buffer>
+/** Parts of files that are not there yet, by upload and number. */
+let uploads: Map<string, Map<number, Buffer>>
 let requests: string[]
 let folder: string
 let archive: string
@@ -26,10 +30,12 @@ let address: string
 
 const server = createServer((request, response) => void serve(request, response))
 const CONTENT = Buffer.alloc(300_000, 'backup')
+const PASSWORD = 'pass-4711'
 
 beforeEach(async () => {
   manner = 'honest'
   files = new Map()
+  uploads = new Map()
   requests = []
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-targets-'))
   archive = path.join(folder, 'archive')
@@ -48,13 +54,45 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   const place = decodeURIComponent(url.pathname)
   requests.push(`${request.method} ${place}`)
   const end = (status: number, body: string | Buffer = '') => response.writeHead(status).end(body)
-  const isSigned = /^(Basic dXNlcjpwYXNz|AWS4-HMAC-SHA256 Credential=user)/.test(
-    request.headers.authorization ?? '',
-  )
-  if (manner === 'refusing' || !isSigned) return void end(403, '<Error><Message>Go away</Message></Error>')
+  const { authorization = '', 'x-amz-content-sha256': sum } = request.headers
+  const isSigned =
+    authorization === `Basic ${btoa(`user:${PASSWORD}`)}` ||
+    authorization.startsWith('AWS4-HMAC-SHA256 Credential=user')
+  if (manner === 'refusing' || !isSigned)
+    return void end(403, `<Error><Message>Go away, user:${PASSWORD}</Message></Error>`)
+  const uploadId = url.searchParams.get('uploadId')
+  if (url.searchParams.has('uploads')) {
+    if (request.method === 'GET') return void end(200, '<ListMultipartUploadsResult/>')
+    const id = `upload & ${uploads.size}`
+    uploads.set(id, new Map())
+    return void end(200, `<Result><UploadId>${id.replace('&', '&amp;')}</UploadId></Result>`)
+  }
+  if (uploadId && request.method === 'DELETE') return void end(uploads.delete(uploadId) ? 204 : 404)
+  if (uploadId && request.method === 'POST') {
+    const named = [...(await buffer(request)).toString().matchAll(/<PartNumber>(\d+)<.*?"(\w+)"/g)]
+    const parts = named.map(([, number, tag]) => {
+      const part = uploads.get(uploadId)!.get(Number(number))!
+      expect(tag).toBe(sumOf(part))
+      return part
+    })
+    uploads.delete(uploadId)
+    if (manner === 'full') return void end(200, '<Error><Message>507 in the end</Message></Error>')
+    if (manner !== 'forgetful') files.set(place, Buffer.concat(parts))
+    return void end(200, '<CompleteMultipartUploadResult/>')
+  }
   if (request.method === 'PUT') {
     if (manner === 'stalled') return void request.pause()
     const body = await buffer(request)
+    if (sum && sum !== sumOf(body)) return void end(400)
+    if (uploadId) {
+      const number = Number(url.searchParams.get('partNumber'))
+      if (manner === 'unsteady' && number === 2) {
+        manner = 'honest'
+        return void end(503)
+      }
+      uploads.get(uploadId)!.set(number, manner === 'shortening' ? body.subarray(0, 1000) : body)
+      return void response.writeHead(200, { etag: `"${sumOf(uploads.get(uploadId)!.get(number)!)}"` }).end()
+    }
     if (manner === 'full') return void end(507)
     if (manner !== 'forgetful') files.set(place, manner === 'shortening' ? body.subarray(0, 1000) : body)
     return void end(url.pathname.startsWith('/bucket') ? 200 : 201)
@@ -89,25 +127,28 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   end(file ? 200 : 404, file)
 }
 
+const sumOf = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex')
+
+const openS3 = (partBytes?: number): BackupStore =>
+  s3Store({
+    endpoint: address,
+    region: '',
+    bucket: 'bucket',
+    accessKeyId: 'user',
+    secretAccessKey: PASSWORD,
+    root: 'my backups',
+    idleMs: 300,
+    partBytes,
+  })
+
 const stores: { kind: string; open(): BackupStore }[] = [
   {
     kind: 'WebDAV',
     open: () =>
-      webdavStore({ host: `${address}/dav`, user: 'user', pass: 'pass', path: '/my backups', idleMs: 300 }),
+      webdavStore({ host: `${address}/dav`, user: 'user', pass: PASSWORD, path: '/my backups', idleMs: 300 }),
   },
-  {
-    kind: 'S3',
-    open: () =>
-      s3Store({
-        endpoint: address,
-        region: '',
-        bucket: 'bucket',
-        accessKeyId: 'user',
-        secretAccessKey: 'pass',
-        root: 'my backups',
-        idleMs: 300,
-      }),
-  },
+  { kind: 'S3', open: openS3 },
+  { kind: 'S3 (in parts)', open: () => openS3(130_000) },
 ]
 
 describe.each(stores)('a $kind server', ({ open }) => {
@@ -129,7 +170,7 @@ describe.each(stores)('a $kind server', ({ open }) => {
   it.each<{ how: Manner; reason: string }>([
     { how: 'stalled', reason: 'does not answer any more' },
     { how: 'full', reason: '507' },
-    { how: 'refusing', reason: 'Go away' },
+    { how: 'refusing', reason: '(Go away, user:***)' },
     { how: 'forgetful', reason: 'The server took the backup but has' },
     { how: 'shortening', reason: 'The server took the backup but has' },
   ])('that is $how ends the backup with its reason, and older ones remain', async ({ how, reason }) => {
@@ -139,6 +180,7 @@ describe.each(stores)('a $kind server', ({ open }) => {
     await expect(store.add(archive, 'new.zip')).rejects.toThrow(reason)
     manner = 'honest'
     expect((await store.list()).map(({ fileName }) => fileName)).toEqual(['older.zip'])
+    expect(uploads).toEqual(new Map())
   })
 
   it('loses only old backups of this computer to "keep two"', async () => {
@@ -154,8 +196,17 @@ describe.each(stores)('a $kind server', ({ open }) => {
   })
 })
 
+it('sends one part again when that alone has failed', async () => {
+  manner = 'unsteady'
+  const store = openS3(130_000)
+  await store.add(archive, 'large.zip')
+  expect(requests.filter((request) => request.startsWith('PUT'))).toHaveLength(4)
+  await store.fetch('large.zip', path.join(folder, 'back'))
+  expect(readFileSync(path.join(folder, 'back')).equals(CONTENT)).toBe(true)
+})
+
 it('follows the rest of a list only on the server that has the password', async () => {
-  const client = new WebdavClient({ host: address, user: 'user', pass: 'pass', path: '/' })
+  const client = new WebdavClient({ host: address, user: 'user', pass: PASSWORD, path: '/' })
   server.prependOnceListener('request', (_, response) =>
     response.setHeader('link', '<http://localhost:1/steal>; rel="next"'),
   )

@@ -7,7 +7,8 @@ import { askRemote, readXml, refusal, type RemoteAnswer, type RemoteRequest } fr
 
 const logger = loggerService.withContext('BackupManager')
 
-export const NUTSTORE_HOST = 'https://dav.jianguoyun.com/dav'
+/** Another address is for trying it out. */
+export const NUTSTORE_HOST = process.env.NUTSTORE_HOST ?? 'https://dav.jianguoyun.com/dav'
 
 export interface WebdavSettings {
   /** The address of the server, with or without a path. */
@@ -51,7 +52,8 @@ export class WebdavClient {
   ask(method: string, url: URL, options: Partial<RemoteRequest> = {}): Promise<RemoteAnswer> {
     const { user, pass, idleMs } = this.settings
     const authorization = `Basic ${Buffer.from(`${user}:${pass}`).toString('base64')}`
-    return askRemote({ method, url, idleMs, ...options, headers: { authorization, ...options.headers } })
+    const headers = { authorization, ...options.headers }
+    return askRemote({ method, url, idleMs, password: pass, ...options, headers })
   }
 
   /** What lies directly in a folder, page after page. */
@@ -124,7 +126,8 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
       const unfinished = fileName + UNFINISHED_ENDING
       await client.makeFolder(folder, signal)
       try {
-        const sent = await client.ask('PUT', urlOf(unfinished), { body: { file: archive }, signal })
+        const body = { file: archive, start: 0, length: size }
+        const sent = await client.ask('PUT', urlOf(unfinished), { body, signal })
         if (sent.status >= 300) throw refusal('The backup was not taken', sent)
         await assertStored(unfinished, size, signal)
         const headers = { destination: urlOf(fileName).href, overwrite: 'T' }

@@ -29,6 +29,7 @@ import { BackupManagerPopup } from './BackupManagerPopup'
 import { showBackupModal } from './BackupPopup'
 import { LocalFolder } from './LocalFolder'
 import { NutstoreAccount } from './NutstoreAccount'
+import { NutstorePathPopup } from './NutstorePathPopup'
 
 const logger = loggerService.withContext('BackupTargets')
 
@@ -140,16 +141,24 @@ function S3Section() {
 function NutstoreSection() {
   const { t } = useTranslation()
   const [token] = useSetting('data.backup.nutstore.token')
+  const [folder, setFolder] = useSetting('data.backup.nutstore.path')
+  const choosePath = async () => {
+    const chosen = await NutstorePathPopup.show()
+    if (chosen) await setFolder(chosen)
+  }
   return (
     <>
       <NutstoreAccount />
       {token && (
         <>
-          <SettingText
-            preference="data.backup.nutstore.path"
+          <SettingRow
             label={t('settings.data.nutstore.path')}
-            input={plain}
-          />
+            help={<span className="font-mono break-all select-text">{folder}</span>}
+          >
+            <Button variant="outline" size="sm" onClick={() => void choosePath()}>
+              {t('settings.data.local.directory.select')}
+            </Button>
+          </SettingRow>
           <Schedule target="nutstore" isReady />
         </>
       )}

@@ -7,6 +7,7 @@ import { PopupHost } from '@renderer/components/kit'
 import { renderUi } from '@renderer/components/kit/testing'
 
 import { BackupManagerPopup } from './BackupManagerPopup'
+import { NutstorePathPopup } from './NutstorePathPopup'
 import { RestorePopup } from './RestorePopup'
 
 it('can delete the rest when one of several backups could not be deleted', async () => {
@@ -56,4 +57,37 @@ it('asks for the passphrase of a backup until it is right, and can do without it
   await page.getByRole('button', { name: 'Close' }).click()
   await answer
   expect(tried.at(-1)).toBe('cancelled')
+})
+
+it('chooses a folder of Nutstore by going into it, also into a new one', async () => {
+  const places = ['/work/', '/work/old/', '/letter.txt']
+  mainProcess.answer<{ folder: string }>('backup.list_nutstore_folder', ({ folder }) =>
+    places
+      .map((place) => ({ filename: place.replace(/\/$/, ''), isFolder: place.endsWith('/') }))
+      .filter(({ filename }) => (filename.slice(0, filename.lastIndexOf('/')) || '/') === folder)
+      .map(({ filename, isFolder }) => ({
+        filename,
+        basename: filename.split('/').at(-1)!,
+        lastmod: '',
+        size: 0,
+        type: isFolder ? 'directory' : 'file',
+      })),
+  )
+  mainProcess.answer<{ folder: string }>(
+    'backup.create_nutstore_folder',
+    ({ folder }) => void places.push(`${folder}/`),
+  )
+  await renderUi(<PopupHost />)
+  const answer = NutstorePathPopup.show()
+  await page.getByRole('button', { name: 'work' }).click()
+  await expect.element(page.getByRole('button', { name: 'old' })).toBeVisible()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect.element(page.getByRole('button', { name: 'work' })).toBeVisible()
+  await expect.element(page.getByText('letter.txt')).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'New folder' }).click()
+  await page.getByRole('textbox', { name: 'New folder' }).fill('backups')
+  await page.getByRole('button', { name: 'Create' }).click()
+  await expect.element(page.getByText('Current folder: /backups')).toBeVisible()
+  await page.getByRole('button', { name: 'Confirm' }).click()
+  expect(await answer).toBe('/backups')
 })
