@@ -4,6 +4,7 @@ import {
   createWriteStream,
   mkdirSync,
   openSync,
+  readFileSync,
   readSync,
   utimesSync,
   writeFileSync,
@@ -29,11 +30,14 @@ export interface PackedEntry {
 }
 
 const tasks = {
-  /** A new archive, complete on the disk. What has vanished meanwhile is left out. */
-  pack({ output, entries }: { output: string; entries: PackedEntry[] }): void {
+  /**
+   * A new archive, complete on the disk. What has vanished meanwhile is left out. Where there may be many entries, a file
+   * lists them, one a line.
+   */
+  pack({ output, entries }: { output: string; entries: PackedEntry[] | string }): void {
     const archive = new ZipWriter(output)
     try {
-      for (const { name, place } of entries) {
+      for (const { name, place } of typeof entries === 'string' ? readEntries(entries) : entries) {
         if (place === undefined) archive.addFolder(name)
         else archive.addFile(name, place, report)
       }
@@ -104,6 +108,10 @@ export type ArchiveOrder = {
 
 /** Bytes done since the last message. */
 export type ArchiveProgress = number
+
+function* readEntries(file: string): Generator<PackedEntry> {
+  for (const line of readFileSync(file, 'utf8').trimEnd().split('\n')) yield JSON.parse(line) as PackedEntry
+}
 
 let unreported = 0
 let reportedAt = 0

@@ -1,5 +1,5 @@
 import { type Dirent, type Stats } from 'node:fs'
-import { lstat, readdir, realpath, stat } from 'node:fs/promises'
+import { lstat, opendir, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 import { isNodeError, isPathInside } from '../core/fs'
@@ -38,7 +38,8 @@ export async function* listDataFiles(
     around.add(real)
     if (folder !== root) yield { name: `${nameOf(folder)}/` }
     try {
-      for (const entry of await readdir(folder, { withFileTypes: true })) {
+      // A few at a time: tens of thousands at once would hold up every window.
+      for await (const entry of await opendir(folder, { bufferSize: 256 })) {
         signal?.throwIfAborted()
         const place = path.join(folder, entry.name)
         const name = nameOf(place)

@@ -1,5 +1,7 @@
+import { createWriteStream } from 'node:fs'
 import { copyFile, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
 
 import { application } from '../core/application'
 import { fsyncDirectoryOf } from '../core/atomicFiles/atomicWrite'
@@ -8,7 +10,7 @@ import { loggerService } from '../core/logger'
 import { carrySecretKeys, readBackupPassphrase } from '../data/db/carriedKeys'
 import { runInThread } from './archiveThread'
 import type { PackedEntry } from './archiveWorker'
-import { type DataFile, listDataFiles } from './dataFiles'
+import { listDataFiles } from './dataFiles'
 import { createDirectBackupMetadata } from './metadata'
 import { createWorkFolder } from './workFolders'
 
@@ -22,6 +24,9 @@ export interface ArchiveOptions {
   onProgress(stage: string, share: number): void
 }
 
+/** Where the bytes are of everything that goes into an archive; folders have none. There may be hundreds of thousands. */
+type Entries = Map<string, string | undefined>
+
 /**
  * Writes an archive while everything works on. It has the name only when it is complete and was read again. The
  * database comes first: a file too many does no harm, a row without its file does.
@@ -32,21 +37,21 @@ export async function makeArchive(file: string, options: ArchiveOptions): Promis
   onProgress('preparing', 0)
   const metadata = path.join(work.folder, 'metadata.json')
   await writeFile(metadata, JSON.stringify(createDirectBackupMetadata(isSlim), null, 2))
-  const entries: PackedEntry[] = [{ name: 'metadata.json', place: metadata }, { name: 'Data/' }]
+  const entries: Entries = new Map([
+    ['metadata.json', metadata],
+    ['Data/', undefined],
+  ])
   // An answer goes from its own file into the database, so the files are taken before and after that.
   if (!isSlim) await copyAnswers(work.folder)
   const databaseName = path.basename(application.getPath('app.database.file'))
   const database = await copyOwnDatabase(work.folder, signal)
   signal?.throwIfAborted()
   if (!isSlim) await copyAnswers(work.folder)
-  entries.push({ name: `Data/${databaseName}`, place: database })
+  entries.set(`Data/${databaseName}`, database)
+  const total = 1 + (isSlim ? 0 : await addFiles(entries, work.folder, signal))
+  const list = path.join(work.folder, 'entries')
+  await pipeline(linesOf(entries), createWriteStream(list))
 
-  let total = 1
-  if (!isSlim) {
-    const listed = await listEntries(work.folder, signal)
-    entries.push(...listed.entries)
-    total += listed.bytes
-  }
   const counter = (stage: string, from: number, to: number) => {
     let done = 0
     return (bytes: number) => onProgress(stage, from + (to - from) * Math.min(1, (done += bytes) / total))
@@ -55,7 +60,7 @@ export async function makeArchive(file: string, options: ArchiveOptions): Promis
   try {
     await rm(output, { force: true })
     const onBytes = counter('copying_files', 0.05, 0.7)
-    await runInThread({ task: 'pack', input: { output, entries } }, { signal, onBytes })
+    await runInThread({ task: 'pack', input: { output, entries: list } }, { signal, onBytes })
     await checkArchive(output, databaseName, { signal, onBytes: counter('checking', 0.7, 1) })
     await rename(output, file)
     await fsyncDirectoryOf(file)
@@ -103,30 +108,30 @@ async function copyAnswers(work: string): Promise<void> {
 
 // ---- files ----------------------------------------------------------------------------------------------------
 
-async function listEntries(
-  work: string,
-  signal: AbortSignal | undefined,
-): Promise<{ entries: PackedEntry[]; bytes: number }> {
+/** Answers how many bytes they have. */
+async function addFiles(entries: Entries, work: string, signal: AbortSignal | undefined): Promise<number> {
   const root = application.getPath('app.userdata.data')
-  const files: DataFile[] = []
+  const databases: string[] = []
   let bytes = 0
-  for await (const file of listDataFiles(root, createExclusion(root), signal)) {
-    files.push(file)
-    bytes += file.size ?? 0
+  for await (const { name, size } of listDataFiles(root, createExclusion(root), signal)) {
+    entries.set(`Data/${name}`, size === undefined ? undefined : path.join(root, name))
+    if (DATABASE.test(name)) databases.push(name)
+    bytes += size ?? 0
   }
-  const copies = await copyDatabases(root, files, work, signal)
-  const entries = files.flatMap<PackedEntry>(({ name, size }) => {
-    if (size === undefined) return { name: `Data/${name}` }
-    const [, database] = SIDECAR.exec(name) ?? []
-    if (database !== undefined && copies.has(database)) return []
-    return { name: `Data/${name}`, place: copies.get(name) ?? path.join(root, name) }
-  })
+  for (const [name, copy] of await copyDatabases(root, databases, work, signal)) {
+    entries.set(`Data/${name}`, copy)
+    for (const ending of SIDECARS) entries.delete(`Data/${name}${ending}`)
+  }
   const answers = path.basename(application.getPath('app.database.answers'))
-  entries.push({ name: `Data/${answers}/` })
-  for (const name of await readdir(answersCopy(work))) {
-    entries.push({ name: `Data/${answers}/${name}`, place: path.join(answersCopy(work), name) })
-  }
-  return { entries, bytes }
+  entries.set(`Data/${answers}/`, undefined)
+  for (const name of await readdir(answersCopy(work)))
+    entries.set(`Data/${answers}/${name}`, path.join(answersCopy(work), name))
+  return bytes
+}
+
+/** Handed over as a file: to copy so many objects for another thread would hold up every window. */
+function* linesOf(entries: Entries): Generator<string> {
+  for (const [name, place] of entries) yield `${JSON.stringify({ name, place } satisfies PackedEntry)}\n`
 }
 
 /** Names with slashes, relative to the data folder. */
@@ -136,7 +141,7 @@ export function createExclusion(root: string): (name: string) => boolean {
   const database = nameOf('app.database.file')
   const journal = nameOf('feature.backup.restore.file')
   const excluded = new Set([
-    ...['', '-wal', '-shm', '-journal'].map((ending) => database + ending),
+    ...['', ...SIDECARS].map((ending) => database + ending),
     nameOf('app.database.answers'),
     journal,
     `${journal}.tmp`,
@@ -146,22 +151,22 @@ export function createExclusion(root: string): (name: string) => boolean {
     excluded.has(name) || name.startsWith('secret-keys.json') || /(^|\/)\.zs-[^/]*\.tmp$/.test(name)
 }
 
-const SIDECAR = /^(.*)-(?:wal|shm|journal)$/
+const SIDECARS = ['-wal', '-shm', '-journal']
 const DATABASE = /\.(sqlite3?|db)$/
 
 /** A database that is being written can't be copied like a file. Answers the places of the copies by name. */
 async function copyDatabases(
   root: string,
-  files: DataFile[],
+  names: string[],
   work: string,
   signal: AbortSignal | undefined,
 ): Promise<Map<string, string>> {
   const copies = new Map<string, string>()
   // These never change once they are there, and keep their very bytes.
   const kept = `${path.relative(root, application.getPath('feature.files.data')).split(path.sep).join('/')}/`
-  for (const { name } of files) {
+  for (const name of names) {
     const place = path.join(root, name)
-    if (!DATABASE.test(name) || name.startsWith(kept) || !(await isDatabase(place))) continue
+    if (name.startsWith(kept) || !(await isDatabase(place))) continue
     signal?.throwIfAborted()
     const copy = path.join(work, `${copies.size}.sqlite`)
     try {

@@ -14,6 +14,7 @@ import { testApp } from '../support/testApp'
 import type { Benchmark } from './types'
 
 const FILES = 500
+const SMALL_FILES = 20_000
 const MB = 2 ** 20
 
 let memory = 0
@@ -30,6 +31,8 @@ async function backUp(): Promise<number> {
   const notes = path.join(application.getPath('app.userdata.data'), 'Notes')
   mkdirSync(notes, { recursive: true })
   for (let at = 0; at < FILES; at += 1) writeFileSync(path.join(notes, `${at}.bin`), randomBytes(MB))
+  const text = 'Some words of a note that somebody has written. '.repeat(100)
+  for (let at = 0; at < SMALL_FILES; at += 1) writeFileSync(path.join(notes, `${at}.md`), text)
 
   const before = process.memoryUsage.rss()
   let longest = 0
@@ -47,6 +50,6 @@ async function backUp(): Promise<number> {
 }
 
 export const benchmarks: Benchmark[] = [
-  { name: 'thread held up by a backup of 500 MB', unit: 'ms', target: 16, run: backUp },
+  { name: 'thread held up by a backup of 20,000 files with 600 MB', unit: 'ms', target: 16, run: backUp },
   { name: 'memory that it takes', unit: 'MB', target: 200, run: async () => memory },
 ]
