@@ -8,7 +8,12 @@ const logger = loggerService.withContext('ModelList')
 
 export interface ListOptions {
   throwOnError?: boolean
+  /** Tests are less patient. */
+  timeoutMs?: number
 }
+
+/** Long lists take a few seconds; a service that takes longer is not there. */
+const TIMEOUT_MS = 30_000
 
 /** The models that a provider's service offers, asked anew each time. Without `throwOnError` a failure lists none. */
 export async function listModels(
@@ -16,13 +21,19 @@ export async function listModels(
   signal?: AbortSignal,
   options: ListOptions = {},
 ): Promise<Model[]> {
+  const patience = new AbortController()
+  const giveUp = () => patience.abort(new Error('The service does not answer (timeout)'))
+  const timer = setTimeout(giveUp, options.timeoutMs ?? TIMEOUT_MS)
   try {
     const { fetchers } = await import('./fetchers')
     const fetcher = fetchers.find(({ match }) => match(provider))!
-    return await fetcher.fetch(provider, signal, options)
+    const signals = signal ? AbortSignal.any([signal, patience.signal]) : patience.signal
+    return await fetcher.fetch(provider, signals, options)
   } catch (error) {
     logger.error('Error listing models', { providerId: provider.id, error: getErrorMessage(error) })
     if (options.throwOnError) throw error
     return []
+  } finally {
+    clearTimeout(timer)
   }
 }

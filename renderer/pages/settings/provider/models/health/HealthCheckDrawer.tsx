@@ -1,6 +1,6 @@
 import type { Model } from '@shared/data/model'
 import { useMemo, useState } from 'react'
-import { useTranslation } from 'react-i18next'
+import { getI18n, useTranslation } from 'react-i18next'
 
 import {
   Alert,
@@ -17,7 +17,11 @@ import {
   SelectValue,
   Switch,
 } from '@renderer/components/kit'
-import { healthCheckErrorToDisplayString } from '@renderer/services/errors'
+import {
+  classifyError,
+  type HealthCheckError,
+  healthCheckErrorToDisplayString,
+} from '@renderer/services/errors'
 
 import { ProviderSettingsDrawer } from '../../ProviderSettingsDrawer'
 import { ModelHealth } from '../ModelListRows'
@@ -164,6 +168,17 @@ function HealthRow({ status }: { status: ModelStatus }) {
   )
 }
 
+/** Those of our own are written for people. */
+const isFromService = ({ name }: HealthCheckError): boolean => name?.startsWith('AI_') ?? false
+
+function describeFailure(error: HealthCheckError): string {
+  const { t } = getI18n()
+  if (/timeout/i.test(error.message ?? '')) return t('settings.models.check.too_slow')
+  const { category, i18nKey } = classifyError(error)
+  if (isFromService(error) && category !== 'unknown') return t(i18nKey)
+  return healthCheckErrorToDisplayString(error) || t('settings.models.check.failed')
+}
+
 /** Tells a key that was refused from a service that is busy, slow or dead. */
 function KeyResultRow({ result }: { result: KeyResult }) {
   const { t } = useTranslation()
@@ -176,10 +191,15 @@ function KeyResultRow({ result }: { result: KeyResult }) {
           {t('settings.models.check.latency', { seconds: (result.latency / 1000).toFixed(1) })}
         </span>
       ) : (
-        <span className="min-w-0 wrap-anywhere text-destructive">
-          {result.isBusy
-            ? t('settings.models.check.busy')
-            : healthCheckErrorToDisplayString(result.error) || t('settings.models.check.failed')}
+        <span className="min-w-0 wrap-anywhere">
+          <span className="text-destructive">
+            {result.isBusy ? t('settings.models.check.busy') : describeFailure(result.error)}
+          </span>
+          {!result.isBusy && isFromService(result.error) && (
+            <span className="block text-muted-foreground">
+              {healthCheckErrorToDisplayString(result.error)}
+            </span>
+          )}
         </span>
       )}
     </div>
