@@ -60,7 +60,7 @@ it('asks for the passphrase of a backup until it is right, and can do without it
 })
 
 it('chooses a folder of Nutstore by going into it, also into a new one', async () => {
-  const places = ['/work/', '/work/old/', '/letter.txt']
+  const places = ['/papers/', '/papers/old/', '/letter.txt']
   mainProcess.answer<{ folder: string }>('backup.list_nutstore_folder', ({ folder }) =>
     places
       .map((place) => ({ filename: place.replace(/\/$/, ''), isFolder: place.endsWith('/') }))
@@ -79,10 +79,10 @@ it('chooses a folder of Nutstore by going into it, also into a new one', async (
   )
   await renderUi(<PopupHost />)
   const answer = NutstorePathPopup.show()
-  await page.getByRole('button', { name: 'work' }).click()
+  await page.getByRole('button', { name: 'papers' }).click()
   await expect.element(page.getByRole('button', { name: 'old' })).toBeVisible()
   await page.getByRole('button', { name: 'Back' }).click()
-  await expect.element(page.getByRole('button', { name: 'work' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'papers' })).toBeVisible()
   await expect.element(page.getByText('letter.txt')).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'New folder' }).click()
   await page.getByRole('textbox', { name: 'New folder' }).fill('backups')
