@@ -207,7 +207,9 @@ export function ModelSelector({
   useEffect(() => {
     const element = list.current?.scrollElement
     // Setting it asks for the layout of the whole page, which costs more than the search.
-    if (isScrolled.current) element?.scrollTo({ top: 0 })
+    if (!isScrolled.current) return
+    isScrolled.current = false
+    element?.scrollTo({ top: 0 })
   }, [search, selectedTags])
 
   const bottomActions: SelectorBottomAction[] = []
