@@ -1,6 +1,12 @@
 import { ArrowUpIcon, FolderOpenIcon, PlusIcon, SettingsIcon, TrashIcon } from 'lucide-react'
 
-import { Button, ButtonGroup, type ButtonSize, type ButtonVariant } from '@renderer/components/kit'
+import {
+  Button,
+  ButtonGroup,
+  type ButtonSize,
+  type ButtonVariant,
+  IconButton,
+} from '@renderer/components/kit'
 
 import { Example, type GallerySection } from '../section'
 
@@ -81,6 +87,14 @@ function Examples() {
           <Button variant="outline">Centre</Button>
           <Button variant="outline">Right</Button>
         </ButtonGroup>
+      </Example>
+      <Example title="IconButton">
+        <IconButton label="Open the folder">
+          <FolderOpenIcon aria-hidden />
+        </IconButton>
+        <IconButton label="Delete" disabled>
+          <TrashIcon aria-hidden />
+        </IconButton>
       </Example>
     </>
   )
