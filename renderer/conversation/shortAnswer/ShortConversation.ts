@@ -5,7 +5,7 @@ import type { UniqueModelId } from '@shared/data/model'
 import { SHORT_ANSWER_PREFIX } from '@shared/ipc/shortAnswer'
 
 import { uuid } from '@renderer/components/kit'
-import { drawIntervalOf } from '@renderer/services/drawInterval'
+import { drawIntervalOf, requestFrameAt } from '@renderer/services/drawInterval'
 import { ipcApi } from '@renderer/services/ipcApi'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 import { followPromptStream } from '@renderer/services/promptStream'
@@ -58,24 +58,20 @@ export class ShortConversation {
     const controller = new AbortController()
     const live = new LiveMessage()
     let answer = createMessage('assistant', [])
-    let frame = 0
+    let cancelFrame: (() => void) | undefined
     let nextDrawingAt = 0
     const draw = () => {
-      frame = 0
+      cancelFrame = undefined
       answer = { ...answer, parts: shareSettledPartReferences(answer.parts, live.read()) }
       const hasOutput = answer.parts.length > 0
       this.publish({ messages: hasOutput ? [...messages, answer] : messages, isLoading: true, hasOutput })
       nextDrawingAt = performance.now() + drawIntervalOf(lengthOf(answer))
     }
-    const drawSoon = (now: number) => {
-      if (now >= nextDrawingAt) draw()
-      else frame = requestAnimationFrame(drawSoon)
-    }
     const end = (this.end = (error) => {
       if (this.end !== end) return
       this.end = undefined
       controller.abort()
-      cancelAnimationFrame(frame)
+      cancelFrame?.()
       if (error) live.add({ type: 'data-error', data: { ...error } })
       answer = { ...answer, metadata: { ...answer.metadata, status: error ? 'error' : 'success' } }
       draw()
@@ -91,7 +87,8 @@ export class ShortConversation {
         signal: controller.signal,
         open: () => ipcApi.request('ai.short_answer.open', request),
         onChunk(chunk) {
-          if (live.add(chunk) && !controller.signal.aborted) frame ||= requestAnimationFrame(drawSoon)
+          if (live.add(chunk) && !controller.signal.aborted)
+            cancelFrame ??= requestFrameAt(nextDrawingAt, draw)
         },
       })
       end(outcome.status === 'error' ? outcome.error : undefined)

@@ -1,6 +1,6 @@
 import type { MessagePart } from '@shared/data/message'
 
-import { drawIntervalOf } from '@renderer/services/drawInterval'
+import { drawIntervalOf, requestFrameAt } from '@renderer/services/drawInterval'
 import { loggerService } from '@renderer/services/LoggerService'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -36,14 +36,14 @@ interface Entry {
   view: LiveView
   /** By message: what was said and isn't shown yet. */
   pending: Map<string, Branch>
-  frameId: number | null
+  cancelFrame: (() => void) | undefined
   /** When what has come may be shown. */
   nextFlushAt: number
   lastActiveAt: number
 }
 
 /**
- * Shows the answers that are still coming, at most once a frame. An answer that has ended stays until its stored message
+ * Shows the answers that are still coming, step by step. An answer that has ended stays until its stored message
  * was read: then `disposeOverlay` gives its place away.
  */
 export class ExecutionStreamOverlayService {
@@ -111,7 +111,7 @@ export class ExecutionStreamOverlayService {
       snapshots: new Map(),
       view: EMPTY_VIEW,
       pending: new Map(),
-      frameId: null,
+      cancelFrame: undefined,
       nextFlushAt: 0,
       lastActiveAt: Date.now(),
     }
@@ -143,7 +143,7 @@ export class ExecutionStreamOverlayService {
 
   private discard(entry: Entry): void {
     if (this.entries.get(entry.topicId) === entry) this.entries.delete(entry.topicId)
-    if (entry.frameId !== null) cancelAnimationFrame(entry.frameId)
+    entry.cancelFrame?.()
     entry.sub.dispose()
   }
 
@@ -154,19 +154,12 @@ export class ExecutionStreamOverlayService {
     if (branch.anchorMessageId === undefined) return
     entry.pending.set(branch.anchorMessageId, branch)
     // Without anybody who looks, it waits for the next one who does.
-    if (entry.refCount > 0) entry.frameId ??= this.flushSoon(entry)
-  }
-
-  private flushSoon(entry: Entry): number {
-    return requestAnimationFrame((now) => {
-      if (now >= entry.nextFlushAt) this.flush(entry)
-      else entry.frameId = this.flushSoon(entry)
-    })
+    if (entry.refCount > 0) entry.cancelFrame ??= requestFrameAt(entry.nextFlushAt, () => this.flush(entry))
   }
 
   private flush(entry: Entry): void {
-    if (entry.frameId !== null) cancelAnimationFrame(entry.frameId)
-    entry.frameId = null
+    entry.cancelFrame?.()
+    entry.cancelFrame = undefined
     if (entry.pending.size === 0) return
     const snapshots = new Map(entry.snapshots)
     for (const [id, branch] of entry.pending) snapshots.set(id, takeSnapshot(branch, snapshots.get(id)))

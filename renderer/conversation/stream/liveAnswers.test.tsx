@@ -30,8 +30,7 @@ it('shows each piece once, whenever it came', async () => {
   resolve()
   await vi.waitFor(() => expect(shownIn(topic.id)).toBe('1234'))
   topic.say('5')
-  await frame()
-  expect(shownIn(topic.id)).toBe('12345')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('12345'))
   expect(topic.attached).toBe(1)
 
   // The reader comes back to where the answer stands by then.
@@ -90,9 +89,8 @@ it('gives way to the stored message only when that was read', async () => {
   topic.say('All')
   await vi.waitFor(() => expect(shownIn(topic.id)).toBe('All'))
   topic.end('gone')
-  await frame()
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('All,data-error'))
   expect(refresh).not.toHaveBeenCalled()
-  expect(shownIn(topic.id)).toBe('All,data-error')
 
   topic.store([], 'error')
   await frame()
@@ -160,7 +158,7 @@ it('does not read on for a reader who left meanwhile', async () => {
   expect(refresh).toHaveBeenCalledTimes(1)
 })
 
-it('draws at most once a frame, also in a tab that was hidden meanwhile', async () => {
+it('draws pieces that come at once together, also in a tab that was hidden meanwhile', async () => {
   const topic = new ScriptedTopic()
   serveTopics(topic)
   let draws = 0
@@ -180,8 +178,7 @@ it('draws at most once a frame, also in a tab that was hidden meanwhile', async 
   await frame()
   draws = 0
   for (let count = 0; count < 1000; count += 1) topic.say('x')
-  await frame()
-  await frame()
+  await expect.element(screen.getByText('x'.repeat(1001), { exact: true })).toBeVisible()
   expect(draws).toBe(1)
 
   await screen.rerender(tab('hidden'))

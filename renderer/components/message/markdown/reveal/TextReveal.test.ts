@@ -65,11 +65,9 @@ it('keeps back more after a pause, so that the next one is not seen', () => {
   expect(backlogAfter(600)).toBeGreaterThan(3 * backlogAfter(0))
 })
 
-it('takes a character with all its marks as one, and steps no more often than it may', () => {
+it('takes a character with all its marks as one', () => {
   const reveal = new TextReveal()
   reveal.add('👍🏽e\u0301!', 0)
   reveal.step(1, false)
   expect(reveal.displayed).toBe('👍🏽')
-  expect(reveal.step(11, false, 30)).toBe(false)
-  expect(reveal.step(41, false, 30)).toBe(true)
 })

@@ -75,7 +75,7 @@ export class TextReveal {
   }
 
   /** Shows what is due at this frame; answers whether `displayed` has to be drawn. */
-  step(now: number, isDone: boolean, minDelay = 0): boolean {
+  step(now: number, isDone: boolean): boolean {
     if (this.waiting === 0) {
       if (!isDone && this.lastArrivalAt === 0) this.lastArrivalAt = now
       return isDone
@@ -85,7 +85,6 @@ export class TextReveal {
       return this.show(isDone ? this.drainStep(0) : MIN_STEP)
     }
     const elapsed = now - this.lastFrameAt
-    if (elapsed < minDelay) return false
     this.lastFrameAt = now
     const frame = Math.min(elapsed, MAX_FRAME_DT_MS)
     return this.show(isDone ? this.drainStep(frame) : this.liveStep(now, frame / 1000))

@@ -2,8 +2,6 @@ import { useLayoutEffect, useRef, useState } from 'react'
 
 import { useSmoothStream } from './useSmoothStream'
 
-/** Thirty steps a second look even, and leave the page time for everything else. */
-const STEP_MS = 30
 /** Reading more at once would hold up the window; the rest follows frame by frame. */
 const MOST_AT_FIRST = 50_000
 
@@ -14,7 +12,6 @@ export function useRevealedText(text: string, isStreaming: boolean): { text: str
   const { addChunk, reset } = useSmoothStream({
     onUpdate: setShown,
     streamDone: !isStreaming,
-    minDelay: STEP_MS,
     initialText: first,
   })
   const received = useRef(first)

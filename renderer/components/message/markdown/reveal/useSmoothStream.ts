@@ -1,12 +1,12 @@
 import { type RefObject, useEffect, useState } from 'react'
 
 import { useLatest } from '@renderer/hooks/useLatest'
-import { drawIntervalOf } from '@renderer/services/drawInterval'
+import { drawIntervalOf, requestFrameAt } from '@renderer/services/drawInterval'
 
 import { TextReveal } from './TextReveal'
 
-/** Milliseconds after which a drawing has held up the page. */
-const LONG_MS = 50
+/** When the next step comes that late, this one has held up the page. */
+const LONG_MS = 80
 const LONGEST_REST_MS = 1000
 
 export interface SmoothStreamOptions {
@@ -14,8 +14,6 @@ export interface SmoothStreamOptions {
   onUpdate: (text: string) => void
   /** The last piece has arrived. */
   streamDone: boolean
-  /** The least time between two steps, in milliseconds. */
-  minDelay?: number
   /** What is shown before anything arrives. */
   initialText?: string
 }
@@ -35,24 +33,26 @@ export function useSmoothStream(options: SmoothStreamOptions) {
 function createSmoothStream(options: RefObject<SmoothStreamOptions>) {
   const reveal = new TextReveal()
   reveal.reset(options.current.initialText)
-  let frame = 0
+  let cancelFrame: (() => void) | undefined
   let drawnAt = 0
-  let restsUntil = 0
+  let nextAt = 0
   const resume = () => {
-    if (reveal.hasBegun) frame ||= requestAnimationFrame(step)
+    if (reveal.hasBegun) cancelFrame ??= requestFrameAt(nextAt, step)
   }
   const step = (now: number) => {
-    frame = 0
+    cancelFrame = undefined
     // Frame after frame of long drawings would leave no time for what the main process or the user says.
     const took = drawnAt > 0 ? now - drawnAt : 0
     drawnAt = 0
-    if (took > LONG_MS) restsUntil = now + Math.min(took, LONGEST_REST_MS)
-    if (now < restsUntil) return resume()
+    if (took > LONG_MS) {
+      nextAt = now + Math.min(took, LONGEST_REST_MS)
+      return resume()
+    }
 
-    const { onUpdate, streamDone, minDelay = 0 } = options.current
+    const { onUpdate, streamDone } = options.current
     const isLast = reveal.waiting === 0
-    const delay = Math.max(minDelay, drawIntervalOf(reveal.displayed.length))
-    if (reveal.step(now, streamDone, delay)) {
+    if (reveal.step(now, streamDone)) {
+      nextAt = now + drawIntervalOf(reveal.displayed.length)
       drawnAt = now
       onUpdate(reveal.displayed)
     }
@@ -62,8 +62,8 @@ function createSmoothStream(options: RefObject<SmoothStreamOptions>) {
   return {
     resume,
     stop() {
-      cancelAnimationFrame(frame)
-      frame = 0
+      cancelFrame?.()
+      cancelFrame = undefined
     },
     addChunk(chunk: string) {
       reveal.add(chunk, performance.now())
