@@ -4,6 +4,7 @@ import type { StreamAnchor } from '@shared/data/cache'
 import type { RuntimeSpan } from '@shared/data/message'
 import type { AttachResult, StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 
 import { application } from '../../core/application'
 import {
@@ -290,6 +291,8 @@ export class AiStreamManager extends BaseService {
     const { topicId } = stream
     const { modelId, rootSpan, abortController, idleTimeoutMs: timeout = IDLE_TIMEOUT_MS } = execution
     const open = async () => {
+      // Whoever has asked sees the question first: a long history takes the thread for a while.
+      await nextTurn()
       const request = await execution.completeRequest((id, data) =>
         stream.receive(execution, { type: 'data-compaction-anchor', id, data }),
       )
