@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises'
 
 import { application } from '../core/application'
 import { fsyncDirectoryOf } from '../core/atomicFiles/atomicWrite'
+import { untilFree } from '../core/atomicFiles/heldFiles'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
 import { carrySecretKeys, readBackupPassphrase } from '../data/db/carriedKeys'
@@ -62,7 +63,7 @@ export async function makeArchive(file: string, options: ArchiveOptions): Promis
     const onBytes = counter('copying_files', 0.05, 0.7)
     await runInThread({ task: 'pack', input: { output, entries: list } }, { signal, onBytes })
     await checkArchive(output, databaseName, { signal, onBytes: counter('checking', 0.7, 1) })
-    await rename(output, file)
+    await untilFree(() => rename(output, file))
     await fsyncDirectoryOf(file)
   } finally {
     await rm(output, { force: true })

@@ -5,9 +5,11 @@ import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 
 import { application } from '../core/application'
+import { untilFree } from '../core/atomicFiles/heldFiles'
 import { loggerService } from '../core/logger'
 import { isMac, isWin } from '../core/platform'
 import { getBinaryName } from '../services/environment/binaries'
+import { endTree } from '../services/environment/endTree'
 import { findCommandInShellEnv } from '../services/environment/executables'
 import { getRawShellEnv } from '../services/environment/shellEnvironment'
 import { getProxyEnvironment } from '../services/network/proxy/environment'
@@ -43,8 +45,9 @@ export class Mise {
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     const end = () => {
-      if (isWin) child.kill()
-      else if (child.pid) killGroup(child.pid)
+      if (!child.pid) return
+      if (isWin) endTree(child.pid).catch(() => child.kill())
+      else killGroup(child.pid)
     }
     let isLate = false
     const timer = setTimeout(() => {
@@ -118,7 +121,7 @@ async function unpackShipped(): Promise<string | undefined> {
     const shipped = path.join(path.dirname(manifest), 'bin', getBinaryName('mise'))
     // It is large. A second name for the same file costs nothing, where the disk and the system allow it.
     await fs.link(shipped, temporary).catch(() => fs.copyFile(shipped, temporary))
-    await fs.rename(temporary, target)
+    await untilFree(() => fs.rename(temporary, target))
     await fs.writeFile(marker, version)
     logger.info('Extracted bundled mise', { folder, version })
     return target

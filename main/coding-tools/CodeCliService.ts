@@ -27,7 +27,7 @@ import { getRawShellEnv } from '../services/environment/shellEnvironment'
 import { checkClaudeLogin } from './claudeLogin'
 import { readCliConfigFiles, writeCliConfig } from './configFiles'
 import { type Launch, toPowerShellScript, toShellScript } from './launchScript'
-import { chooseTerminal, type Command, systemTerminals, type Terminal } from './terminals'
+import { chooseTerminal, inNewConsole, type Command, systemTerminals, type Terminal } from './terminals'
 
 const logger = loggerService.withContext('CodeCliService')
 
@@ -92,7 +92,7 @@ export class CodeCliService extends BaseService {
     // Terminal, the program, only runs files that may be run.
     await fs.writeFile(file, script, { mode: isMac ? 0o700 : 0o600, flag: 'wx' })
     try {
-      await startAndWait(terminal.open(interpreterOf(file), terminal.program), file)
+      await startAndWait(terminal, file)
     } finally {
       await fs.rm(file, { force: true })
     }
@@ -156,9 +156,20 @@ const interpreterOf = (file: string): Command =>
   isWin ? [powerShellProgram(), '-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', file] : ['/bin/sh', file]
 
 /** The script removes itself, and so tells that it runs. */
-async function startAndWait([program, ...args]: Command, file: string): Promise<void> {
+async function startAndWait(
+  { open, program: found, needsConsole }: AvailableTerminal,
+  file: string,
+): Promise<void> {
+  const command = open(interpreterOf(file), found)
+  const [program, ...args] = needsConsole ? inNewConsole(command) : command
   const env = await getRawShellEnv()
-  const child = spawn(program, args, { env, detached: true, stdio: 'ignore', windowsHide: false })
+  const child = spawn(program, args, {
+    env,
+    detached: true,
+    stdio: 'ignore',
+    windowsHide: false,
+    windowsVerbatimArguments: needsConsole,
+  })
   child.unref()
   let failure: Error | undefined
   child.once('error', (error) => (failure = error))

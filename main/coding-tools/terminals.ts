@@ -1,6 +1,7 @@
 import { TerminalApp } from '@shared/data/preference'
 
 import { isMac, isWin } from '../core/platform'
+import { interpret, toCommand } from '../services/environment/commandInterpreter'
 
 export interface Terminal {
   id: TerminalApp
@@ -9,6 +10,8 @@ export interface Terminal {
   bundleId?: string
   /** The programs of which one must be there, where the system can't be asked otherwise. */
   programs: readonly string[]
+  /** It has no window of its own but that of a console. */
+  needsConsole?: boolean
   /** What opens a window in which `command` runs. */
   open: (command: Command, program: string) => Command
 }
@@ -75,17 +78,32 @@ const toWslPath = (file: string): string =>
   file.replace(/^(\w):/, (_, drive: string) => `/mnt/${drive.toLowerCase()}`).replaceAll('\\', '/')
 
 export const WINDOWS_TERMINALS: readonly Terminal[] = [
-  onWindows(TerminalApp.CMD, 'Command Prompt', ['cmd'], '/d', '/c'),
+  { ...onWindows(TerminalApp.CMD, 'Command Prompt', ['cmd'], '/d', '/c'), needsConsole: true },
   // It interprets the script anyway.
-  { ...onWindows(TerminalApp.POWERSHELL, 'PowerShell', ['powershell']), open: (command) => command },
+  {
+    ...onWindows(TerminalApp.POWERSHELL, 'PowerShell', ['powershell']),
+    needsConsole: true,
+    open: (command) => command,
+  },
   onWindows(TerminalApp.WINDOWS_TERMINAL, 'Windows Terminal', ['wt'], 'new-tab', '--'),
   {
     ...onWindows(TerminalApp.WSL, 'WSL', ['wsl']),
+    needsConsole: true,
     open: ([interpreter, ...args], found) => [found, '--exec', toWslPath(interpreter), ...args],
   },
   onWindows(TerminalApp.ALACRITTY, 'Alacritty', ['alacritty'], '-e'),
   onWindows(TerminalApp.WEZTERM, 'WezTerm', ['wezterm'], 'start', '--'),
 ]
+
+/**
+ * Windows gives a program that is started apart from us no console, or an empty one that shows nothing: only "start"
+ * opens one in which it can be talked to. Not every program understands options between quotes.
+ */
+export function inNewConsole(command: Command): Command {
+  const words = command.map((word) => (/^[\w./\\:-]+$/.test(word) ? word : toCommand(word, [])))
+  const [program, args] = interpret(`start "" ${words.join(' ')}`)
+  return [program, ...args]
+}
 
 export const systemTerminals = (): readonly Terminal[] =>
   isWin ? WINDOWS_TERMINALS : isMac ? MACOS_TERMINALS : LINUX_TERMINALS

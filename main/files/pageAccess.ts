@@ -25,7 +25,7 @@ const SHOWN: PathKey[] = [
 export function mayPagesRead(file: string): boolean {
   let target: string
   try {
-    target = realpathSync(file)
+    target = realpathSync.native(file)
   } catch {
     return false // It isn't there, or isn't for us.
   }
@@ -45,9 +45,10 @@ const isPrivate = (realPath: string) => isBelowOneOf(realPath, PRIVATE) && !isBe
 const isBelowOneOf = (file: string, folders: PathKey[]) =>
   folders.some((key) => isPathInside(file, realOf(application.getPath(key))))
 
+/** In the system's own words: Windows has short names for files, and letters for folders and for disks of the network. */
 function realOf(folder: string): string {
   try {
-    return realpathSync(folder)
+    return realpathSync.native(folder)
   } catch {
     return folder
   }

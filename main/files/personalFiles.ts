@@ -5,6 +5,7 @@ import { validateFileName } from '@shared/data/file'
 import type { MarkdownUploadResult } from '@shared/ipc/fileBridge'
 
 import { application } from '../core/application'
+import { untilFree } from '../core/atomicFiles/heldFiles'
 import { isNodeError, isPathInside } from '../core/fs'
 import { loggerService } from '../core/logger'
 import { isWin } from '../core/platform'
@@ -48,7 +49,7 @@ async function changePlace(
       throw new Error(`Target ${kind} already exists: ${target}`)
     }
     await ensureDir(path.dirname(target))
-    await (kind === 'file' ? move(source, target) : fs.rename(source, target))
+    await (kind === 'file' ? move(source, target) : untilFree(() => fs.rename(source, target)))
   } catch (error) {
     logger.error(`${verb} ${kind} failed:`, error as Error)
     throw error

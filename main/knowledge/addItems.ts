@@ -14,6 +14,7 @@ import {
 } from '@shared/data/knowledge'
 
 import { copy } from '../core/atomicFiles/atomicStreams'
+import { untilFree } from '../core/atomicFiles/heldFiles'
 import type { CreateKnowledgeItem } from '../data/knowledge/KnowledgeItemService'
 import { refusePrivateFiles } from '../files/pageAccess'
 import {
@@ -154,7 +155,7 @@ export class StagedItems {
   private async place(name: string, relativePath: string): Promise<void> {
     const target = getKnowledgeBaseFilePath(this.base.id, relativePath)
     await fs.rm(target, { recursive: true, force: true })
-    await fs.rename(path.join(this.folder, name), target)
+    await untilFree(() => fs.rename(path.join(this.folder, name), target))
     this.placed.push(target)
   }
 }

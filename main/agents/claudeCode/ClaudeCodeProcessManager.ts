@@ -3,15 +3,13 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-import { askProgram } from '@runtime/desktop/askProgram'
-import { windowsProgram } from '@runtime/desktop/windowsProgram'
-
 import { serializeError } from '@shared/ai/serializedError'
 
 import { application } from '../../core/application'
 import { BaseService, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { isLinux, isWin } from '../../core/platform'
+import { endTree } from '../../services/environment/endTree'
 import { findMarkedProcesses, MARK } from './markedProcesses'
 
 const logger = loggerService.withContext('ClaudeCodeProcessManager')
@@ -50,7 +48,7 @@ export class ClaudeCodeProcessManager extends BaseService {
       stdio: ['pipe', 'pipe', 'pipe'],
       windowsHide: true,
     })
-    if (isWin) child.kill = () => endTree(child)
+    if (isWin) child.kill = () => endWithAll(child)
     this.processes.add(child)
     child.once('exit', () => this.processes.delete(child))
     child.on('error', () => {
@@ -93,9 +91,10 @@ const hasExited = ({ exitCode, signalCode }: ChildProcess): boolean =>
 const SETPRIV = '/usr/bin/setpriv'
 const DIES_WITH_US = isLinux && existsSync(SETPRIV) ? [SETPRIV, '--pdeathsig', 'TERM'] : []
 
-/** Windows ends a program without a word, and leaves everything that it has started. */
-function endTree({ pid }: ChildProcess): boolean {
-  const ended = askProgram(windowsProgram('taskkill.exe'), ['/pid', String(pid), '/t', '/f'])
-  ended.catch((error: unknown) => logger.debug('Failed to end a program of an agent', serializeError(error)))
+function endWithAll({ pid }: ChildProcess): boolean {
+  if (pid === undefined) return false
+  endTree(pid).catch((error: unknown) =>
+    logger.debug('Failed to end a program of an agent', serializeError(error)),
+  )
   return true
 }

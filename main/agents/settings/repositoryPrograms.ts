@@ -1,5 +1,7 @@
 import { askProgram } from '@runtime/desktop/askProgram'
 
+import { findExecutableInEnv } from '../../services/environment/executables'
+
 /** Settings of git that name a program, which it runs although it is only to look. */
 const PROGRAMS = String.raw`^(core\.fsmonitor|diff\.(external|.*\.(command|textconv))|filter\..*\.(clean|process)|gpg\.(.*\.)?program)$`
 
@@ -9,7 +11,7 @@ const PROGRAMS = String.raw`^(core\.fsmonitor|diff\.(external|.*\.(command|textc
  */
 export async function findRepositoryPrograms(workspace: string): Promise<string[]> {
   try {
-    const found = await askProgram('git', [
+    const found = await askProgram((await findExecutableInEnv('git')) ?? 'git', [
       '-C',
       workspace,
       'config',

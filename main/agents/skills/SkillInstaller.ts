@@ -1,3 +1,4 @@
+import { untilFree } from '../../core/atomicFiles/heldFiles'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
@@ -30,8 +31,8 @@ export class SkillInstaller {
         throw new Error(`Installed skill content did not match the source: ${destination}`)
       }
       const hadOne = await move(destination, backup)
-      await fs.rename(staged, destination)
-      if (hadOne) await fs.rename(backup, cleanup)
+      await rename(staged, destination)
+      if (hadOne) await rename(backup, cleanup)
     } catch (error) {
       await this.remove(staged).catch(logFailure('partial skill folder'))
       await this.recoverInterruptedInstall(destination).catch(logFailure('skill folder backup'))
@@ -57,7 +58,7 @@ export class SkillInstaller {
       throw error
     }
     await this.remove(destination)
-    await fs.rename(backup, destination)
+    await rename(backup, destination)
     logger.info('Recovered interrupted skill install', { destination })
   }
 
@@ -80,10 +81,12 @@ function markersOf(destination: string): [staged: string, backup: string, cleanu
   return [marker('new'), marker('bak'), marker('cleanup')]
 }
 
+const rename = (from: string, to: string): Promise<void> => untilFree(() => fs.rename(from, to))
+
 /** False when there was nothing to move. */
 async function move(from: string, to: string): Promise<boolean> {
   try {
-    await fs.rename(from, to)
+    await rename(from, to)
     return true
   } catch (error) {
     if (isMissing(error)) return false

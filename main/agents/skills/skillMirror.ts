@@ -136,7 +136,8 @@ async function writePlainDescriptor(source: string, target: string): Promise<voi
 
 async function linkEntry(source: string, target: string): Promise<void> {
   const current = await fs.readlink(target).catch(() => undefined)
-  if (current === source) return
+  // Windows ends the target of a link with a backslash.
+  if (current !== undefined && path.resolve(current) === path.resolve(source)) return
   await fs.rm(target, { recursive: true, force: true })
   // On Windows not everybody may link files.
   if (isWin && (await fs.stat(source)).isFile()) await fs.copyFile(source, target)

@@ -6,6 +6,7 @@ import path from 'node:path'
 
 import { application } from '../../core/application'
 import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
+import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { findIdsInNotes } from '../../files/store/notePictures'
@@ -52,7 +53,7 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
     const databaseName = toDataRelative(application.getPath('app.database.file'))!
     const database = path.join(isLegacyLayout(metadata) ? content : data, databaseName)
     if (!existsSync(database)) throw new Error('The backup holds no database')
-    await rename(database, workPath)
+    await untilFree(() => rename(database, workPath))
     const chain = await validateStagedDatabase(workPath, options)
     if (bringsFiles(metadata)) await keepPicturesOfNotes(data)
     const fileResources = [

@@ -2,6 +2,7 @@ import { copyFile, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
+import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { isNodeError } from '../../core/fs'
 import { ARCHIVE_ENDING, assertPlainName } from '../archiveNames'
 import { type BackupStore, newestFirst } from './BackupStore'
@@ -18,7 +19,7 @@ export function folderStore(folder: string): BackupStore {
     async add(archive, fileName) {
       const place = placeOf(fileName)
       await mkdir(folder, { recursive: true })
-      await rename(archive, place)
+      await untilFree(() => rename(archive, place))
       await fsyncDirectoryOf(place)
       return place
     },

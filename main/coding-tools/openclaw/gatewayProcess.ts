@@ -15,6 +15,7 @@ import { parseJSON } from '@shared/utils/parseJson'
 
 import { loggerService } from '../../core/logger'
 import { isMac, isWin } from '../../core/platform'
+import { endTree } from '../../services/environment/endTree'
 import { crossPlatformSpawn } from '../../services/environment/spawn'
 import { openClawFolder, type OpenClawRuntime } from './program'
 
@@ -163,10 +164,7 @@ export async function endGateway(port: number, own?: ChildProcess): Promise<void
   if (ids.size === 0) logger.debug('No openclaw processes to kill')
   if (isWin) {
     // Only programs with a window can be asked there.
-    const endings = [...ids].map((id) =>
-      askProgram(windowsProgram('taskkill.exe'), ['/PID', `${id}`, '/T', '/F']),
-    )
-    await Promise.allSettled(endings) // One may have ended by itself.
+    await Promise.allSettled([...ids].map(endTree)) // One may have ended by itself.
     return
   }
   for (const id of ids) signalProcess(id, 'SIGTERM')

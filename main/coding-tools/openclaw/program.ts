@@ -6,7 +6,9 @@ import { hideSecrets } from '@shared/utils/hideSecrets'
 import { application } from '../../core/application'
 import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
+import { isWin } from '../../core/platform'
 import type { Environment } from '../../services/environment/binaries'
+import { endTree } from '../../services/environment/endTree'
 import { getRawShellEnv, getShellEnv, refreshShellEnv } from '../../services/environment/shellEnvironment'
 import { crossPlatformSpawn } from '../../services/environment/spawn'
 
@@ -87,7 +89,8 @@ export function runOpenClawCommand(
     const stderr = capture(child.stderr!, CAPTURE_LIMIT_BYTES)
     const timer = setTimeout(() => {
       fail('timed out', `${COMMAND_TIMEOUT_MS} ms`)
-      child.kill('SIGKILL')
+      if (isWin && child.pid) endTree(child.pid).catch(() => child.kill())
+      else child.kill('SIGKILL')
     }, COMMAND_TIMEOUT_MS)
     child.on('error', (error) => fail('failed', error))
     child.on('close', (exitCode) => {

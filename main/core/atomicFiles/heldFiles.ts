@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { isWin } from '../platform'
+import { isWin } from '../platform.ts'
 
 /**
  * On Windows nobody can rename or remove what another program looks into: a virus scanner, an indexer, the program

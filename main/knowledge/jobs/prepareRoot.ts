@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { KnowledgeBase, KnowledgeItem } from '@shared/data/knowledge'
 
 import { application } from '../../core/application'
+import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { loggerService } from '../../core/logger'
 import { shareThread } from '../../core/shareThread'
 import { knowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
@@ -165,7 +166,7 @@ async function takePlaceOfEarlierExpansion(
       await fs.rm(getKnowledgeBaseFilePath(base.id, old), { recursive: true, force: true, maxRetries: 3 })
   }
   knowledgeItemService.updateDirectoryRelativePath(item.id, prefix)
-  await fs.rename(work, target)
+  await untilFree(() => fs.rename(work, target))
   return prefix
 }
 

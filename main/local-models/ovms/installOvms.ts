@@ -1,3 +1,4 @@
+import { untilFree } from '../../core/atomicFiles/heldFiles.ts'
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync } from 'node:fs'
@@ -40,6 +41,8 @@ const releaseSchema = z.object({
 
 const folder = process.argv[2]!
 const staging = `${folder}.installing`
+
+const rename = (from: string, to: string): Promise<void> => untilFree(() => fs.rename(from, to))
 
 /** Ends the script with the code of the step that fails. */
 async function step<Result>(failure: keyof typeof CODES, work: () => Promise<Result>): Promise<Result> {
@@ -99,10 +102,10 @@ await step('start', () => promisify(execFile)(server, ['--version'], { cwd: unpa
 await step('running', async () => {
   const models = path.join(folder, 'models')
   // Windows moves no folder whose program runs.
-  if (existsSync(folder)) await fs.rename(folder, `${staging}.old`)
+  if (existsSync(folder)) await rename(folder, `${staging}.old`)
   if (existsSync(path.join(`${staging}.old`, 'models')))
-    await fs.rename(path.join(`${staging}.old`, 'models'), path.join(unpacked, 'models'))
-  await fs.rename(unpacked, folder)
+    await rename(path.join(`${staging}.old`, 'models'), path.join(unpacked, 'models'))
+  await rename(unpacked, folder)
   await fs.mkdir(models, { recursive: true })
 })
 await fs.rm(`${staging}.old`, { recursive: true, force: true, maxRetries: 5 })

@@ -1,3 +1,4 @@
+import { untilFree } from '../../core/atomicFiles/heldFiles.ts'
 import { createHash, type Hash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
 import fs from 'node:fs/promises'
@@ -125,7 +126,7 @@ export async function replaceFolder(
     await fs.mkdir(staging, { recursive: true })
     await fill(staging)
     await fs.rm(folder, { recursive: true, force: true, maxRetries: 3 })
-    await fs.rename(staging, folder)
+    await untilFree(() => fs.rename(staging, folder))
   } finally {
     await fs.rm(staging, { recursive: true, force: true, maxRetries: 3 })
   }

@@ -5,10 +5,8 @@ import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 
-import { askProgram } from '@runtime/desktop/askProgram'
-import { windowsProgram } from '@runtime/desktop/windowsProgram'
-
 import { isWin } from '../../core/platform'
+import { endTree } from '../../services/environment/endTree'
 import { crossPlatformSpawn } from '../../services/environment/spawn'
 
 interface Program {
@@ -67,7 +65,7 @@ export class StdioTransport implements Transport {
     const { child } = this
     if (child?.pid) {
       child.stdin!.end()
-      await (isWin ? endTree(child) : endGroup(child.pid))
+      await (isWin ? endProgram(child) : endGroup(child.pid))
     }
     this.onclose?.()
   }
@@ -121,14 +119,12 @@ function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
 }
 
 /** What has lost its parent can't be found any more, so the tree is ended while it stands. */
-async function endTree(child: ChildProcess): Promise<void> {
+async function endProgram(child: ChildProcess): Promise<void> {
   const hasEnded = () => child.exitCode !== null || child.signalCode !== null
   const end = performance.now() + GRACE_MS
   while (!hasEnded() && performance.now() < end) await sleep(20)
   if (hasEnded()) return
   const ended = new Promise((resolve) => child.once('exit', resolve))
-  await askProgram(windowsProgram('taskkill.exe'), ['/pid', String(child.pid), '/t', '/f']).catch(() =>
-    child.kill(),
-  )
+  await endTree(child.pid!).catch(() => child.kill())
   await ended
 }

@@ -1,3 +1,4 @@
+import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import fs from 'node:fs/promises'
@@ -32,11 +33,11 @@ export async function replacePackageDirectory(
     await fs.mkdir(staged)
     await fill(staged)
     const hadOne = existsSync(destination)
-    if (hadOne) await fs.rename(destination, backup)
+    if (hadOne) await rename(destination, backup)
     try {
-      await fs.rename(staged, destination)
+      await rename(staged, destination)
     } catch (error) {
-      if (hadOne) await fs.rename(backup, destination)
+      if (hadOne) await rename(backup, destination)
       throw error
     }
   } catch (error) {
@@ -45,6 +46,8 @@ export async function replacePackageDirectory(
   }
   await remove(backup)
 }
+
+const rename = (from: string, to: string): Promise<void> => untilFree(() => fs.rename(from, to))
 
 const LEFTOVER = /^(server-.+)\.(staged|backup)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
 
@@ -55,7 +58,7 @@ export async function restorePackageFolders(basePath: string): Promise<void> {
     if (!original) continue
     const leftover = path.join(basePath, name)
     const place = path.join(basePath, original)
-    if (kind === 'backup' && !existsSync(place)) await fs.rename(leftover, place)
+    if (kind === 'backup' && !existsSync(place)) await rename(leftover, place)
     else await remove(leftover)
   }
 }

@@ -43,6 +43,8 @@ export async function findCommandInShellEnv(name: string, env: Environment): Pro
 async function isRunnable(file: string): Promise<boolean> {
   try {
     await fs.access(file, fs.constants.X_OK)
+    // What comes from the store of Windows is a link that the system alone can follow.
+    if (isWin) return !(await fs.lstat(file)).isDirectory() && !leadsToStore(file)
     return (await fs.stat(file)).isFile()
   } catch {
     return false // Not there, or not for us.

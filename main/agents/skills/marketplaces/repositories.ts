@@ -24,10 +24,16 @@ export const normalizeDirectoryPath = (folder = ''): string =>
     .filter((segment) => segment && segment !== '.')
     .join('/')
 
+/** Git for Windows would write other line ends, with which no shell runs a script, and refuses long paths. */
+const AS_PUBLISHED = ['core.autocrlf=false', 'core.eol=lf', 'core.longpaths=true'].flatMap((setting) => [
+  '--config',
+  setting,
+])
+
 /** Its main branch, as it is now. */
 export async function cloneRepository(url: string, folder: string, signal?: AbortSignal): Promise<void> {
   const git = (await findExecutableInEnv('git')) ?? 'git'
-  await executeCommand(git, ['clone', '--depth', '1', '--', url, folder], {
+  await executeCommand(git, ['clone', ...AS_PUBLISHED, '--depth', '1', '--', url, folder], {
     // Nobody would see a question for a password.
     env: { ...(await getShellEnv()), GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', GCM_INTERACTIVE: 'never' },
     timeout: CLONE_TIMEOUT_MS,

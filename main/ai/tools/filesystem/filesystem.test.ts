@@ -154,6 +154,13 @@ describe('a quoted text', () => {
     expect(() => replaceWithFuzzyMatch(code, oldText, newText)).toThrow(message)
   })
 
+  it.each([
+    ['a\r\nb\r\nc\r\n', 'a\nb', 'x\ny\nz', 'x\r\ny\r\nz\r\nc\r\n'],
+    ['a\r\nb\nc', 'b', 'x\ny', 'a\r\nx\ny\nc'],
+  ])('leaves the line ends of %j as they are', (content, oldText, newText, result) => {
+    expect(replaceWithFuzzyMatch(content, oldText, newText)).toBe(result)
+  })
+
   it('is replaced everywhere when that is asked for', () => {
     expect(replaceWithFuzzyMatch('a b a', 'a', '$&', true)).toBe('$& b $&')
   })

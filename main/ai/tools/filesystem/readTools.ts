@@ -102,7 +102,7 @@ export const readTool = defineFileTool({
     if (size > MAX_FILE_BYTES)
       throw new Error(`File is too large to read: ${requested}. Use grep to search it.`)
     if (await isBinaryFile(file)) throw new Error(`Cannot read binary file: ${requested}`)
-    const lines = (await fs.readFile(file, 'utf8')).split('\n')
+    const lines = (await fs.readFile(file, 'utf8')).split(/\r?\n/)
     const start = (offset || 1) - 1
     const count = limit || DEFAULT_LINES
     if (start < 0 || start >= lines.length) {

@@ -9,6 +9,14 @@ export function replaceWithFuzzyMatch(
   newText: string,
   replaceAll = false,
 ): string {
+  // Models know nothing of the line ends of Windows, and the file keeps them.
+  if (!content.includes('\r\n') || /(?<!\r)\n/.test(content))
+    return replacePassage(content, oldText, newText, replaceAll)
+  const [plain, wanted, fresh] = [content, oldText, newText].map((text) => text.replaceAll('\r\n', '\n'))
+  return replacePassage(plain!, wanted!, fresh!, replaceAll).replaceAll('\n', '\r\n')
+}
+
+function replacePassage(content: string, oldText: string, newText: string, replaceAll: boolean): string {
   if (oldText === newText) throw new Error('old_string and new_string must be different')
   let isFound = false
   for (const propose of READINGS) {
