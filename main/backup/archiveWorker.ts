@@ -18,6 +18,7 @@ import { crc32, inflateRawSync } from 'node:zlib'
 
 import { type Entry, openPromise, type ZipFile } from 'yauzl'
 
+import { toUnpackedName } from './unpackedName.ts'
 import { ZipWriter } from './zipWriter.ts'
 
 /** The heavy work of backups, in a thread of its own: one task, then it ends. */
@@ -60,7 +61,7 @@ const tasks = {
       try {
         for (const entry of entries) {
           const isWanted = !wanted || wanted.includes(entry.fileName)
-          const target = path.join(folder, entry.fileName)
+          const target = path.join(folder, toUnpackedName(entry.fileName))
           if (!entry.fileName.endsWith('/')) {
             await unpackFile({ zip, source, entry, target: isWanted ? target : undefined })
             if (isWanted) written.push(target)

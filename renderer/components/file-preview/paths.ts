@@ -11,7 +11,8 @@ import { toLoadableAddress } from '@renderer/services/fileAddress'
 /** One spelling for each file; throws where the path isn't absolute. */
 export function normalizeFilePreviewPath(path: string): AbsoluteFilePath {
   const absolute = AbsoluteFilePathSchema.parse(path)
-  return absolute.startsWith('\\\\') ? absolute : canonicalizeAbsolutePath(absolute)
+  // Of a network there is no one spelling; trees write its paths with slashes.
+  return /^(?:\\\\|\/\/)/.test(absolute) ? absolute : canonicalizeAbsolutePath(absolute)
 }
 
 export function getFilePreviewFileName(path: string): string {

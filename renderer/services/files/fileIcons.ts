@@ -30,7 +30,7 @@ const iconByExtension = spread({
 
 /** The glyph that a file is known by. Takes a path or a name. */
 export function getFileIconName(filePath: string | undefined): string {
-  const name = filePath?.slice(filePath.lastIndexOf('/') + 1) ?? ''
+  const name = filePath?.split(/[\\/]/).at(-1) ?? ''
   const lower = name.toLowerCase()
   const parts = lower.split('.')
   return (

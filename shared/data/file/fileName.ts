@@ -1,4 +1,4 @@
-import { SafeExtSchema } from './fileSchemas'
+import { SafeExtSchema } from './fileSchemas.ts'
 
 const MAX_LENGTH = 255
 const FORBIDDEN_ON_WINDOWS = ['<', '>', ':', '"', '/', '\\', '|', '?', '*']

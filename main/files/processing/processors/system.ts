@@ -1,5 +1,8 @@
 import { execFile } from 'node:child_process'
+import path from 'node:path'
 import { promisify } from 'node:util'
+
+import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 
 import { FILE_TYPE } from '@shared/data/file'
 import { z } from 'zod'
@@ -28,7 +31,7 @@ export const systemImage: CapabilityHandler = {
       mode: 'background',
       async execute({ signal: runSignal }) {
         logger.debug('Running system OCR for image_to_text', { path: file.path, langs })
-        const [program, args] = isWin ? onWindows(file.path, langs) : onMac(file.path)
+        const [program, args] = isWin ? onWindows(path.normalize(file.path), langs) : onMac(file.path)
         const { stdout } = await run(program, args, {
           signal: runSignal,
           windowsHide: true,
@@ -97,5 +100,5 @@ $result = Await ($engine.RecognizeAsync($bitmap)) ([Windows.Media.Ocr.OcrResult]
 function onWindows(file: string, langs: readonly string[]) {
   const order = Buffer.from(JSON.stringify({ file, langs })).toString('base64')
   const script = Buffer.from(WINDOWS_SCRIPT.replace('ORDER', order), 'utf16le').toString('base64')
-  return ['powershell.exe', ['-NoProfile', '-NonInteractive', '-EncodedCommand', script]] as const
+  return [powerShellProgram(), ['-NoProfile', '-NonInteractive', '-EncodedCommand', script]] as const
 }

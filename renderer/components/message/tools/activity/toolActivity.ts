@@ -1,6 +1,7 @@
 import { isRecord } from '@shared/utils/isRecord'
 import type { TFunction } from 'i18next'
 
+import { getFilePreviewFileName } from '../../../file-preview/paths'
 import { isErrorResult } from '../outputMetadata'
 import { getOwnToolName } from '../toolNames'
 import { isActiveStatus, type ToolResponse, type ToolStatus } from '../toolResponse'
@@ -110,4 +111,7 @@ export function getToolGroupSemanticTitle(
 const getString = (value: unknown): string | undefined =>
   typeof value === 'string' && value.trim() !== '' ? value.trim() : undefined
 
-export const getFileName = (path: unknown): string | undefined => getString(path)?.split('/').at(-1)
+export function getFileName(path: unknown): string | undefined {
+  const text = getString(path)
+  return text && getFilePreviewFileName(text)
+}
