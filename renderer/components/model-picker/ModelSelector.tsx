@@ -95,6 +95,8 @@ export type ModelSelectorProps = (
 
 const HEADER_HEIGHT = 28
 const ROW_HEIGHT = 36
+/** What is said in place of a list, with its button. */
+const ADVICE_HEIGHT = 112
 const SCROLL_REST_MS = 150
 
 /** The one way to choose a model, everywhere. */
@@ -134,6 +136,7 @@ export function ModelSelector({
   const rows = useMemo(() => items.filter((item) => item.type === 'model'), [items])
   /** As high as the whole list: it doesn't shrink below the pointer of someone who searches. */
   const fullHeight = useMemo(() => {
+    if (candidates.length === 0) return ADVICE_HEIGHT
     const groups = new Set(candidates.map(({ provider }) => provider.id)).size
     return Math.max(candidates.length, 2) * ROW_HEIGHT + groups * HEADER_HEIGHT
   }, [candidates])
