@@ -41,6 +41,7 @@ import {
   type ModelCandidate,
   type ModelGroupHeader,
   type ModelItem,
+  prepareSearch,
   sortProvidersByPriority,
 } from './modelItems'
 import { ModelRow } from './ModelRow'
@@ -202,6 +203,7 @@ export function ModelSelector({
     onSelect: choose,
   })
 
+  useEffect(() => (isOpen ? prepareSearch(candidates) : undefined), [isOpen, candidates])
   const startIndex = start ? items.indexOf(start) : -1
   useEffect(() => {
     if (isOpen && !isLoading && startIndex > 0) list.current?.scrollToIndex(startIndex, { align: 'center' })

@@ -76,6 +76,23 @@ export function collectCandidates(
   })
 }
 
+/**
+ * A search takes each name apart when it first meets it. With thousands of them the first letter would come late, so this
+ * is done while nobody waits. Gives back what ends it.
+ */
+export function prepareSearch(candidates: readonly ModelCandidate[]): () => void {
+  let next = 0
+  const goOn = (deadline: IdleDeadline) => {
+    while (next < candidates.length && deadline.timeRemaining() > 1) {
+      getSearchMatchScore('a', candidates[next]!.fields)
+      next += 1
+    }
+    if (next < candidates.length) waiting = requestIdleCallback(goOn)
+  }
+  let waiting = requestIdleCallback(goOn)
+  return () => cancelIdleCallback(waiting)
+}
+
 /** Pinned models, then a group a provider; in a group the best matches of a search come first. */
 export function buildModelList(
   candidates: readonly ModelCandidate[],
