@@ -61,7 +61,6 @@ it('brings all that was there to another computer, though it was made in the mid
   }
   const providers = await askDataApi<{ id: string; name: string }[]>(page, 'GET', '/providers')
   const providerId = providers.find(({ name }) => name === 'Mine')!.id
-  await askDataApi(page, 'POST', '/models', [{ providerId, modelId: 'text-embedding-3-small' }])
   const { promise: isBackedUp, resolve: goOn } = Promise.withResolvers<void>()
   let embedded = 0
   server.reply = async ({ call }) => {
