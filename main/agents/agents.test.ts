@@ -212,6 +212,10 @@ it('ends nothing that works on in the background for the sake of another model',
   expect(JSON.stringify(answer.data.parts)).toContain('The web server')
 
   const tasks = app.get('CacheService').getShared(`agent.session.background_tasks.${session.id}`)
+  // Pages lead from it to the call that has begun it, and know that it outlives its turn.
+  expect(tasks).toMatchObject([{ toolCallId: expect.any(String) }])
+  const events = app.get('CacheService').getShared(`agent.session.task_events.${session.id}`)
+  expect(events?.[tasks![0]!.id]).toMatchObject({ isBackgrounded: true })
   const stopTask = app.get('AgentSessionRuntimeService').stopBackgroundTask
   expect(await stopTask(session.id, tasks![0]!.id)).toBe(true)
   await vi.waitFor(async () => expect(await stopTask(session.id, tasks![0]!.id)).toBe(false))

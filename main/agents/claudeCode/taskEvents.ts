@@ -40,6 +40,7 @@ function describe(message: TaskMessage): Partial<TaskEvent> {
       workflowName: message.workflow_name,
       prompt: message.prompt,
       skipTranscript: message.skip_transcript === true,
+      isBackgrounded: message.is_backgrounded,
     }
   }
   if (message.subtype === 'task_progress') {

@@ -4,7 +4,7 @@ import { loggerService } from '../../core/logger'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
 import { deriveConnectionConfig } from '../claudeCode/connectionConfig'
-import type { ConnectionEvent } from '../claudeCode/ConnectionEvent'
+import type { BackgroundTask, ConnectionEvent } from '../claudeCode/ConnectionEvent'
 import { buildClaudeCodeQueryRequestForAgentSession, type QueryRequest } from '../settings/queryRequest'
 import { toolApprovalRegistry } from '../settings/toolApprovals'
 import { SessionState } from './SessionState'
@@ -165,11 +165,15 @@ export class SessionProgram {
       case 'background-work':
         return event.isActive ? this.beginBackgroundWork() : this.endBackgroundWork()
       case 'background-tasks':
-        return state.set('background_tasks', event.tasks)
+        return state.set('background_tasks', event.tasks.map(this.withToolCall))
       case 'task-event': {
         const events = state.get('task_events') ?? {}
         const { taskId } = event.data
-        return state.set('task_events', { ...events, [taskId]: { ...events[taskId], ...event.data } })
+        state.set('task_events', { ...events, [taskId]: { ...events[taskId], ...event.data } })
+        // The list may come before the event that names the call.
+        const tasks = state.get('background_tasks')
+        if (!tasks?.some(({ id, toolCallId }) => id === taskId && !toolCallId)) return
+        return state.set('background_tasks', tasks.map(this.withToolCall))
       }
       case 'api-retry':
         return state.set('api_retry', { ...event.retry, status: 'retrying', startedAt: now() })
@@ -186,6 +190,12 @@ export class SessionProgram {
         state.remove('api_retry')
         return void this.refreshContextUsage()
     }
+  }
+
+  /** By the call that has begun a task people find what it does. */
+  private withToolCall = (task: BackgroundTask): BackgroundTask => {
+    const toolCallId = this.state.get('task_events')?.[task.id]?.['toolUseId']
+    return typeof toolCallId === 'string' ? { ...task, toolCallId } : task
   }
 
   private beginBackgroundWork(): void {

@@ -110,4 +110,7 @@ export function parseOutput(output: unknown): ToolSearchOutput {
 
 /** The subagent goes on after its call has ended. */
 export const isBackgroundAgentOutput = (output: unknown): boolean =>
-  isRecord(output) && (output['status'] === 'async_launched' || output['status'] === 'remote_launched')
+  isRecord(output)
+    ? output['status'] === 'async_launched' || output['status'] === 'remote_launched'
+    : // The agent's program tells the model alone, in a text that is not meant for people.
+      typeof output === 'string' && output.startsWith('Async agent launched')

@@ -23,8 +23,11 @@ export function WorkspaceWarning({ path }: { path: string }) {
   )
 }
 
+const LOOK_AGAIN_MS = 3000
+
 function useIsFolderMissing(path: string): boolean {
   const [missingPath, setMissingPath] = useState<string>()
+  const isMissing = missingPath === path
   useEffect(() => {
     let isWanted = true
     const check = async () => {
@@ -40,10 +43,12 @@ function useIsFolderMissing(path: string): boolean {
     void check()
     // Somebody may have plugged the disk in again meanwhile.
     window.addEventListener('focus', check)
+    const timer = isMissing ? setInterval(check, LOOK_AGAIN_MS) : undefined
     return () => {
       isWanted = false
       window.removeEventListener('focus', check)
+      clearInterval(timer)
     }
-  }, [path])
-  return missingPath === path
+  }, [path, isMissing])
+  return isMissing
 }

@@ -19,6 +19,7 @@ import {
 } from '@renderer/components/message-list'
 import { MessageList } from '@renderer/components/message-list/MessageList'
 import { EmptyState } from '@renderer/components/kit'
+import { isBackgroundAgentOutput } from '@renderer/components/message/tools/toolOutputs'
 import { useToolResult } from '@renderer/components/message/tools/useToolResult'
 import { openCitationsPanel } from '@renderer/conversation/actions/contentActions'
 import { useConversationListValue } from '@renderer/conversation/useConversationListValue'
@@ -41,7 +42,7 @@ export function FlowPanel({ session, flow }: FlowPanelProps) {
   const output = useWholeOutput(call)
   const projected = useMemo(() => {
     const own = projectFlow(messages, flow.toolCallId)
-    const text = textFromContent(output)
+    const text = isBackgroundAgentOutput(output) ? undefined : textFromContent(output)
     // Of old helpers only what they have answered is kept.
     const isTold = own.some(({ role }) => role === 'assistant')
     return isTold || !text ? own : [...own, answerOf(flow.toolCallId, text)]
@@ -144,7 +145,8 @@ export function projectFlow(messages: readonly UiMessage[], toolCallId: string):
   for (const message of messages) {
     const parts = message.parts ?? []
     const call = parts.find((part) => isToolUIPart(part) && part.toolCallId === toolCallId)
-    const prompt = call && 'input' in call && isRecord(call.input) ? call.input['prompt'] : undefined
+    const input = call && 'input' in call && isRecord(call.input) ? call.input : {}
+    const prompt = input['prompt'] ?? input['command']
     if (typeof prompt === 'string') {
       projected.push({
         id: `${toolCallId}:prompt`,

@@ -122,19 +122,19 @@ export function StatusIcon({ status }: { status: string }) {
   )
 }
 
-/** A helper's own conversation can be looked into. */
+/** What a helper says and what a command prints can be looked into. */
 function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
   const { t } = useTranslation()
   const { openAgentToolFlow } = usePaneActions()
   const [isStopping, setIsStopping] = useState(false)
   const { id, title, activeText, status, toolUseId, subagentType, workflowName, taskType, usage } = run
   const isWorkflow = workflowName !== undefined
+  const isCommand = taskType === 'local_bash'
   const isRunning = status === 'in_progress'
-  const isHelper = toolUseId !== undefined && (subagentType !== undefined || taskType === 'local_agent')
   const activity = isRunning ? activeText : undefined
   const name = isWorkflow ? workflowName : activity || title
   const details = [
-    isWorkflow ? run.lastToolName : (subagentType ?? taskType),
+    isWorkflow ? run.lastToolName : (subagentType ?? (isCommand ? t('message.tools.labels.bash') : taskType)),
     usage?.totalTokens !== undefined && formatTokens(usage.totalTokens),
     isWorkflow &&
       usage?.toolUses !== undefined &&
@@ -169,7 +169,7 @@ function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
   return (
     <li className="flex items-start gap-2">
       <StatusIcon status={status} />
-      {isHelper ? (
+      {toolUseId !== undefined && !isWorkflow ? (
         <button
           type="button"
           className="flex min-w-0 flex-1 hover:underline"
