@@ -125,9 +125,12 @@ function AssistantLibrary({
             onClear={() => setSearch('')}
           />
         </div>
-        <div className="flex min-h-0 flex-1">
-          <Scrollbar className="w-44 shrink-0 px-3 pb-4">
-            <nav aria-label={t('library.assistant_catalog.title')} className="flex flex-col gap-0.5">
+        <div className="flex min-h-0 flex-1 max-sm:flex-col">
+          <Scrollbar className="shrink-0 px-3 pb-4 max-sm:overflow-x-auto max-sm:pb-2 sm:w-44">
+            <nav
+              aria-label={t('library.assistant_catalog.title')}
+              className="flex gap-0.5 max-sm:w-max sm:flex-col"
+            >
               {tabs.map(({ id, label, count }) => (
                 <button
                   key={id}
@@ -145,7 +148,7 @@ function AssistantLibrary({
               ))}
             </nav>
           </Scrollbar>
-          <div className="min-w-0 flex-1">
+          <div className="min-h-0 min-w-0 flex-1 max-sm:pl-3">
             {isLoading ? (
               <AssistantLibraryPresetListSkeleton />
             ) : tab === ASSISTANT_CATALOG_MY_TAB ? (
