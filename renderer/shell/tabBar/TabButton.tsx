@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { cn, Tooltip } from '@renderer/components/kit'
 
 import { TabIcon } from '../tabs/TabIcon'
+import { TabQuestion } from './TabQuestion'
 import type { TabDragState } from './useTabDrag'
 
 interface TabButtonProps {
@@ -52,6 +53,7 @@ export function PinnedTabButton({ tab, isActive, onSelect, drag, tabRef, onKeyDo
         onKeyDown={onKeyDown}
       >
         <TabIcon tab={tab} size={14} />
+        {!isActive && <TabQuestion url={tab.url} className="absolute top-1 right-1" />}
       </button>
     </Tooltip>
   )
@@ -87,6 +89,7 @@ export function NormalTabButton(props: NormalTabButtonProps) {
         <span dir="auto" className="min-w-0 flex-1 truncate">
           {tab.title}
         </span>
+        {!isActive && <TabQuestion url={tab.url} />}
       </button>
       <button
         type="button"

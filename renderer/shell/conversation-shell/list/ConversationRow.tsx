@@ -89,20 +89,25 @@ export function ConversationRow<Item extends { id: string }>({
 /** Whether an answer is coming, has failed, or has come and wasn't read. Gives way to the buttons of the row. */
 function StreamIndicator({ topicId, isActive }: { topicId: string; isActive: boolean }) {
   const { t } = useTranslation()
-  const { status, isPending, isFulfilled } = useTopicStreamStatus(topicId)
-  const state = isPending
-    ? { label: t('message.tools.status.running'), sign: <DotsLoader size={3} /> }
-    : status === 'error'
-      ? {
-          label: t('message.tools.status.error'),
-          sign: <CircleAlertIcon size={14} className="text-destructive" />,
-        }
-      : isFulfilled && !isActive
+  const { status, isPending, isFulfilled, awaitingApprovalAnchors } = useTopicStreamStatus(topicId)
+  const state = awaitingApprovalAnchors.length
+    ? {
+        label: t('tab.waits_for_you'),
+        sign: <span className="block size-1.5 rounded-full bg-warning" />,
+      }
+    : isPending
+      ? { label: t('message.tools.status.running'), sign: <DotsLoader size={3} /> }
+      : status === 'error'
         ? {
-            label: t('message.tools.status.done'),
-            sign: <span className="block size-1.5 rounded-full bg-success" />,
+            label: t('message.tools.status.error'),
+            sign: <CircleAlertIcon size={14} className="text-destructive" />,
           }
-        : undefined
+        : isFulfilled && !isActive
+          ? {
+              label: t('message.tools.status.done'),
+              sign: <span className="block size-1.5 rounded-full bg-success" />,
+            }
+          : undefined
   if (!state) return null
   return (
     <span
