@@ -1,6 +1,6 @@
 import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 
 import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@renderer/services/shareStructure'
@@ -70,6 +70,15 @@ export function useDraftEditor(conversationId: string): ComposerEditor {
     made.subscribeInput(() => keepDraft(conversationId, made.keptDraft))
     return made
   })
+  useEffect(() => {
+    // What was sent in one window must not stand in another as if it were still to be sent.
+    const follow = ({ key }: StorageEvent) => {
+      const isElsewhere = key === keyOf(conversationId) && !document.hasFocus()
+      if (isElsewhere && !editor.borrower) editor.setDraft(readDraft(conversationId))
+    }
+    window.addEventListener('storage', follow)
+    return () => window.removeEventListener('storage', follow)
+  }, [editor, conversationId])
   return editor
 }
 
