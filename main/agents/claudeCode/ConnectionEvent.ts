@@ -4,7 +4,7 @@ import type { DataParts } from '@shared/data/message'
 
 import type { CommittedInvocation } from './InvocationUsage'
 
-type BackgroundTask = SharedCacheSchema[`agent.session.background_tasks.${string}`][number]
+export type BackgroundTask = SharedCacheSchema[`agent.session.background_tasks.${string}`][number]
 type ApiRetry = Omit<SharedCacheSchema[`agent.session.api_retry.${string}`], 'status' | 'startedAt'>
 type SlashCommand = SharedCacheSchema[`agent.session.slash_commands.${string}`][number]
 export type TaskEvent = DataParts['agent-task-event']
