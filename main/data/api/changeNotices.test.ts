@@ -8,8 +8,10 @@ import { WindowType } from '../../services/windows/windowTypes'
 import { DbService } from '../db/DbService'
 import { assistantDataService } from '../assistant/AssistantDataService'
 import { fileEntryService } from '../file/FileEntryService'
+import { messageService } from '../message/MessageService'
 import { modelService } from '../model/ModelService'
 import { providerService } from '../provider/ProviderService'
+import { topicService } from '../topic/TopicService'
 
 it('tells the windows once of all files that come in one go, and again of the next', async () => {
   await using app = await testApp({ services: { DbService, WindowManager } })
@@ -44,4 +46,19 @@ it('tells the windows of an assistant that loses its model', async () => {
   const { page } = manager.getWindow(manager.open(WindowType.SubWindow)) as FakeWindow
   modelService.delete('mine', 'a')
   expect(page.sent.flat(2)).toContainEqual({ endpoint: '/assistants', kind: 'projection', entityIds: [id] })
+})
+
+it('tells the windows that a conversation has begun, since those that are empty are deleted without a question', async () => {
+  await using app = await testApp({ services: { DbService, WindowManager } })
+  const manager = app.get('WindowManager')
+  const { id } = topicService.create({})
+  const { page } = manager.getWindow(manager.open(WindowType.SubWindow)) as FakeWindow
+  const notice = { endpoint: '/topics', kind: 'projection', entityIds: [id] }
+  const say = () => {
+    page.sent.length = 0
+    messageService.create(id, { role: 'user', data: { parts: [] } })
+    return page.sent.flat(2)
+  }
+  expect(say()).toContainEqual(notice)
+  expect(say()).not.toContainEqual(notice)
 })

@@ -170,6 +170,7 @@ export class MessageService {
     const { id, role } = row
     logger.info('Created message', { id, topicId, role, setAsActive })
     announce('membership', [id], topicId)
+    this.announceBeginning(row)
     return rowToMessage(row)
   }
 
@@ -269,7 +270,14 @@ export class MessageService {
       [question, ...answers].map((row) => row.id),
       topicId,
     )
+    this.announceBeginning(question)
     return { userMessage: rowToMessage(question), placeholders: answers.map(rowToMessage) }
+  }
+
+  /** Lists of topics treat those that nobody has written in as if they weren't there. */
+  private announceBeginning({ topicId, parentId }: MessageRow): void {
+    if (parentId && getMessageRow(this.database.getDb(), parentId).role === 'root')
+      topicService.announceChange(topicId)
   }
 
   /** The end of an answer, however it ended. */

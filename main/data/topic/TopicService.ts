@@ -192,6 +192,11 @@ export class TopicService {
 
   setActiveNode(topicId: string, messageId: string): void {
     this.database.withWriteTx((tx) => this.setActiveNodeTx(tx, topicId, messageId))
+    this.announceChange(topicId)
+  }
+
+  /** For those that have written to a topic in a transaction of their own. */
+  announceChange(topicId: string): void {
     announce('projection', [topicId])
   }
 
