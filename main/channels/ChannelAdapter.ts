@@ -63,6 +63,15 @@ export interface ChannelEvents {
   credentials: Record<string, string>
 }
 
+/** With it a gateway goes on after the last event that was received, whoever takes up the line. */
+export interface GatewaySession {
+  id: string
+  /** Where it goes on, if the platform names a place. */
+  url?: string
+  /** The number of that event. */
+  lastSeq: number | null
+}
+
 /** The end of the adapter's world. It outlives the adapter, which is made anew whenever its channel changes. */
 export interface ChannelHost {
   emit<Name extends keyof ChannelEvents>(name: Name, payload: ChannelEvents[Name]): void
@@ -70,6 +79,8 @@ export interface ChannelHost {
   untilListening(): Promise<void>
   /** False when the channel knows the message already: platforms send again what they believe lost. */
   isNew(chatId: string, messageId: MessageId): boolean
+  /** Kept for the next adapter of the same bot, also over a restart. */
+  session?: GatewaySession
 }
 
 const MOST_STRANGERS = 100

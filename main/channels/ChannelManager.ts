@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 
 import type { AgentChannel, ChannelType } from '@shared/data/agentChannel'
@@ -25,6 +26,7 @@ import {
   channelFolder,
   type ChannelHost,
   type ChannelOf,
+  type GatewaySession,
 } from './ChannelAdapter'
 import { ChannelAdapterListener } from './ChannelAdapterListener'
 import { ChannelMessageHandler } from './ChannelMessageHandler'
@@ -41,7 +43,10 @@ const KEPT_MESSAGE_IDS = 500
 /** What outlives the connections of a channel. */
 interface ChannelMemory {
   log: ChannelLogEntry[]
+  /** What follows is known of this bot. */
+  bot: string
   messageIds: Set<string>
+  session?: GatewaySession
   status?: ChannelStatus
   signIn?: ChannelSignIn
 }
@@ -78,17 +83,16 @@ export class ChannelManager extends BaseService {
   protected override async onAllReady(): Promise<void> {
     // Those that are made meanwhile connect by themselves.
     const ids = agentChannelService.listChannels().map(({ id }) => id)
-    const kept = await takeKeptMessages(waitingFile())
-    for (const { channelId, message } of kept) {
-      const { chatId, messageId } = message
-      // The platforms may send them again.
-      if (messageId !== undefined) this.hostFor(channelId).isNew(chatId, messageId)
+    const { messages, positions } = await takeKeptMessages(waitingFile())
+    for (const { channelId, messageIds, ...position } of positions) {
+      if (!ids.includes(channelId)) continue
+      Object.assign(this.memoryOf(channelId), { ...position, messageIds: new Set(messageIds) })
     }
     for (const id of ids) {
       void this.syncChannel(id)
         .catch(() => {}) // It stands in the channel's log.
         .then(() => {
-          for (const { channelId, message } of kept) {
+          for (const { channelId, message } of messages) {
             if (channelId === id) this.hostFor(id).emit('message', message)
           }
         })
@@ -100,7 +104,14 @@ export class ChannelManager extends BaseService {
     // First nothing more comes in; what is being said still goes out.
     const ids = [...this.adapters.keys()]
     await Promise.all(ids.map((id) => this.turns.runExclusive(id, () => this.disconnect(id))))
-    await keepMessages(waitingFile(), await this.handler.stop())
+    const messages = await this.handler.stop()
+    const positions = [...this.memories].map(([channelId, { bot, messageIds, session }]) => ({
+      channelId,
+      bot,
+      messageIds: [...messageIds],
+      session,
+    }))
+    await keepMessages(waitingFile(), { messages, positions })
     this.adapters.clear()
   }
 
@@ -125,6 +136,7 @@ export class ChannelManager extends BaseService {
         this.adapters.delete(channelId)
         return undefined
       }
+      this.meetBot(channel)
       const created = await createAdapter(channel, this.hostFor(channelId))
       if (this.isStopping) return undefined
       this.adapters.set(channelId, created)
@@ -219,13 +231,22 @@ export class ChannelManager extends BaseService {
   // ---- what adapters tell -----------------------------------------------------------------------------------
 
   private memoryOf(channelId: string): ChannelMemory {
-    const memory = this.memories.get(channelId) ?? { log: [], messageIds: new Set() }
+    const memory = this.memories.get(channelId) ?? { log: [], bot: '', messageIds: new Set() }
     this.memories.set(channelId, memory)
     return memory
   }
 
+  /** Platforms count anew for another bot: its first messages may have the numbers of old ones. */
+  private meetBot({ id, config }: ChannelOf<ChannelType>): void {
+    const memory = this.memoryOf(id)
+    const key = 'bot_token' in config ? config.bot_token : 'app_id' in config ? config.app_id : ''
+    const bot = createHash('sha256').update(key).digest('base64url')
+    if (memory.bot !== bot) Object.assign(memory, { bot, messageIds: new Set(), session: undefined })
+  }
+
   private hostFor(channelId: string): ChannelHost {
-    const { messageIds } = this.memoryOf(channelId)
+    const memory = this.memoryOf(channelId)
+    const { messageIds } = memory
     const listeners: { [Name in keyof ChannelEvents]: (payload: ChannelEvents[Name]) => void } = {
       message: (message) => this.handler.handleIncoming(channelId, message),
       command: (command) => this.handler.handleCommand(channelId, command),
@@ -244,6 +265,12 @@ export class ChannelManager extends BaseService {
         messageIds.add(key)
         if (messageIds.size > KEPT_MESSAGE_IDS) messageIds.delete(messageIds.values().next().value!)
         return true
+      },
+      get session() {
+        return memory.session
+      },
+      set session(session) {
+        memory.session = session
       },
     }
   }

@@ -29,6 +29,8 @@ interface SocketOptions {
    * need it.
    */
   pingEveryMs?: number
+  /** Said when the program itself ends the connection. With the usual one, gateways forget what it was about. */
+  leavingCode?: number
 }
 
 interface SocketEnd {
@@ -44,7 +46,7 @@ export async function holdSocket<Message>(
   url: string,
   signal: AbortSignal,
   onMessage: (message: Message, socket: HeldSocket) => void,
-  { language: { read, write } = json, onOpen, pingEveryMs }: SocketOptions = {},
+  { language: { read, write } = json, onOpen, pingEveryMs, leavingCode }: SocketOptions = {},
 ): Promise<SocketEnd> {
   signal.throwIfAborted()
   const { promise: ended, resolve, reject } = Promise.withResolvers<SocketEnd>()
@@ -65,7 +67,7 @@ export async function holdSocket<Message>(
       farewell ??= setTimeout(() => resolve({ code, reason: 'The connection was given up' }), FAREWELL_MS)
     },
   }
-  const abort = () => held.close()
+  const abort = () => held.close(leavingCode)
   signal.addEventListener('abort', abort, { once: true })
   let isHeard = true
   const onPong = (pong: unknown) => {

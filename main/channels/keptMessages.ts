@@ -6,7 +6,7 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
-import type { ChannelMedia, ChannelMessage } from './ChannelAdapter'
+import type { ChannelMedia, ChannelMessage, GatewaySession } from './ChannelAdapter'
 
 const logger = loggerService.withContext('ChannelManager')
 
@@ -24,9 +24,25 @@ interface KeptMessage {
   media?: ChannelMedia
 }
 
+/** Where the conversation of a channel with its platform stands. */
+export interface ChannelPosition {
+  channelId: string
+  /** Another bot of the same channel begins anew. */
+  bot: string
+  messageIds: string[]
+  session?: GatewaySession
+}
+interface Kept<Message> {
+  messages: Message[]
+  positions: ChannelPosition[]
+}
+
 /** The program ends before somebody was answered; the platform believes that the bot has the message. */
-export async function keepMessages(file: string, waiting: readonly WaitingMessage[]): Promise<void> {
-  if (waiting.length === 0) return
+export async function keepMessages(
+  file: string,
+  { messages: waiting, positions }: Kept<WaitingMessage>,
+): Promise<void> {
+  if (waiting.length + positions.length === 0) return
   const messages = await Promise.all(
     waiting.map(async ({ channelId, message: { media, ...message } }): Promise<KeptMessage> => {
       const isLoaded = media && (await endsWithin(media, MEDIA_PATIENCE_MS))
@@ -34,23 +50,27 @@ export async function keepMessages(file: string, waiting: readonly WaitingMessag
     }),
   )
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
-  await atomicWriteFile(file, JSON.stringify({ keptAt: Date.now(), messages }), { mode: 0o600 })
+  await atomicWriteFile(file, JSON.stringify({ keptAt: Date.now(), messages, positions }), { mode: 0o600 })
 }
 
 /** Once: whatever becomes of them now, they don't come again. */
-export async function takeKeptMessages(file: string): Promise<WaitingMessage[]> {
+export async function takeKeptMessages(file: string): Promise<Kept<WaitingMessage>> {
+  const nothing = { messages: [], positions: [] }
   try {
     const text = await readFile(file, 'utf8')
     await rm(file)
-    const { keptAt, messages } = JSON.parse(text) as { keptAt: number; messages: KeptMessage[] }
-    if (Date.now() - keptAt > LONGEST_MS) return []
-    return messages.map(({ channelId, message, media }) => ({
-      channelId,
-      message: { ...message, ...(media && { media: Promise.resolve(media) }) },
-    }))
+    const { keptAt, messages, positions = [] } = JSON.parse(text) as Kept<KeptMessage> & { keptAt: number }
+    if (Date.now() - keptAt > LONGEST_MS) return nothing
+    return {
+      messages: messages.map(({ channelId, message, media }) => ({
+        channelId,
+        message: { ...message, ...(media && { media: Promise.resolve(media) }) },
+      })),
+      positions,
+    }
   } catch (error) {
     if (!isNodeError(error, 'ENOENT'))
       logger.error('Failed to read the messages that were not answered', error)
-    return []
+    return nothing
   }
 }

@@ -42,6 +42,8 @@ export async function startDiscord() {
     /** So often must a bot say that it lives. */
     heartbeatMs: 20_000,
     isDeaf: false,
+    /** Called when the bot has left. */
+    onLeft: () => {},
     /** Events that the bot has had already are sent again after a break. */
     sendsAgain: 0,
     refusals: [] as { status: number; body: unknown }[],
@@ -126,6 +128,7 @@ export async function startDiscord() {
       // A proper farewell ends the session, too.
       if (code === 1000 || code === 1001) sessions.delete(session)
       if (line?.socket === socket) line = undefined
+      discord.onLeft()
     })
     say(socket, { op: 10, d: { heartbeat_interval: discord.heartbeatMs } })
     socket.on('message', (data: Buffer) => {

@@ -27,7 +27,7 @@ const delivery = { patienceMs: DELIVERY_PATIENCE_MS }
 /** One bot among the people of servers and in direct messages. */
 export class DiscordAdapter extends ChannelAdapter<'discord'> {
   private readonly api = new DiscordApi(this.config.bot_token)
-  private readonly gateway = new DiscordGateway(this.config.bot_token, this.api, this.log)
+  private readonly gateway = new DiscordGateway(this.config.bot_token, this.api, this.host, this.log)
   protected override readonly allowListName = 'Allowed Channel IDs'
 
   /** Discord's own menu copies the bare number of a channel. */

@@ -116,6 +116,17 @@ it('answers once, however often its socket breaks meanwhile, and misses nothing'
   await until(() => expect(discord.sent).toHaveLength(3))
 })
 
+it('misses nothing while its channel is changed and while the program starts anew', async () => {
+  const { discord, server, until, channel, app } = await testDiscord(['channel:1'])
+  server.reply = 'Here I am'
+  discord.onLeft = () => discord.write('1', 'Are you there?')
+  agentChannelService.updateChannel(channel.id, { config: { allowed_channel_ids: ['channel:1', '2'] } })
+  await until(() => expect(discord.sent).toHaveLength(1))
+  await app.restart()
+  await until(() => expect(discord.sent).toHaveLength(2))
+  expect(discord.greetings).toEqual(['identify', 'resume', 'resume'])
+})
+
 it('says once that its token is wrong', async () => {
   const { discord, manager, channel, until } = await testDiscord(['channel:1'])
   const errors = () => manager.getChannelLogs(channel.id).filter(({ level }) => level === 'error')

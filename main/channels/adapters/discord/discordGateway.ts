@@ -1,6 +1,6 @@
 import { delay } from '@shared/utils/delay'
 
-import type { ChannelLogger } from '../../ChannelAdapter'
+import type { ChannelHost, ChannelLogger } from '../../ChannelAdapter'
 import { type HeldSocket, holdSocket } from '../../holdSocket'
 import { timing } from '../../timing'
 import { type DiscordApi, refusedToken } from './discordApi'
@@ -37,25 +37,23 @@ interface Frame {
 
 /** Where Discord tells what happens. After a break it goes on with what was missed. */
 export class DiscordGateway {
-  /** `url` is missing when the session could not be resumed at its own address. */
-  private session: { id: string; url?: string } | undefined
-  private lastSeq: number | null = null
-
   constructor(
     private readonly token: string,
     private readonly api: DiscordApi,
+    private readonly host: Pick<ChannelHost, 'session'>,
     private readonly log: ChannelLogger,
   ) {}
 
   /** One connection, from its opening to its end. */
   async hold(signal: AbortSignal, onEvent: (name: string, data: unknown) => void): Promise<never> {
-    const url = this.session?.url ?? (await this.findUrl(signal))
+    const { host } = this
+    const url = host.session?.url ?? (await this.findUrl(signal))
     const line = new AbortController()
     const heart = { isAnswered: true }
     let isOpen = false
     const onFrame = ({ op, d, s, t }: Frame, socket: HeldSocket): void => {
       isOpen = true
-      if (typeof s === 'number') this.lastSeq = s
+      if (typeof s === 'number' && host.session) host.session.lastSeq = s
       switch (op) {
         case OP_HELLO: {
           const { heartbeat_interval } = d as { heartbeat_interval: number }
@@ -70,25 +68,31 @@ export class DiscordGateway {
         case OP_RECONNECT:
           return socket.close(CLOSE_TO_RESUME)
         case OP_INVALID_SESSION:
-          if (d !== true) this.forgetSession()
+          if (d !== true) host.session = undefined
           void this.greetAgain(socket, line.signal)
           return
         case OP_DISPATCH:
           if (t === 'READY') {
-            const { session_id, resume_gateway_url } = d as { session_id: string; resume_gateway_url: string }
-            this.session = { id: session_id, url: resume_gateway_url }
+            const { session_id: id, resume_gateway_url } = d as {
+              session_id: string
+              resume_gateway_url: string
+            }
+            host.session = { id, url: resume_gateway_url, lastSeq: s ?? null }
           }
           return onEvent(t ?? '', d)
       }
     }
     try {
-      const { code } = await holdSocket(`${url}?v=10&encoding=json`, signal, onFrame)
+      const { code } = await holdSocket(`${url}?v=10&encoding=json`, signal, onFrame, {
+        leavingCode: CLOSE_TO_RESUME,
+      })
       if (code === CLOSE_WRONG_TOKEN) throw refusedToken()
-      if (NOT_RESUMABLE.has(code)) this.forgetSession()
+      if (NOT_RESUMABLE.has(code)) host.session = undefined
       throw new Error(CLOSE_REASONS[code] ?? `The connection was closed with code ${code}`)
     } finally {
       line.abort()
-      if (!isOpen && this.session) this.session.url = undefined
+      // Next time where everybody begins.
+      if (!isOpen && !signal.aborted && host.session) host.session.url = undefined
     }
   }
 
@@ -108,8 +112,11 @@ export class DiscordGateway {
   }
 
   private greet(socket: HeldSocket): void {
-    const { token, session, lastSeq } = this
-    if (session) return socket.send({ op: OP_RESUME, d: { token, session_id: session.id, seq: lastSeq } })
+    const { token } = this
+    const { session } = this.host
+    if (session) {
+      return socket.send({ op: OP_RESUME, d: { token, session_id: session.id, seq: session.lastSeq } })
+    }
     const properties = { os: process.platform, browser: 'zentri-studio', device: 'zentri-studio' }
     socket.send({ op: OP_IDENTIFY, d: { token, intents: INTENTS, properties } })
   }
@@ -119,13 +126,8 @@ export class DiscordGateway {
     if (!line.aborted) this.greet(socket)
   }
 
-  private forgetSession(): void {
-    this.session = undefined
-    this.lastSeq = null
-  }
-
   private beat(socket: HeldSocket): void {
-    socket.send({ op: OP_HEARTBEAT, d: this.lastSeq })
+    socket.send({ op: OP_HEARTBEAT, d: this.host.session?.lastSeq ?? null })
   }
 
   private async keepBeating(

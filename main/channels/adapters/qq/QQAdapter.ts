@@ -51,9 +51,6 @@ const ENDPOINTS: Record<string, (id: string) => string> = {
 export class QQAdapter extends ChannelAdapter<'qq'> {
   private readonly api = new QQApi(this.config.app_id, this.config.client_secret)
   private readonly passiveReplies = new PassiveReplies((text) => this.log.warn(text))
-  /** With it the gateway sends again what was missed. */
-  private sessionId: string | undefined
-  private lastSeq: number | null = null
   private rapidDisconnects = 0
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
@@ -69,11 +66,11 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
     const beat = (socket: HeldSocket) => {
       if (!isHeard) return socket.close(EXPIRED)
       isHeard = false
-      socket.send({ op: OP.heartbeat, d: this.lastSeq })
+      socket.send({ op: OP.heartbeat, d: this.host.session?.lastSeq ?? null })
     }
     try {
-      const { code, reason } = await holdSocket<Frame>(String(url), signal, ({ op, d, s, t }, socket) => {
-        if (s) this.lastSeq = s
+      const onFrame = ({ op, d, s, t }: Frame, socket: HeldSocket): void => {
+        if (s && this.host.session) this.host.session.lastSeq = s
         switch (op) {
           case OP.hello: {
             const { heartbeat_interval } = d as { heartbeat_interval: number }
@@ -88,52 +85,49 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
             return socket.close(EXPIRED)
           case OP.invalidSession:
             this.log.warn('QQ invalid session')
-            this.forgetSession()
+            this.host.session = undefined
             return socket.close()
           case OP.dispatch:
             if (t === 'READY' || t === 'RESUMED') {
               connectedAt = Date.now()
-              this.tellOfStart(t, d)
+              this.tellOfStart(t, d, s)
               return connected()
             }
             return this.read(t, d as QQMessage)
         }
-      })
+      }
+      const { code, reason } = await holdSocket(String(url), signal, onFrame, { leavingCode: EXPIRED })
       if (signal.aborted) return
       if (code === TOKEN_INVALID) this.api.forgetToken()
-      if (code >= 4000 && !KEEPS_SESSION.has(code)) this.forgetSession()
+      if (code >= 4000 && !KEEPS_SESSION.has(code)) this.host.session = undefined
       throw new Error(`WebSocket closed (code=${code}, reason=${reason})`)
     } finally {
       clearInterval(heartbeat)
-      this.countRapidDisconnect(connectedAt)
+      if (!signal.aborted) this.countRapidDisconnect(connectedAt)
     }
   }
 
   private greet(token: string): Frame {
-    return this.sessionId
-      ? { op: OP.resume, d: { token, session_id: this.sessionId, seq: this.lastSeq } }
+    const { session } = this.host
+    return session
+      ? { op: OP.resume, d: { token, session_id: session.id, seq: session.lastSeq } }
       : { op: OP.identify, d: { token, intents: INTENTS, shard: [0, 1], properties: {} } }
   }
 
-  private tellOfStart(event: 'READY' | 'RESUMED', data: unknown): void {
+  private tellOfStart(event: 'READY' | 'RESUMED', data: unknown, lastSeq = 0): void {
     if (event === 'RESUMED') return this.log.info('QQ session resumed')
-    const { session_id, user } = data as { session_id: string; user?: { username?: string } }
-    this.sessionId = session_id
+    const { session_id: id, user } = data as { session_id: string; user?: { username?: string } }
+    this.host.session = { id, lastSeq }
     this.log.info(`QQ bot ready (user: ${user?.username ?? ''})`)
   }
 
   private countRapidDisconnect(connectedAt: number | undefined): void {
     const isRapid = connectedAt !== undefined && Date.now() - connectedAt < timing.stableAfterMs
     this.rapidDisconnects = isRapid ? this.rapidDisconnects + 1 : 0
-    if (this.rapidDisconnects < MAX_RAPID_DISCONNECTS || !this.sessionId) return
+    if (this.rapidDisconnects < MAX_RAPID_DISCONNECTS || !this.host.session) return
     this.log.warn('Too many rapid disconnects after resume, invalidating session')
-    this.forgetSession()
+    this.host.session = undefined
     this.rapidDisconnects = 0
-  }
-
-  private forgetSession(): void {
-    this.sessionId = undefined
-    this.lastSeq = null
   }
 
   private read(event: string | undefined, message: QQMessage): void {

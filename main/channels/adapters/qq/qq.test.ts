@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 
 import { timing } from '@main/channels/timing'
+import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { startQQ } from '@tests/chatPlatforms/qq'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 
@@ -109,6 +110,11 @@ it('misses nothing and answers nothing twice, however the connection breaks', as
   const id = qq.write('C2C_MESSAGE_CREATE', 'round 3', ada)
   await untilSent(3)
   expect(qq.sent.at(-1)).toMatchObject({ msg_id: id, msg_seq: expect.any(Number) })
+
+  expect(qq.greetings.at(-1)).toBe('resume')
+  qq.appId = 'another bot'
+  agentChannelService.updateChannel(channel.id, { config: { app_id: qq.appId } })
+  await vi.waitFor(() => expect(qq.greetings.at(-1)).toBe('identify'))
 })
 
 it('answers a message no more when its time is over', () => {

@@ -46,7 +46,7 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
       { signal },
     )
     const { url } = await this.app.call<{ url: string }>('apps.connections.open', {}, { signal })
-    const { code } = await holdSocket<SlackEnvelope>(
+    const line = holdSocket<SlackEnvelope>(
       url,
       signal,
       (envelope, socket) => {
@@ -67,6 +67,8 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
       },
       { pingEveryMs: PING_EVERY_MS },
     )
+    // Slack has been thanked for it, and doesn't send it again.
+    const { code } = await line.finally(() => this.reading)
     throw new Error(`The connection was closed with code ${code}`)
   }
 
