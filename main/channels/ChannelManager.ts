@@ -27,6 +27,7 @@ import {
   type ChannelHost,
   type ChannelOf,
   type GatewaySession,
+  parseCommand,
 } from './ChannelAdapter'
 import { ChannelAdapterListener } from './ChannelAdapterListener'
 import { ChannelMessageHandler } from './ChannelMessageHandler'
@@ -93,7 +94,10 @@ export class ChannelManager extends BaseService {
         .catch(() => {}) // It stands in the channel's log.
         .then(() => {
           for (const { channelId, message } of messages) {
-            if (channelId === id) this.hostFor(id).emit('message', message)
+            if (channelId !== id) continue
+            const command = message.media ? undefined : parseCommand(message.text)
+            if (command) this.handler.handleCommand(id, { ...message, ...command })
+            else this.handler.handleIncoming(id, message)
           }
         })
     }

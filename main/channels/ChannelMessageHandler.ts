@@ -71,28 +71,32 @@ export class ChannelMessageHandler {
   handleCommand(channelId: string, { command, args, ...sender }: ChannelCommand): void {
     const chat = this.chatOf(channelId, sender.chatId)
     const { chatId } = chat
+    const message = { ...sender, text: `/${command}${args ? ` ${args}` : ''}` }
+    const forget = () => this.forget([message])
     const say = (text: string) =>
       this.findAdapter(channelId)?.sendMessage(chatId, text, { replyToMessageId: sender.messageId })
     switch (command) {
       case 'start':
       case 'help':
-        return this.enqueue(chat, sender.messageId, async () => say(describeCommands(channelId, chatId)))
+        return this.enqueue(chat, [message], async () => say(describeCommands(channelId, chatId)))
       case 'new':
         // What was written before belongs to the old session; whoever wants a new one doesn't wait for its answer.
         this.flush(chat)
         chat.current.abort(new Error('A new session was begun'))
-        return this.enqueue(chat, sender.messageId, async () => {
+        this.unanswered.set(message, channelId)
+        return this.enqueue(chat, [message], async () => {
           await this.begin(chat, async () => createChatSession(channelId, chatId, sender.userName))
+          forget()
           await say('New session started.')
         })
     }
-    const text = `/${command}${args ? ` ${args}` : ''}`
     if (!findProgramCommand(channelId, chatId, command)) {
-      return this.handleIncoming(channelId, { ...sender, text })
+      return this.handleIncoming(channelId, message)
     }
     this.flush(chat)
-    this.enqueue(chat, sender.messageId, (signal) =>
-      this.answer(chat, { ...sender, channelId, text, media: {}, isCommand: true }, signal),
+    this.unanswered.set(message, channelId)
+    this.enqueue(chat, [message], (signal) =>
+      this.answer(chat, { ...message, channelId, media: {}, isCommand: true }, signal, forget),
     )
   }
 
@@ -119,13 +123,10 @@ export class ChannelMessageHandler {
   private flush(chat: Chat): void {
     clearTimeout(chat.timer)
     const messages = chat.waiting.splice(0)
-    const last = messages.at(-1)
-    if (!last) return
-    this.enqueue(chat, last.messageId, async (signal) => {
+    if (messages.length === 0) return
+    this.enqueue(chat, messages, async (signal) => {
       const question = await mergeMessages(chat.channelId, messages)
-      await this.answer(chat, question, signal, () => {
-        for (const message of messages) this.unanswered.delete(message)
-      })
+      await this.answer(chat, question, signal, () => this.forget(messages))
     })
   }
 
@@ -147,7 +148,7 @@ export class ChannelMessageHandler {
   /** One after the other; a failure doesn't hold up what follows. */
   private enqueue(
     chat: Chat,
-    replyToMessageId: MessageId | undefined,
+    messages: readonly ChannelMessage[],
     work: (signal: AbortSignal) => Promise<void>,
   ): void {
     const { channelId, chatId } = chat
@@ -162,12 +163,19 @@ export class ChannelMessageHandler {
         logger.error('Channel message processing failed', { channelId, chatId, error })
         adapter?.log.error('Failed to answer a message', { error })
         await adapter
-          ?.sendMessage(chatId, APOLOGY, { replyToMessageId })
+          ?.sendMessage(chatId, APOLOGY, { replyToMessageId: messages.at(-1)?.messageId })
           .catch((reason: unknown) =>
             logger.debug('Failed to send error notification to channel', { error: getErrorMessage(reason) }),
           )
+      } finally {
+        // Given up for a new session, for instance. What the end of the program hinders is done after its next start.
+        if (!this.isStopped) this.forget(messages)
       }
     })
+  }
+
+  private forget(messages: readonly ChannelMessage[]): void {
+    for (const message of messages) this.unanswered.delete(message)
   }
 
   /** Its agent is gone, and nobody else answers there. */

@@ -12,6 +12,8 @@ import { startTelegram } from '@tests/chatPlatforms/telegram'
 import { askToolServer } from '@tests/support/askToolServer'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 
+import { ChannelMessageHandler } from '../../ChannelMessageHandler'
+
 async function testTelegram(allowed: number[]) {
   const telegram = await playPlatform(startTelegram, 'TELEGRAM_API_URL')
   const channels = await testChannels()
@@ -239,6 +241,13 @@ it('answers after its next start what was written just before its end', async ()
   await app.restart()
   expect((await untilSent(1)).map(({ text }) => text)).toEqual(['Here I am'])
   expect(asked()).toContain('tides.txt')
+})
+
+it('keeps for its next start what a command could not do before the end', async () => {
+  const handler = new ChannelMessageHandler(() => undefined)
+  handler.pause('restore')
+  handler.handleCommand('c', { chatId: '1', userId: '1', userName: 'Ada', command: 'new' })
+  expect(await handler.stop()).toMatchObject([{ channelId: 'c', message: { chatId: '1', text: '/new' } }])
 })
 
 it('tells of a task in the chat alone in which it was planned', async () => {
