@@ -274,7 +274,7 @@ export type ChannelLogger = Record<
 >
 
 /** "/new" and "/new@my_bot" are commands, "/etc/hosts" is not. */
-function parseCommand(text: string): { command: string; args?: string } | undefined {
+export function parseCommand(text: string): { command: string; args?: string } | undefined {
   const [, command, args] = /^\/([a-z][\w-]*)(?:@\w+)?(?:\s+([^]*))?$/i.exec(text.trim()) ?? []
   return command ? { command: command.toLowerCase(), ...(args && { args }) } : undefined
 }

@@ -25,7 +25,7 @@ interface KeptMessage {
 }
 
 /** Where the conversation of a channel with its platform stands. */
-export interface ChannelPosition {
+interface ChannelPosition {
   channelId: string
   /** Another bot of the same channel begins anew. */
   bot: string
