@@ -32,16 +32,20 @@ interface ChannelPosition {
   messageIds: string[]
   session?: GatewaySession
 }
-interface Kept<Message> {
-  messages: Message[]
+interface Kept {
+  messages: WaitingMessage[]
   positions: ChannelPosition[]
 }
 
+interface KeptFile {
+  keptAt: number
+  messages: KeptMessage[]
+  /** Earlier versions have kept messages alone. */
+  positions?: ChannelPosition[]
+}
+
 /** The program ends before somebody was answered; the platform believes that the bot has the message. */
-export async function keepMessages(
-  file: string,
-  { messages: waiting, positions }: Kept<WaitingMessage>,
-): Promise<void> {
+export async function keepMessages(file: string, { messages: waiting, positions }: Kept): Promise<void> {
   if (waiting.length + positions.length === 0) return
   const messages = await Promise.all(
     waiting.map(async ({ channelId, message: { media, ...message } }): Promise<KeptMessage> => {
@@ -54,12 +58,12 @@ export async function keepMessages(
 }
 
 /** Once: whatever becomes of them now, they don't come again. */
-export async function takeKeptMessages(file: string): Promise<Kept<WaitingMessage>> {
+export async function takeKeptMessages(file: string): Promise<Kept> {
   const nothing = { messages: [], positions: [] }
   try {
     const text = await readFile(file, 'utf8')
     await rm(file)
-    const { keptAt, messages, positions = [] } = JSON.parse(text) as Kept<KeptMessage> & { keptAt: number }
+    const { keptAt, messages, positions = [] } = JSON.parse(text) as KeptFile
     if (Date.now() - keptAt > LONGEST_MS) return nothing
     return {
       messages: messages.map(({ channelId, message, media }) => ({
