@@ -23,6 +23,8 @@ export type CleanupGroupResult = z.infer<typeof cleanupResultSchema>
 const groups = z.object({ groups: z.array(cleanupGroupSchema) })
 
 export const cleanupRoutes = {
+  /** False as long as the data of the previous generation may still be taken over; nothing clears them then. */
+  'app.cache_cleanup.offers_legacy': defineRoute({ input: z.void(), output: z.boolean() }),
   /** How much space each group takes. */
   'app.cache_cleanup.inspect': defineRoute({
     input: groups,

@@ -9,9 +9,11 @@ import type { HandlersOf } from '@shared/ipc/define'
 import { application } from '../../core/application'
 import { isNodeError } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { isLegacyOffered, legacyData } from './legacy/legacyData'
 import { SWEEPS } from './orphans'
 import {
   captureStep,
+  type CleanupWork,
   type CleanupMeasurement,
   type CleanupStep,
   type CleanupTarget,
@@ -25,8 +27,9 @@ import {
 
 const logger = loggerService.withContext('CacheCleanup')
 
-/** Both never leave a request without an answer. */
+/** Measuring and clearing never leave a request without an answer. */
 export const cleanupHandlers: HandlersOf<typeof cleanupRoutes> = {
+  'app.cache_cleanup.offers_legacy': async () => isLegacyOffered(),
   'app.cache_cleanup.inspect': async ({ groups }) => ({
     results: await Promise.all(groups.map(async (group) => ({ group, size: await inspectGroup(group) }))),
   }),
@@ -52,11 +55,6 @@ async function runGroup(group: CleanupGroup): Promise<CleanupGroupResult> {
   }
 }
 
-interface Group {
-  inspect(): Promise<CleanupMeasurement>
-  run(): Promise<CleanupStep[]>
-}
-
 // ---- caches and sites -------------------------------------------------------------------------------------------
 
 const browserPath = (...segments: string[]): string =>
@@ -76,7 +74,7 @@ const NORMAL_CACHE_RELATIVE_PATHS = [
 ]
 const COOKIE_RELATIVE_PATHS = ['Default/Cookies', 'Default/Network/Cookies']
 
-const normalCache: Group = {
+const normalCache: CleanupWork = {
   inspect: () =>
     measurePaths([
       ...NORMAL_CACHE_RELATIVE_PATHS.map((place) => ({ item: 'default_session', path: browserPath(place) })),
@@ -90,7 +88,7 @@ const normalCache: Group = {
 }
 
 /** Other people's pages have browsers of their own, each with a folder. Ours keep more than cookies, and need it. */
-const siteData: Group = {
+const siteData: CleanupWork = {
   async inspect() {
     const cookies = COOKIE_RELATIVE_PATHS.map((place) => ({
       item: 'default_session_cookies',
@@ -137,7 +135,7 @@ async function isInUse(profile: string): Promise<boolean> {
 
 // ---- what nobody owns -------------------------------------------------------------------------------------------
 
-const orphanedData: Group = {
+const orphanedData: CleanupWork = {
   async inspect() {
     const sweeps = Object.entries(SWEEPS).map(async ([item, { inspect }]): Promise<CleanupMeasurement> => {
       try {
@@ -162,13 +160,7 @@ const orphanedData: Group = {
   },
 }
 
-/** Nothing is taken over from the previous generation yet, so all of it may still be needed. */
-const legacyData: Group = {
-  inspect: async () => ({ bytes: 0, issues: [] }),
-  run: async () => ['skipped'],
-}
-
-const GROUPS: Record<CleanupGroup, Group> = {
+const GROUPS: Record<CleanupGroup, CleanupWork> = {
   normal_cache: normalCache,
   site_data: siteData,
   orphaned_data: orphanedData,

@@ -4,8 +4,8 @@ import path from 'node:path'
 import { application } from '../../core/application'
 import { hasPendingRestore } from '../../files/store/pendingRestore'
 import {
+  type CleanupWork,
   type CleanupIssue,
-  type CleanupMeasurement,
   type CleanupStep,
   type CleanupTarget,
   collectOwnedTargets,
@@ -14,13 +14,7 @@ import {
   removeCleanupTarget,
 } from './targets'
 
-/** Finds what nobody owns any more in one place. Both measure and look afresh each time. */
-interface Sweep {
-  inspect(): Promise<CleanupMeasurement>
-  run(): Promise<CleanupStep[]>
-}
-
-const files: Sweep = {
+const files: CleanupWork = {
   async inspect() {
     const report = await application.get('FileManager').inspectOrphanFiles()
     const isWhole = report.outcome === 'completed' && report.statFailedCount === 0
@@ -45,7 +39,7 @@ interface BaseTarget extends CleanupTarget {
   baseId: string
 }
 
-const knowledgeBases: Sweep = {
+const knowledgeBases: CleanupWork = {
   async inspect() {
     const { targets, issues } = await collectOrphanKnowledgeTargets()
     const measured = await measurePaths(targets)
@@ -89,7 +83,7 @@ async function removeOrphanKnowledgeTarget(target: BaseTarget): Promise<CleanupS
 }
 
 /** Databases of restores that have failed after all. Their backups are still where they were. */
-const failedRestores: Sweep = {
+const failedRestores: CleanupWork = {
   async inspect() {
     const { targets, issues } = await collectFailedRestores()
     const measured = await measurePaths(targets)
@@ -111,7 +105,7 @@ async function collectFailedRestores() {
 }
 
 /** Whoever keeps something that can lose its owner adds a line here. */
-export const SWEEPS: Readonly<Record<string, Sweep>> = {
+export const SWEEPS: Readonly<Record<string, CleanupWork>> = {
   orphan_files: files,
   orphan_knowledge_bases: knowledgeBases,
   restore_data: failedRestores,

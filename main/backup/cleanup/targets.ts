@@ -33,6 +33,12 @@ export interface CleanupMeasurement {
 
 export type CleanupStep = 'cleared' | 'not_found' | 'failed' | 'skipped'
 
+/** A group, or what is looked for in one place. Both look afresh each time. */
+export interface CleanupWork {
+  inspect(): Promise<CleanupMeasurement>
+  run(): Promise<CleanupStep[]>
+}
+
 // ---- measuring ------------------------------------------------------------------------------------------------
 
 export async function measurePath(

@@ -2,6 +2,7 @@ import { application } from '../../core/application'
 import { BaseService, type Disposable, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { openDatabase, type Db, type Tx } from './connection'
 import { applyMigrations } from './migrations'
+import { MIGRATION_V2_STATUS, type MigrationStatusRecord } from './migrationStatus'
 import { appStateTable } from './schema'
 import { seeders } from './seeds'
 import { SeedRunner } from './seeds/SeedRunner'
@@ -78,11 +79,11 @@ export class DbService extends BaseService {
 
 /** A database that was made here holds nothing to take over from the previous generation. */
 function markAsMigrated(db: Db): void {
-  db.insert(appStateTable)
-    .values({
-      key: 'migration_v2_status',
-      value: { status: 'completed', completedAt: Date.now(), version: '2.0.0', error: null },
-    })
-    .onConflictDoNothing()
-    .run()
+  const value: MigrationStatusRecord = {
+    status: 'completed',
+    completedAt: Date.now(),
+    version: '2.0.0',
+    error: null,
+  }
+  db.insert(appStateTable).values({ key: MIGRATION_V2_STATUS, value }).onConflictDoNothing().run()
 }

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 
-import { describeSize, inspectCleanupGroup, runCleanup } from './cleanupGroups'
+import { describeSize, getOfferedGroups, inspectCleanupGroup, runCleanup } from './cleanupGroups'
 import { ClearCachePopup } from './ClearCachePopup'
 
 /** How much the caches take, and the way to clear them and more. */
@@ -28,17 +28,13 @@ export function CleanupRow() {
     setRuns((count) => count + 1)
     return isComplete
   }
+  const choose = async () => ClearCachePopup.show({ groups: await getOfferedGroups(), onClear: clear })
   return (
     <SettingRow
       label={t('settings.data.clear_cache.title')}
       help={cacheSize && `${t('settings.data.clear_cache.groups.normal_cache')}: ${describeSize(cacheSize)}`}
     >
-      <Button
-        variant="outline"
-        size="sm"
-        disabled={isCleaning}
-        onClick={() => void ClearCachePopup.show({ onClear: clear })}
-      >
+      <Button variant="outline" size="sm" disabled={isCleaning} onClick={() => void choose()}>
         {t('settings.data.clear_cache.title')}
       </Button>
     </SettingRow>

@@ -1,8 +1,9 @@
 import type { CleanupGroup, SizeSnapshot } from '@shared/ipc/cleanup'
 import { useEffect, useId, useState } from 'react'
-import { useTranslation } from 'react-i18next'
+import { getI18n, useTranslation } from 'react-i18next'
 
 import {
+  Alert,
   Button,
   Checkbox,
   createPopup,
@@ -12,28 +13,33 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
+  popup,
   type PopupComponentProps,
   Spinner,
 } from '@renderer/components/kit'
 
-import { addSizes, describeSize, inspectCleanupGroup, OFFERED_GROUPS } from './cleanupGroups'
+import { addSizes, describeSize, inspectCleanupGroup } from './cleanupGroups'
 
 interface ClearCacheProps extends PopupComponentProps<void> {
+  groups: readonly CleanupGroup[]
   /** True when everything chosen is gone. */
   onClear: (groups: CleanupGroup[]) => Promise<boolean>
 }
 
 /** What takes space and how much; the person chooses what goes. */
-function ClearCachePopupContainer({ onClear, open, resolve }: ClearCacheProps) {
+function ClearCachePopupContainer({ groups, onClear, open, resolve }: ClearCacheProps) {
   const { t } = useTranslation()
-  const sizes = useSizes()
+  const sizes = useSizes(groups)
   const [ticked, setTicked] = useState<ReadonlySet<CleanupGroup>>(new Set(['normal_cache']))
   const [isCleaning, setIsCleaning] = useState(false)
 
-  const toggleGroup = (group: CleanupGroup, isTicked: boolean) => {
+  const toggleGroup = async (group: CleanupGroup, isTicked: boolean) => {
     if (isCleaning) return
-    const others = [...ticked].filter((other) => other !== group)
-    setTicked(new Set(isTicked ? [...others, group] : others))
+    if (group === 'legacy_v1' && isTicked && !(await confirmLegacyCleanup())) return
+    setTicked((before) => {
+      const others = [...before].filter((other) => other !== group)
+      return new Set(isTicked ? [...others, group] : others)
+    })
   }
   const clear = async () => {
     setIsCleaning(true)
@@ -51,14 +57,14 @@ function ClearCachePopupContainer({ onClear, open, resolve }: ClearCacheProps) {
           <DialogDescription>{t('settings.data.clear_cache.help')}</DialogDescription>
         </DialogHeader>
         <div className="flex flex-col divide-y rounded-lg border">
-          {OFFERED_GROUPS.map((group) => (
+          {groups.map((group) => (
             <GroupRow
               key={group}
               group={group}
               size={sizes[group]}
               isTicked={ticked.has(group)}
               isDisabled={isCleaning}
-              onToggle={(isTicked) => toggleGroup(group, isTicked)}
+              onToggle={(isTicked) => void toggleGroup(group, isTicked)}
             />
           ))}
         </div>
@@ -79,6 +85,28 @@ function ClearCachePopupContainer({ onClear, open, resolve }: ClearCacheProps) {
 }
 
 export const ClearCachePopup = createPopup(ClearCachePopupContainer)
+
+/** The one group that nothing brings back. */
+function confirmLegacyCleanup(): Promise<boolean> {
+  const { t } = getI18n()
+  return popup.confirm({
+    title: t('settings.data.clear_cache.legacy_warning.title'),
+    content: (
+      <Alert
+        type="error"
+        showIcon
+        message={t('settings.data.clear_cache.legacy_warning.message')}
+        description={t('settings.data.clear_cache.legacy_warning.description')}
+      />
+    ),
+    icon: null,
+    okText: t('settings.data.clear_cache.legacy_warning.confirm'),
+    okButtonProps: { danger: true },
+    cancelText: t('common.cancel'),
+    closable: false,
+    maskClosable: false,
+  })
+}
 
 interface GroupRowProps {
   group: CleanupGroup
@@ -122,17 +150,17 @@ function GroupRow({ group, size, isTicked, isDisabled, onToggle }: GroupRowProps
   )
 }
 
-function useSizes(): Partial<Record<CleanupGroup, SizeSnapshot>> {
+function useSizes(groups: readonly CleanupGroup[]): Partial<Record<CleanupGroup, SizeSnapshot>> {
   const [sizes, setSizes] = useState<Partial<Record<CleanupGroup, SizeSnapshot>>>({})
   useEffect(() => {
     const closing = new AbortController()
-    for (const group of OFFERED_GROUPS) {
+    for (const group of groups) {
       inspectCleanupGroup(group, closing.signal).then(
         (size) => setSizes((others) => ({ ...others, [group]: size })),
         () => {}, // It was closed meanwhile.
       )
     }
     return () => closing.abort()
-  }, [])
+  }, [groups])
   return sizes
 }

@@ -7,8 +7,18 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('CacheCleanup')
 
-/** What the previous generation has left is offered once its data can be taken over. */
-export const OFFERED_GROUPS: CleanupGroup[] = ['normal_cache', 'orphaned_data', 'site_data']
+const ALWAYS_OFFERED: CleanupGroup[] = ['normal_cache', 'orphaned_data', 'site_data']
+
+/** What the previous generation has left comes with them once nobody needs it any more. */
+export async function getOfferedGroups(): Promise<CleanupGroup[]> {
+  try {
+    const offersLegacy = await ipcApi.request('app.cache_cleanup.offers_legacy')
+    return offersLegacy ? [...ALWAYS_OFFERED, 'legacy_v1'] : ALWAYS_OFFERED
+  } catch (error) {
+    logger.warn('Failed to ask for the data of the previous version', error)
+    return ALWAYS_OFFERED
+  }
+}
 
 const UNAVAILABLE: SizeSnapshot = { bytes: null, accuracy: 'unavailable', completeness: 'partial' }
 
