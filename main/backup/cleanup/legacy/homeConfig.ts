@@ -127,7 +127,7 @@ async function withLegacyHomeConfigLock<T>(file: string, callback: () => Promise
     if (attempt >= LEGACY_HOME_CONFIG_LOCK_RETRIES)
       throw new Error(`Failed to acquire legacy home config lock: ${lock}`, { cause: refusal })
     await breakStaleLock(lock)
-    if (await readAge(lock)) await sleep(LEGACY_HOME_CONFIG_LOCK_RETRY_DELAY_MS)
+    if (await examineLock(lock)) await sleep(LEGACY_HOME_CONFIG_LOCK_RETRY_DELAY_MS)
   }
 }
 
@@ -147,14 +147,14 @@ async function breakStaleLock(lock: string): Promise<void> {
   const takeover = `${lock}.takeover`
   if (await takeLock(takeover)) return
   try {
-    const found = await readAge(lock)
+    const found = await examineLock(lock)
     if (found?.isFile && found.age > LEGACY_HOME_CONFIG_LOCK_STALE_MS) await unlink(lock)
   } finally {
     await release(takeover)
   }
 }
 
-async function readAge(lock: string): Promise<{ isFile: boolean; age: number } | undefined> {
+async function examineLock(lock: string): Promise<{ isFile: boolean; age: number } | undefined> {
   try {
     const stats = await lstat(lock)
     return { isFile: stats.isFile(), age: Date.now() - stats.mtimeMs }
