@@ -32,7 +32,6 @@ export function GlobalSearchDialog() {
         aria-describedby={undefined}
         showCloseButton={false}
         motion="fade-scale"
-        overlayClassName="backdrop-blur-xs"
         onCloseAutoFocus={(event) => {
           // The keyboard belongs to what was opened, not to what was there before.
           if (hasOpened.current) event.preventDefault()

@@ -193,7 +193,7 @@ export function DataTable<T extends object>({
       style={{ '--table-height': toCssSize(maxHeight) } as CSSProperties}
     >
       <Table aria-busy={loading}>
-        <TableHeader className="sticky top-0 z-10 bg-card/90 backdrop-blur-sm">
+        <TableHeader className="sticky top-0 z-10 bg-card">
           {table.getHeaderGroups().map((group) => (
             <TableRow key={group.id} className="hover:bg-transparent">
               {selection && (
