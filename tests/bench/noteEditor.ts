@@ -4,7 +4,6 @@ import path from 'node:path'
 
 import { openRoute } from '../support/longChats'
 import { startApp } from '../support/startApp'
-import { typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
 
 const BLOCKS_OF_CODE = 100
@@ -20,6 +19,8 @@ writeFileSync(path.join(notes, 'Long.md'), writeLongNote())
 const app = await startApp({ folder })
 process.once('exit', () => process.kill(app.pid))
 const { page } = app
+const cdp = await page.context().newCDPSession(page)
+await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
 
 function writeLongNote(): string {
   const sentence =
@@ -34,6 +35,12 @@ function writeLongNote(): string {
   ).join('\n')
 }
 
+/** How long the page's thread has worked, in milliseconds: other programs on a busy machine must not count. */
+async function readWork(): Promise<number> {
+  const { metrics } = await cdp.send('Performance.getMetrics')
+  return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+}
+
 /** In the middle of the note, beside code that is coloured. */
 async function measureTyping(): Promise<number> {
   await page.evaluate(() => window.api.preference.set('app.onboarding.provider_setup.status', 'completed'))
@@ -46,12 +53,14 @@ async function measureTyping(): Promise<number> {
   await page.waitForTimeout(3000)
   await heading.locator('xpath=following-sibling::p[1]').click()
   await page.keyboard.type('x', { delay: 500 })
-  return typeLetters(page, LETTERS)
+  const before = await readWork()
+  await page.keyboard.type('x'.repeat(LETTERS), { delay: 50 })
+  return ((await readWork()) - before) / LETTERS
 }
 
 export const benchmarks: Benchmark[] = [
   {
-    name: `from a key to its letter in a note of 1 MB with ${BLOCKS_OF_CODE} blocks of code (median)`,
+    name: `work for a letter in a note of 1 MB with ${BLOCKS_OF_CODE} blocks of code`,
     unit: 'ms',
     target: 16,
     run: measureTyping,
