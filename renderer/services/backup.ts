@@ -6,6 +6,7 @@ import { cacheService } from './cache/CacheService'
 import { formatErrorMessage } from './errors'
 import { ipcApi } from './ipcApi'
 import { loggerService } from './LoggerService'
+import { preferenceService } from './PreferenceService'
 
 const logger = loggerService.withContext('Backup')
 
@@ -32,10 +33,15 @@ export function getLocalizedBackupErrorMessage(error: unknown): string {
   return known ? getI18n().t(known[1]) : message
 }
 
-/** A notice of the desktop; the user may have switched them off. */
-export function notifyOfBackup(type: 'success' | 'error', title: string, message: string): void {
+/** A notice of the desktop, unless the user has switched them off. */
+export async function notifyOfBackup(
+  type: 'success' | 'error',
+  title: string,
+  message: string,
+): Promise<void> {
+  if (!(await preferenceService.get('app.notification.backup.enabled'))) return
   const notification = { id: crypto.randomUUID(), timestamp: Date.now(), silent: false, source: 'backup' }
-  ipcApi
+  await ipcApi
     .request('notification.send', { ...notification, type, title, message })
     .catch((error: unknown) => logger.warn('Failed to send a notice', error))
 }

@@ -24,6 +24,7 @@ import { refuseApprovals } from './approvals'
 import { describeForLateWindow } from './attachResult'
 import { DecidedAnswers } from './DecidedAnswers'
 import { endStaleAnswers } from './endStaleAnswers'
+import { notifyOfAnswer } from './notifyOfAnswer'
 import { PauseHolds } from './PauseHolds'
 import { type PendingSteer, PendingSteers } from './PendingSteers'
 import { runExecution } from './runExecution'
@@ -328,6 +329,7 @@ export class AiStreamManager extends BaseService {
     stream.isOver = true
     lifecycle.onStatusChanged(stream)
     stream.leaveAfter(lifecycle.gracePeriodMs, () => this.streams.delete(topicId))
+    if (status === 'done' && lifecycle === chatStreamLifecycle) notifyOfAnswer(stream)
   }
 
   private evictStream(topicId: string): void {

@@ -4,9 +4,12 @@ import { KeyedMutex } from '@shared/utils/keyedMutex'
 import { z } from 'zod'
 
 import { application } from '../../core/application'
+import { t } from '../../core/i18n'
 import type { ContextLogger } from '../../core/logger'
 import { loggerService } from '../../core/logger'
+import { knowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
+import { notifyAbsentUser } from '../../services/desktop/notificationService'
 import type { JobContext, JobSettledEvent } from '../../services/jobs/jobHandler'
 import { isNotFound } from '../notFound'
 
@@ -181,18 +184,32 @@ export function resolveLiveKnowledgeItem(itemId: string): KnowledgeItem | { skip
 export const markKnowledgeItemFailedOnSettled =
   (log: ContextLogger, message: string) =>
   (event: JobSettledEvent): void => {
-    if (event.status === 'completed') return
     const narrowed = narrowKnowledgeJobInput(event)
     if (!narrowed || !('itemId' in narrowed.input)) return
-    const { itemId } = narrowed.input
+    const { baseId, itemId } = narrowed.input
     try {
       const item = resolveLiveKnowledgeItem(itemId)
       if ('skip' in item) return
-      knowledgeItemService.updateStatus(itemId, 'failed', { error: reasonOf(event) })
+      if (event.status !== 'completed') {
+        knowledgeItemService.updateStatus(itemId, 'failed', { error: reasonOf(event) })
+      }
+      if (event.status !== 'cancelled') notifyWhenAllIsRead(baseId)
     } catch (error) {
       log.error(message, { jobId: event.jobId, itemId }, error)
     }
   }
+
+/** Whoever has added a folder of documents need not watch it. */
+function notifyWhenAllIsRead(baseId: string): void {
+  const queue = knowledgeQueueName(baseId)
+  if (application.get('JobManager').list({ status: ACTIVE_JOB_STATUSES, queue, limit: 1 }).length > 0) return
+  const hasFailed = knowledgeItemService.getItemsByBaseId(baseId).some(({ status }) => status === 'failed')
+  notifyAbsentUser('knowledge', {
+    title: knowledgeBaseService.getById(baseId).name,
+    message: hasFailed ? t('notification.documents_failed') : t('notification.documents_read'),
+    path: '/app/knowledge',
+  })
+}
 
 /** What already has a job of its own goes its own way. */
 export function markReindexSubtreeFailedOnSettled(event: JobSettledEvent): void {

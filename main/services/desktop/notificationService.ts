@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto'
+
 import { desktop } from '@runtime'
 
 import type { HandlersOf } from '@shared/ipc/define'
@@ -20,6 +22,22 @@ const notificationService = {
       logger.warn('The desktop shows no notification', error)
     }
   },
+}
+
+/** For whoever is busy elsewhere: nothing while one of our windows is in use, or when the settings don't want it. */
+export function notifyAbsentUser(
+  source: 'assistant' | 'knowledge',
+  notice: Pick<AppNotification, 'title' | 'message' | 'path'>,
+): void {
+  if (!application.get('PreferenceService').get(`app.notification.${source}.enabled`)) return
+  if (application.getReady('WindowManager')?.isInUse() !== false) return
+  void notificationService.sendNotification({
+    id: randomUUID(),
+    type: 'success',
+    timestamp: Date.now(),
+    source,
+    ...notice,
+  })
 }
 
 function follow(notification: AppNotification): void {

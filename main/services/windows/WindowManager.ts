@@ -164,6 +164,11 @@ export class WindowManager extends BaseService {
     return [...this.windows.values()].filter((managed) => managed.type === type).map(({ window }) => window)
   }
 
+  /** Whether the user looks at one of them. */
+  isInUse(): boolean {
+    return this.find(({ window }) => window.isFocused()) !== undefined
+  }
+
   getWindowId(window: AppWindow): string | undefined {
     return this.find((managed) => managed.window === window)?.id
   }

@@ -37,7 +37,7 @@ export function useAutoBackupEvents(): void {
       show(event)
       if (event.status === 'succeeded' && (event.type === 'webdav' || event.type === 's3')) {
         const { t } = getI18n()
-        notifyOfBackup('success', t('common.success'), t('message.backup.success'))
+        void notifyOfBackup('success', t('common.success'), t('message.backup.success'))
       }
     })
     ipcApi.request('backup.get_auto_sync_state').then(

@@ -37,7 +37,8 @@ export async function backUpToTarget(target: BackupTarget, customName = ''): Pro
       return true
     }
     setBackupSyncState(target, { lastSyncError: null })
-    if (target !== 'nutstore') notifyOfBackup('success', t('common.success'), t('message.backup.success'))
+    if (target !== 'nutstore')
+      void notifyOfBackup('success', t('common.success'), t('message.backup.success'))
     if (target !== 'local') toast.success(t('message.backup.success'))
     return true
   } catch (error) {
@@ -47,7 +48,7 @@ export async function backUpToTarget(target: BackupTarget, customName = ''): Pro
     setBackupSyncState(target, { lastSyncError: reason })
     if (target === 'local') void popup.error({ title, content: reason })
     else {
-      notifyOfBackup('error', title, reason)
+      void notifyOfBackup('error', title, reason)
       toast.error({ title, description: reason })
     }
     return false
