@@ -29,6 +29,7 @@ import { indexDocumentsJobHandler } from './jobs/indexDocuments'
 import { createPrepareRootJobHandler } from './jobs/prepareRoot'
 import { createReindexSubtreeJobHandler, deleteSubtreeJobHandler } from './jobs/subtreeJobs'
 import { KnowledgeIngestionService } from './KnowledgeIngestionService'
+import { isNotFound } from './notFound'
 import { searchKnowledgeBase } from './search'
 import { createKnowledgeServerTools, registerKnowledgeTools } from './tools/knowledgeTools'
 
@@ -109,9 +110,18 @@ export class KnowledgeService extends BaseService {
     throw new IpcError(knowledgeErrorCodes.SOURCE_PATH_UNAVAILABLE, 'The file of this item is not available')
   }
 
-  getConceptFilePath(baseId: string, conceptId: string): Promise<string> {
-    const [itemId = ''] = this.findConcepts(baseId, [conceptId]).itemIds
-    return this.getFilePath(itemId)
+  /** Answers go on citing what was deleted, also whole bases. */
+  async getConceptFilePath(baseId: string, conceptId: string): Promise<string> {
+    try {
+      const [itemId = ''] = this.findConcepts(baseId, [conceptId]).itemIds
+      return await this.getFilePath(itemId)
+    } catch (error) {
+      if (!isNotFound(error)) throw error
+      throw new IpcError(
+        knowledgeErrorCodes.SOURCE_PATH_UNAVAILABLE,
+        'It was deleted from the knowledge base',
+      )
+    }
   }
 
   async listItemChunks(itemId: string, range: { offset: number; limit: number }) {

@@ -51,6 +51,21 @@ it('finds what was added, each kind by its words', async () => {
   expect(read).toMatchObject({ content: 'boiler', totalChars: 35, truncated: true })
 })
 
+it('lists the files of a folder by name, and says of a cited one when it is gone', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, write, settle } = knowledge
+  const names = ['Anna.txt', 'bread.txt', 'page 2.txt', 'page 10.txt', 'Zoo.txt']
+  const files = names.toReversed().map((name) => write(`Docs/${name}`, `${name} has words`))
+  await service.addItems(base.id, [folderOf(path.dirname(files[0]!))])
+  const folder = (await settle()).find(({ type }) => type === 'directory')!
+  const { items } = knowledgeItemService.list(base.id, { groupId: folder.id, limit: 10 })
+  expect(items.map(({ data }) => path.basename(data.source))).toEqual(names)
+
+  expect(await service.getConceptFilePath(base.id, 'Docs/Zoo.txt')).toContain('Zoo.txt')
+  await service.deleteBase(base.id)
+  await expect(service.getConceptFilePath(base.id, 'Docs/Zoo.txt')).rejects.toThrow('was deleted')
+})
+
 it('reads a web page once, and keeps it as a file of the base', async () => {
   await using knowledge = await testKnowledge()
   const { service, base, server, settle, find } = knowledge

@@ -141,14 +141,22 @@ export class KnowledgeItemService {
 
   // ---- adding and deleting ----------------------------------------------------------------------------
 
-  /** Its work begins at once. */
-  createActive(baseId: string, { groupId = null, type, data }: CreateKnowledgeItem): KnowledgeItem {
+  /** Its work begins at once. Items with the same `createdAt` stay in the order in which they are created. */
+  createActive(
+    baseId: string,
+    { groupId = null, type, data }: CreateKnowledgeItem,
+    createdAt = Date.now(),
+  ): KnowledgeItem {
     const status = type === 'directory' ? 'preparing' : 'processing'
     const row = withSqliteErrors(
       () =>
         this.database.withWriteTx((tx) => {
           this.validateGroupOwnerTx(tx, baseId, groupId)
-          const created = tx.insert(items).values({ baseId, groupId, type, data, status }).returning().get()
+          const created = tx
+            .insert(items)
+            .values({ baseId, groupId, type, data, status, createdAt })
+            .returning()
+            .get()
           reconcileContainersTx(tx, baseId, [created.id, groupId])
           return created
         }),

@@ -23,7 +23,9 @@ interface FileNode {
 
 const KNOWLEDGE_SUPPORTED_FILE_EXT_SET: ReadonlySet<string> = new Set(knowledgeSupportedFileExts)
 
-/** What is hidden stays out, and so do links, which may lead anywhere. */
+const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'accent' })
+
+/** By name. What is hidden stays out, and so do links, which may lead anywhere. */
 export async function readDirectoryTree(
   folder: string,
   signal?: AbortSignal,
@@ -31,7 +33,8 @@ export async function readDirectoryTree(
 ): Promise<FolderNode> {
   signal?.throwIfAborted()
   const children: FolderTreeNode[] = []
-  for (const entry of await fs.readdir(folder, { withFileTypes: true })) {
+  const entries = await fs.readdir(folder, { withFileTypes: true })
+  for (const entry of entries.sort((a, b) => names.compare(a.name, b.name))) {
     signal?.throwIfAborted()
     if (entry.name.startsWith('.')) continue
     const externalPath = path.join(folder, entry.name)

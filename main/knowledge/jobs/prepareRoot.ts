@@ -138,7 +138,7 @@ async function expandDirectory(
       return []
     }
     const prefix = await takePlaceOfEarlierExpansion(base, live as Directory, work)
-    const leaves = await createDirectoryChildren(base.id, item.id, prefix, tree.children, signal)
+    const leaves = await createDirectoryChildren(base.id, item.id, prefix, tree.children, signal, Date.now())
     knowledgeItemService.updateStatus(item.id, 'processing')
     return leaves
   })
@@ -179,13 +179,14 @@ function chooseDirectoryPathPrefix({ data }: Directory, isTaken: (name: string) 
   return prefix
 }
 
-/** Depth first; gives the files in the order in which they were created. */
+/** Depth first; gives the files in the order in which they were created. Lists show it too, being of one time. */
 async function createDirectoryChildren(
   baseId: string,
   parentId: string,
   prefix: string,
   nodes: readonly FolderTreeNode[],
   signal: AbortSignal,
+  createdAt: number,
 ): Promise<KnowledgeItem[]> {
   const leaves: KnowledgeItem[] = []
   for (const node of nodes) {
@@ -194,12 +195,13 @@ async function createDirectoryChildren(
     const source = node.externalPath
     if (node.type === 'file') {
       const data = { source, relativePath: prefix + node.treePath }
-      leaves.push(knowledgeItemService.createActive(baseId, { type: 'file', data, groupId: parentId }))
+      const file = { type: 'file', data, groupId: parentId } as const
+      leaves.push(knowledgeItemService.createActive(baseId, file, createdAt))
       continue
     }
     const directory = { type: 'directory', data: { source }, groupId: parentId } as const
-    const { id } = knowledgeItemService.createActive(baseId, directory)
-    leaves.push(...(await createDirectoryChildren(baseId, id, prefix, node.children, signal)))
+    const { id } = knowledgeItemService.createActive(baseId, directory, createdAt)
+    leaves.push(...(await createDirectoryChildren(baseId, id, prefix, node.children, signal, createdAt)))
     knowledgeItemService.updateStatus(id, 'processing')
   }
   return leaves

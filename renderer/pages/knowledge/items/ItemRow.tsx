@@ -6,7 +6,7 @@ import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command
 import { RowActionsMenu } from '../RowActionsMenu'
 import { ItemIcon } from './ItemIcon'
 import { ItemStatusBadge } from './ItemStatusBadge'
-import { getItemOrigin } from './itemViews'
+import { explainItemError, getItemOrigin } from './itemViews'
 
 interface ItemRowProps {
   item: KnowledgeItem
@@ -15,7 +15,7 @@ interface ItemRowProps {
 }
 
 export function ItemRow({ item, getMenu, onOpen }: ItemRowProps) {
-  const { i18n } = useTranslation()
+  const { i18n, t } = useTranslation()
   const title = getKnowledgeItemDisplayTitle(item)
   const origin = getItemOrigin(item)
   const date = new Date(item.createdAt).toLocaleDateString(i18n.language, { dateStyle: 'medium' })
@@ -32,7 +32,7 @@ export function ItemRow({ item, getMenu, onOpen }: ItemRowProps) {
           </span>
           {item.error ? (
             <span title={item.error} className="line-clamp-3 w-full text-xs wrap-anywhere text-destructive">
-              {item.error.replace(`${title}: `, '')}
+              {explainItemError(item, item.error, t)}
             </span>
           ) : (
             origin && (

@@ -52,3 +52,15 @@ export function getItemOrigin(item: KnowledgeItem): string | undefined {
   const origin = item.type === 'url' ? item.data.url : item.data.source
   return item.groupId !== null || origin === getKnowledgeItemDisplayTitle(item) ? undefined : origin
 }
+
+/** What readers of web pages say, and what a person can make of it. */
+const PAGE_FAILURES = [
+  ['Unsafe remote url', 'knowledge.data_source.page.private'],
+  ['Web fetch failed', 'knowledge.data_source.page.unreachable'],
+  ['Knowledge URL returned empty', 'knowledge.data_source.page.empty'],
+] as const
+
+export function explainItemError(item: KnowledgeItem, error: string, t: (key: string) => string): string {
+  const page = PAGE_FAILURES.find(([beginning]) => item.type === 'url' && error.startsWith(beginning))
+  return page ? t(page[1]) : error.replace(`${getKnowledgeItemDisplayTitle(item)}: `, '')
+}
