@@ -55,13 +55,15 @@ const show = (parts: MessagePart[], actions = {}) => {
 
 it('shows the sources of an answer as numbers that lead to them, and leaves code alone', async () => {
   const openCitationsPanel = vi.fn()
-  await show(answer, { openCitationsPanel })
+  const translation = { type: 'data-translation', data: { content: 'Zuerst [cite:x-2].' } } as MessagePart
+  await show([...answer, translation], { openCitationsPanel })
   const numbers = () =>
     [...document.querySelectorAll('a:has(sup)')].map((link) => [link.textContent, link.getAttribute('href')])
   await vi.waitFor(() =>
     expect(numbers()).toEqual([
       ['1', 'https://two.example/'],
       ['2', 'https://one.example/a_(b)?c=1%7C2'],
+      ['1', 'https://two.example/'],
       ['1', 'https://two.example/'],
     ]),
   )

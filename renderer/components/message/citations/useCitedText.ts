@@ -13,7 +13,7 @@ import type { CitationRecord } from './record'
 import { convertReferencesToCitationReferences, convertReferencesToCitations } from './references'
 import { resolveMessageCitations } from './toolCitations'
 
-interface CitedText {
+export interface CitedText {
   /** Puts numbers in the place of marks; absent where there are none. */
   postProcess?: (markdown: string) => string
   /** The sources that the numbers lead to. */
@@ -22,8 +22,11 @@ interface CitedText {
 
 const NOTHING: CitedText = {}
 
-/** The sources of a text in a message, numbered over the whole message. The answer stays the same while they do. */
-export function useCitedText(messageId: string, part: TextPart): CitedText {
+/**
+ * The sources of a text in a message, numbered over the whole message. The answer stays the same while they do.
+ * Without a part: of a text that is made of the whole message, such as a translation.
+ */
+export function useCitedText(messageId: string, part?: TextPart): CitedText {
   const parts = useMessageParts(messageId)
   const next = useMemo(() => citationsOf(part, parts), [part, parts])
   const [current, setCurrent] = useState(next)
@@ -38,10 +41,12 @@ type Citations =
   | { kind: 'references'; references: readonly unknown[] }
   | { kind: 'tools'; byMarker: DisplayCitations }
 
-function citationsOf(part: TextPart, parts: readonly MessagePart[]): Citations {
-  const references = readZentriMeta(part)?.references
-  if (references && references.length > 0) return { kind: 'references', references }
+function citationsOf(part: TextPart | undefined, parts: readonly MessagePart[]): Citations {
   const texts = parts.filter((other) => other.type === 'text')
+  const references = (part ? [part] : texts)
+    .map((text) => readZentriMeta(text)?.references)
+    .find((list) => list && list.length > 0)
+  if (references) return { kind: 'references', references }
   if (!texts.some(({ text }) => text.includes('[cite:'))) return { kind: 'none' }
   const citations = resolveMessageCitations(parts)
   if (citations.byId.size === 0) return { kind: 'none' }
@@ -49,7 +54,8 @@ function citationsOf(part: TextPart, parts: readonly MessagePart[]): Citations {
     texts.map(({ text }) => text),
     citations,
   )
-  return { kind: 'tools', byMarker: projections[texts.indexOf(part)]?.byMarker ?? new Map() }
+  const shown = projections.filter((_, at) => !part || texts[at] === part)
+  return { kind: 'tools', byMarker: new Map(shown.flatMap(({ byMarker }) => [...byMarker])) }
 }
 
 function isSameCitations(a: Citations, b: Citations): boolean {

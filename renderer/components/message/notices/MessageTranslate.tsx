@@ -3,10 +3,11 @@ import { useTranslation } from 'react-i18next'
 
 import { DotsLoader } from '@renderer/components/kit'
 
+import type { CitedText } from '../citations/useCitedText'
 import { ChatMarkdown, type ChatMarkdownBlock } from '../markdown/ChatMarkdown'
 import { LabelledRule } from './LabelledRule'
 
-export function MessageTranslate({ block }: { block: ChatMarkdownBlock }) {
+export function MessageTranslate({ block, ...cited }: { block: ChatMarkdownBlock } & CitedText) {
   const { t } = useTranslation()
   const isWaiting = !block.content || block.content === t('translate.processing')
   return (
@@ -15,7 +16,7 @@ export function MessageTranslate({ block }: { block: ChatMarkdownBlock }) {
         <LanguagesIcon size={14} aria-hidden />
       </LabelledRule>
       {isWaiting && <DotsLoader size={8} speed={0.8} color="var(--foreground)" />}
-      <ChatMarkdown block={block} />
+      <ChatMarkdown block={block} {...cited} />
     </div>
   )
 }

@@ -10,6 +10,7 @@ import { type ComponentType, createElement, memo } from 'react'
 
 import { useTranslationOverlayEntry } from '@renderer/components/message-list'
 
+import { useCitedText } from '../citations/useCitedText'
 import { CompactBlock } from '../notices/CompactBlock'
 import { CompactionAnchorBlock } from '../notices/CompactionAnchorBlock'
 import { ConversationResetBlock } from '../notices/ConversationResetBlock'
@@ -91,8 +92,10 @@ function ErrorPartView({ part, partId, message, options }: PartViewProps<DataPar
 /** While a translation comes, its text is ahead of the stored one. */
 function TranslationPartView({ part: { data }, partId, message }: PartViewProps<DataPart<'translation'>>) {
   const coming = useTranslationOverlayEntry(message.id)
+  const cited = useCitedText(message.id)
   const { content } = coming ?? data
   // An empty one that nobody is at any more was left behind.
   if (!coming && !content) return null
-  return <MessageTranslate block={{ id: partId, status: coming ? 'streaming' : 'success', content }} />
+  const block = { id: partId, status: coming ? 'streaming' : 'success', content } as const
+  return <MessageTranslate block={block} {...cited} />
 }
