@@ -39,6 +39,7 @@ export function OcrJobWatcher({ job: { jobId }, onCompleted, onSettled }: OcrJob
     } else if (data?.status === 'completed') {
       const text = readText(data.output, jobId)
       if (text === undefined) reportFailure(undefined, 'Image OCR completed without a text artifact')
+      else if (!text.trim()) toast.warning(i18n.t('translate.files.no_text'))
       else {
         latest.current.onCompleted(text)
         toast.success(i18n.t('translate.files.ocr_completed'))

@@ -19,6 +19,11 @@ export async function readFileText(
   const done = Promise.withResolvers<void>()
   const key = toast.loading({ title: i18n.t('translate.files.reading'), promise: done.promise })
   const text = await readOrTell(file)
+  if (text !== undefined && !text.trim()) {
+    toast.closeToast(key)
+    toast.warning(i18n.t('translate.files.no_text'))
+    return undefined
+  }
   if (text === undefined) toast.closeToast(key)
   else done.resolve()
   return text
