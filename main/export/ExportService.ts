@@ -10,14 +10,14 @@ import type { WordPayload } from './wordDocument'
 
 const logger = loggerService.withContext('ExportService')
 
-/** Asks where to put the document, and writes it there; nothing when the user wants none after all. */
+/** Asks where to put the document, and writes it there; false when the user wants none after all. */
 export async function exportToWord(
   payload: WordPayload,
   fileName: string,
   window?: AppWindow,
-): Promise<void> {
+): Promise<boolean> {
   const filter = { name: t('dialog.word_document'), extensions: ['docx'] }
-  await exportDocument('Word', await makeWordDocument(payload), filter, fileName, window)
+  return exportDocument('Word', await makeWordDocument(payload), filter, fileName, window)
 }
 
 /** The same for a table. */

@@ -18,12 +18,12 @@ const obsidianEntrySchema = z.object({
 export type ObsidianEntry = z.infer<typeof obsidianEntrySchema>
 
 export const exportRoutes = {
-  /** Asks for a place first. */
+  /** Asks for a place first; false when the user has chosen none. */
   'export.word.from_markdown': defineRoute({
     input: printableSchema.omit({ title: true }).extend({ fileName: z.string() }),
-    output: nothing,
+    output: z.boolean(),
   }),
-  /** Asks for a place first; false when the user has chosen none. */
+  /** The same. */
   'export.pdf.from_markdown': defineRoute({ input: printableSchema, output: z.boolean() }),
   /** The same; the first row is the head of the table. */
   'export.excel.from_table': defineRoute({

@@ -7,7 +7,6 @@ import { CitationsPanel } from '@renderer/components/message/citations/CitationC
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { ipcApi } from '@renderer/services/ipcApi'
 
 import {
   type Destination,
@@ -18,6 +17,7 @@ import {
   getMessageTitle,
   messagesToMarkdown,
   messageToMarkdown,
+  saveDocument,
 } from '../export'
 import type { MessageStore } from './editMessage'
 import { messageTranslations } from './MessageTranslations'
@@ -51,7 +51,7 @@ export function createContentActions(messages: MessageStore) {
     exportToWord: exporting(async (item: MessageListItem) => {
       const message = await readWhole(item)
       const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
-      await ipcApi.request('export.word.from_markdown', { markdown, fileName })
+      await saveDocument('export.word.from_markdown', { markdown, fileName })
     }),
     exportToNotes: sendTo('notes'),
     saveToKnowledge: sendTo('knowledge'),

@@ -10,5 +10,6 @@ export {
   exportMessageTo,
 } from './destinations'
 export { exportToNoteService } from './noteServices'
+export { saveDocument } from './saveDocument'
 export * from './saveMarkdown'
 export { getMessageTitle } from './titles'

@@ -2,10 +2,9 @@ import { sanitizeFilename } from '@shared/data/file'
 import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 
 import { toast } from '@renderer/components/kit'
-import { exportMarkdownContentAsFile, exportToNoteService } from '@renderer/conversation/export'
+import { exportMarkdownContentAsFile, exportToNoteService, saveDocument } from '@renderer/conversation/export'
 import i18n from '@renderer/i18n'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
-import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { readNote, toReadableText } from './noteFiles'
@@ -40,7 +39,7 @@ const toService =
 const EXPORTS: Record<NotePlatform, Export> = {
   markdown: ({ name, text }) => exportMarkdownContentAsFile(name, text),
   docx: ({ name, text, path }) =>
-    ipcApi.request('export.word.from_markdown', {
+    saveDocument('export.word.from_markdown', {
       markdown: `# ${name}\n\n${toReadableText(text)}`,
       fileName: sanitizeFilename(name),
       sourcePath: path,

@@ -181,6 +181,7 @@ function useController() {
         setOpenNote((now) => (now && isGone(pathOf(now)) ? undefined : now))
         setSelectedId((now) => (now && isGone(now) ? undefined : now))
         await removePath(node.id, node.type === 'folder').catch(() => {}) // Nobody asks for it any more.
+        toast.success(t('notes.in_trash', { name: node.name }))
       },
       'Failed to delete node:',
       'notes.delete_failed',

@@ -36,7 +36,11 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
       await ask('export.pdf.from_markdown', { title: 'Fruit', markdown: text }),
     ]
   }, markdown)
-  expect(answers).toEqual([{ ok: true, data: true }, { ok: true }, { ok: true, data: false }])
+  expect(answers).toEqual([
+    { ok: true, data: true },
+    { ok: true, data: true },
+    { ok: true, data: false },
+  ])
 
   const bytes = () => new Uint8Array(readFileSync(pdf))
   const { text } = await extractText(bytes(), { mergePages: true })

@@ -17,6 +17,7 @@ import {
   useResolvedCommand,
 } from '@renderer/command'
 import { Button, toast } from '@renderer/components/kit'
+import { saveDocument } from '@renderer/conversation/export'
 import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
@@ -90,7 +91,7 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
     item(
       'export-to-pdf',
       'notes.exportToPDF',
-      () => telling(ipcApi.request('export.pdf.from_markdown', getPrintable()), 'chat.topics.export.failed'),
+      () => telling(saveDocument('export.pdf.from_markdown', getPrintable()), 'chat.topics.export.failed'),
       { icon: <FileTextIcon aria-hidden /> },
     ),
     item('print', 'notes.print', print, { icon: <PrinterIcon aria-hidden />, shortcutLabel: shortcut }),

@@ -18,9 +18,9 @@ import {
   DESTINATIONS,
   exportConversationTo,
   type ExportedMessage,
+  saveDocument,
 } from '@renderer/conversation/export'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
-import { ipcApi } from '@renderer/services/ipcApi'
 
 import { useConversationNavigation } from '../../navigation/useConversationNavigation'
 
@@ -113,7 +113,7 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
   }
   const exportAsWord = async ({ name, toMarkdown }: Sharing) => {
     const markdown = await toMarkdown()
-    await ipcApi.request('export.word.from_markdown', { markdown, fileName: sanitizeFilename(name, '') })
+    await saveDocument('export.word.from_markdown', { markdown, fileName: sanitizeFilename(name, '') })
   }
   /** The settings say which exports are offered. */
   const sharingOf = (sharing: Sharing): ResolvedAction[] => {
