@@ -96,9 +96,11 @@ const ASK = `(url) => {
     const line = new Kind(address)
     line.onopen = line.onerror = () => resolve(line.close())
   })
-  const askInWorker = new Blob(['fetch("' + url + 'worker", { mode: "no-cors" })'])
-  const hints = ['preconnect', 'dns-prefetch', 'prefetch', 'preload']
-  for (const rel of hints) void element('link', { rel, as: 'image', href: url + rel })
+  const worker = (script) => new Promise((resolve) => {
+    const worker = new Worker(URL.createObjectURL(new Blob([script])))
+    worker.onmessage = worker.onerror = resolve
+  })
+  for (const rel of ['preconnect', 'dns-prefetch']) void element('link', { rel, href: url + rel })
   navigator.sendBeacon(url + 'beacon')
   return Promise.all([
     attempt(() => fetch(url + 'fetch')),
@@ -108,8 +110,9 @@ const ASK = `(url) => {
     element('link', { rel: 'stylesheet', href: url + 'style' }),
     attempt(() => line(EventSource, url + 'events')),
     attempt(() => line(WebSocket, url.replace(/^http/, 'ws') + 'socket')),
-    attempt(() => new Worker(URL.createObjectURL(askInWorker))),
-    pause(),
+    attempt(() => worker('fetch("' + url + 'worker", { mode: "no-cors" }).finally(() => postMessage(0))')),
+    element('link', { rel: 'prefetch', href: url + 'prefetch' }),
+    element('link', { rel: 'preload', as: 'image', href: url + 'preload' }),
   ])
 }`
 
