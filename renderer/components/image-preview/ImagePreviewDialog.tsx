@@ -1,10 +1,10 @@
-import { ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
+import { ChevronLeftIcon, ChevronRightIcon, ImageOffIcon } from 'lucide-react'
 import { useState } from 'react'
 
-import { Button, Dialog, DialogContent, DialogTitle, layers } from '@renderer/components/kit'
+import { Button, Dialog, DialogContent, DialogTitle, EmptyState, layers } from '@renderer/components/kit'
 
 import type { ImagePreviewAction, ImagePreviewActionErrorHandler } from './ImagePreviewContextMenu'
-import type { ImagePreviewItem } from './ImagePreviewImage'
+import { getItemKey, type ImagePreviewItem } from './ImagePreviewImage'
 import { type ImagePreviewLabels, ImagePreviewToolbar } from './ImagePreviewToolbar'
 import { ImagePreviewViewport } from './ImagePreviewViewport'
 import { useImagePreviewTransform } from './useImagePreviewTransform'
@@ -43,13 +43,25 @@ function Stage({
   onActionError,
 }: Omit<ImagePreviewDialogProps, 'open' | 'onOpenChange'>) {
   const [index, setIndex] = useState(0)
+  const [brokenKey, setBrokenKey] = useState<string>()
   const transformControls = useImagePreviewTransform()
   const item = items[index] ?? items[0]
   if (!item) return null
+  const isBroken = brokenKey === getItemKey(item)
   const shared = { item, actions, onActionError, transformControls }
   return (
     <>
-      <ImagePreviewViewport {...shared} className="min-h-0 flex-1 rounded-lg" />
+      {isBroken ? (
+        <div role="alert" className="flex min-h-0 flex-1">
+          <EmptyState icon={ImageOffIcon} title={labels.broken} className="m-auto" />
+        </div>
+      ) : (
+        <ImagePreviewViewport
+          {...shared}
+          className="min-h-0 flex-1 rounded-lg"
+          onError={() => setBrokenKey(getItemKey(item))}
+        />
+      )}
       <div className="flex items-center justify-center gap-2">
         {items.length > 1 && (
           <Button
@@ -62,7 +74,7 @@ function Stage({
             <ChevronLeftIcon aria-hidden />
           </Button>
         )}
-        <ImagePreviewToolbar {...shared} labels={labels} />
+        {!isBroken && <ImagePreviewToolbar {...shared} labels={labels} />}
         {items.length > 1 && (
           <Button
             variant="ghost"

@@ -26,6 +26,7 @@ function ImagePreviewContainer({ src, open, resolve }: ImagePreviewContainerProp
       items={[{ id: src, src }]}
       actions={[copy]}
       labels={{
+        broken: t('file_preview.load_error.title'),
         close: t('preview.close'),
         dialogTitle: t('preview.label'),
         flipHorizontal: t('preview.flip_horizontal'),

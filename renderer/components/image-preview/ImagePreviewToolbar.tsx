@@ -21,6 +21,8 @@ import type { ImagePreviewItem } from './ImagePreviewImage'
 import type { ImageTransformControls } from './useImagePreviewTransform'
 
 export interface ImagePreviewLabels {
+  /** In the place of a picture that can't be shown. */
+  broken: string
   close: string
   dialogTitle: string
   flipHorizontal: string

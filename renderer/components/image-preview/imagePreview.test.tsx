@@ -70,3 +70,11 @@ it('shows a drawing over the window, and lets go of it when closed', async () =>
   await closed
   expect(release).toHaveBeenCalledWith(image.src)
 })
+
+it('says so when a picture is broken', async () => {
+  await renderUi(<PopupHost />)
+  const closed = ImagePreviewService.show('data:image/png;base64,bm9wZQ==')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The file could not be loaded')
+  await userEvent.keyboard('{Escape}')
+  await closed
+})
