@@ -65,6 +65,7 @@ export function PromptField({
           }}
         />
         <Button
+          type="button"
           variant="ghost"
           size="sm"
           aria-pressed={isPreviewed}
@@ -142,7 +143,14 @@ function PolishButton({ value, name, onChange }: PolishButtonProps) {
     }
   }
   return (
-    <Button variant="ghost" size="sm" disabled={!source} loading={isBusy} onClick={() => void polish()}>
+    <Button
+      type="button"
+      variant="ghost"
+      size="sm"
+      disabled={!source}
+      loading={isBusy}
+      onClick={() => void polish()}
+    >
       <SparklesIcon aria-hidden />
       {value.trim() ? t('library.config.prompt.polish.improve') : t('library.config.prompt.polish.generate')}
     </Button>

@@ -45,6 +45,7 @@ function LinkInput({ request, close }: { request: LinkDialogRequest; close: () =
         </Button>
         {defaultValue && (
           <Button
+            type="button"
             size="icon"
             variant="ghost"
             aria-label={t('richEditor.link.remove')}

@@ -129,7 +129,7 @@ function NewFolder({ onCreate, onCancel }: NewFolderProps) {
       <Button type="submit" size="sm" disabled={!isUsable} loading={isCreating}>
         {t('settings.data.nutstore.new_folder.button.confirm')}
       </Button>
-      <Button variant="outline" size="sm" onClick={onCancel}>
+      <Button type="button" variant="outline" size="sm" onClick={onCancel}>
         {t('settings.data.nutstore.new_folder.button.cancel')}
       </Button>
     </form>

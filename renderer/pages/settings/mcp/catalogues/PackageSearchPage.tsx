@@ -71,7 +71,13 @@ export function PackageSearchPage() {
         </div>
         <div className="flex flex-wrap gap-1.5">
           {npmScopes.map((preset) => (
-            <Button key={preset} size="sm" variant="secondary" onClick={() => void handleNpmSearch(preset)}>
+            <Button
+              key={preset}
+              type="button"
+              size="sm"
+              variant="secondary"
+              onClick={() => void handleNpmSearch(preset)}
+            >
               {preset}
             </Button>
           ))}
