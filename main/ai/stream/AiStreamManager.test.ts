@@ -613,6 +613,9 @@ it('knows after a crash what was said until shortly before', async () => {
     toolCallId: '1',
     output: { text: 'x'.repeat(100), odd: () => 1 },
   })
+  const long = Array.from({ length: 100_000 }, (_, index) => index).join()
+  journal.add({ type: 'tool-input-available', toolCallId: '2', toolName: 'read', input: {} })
+  journal.add({ type: 'tool-output-available', toolCallId: '2', output: { content: [{ text: long }] } })
   const written = () =>
     globSync(join(folder, '*'))
       .map((file) => readFileSync(file, 'latin1'))
@@ -631,6 +634,7 @@ it('knows after a crash what was said until shortly before', async () => {
       parts: [
         ...begun,
         { type: 'tool-read', state: 'output-available', output: { text: 'x'.repeat(100) } },
+        { type: 'tool-read', state: 'output-available', output: { content: [{ text: long }] } },
         { type: 'text', text: 'All of it.', state: 'done' },
       ],
     },

@@ -12,6 +12,7 @@ import type { MessagePart } from '@shared/data/message'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { ChunkLog } from './ChunkLog'
+import { type ChunkPiece, putTogether, takeApart } from './longTexts'
 
 const logger = loggerService.withContext('AnswerJournal')
 
@@ -64,14 +65,13 @@ export class AnswerJournal {
   }
 
   private async write(): Promise<void> {
-    const pieces = this.fresh.read()
+    const pieces = this.fresh.read().flatMap(({ chunk }) => takeApart(chunk))
     this.fresh = new ChunkLog()
     let inFrame = 0
-    for (const { chunk } of pieces) {
-      const bytes = encode(chunk)
+    for (const piece of pieces) {
+      const bytes = encode(piece)
       this.unwritten.push(...bytes)
       inFrame += bytes[1].length
-      // Large outputs have a frame for themselves.
       if (inFrame > MOST_IN_FRAME) {
         await setImmediate()
         inFrame = 0
@@ -102,17 +102,17 @@ export function recoverAnswer(
   const file = fileOf(name)
   if (!existsSync(file)) return { parts: begun }
   const answer = new LiveMessage(begun)
-  for (const chunk of readPieces(readFileSync(file))) answer.add(chunk)
+  for (const chunk of putTogether(readPieces(readFileSync(file)))) answer.add(chunk)
   return { parts: answer.read(), endedAt: statSync(file).mtimeMs }
 }
 
-function* readPieces(bytes: Buffer): Generator<ChatChunk> {
+function* readPieces(bytes: Buffer): Generator<ChunkPiece> {
   let at = 0
   while (at + LENGTH_BYTES <= bytes.length) {
     const start = at + LENGTH_BYTES
     at = start + bytes.readUInt32LE(at)
     if (at > bytes.length) return // The program ended in the middle of it.
-    yield deserialize(bytes.subarray(start, at)) as ChatChunk
+    yield deserialize(bytes.subarray(start, at)) as ChunkPiece
   }
 }
 
@@ -128,17 +128,17 @@ const fileOf = ({ kind, messageId }: JournalName): string =>
   path.join(application.getPath('app.database.answers'), `${kind}-${messageId}`)
 
 /** In the form in which threads pass values on: for long texts many times as quick as JSON. */
-function encode(chunk: ChatChunk): [length: Buffer, content: Buffer] {
+function encode(piece: ChunkPiece): [length: Buffer, content: Buffer] {
   const length = Buffer.alloc(LENGTH_BYTES)
-  const content = toBytes(chunk)
+  const content = toBytes(piece)
   length.writeUInt32LE(content.length)
   return [length, content]
 }
 
-function toBytes(chunk: ChatChunk): Buffer {
+function toBytes(piece: ChunkPiece): Buffer {
   try {
-    return serialize(chunk)
+    return serialize(piece)
   } catch {
-    return serialize(toSerializable(chunk)) // A tool has answered with something that is no plain data.
+    return serialize(toSerializable(piece)) // A tool has answered with something that is no plain data.
   }
 }

@@ -26,6 +26,7 @@ import { notifyDataApiDataChange } from '../api/dataChange'
 import { defaultHandlersFor, withSqliteErrors } from '../db/constraints'
 import { applicationDatabase, type DataSource, isOneOf, prepareOnce } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
+import { textToSearch } from '../db/fullText'
 import { cutPage, encodeCursor, parseCursor, parseNumberKey } from '../db/keysetCursor'
 import { timesOf } from '../db/rows'
 import { agentSessionMessageFileRefTable, agentSessionMessageTable } from '../db/schema'
@@ -173,7 +174,7 @@ export class AgentSessionMessageService {
       const data = withWholeOutputs(tx, sessionId, changed)
       const now = Date.now()
       tx.update(agentSessionMessageTable)
-        .set({ data, updatedAt: now })
+        .set({ data, searchableText: textOf(data), updatedAt: now })
         .where(eq(agentSessionMessageTable.id, messageId))
         .run()
       replaceFileRefsTx(tx, messageId, data)
@@ -320,7 +321,11 @@ function upsertTx(
   withSqliteErrors(
     () =>
       stored
-        ? tx.update(agentSessionMessageTable).set(values).where(eq(agentSessionMessageTable.id, id)).run()
+        ? tx
+            .update(agentSessionMessageTable)
+            .set({ ...values, searchableText: textOf(data) })
+            .where(eq(agentSessionMessageTable.id, id))
+            .run()
         : tx
             .insert(agentSessionMessageTable)
             .values({ ...values, id, sessionId, createdAt: now })
@@ -333,6 +338,8 @@ function upsertTx(
   replaceFileRefsTx(tx, id, data)
   return { id, change: stored ? 'projection' : 'membership' }
 }
+
+const textOf = ({ parts }: MessageData) => textToSearch(agentSessionMessageTable, parts)
 
 /** Windows send placeholders for outputs that were too large to reach them; the stored output takes their place. */
 const withWholeOutputs = (tx: Tx, sessionId: string, data: MessageData): MessageData =>

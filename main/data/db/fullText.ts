@@ -1,3 +1,4 @@
+import type { MessagePart } from '@shared/data/message'
 import { getTableName, type SQL, sql } from 'drizzle-orm'
 
 import type { Tx } from './connection'
@@ -10,12 +11,10 @@ import type { agentSessionMessageTable, messageTable } from './schema'
  * missing; to change one, drop the old one in a numbered migration.
  */
 
+type MessageTable = typeof messageTable | typeof agentSessionMessageTable
+
 /** Before very many messages are deleted: taking thousands of texts out of the index would hold up every window. */
-export function leaveIndexToUpkeepTx(
-  tx: Tx,
-  table: typeof messageTable | typeof agentSessionMessageTable,
-  isDeleted: SQL,
-): void {
+export function leaveIndexToUpkeepTx(tx: Tx, table: MessageTable, isDeleted: SQL): void {
   const index = `${getTableName(table)}_fts`
   tx.run(sql`
     insert into ${sql.identifier(`${index}_waiting`)}
@@ -32,19 +31,36 @@ const CONTENT = "json_extract(value, '$.data.content')"
  */
 const MAX_CHARS = 100_000
 
-/** The readable text of a message by the type of its parts. */
-const MESSAGE_TEXTS = {
-  text: TEXT,
-  reasoning: TEXT,
-  'data-code': CONTENT,
-  'data-translation': CONTENT,
-  'data-compact': CONTENT,
+/** The readable text of the messages in a table, by the type of their parts. */
+const TEXTS: Record<string, Record<string, string>> = {
+  message: {
+    text: TEXT,
+    reasoning: TEXT,
+    'data-code': CONTENT,
+    'data-translation': CONTENT,
+    'data-compact': CONTENT,
+  },
+  agent_session_message: { text: TEXT, reasoning: TEXT },
 }
-const SESSION_MESSAGE_TEXTS = { text: TEXT, reasoning: TEXT }
 
-const insertTrigger = (table: string, texts: Record<string, string>) => `
+/**
+ * What the triggers would find in a message of these parts. Written along with them it spares SQLite a walk through all
+ * of the message, and writing it a second time.
+ */
+export function textToSearch(table: MessageTable, parts: readonly MessagePart[]): SQL {
+  const name = getTableName(table)
+  const readable = parts.filter(({ type }) => type in TEXTS[name]!)
+  const beginnings = readable.map((part) =>
+    // A character takes up to two places.
+    'text' in part ? { type: part.type, text: part.text.slice(0, 2 * MAX_CHARS) } : part,
+  )
+  const data = JSON.stringify({ parts: beginnings })
+  return sql`(SELECT ${sql.raw(searchableText(name))} FROM (SELECT ${data} AS data) AS new)`
+}
+
+const insertTrigger = (table: string) => `
   CREATE TRIGGER IF NOT EXISTS ${table}_fts_insert AFTER INSERT ON ${table} WHEN NEW.fts_rowid IS NULL BEGIN
-    UPDATE ${table} SET fts_rowid = ${nextRowid(table)}, searchable_text = ${searchableText(texts)}
+    UPDATE ${table} SET fts_rowid = ${nextRowid(table)}, searchable_text = ${searchableText(table)}
     WHERE id = NEW.id;
     INSERT INTO ${table}_fts(rowid, searchable_text)
       SELECT fts_rowid, searchable_text FROM ${table}_fts_source
@@ -55,12 +71,9 @@ const insertTrigger = (table: string, texts: Record<string, string>) => `
 export const nextRowid = (table: string) => `(SELECT COALESCE(MAX(fts_rowid), 0) + 1 FROM
   (SELECT MAX(fts_rowid) AS fts_rowid FROM ${table} UNION ALL SELECT MAX(fts_rowid) FROM ${table}_fts_waiting))`
 
-export const fullTextStatements = [
-  ...statementsFor('message', MESSAGE_TEXTS),
-  ...statementsFor('agent_session_message', SESSION_MESSAGE_TEXTS),
-]
+export const fullTextStatements = Object.keys(TEXTS).flatMap(statementsFor)
 
-function statementsFor(table: string, texts: Record<string, string>): string[] {
+function statementsFor(table: string): string[] {
   const index = `${table}_fts`
   const removeOld = `INSERT INTO ${index}(${index}, rowid, searchable_text)
       VALUES ('delete', OLD.fts_rowid, ${indexed('OLD.searchable_text')});`
@@ -78,11 +91,12 @@ function statementsFor(table: string, texts: Record<string, string>): string[] {
       ([option, value]) => `INSERT INTO ${index}(${index}, rank)
         SELECT '${option}', ${value} WHERE NOT EXISTS (SELECT 1 FROM ${index}_config WHERE k = '${option}')`,
     ),
-    insertTrigger(table, texts),
+    insertTrigger(table),
+    // Whoever writes the text along with the data has it from `textToSearch`.
     `CREATE TRIGGER IF NOT EXISTS ${table}_data_update AFTER UPDATE OF data ON ${table}
-      WHEN OLD.data IS NOT NEW.data BEGIN
+      WHEN OLD.data IS NOT NEW.data AND OLD.searchable_text IS NEW.searchable_text BEGIN
         -- Every write of a message writes all of it, and may be large.
-        UPDATE ${table} SET searchable_text = found.t FROM (SELECT ${searchableText(texts)} AS t) AS found
+        UPDATE ${table} SET searchable_text = found.t FROM (SELECT ${searchableText(table)} AS t) AS found
         WHERE id = NEW.id AND searchable_text IS NOT found.t;
       END`,
     `CREATE TRIGGER IF NOT EXISTS ${table}_fts_update AFTER UPDATE OF searchable_text ON ${table}
@@ -101,10 +115,11 @@ function indexed(text: string): string {
   return `${text} || char(10, 10)`
 }
 
-function searchableText(texts: Record<string, string>): string {
-  const cases = Object.entries(texts).map(([type, text]) => `WHEN '${type}' THEN ${text}`)
+function searchableText(table: string): string {
+  const cases = Object.entries(TEXTS[table]!).map(([type, text]) => `WHEN '${type}' THEN ${text}`)
   return `(SELECT COALESCE(substr(group_concat(t, char(10)), 1, ${MAX_CHARS}), '') FROM
+    -- The limit keeps SQLite from taking each text out of the parts twice.
     (SELECT substr(CASE json_extract(value, '$.type') ${cases.join(' ')} END, 1, ${MAX_CHARS}) AS t
-      FROM json_each(NEW.data, '$.parts') ORDER BY key)
+      FROM jsonb_each(NEW.data, '$.parts') ORDER BY key LIMIT -1)
     WHERE t <> '')`
 }

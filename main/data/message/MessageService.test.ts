@@ -182,6 +182,19 @@ describe('writing', () => {
     expect(copy.data.parts).toEqual([call])
   })
 
+  it('is found by the same text, whether it was written at once or later', async () => {
+    const parts: MessagePart[] = [
+      { type: 'tool-read', toolCallId: '1', state: 'output-available', input: {}, output: 'hidden' },
+      { type: 'data-code', data: { content: 'let answer = 42' } },
+      { type: 'reasoning', text: 'Grüße' },
+      { type: 'text', text: '🙂'.repeat(150_000) },
+    ]
+    const answer = await say('assistant', '', { data: { parts } })
+    const later = await say('assistant', 'Wait')
+    expect(answer.searchableText).toMatch(/^let answer = 42\nGrüße\n(?:🙂)+$/u)
+    expect(messageService.update(later.id, { data: { parts } }).searchableText).toBe(answer.searchableText)
+  })
+
   it('writes nothing when nothing changes', async () => {
     const message = await say('user', 'same')
     const changes = api.app.get('DbService').getDb().$client.prepare('select total_changes()').pluck()
@@ -247,12 +260,11 @@ describe('a turn', () => {
   it('adds what the runtime measured to the stats of a finished answer', async () => {
     const answer = await say('assistant', '', { status: 'pending' })
     const span = { id: 'tool:1', kind: 'tool-execution', startedAt: 5 }
-    const finish = (runtimeStats: MessageStats) =>
-      messageService.finalizeAssistantMessage(answer.id, {
-        data: text('done'),
-        status: 'success',
-        runtimeStats,
-      })
+    const finish = (runtimeStats: MessageStats) => {
+      const data = text('done')
+      messageService.finalizeAssistantMessage(answer.id, { data, status: 'success', runtimeStats })
+      return messageService.getById(answer.id)
+    }
     finish({ contextTokens: 10, runtimeTiming: { startedAt: 1, spans: [span] } })
     const { stats, status } = finish({
       runtimeTiming: { startedAt: 2, completedAt: 9, spans: [{ ...span, completedAt: 8 }] },

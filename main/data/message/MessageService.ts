@@ -36,8 +36,8 @@ import { topicMessages } from '../search/topicMessages'
 import { topicService } from '../topic/TopicService'
 import {
   getDescendantIdsTx,
+  getMessagePlace,
   getMessageRow,
-  getMessageRowOfTopic,
   getPathRowsToNodeTx,
   getRootMessageIdTx,
   isAwaitingInputLeafTx,
@@ -90,7 +90,7 @@ export class MessageService {
   ): Promise<MessageTree> {
     const db = this.database.getDb()
     const { activeNodeId } = topicService.getByIdTx(db, topicId)
-    for (const id of [startId, nodeId]) if (id !== undefined) getMessageRowOfTopic(db, id, topicId)
+    for (const id of [startId, nodeId]) if (id !== undefined) getMessagePlace(db, id, topicId)
     const rootId = getRootMessageIdTx(db, topicId)
     const messages = await readTreeMessages(db, topicId)
     const tree = await buildMessageTree(rootId, messages, {
@@ -108,8 +108,8 @@ export class MessageService {
     const { nodeId = activeNodeId, cursor, includeSiblings, deferToolOutputs } = query
     const toMessage = deferToolOutputs ? rowToRendererMessage : rowToMessage
     const limit = Math.min(query.limit ?? DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE)
-    const endId = cursor ? getMessageRowOfTopic(db, cursor, topicId).parentId : nodeId
-    if (nodeId && nodeId !== activeNodeId) getMessageRowOfTopic(db, nodeId, topicId)
+    const endId = cursor ? getMessagePlace(db, cursor, topicId).parentId : nodeId
+    if (nodeId && nodeId !== activeNodeId) getMessagePlace(db, nodeId, topicId)
     const path = endId ? readPathUp(db, endId, { topicId, count: limit + 1 }) : []
     const rows = path.filter((row) => row.role !== 'root')
     const page = rows.slice(0, limit).reverse()
@@ -138,7 +138,7 @@ export class MessageService {
   /** From the first message through `nodeId` to the newest end below it. */
   getPathThrough(topicId: string, nodeId: string): Message[] {
     const db = this.database.getDb()
-    getMessageRowOfTopic(db, nodeId, topicId)
+    getMessagePlace(db, nodeId, topicId)
     const leaf = messageQueries(db).newestLeaf.get({ id: nodeId })
     return getPathRowsToNodeTx(db, leaf?.id ?? nodeId, { topicId }).map(rowToMessage)
   }
@@ -177,7 +177,7 @@ export class MessageService {
   /** An alternative to a message, in one reply group with it. */
   createSibling(sourceId: string, data: MessageData): Message {
     const row = this.database.withWriteTx((tx) => {
-      const source = getMessageRow(tx, sourceId)
+      const source = getMessagePlace(tx, sourceId)
       const { topicId, parentId, role } = source
       if (parentId === null) {
         throw DataApiErrorFactory.invalidOperation(
@@ -201,7 +201,7 @@ export class MessageService {
   /** An empty user message below an answer, where the user is going to write. */
   reserveBranch(anchorId: string, shouldActivate = true): Message {
     const row = this.database.withWriteTx((tx) => {
-      const { topicId, role } = getMessageRow(tx, anchorId)
+      const { topicId, role } = getMessagePlace(tx, anchorId)
       if (role !== 'assistant') {
         throw DataApiErrorFactory.invalidOperation(
           'reserve branch',
@@ -276,14 +276,14 @@ export class MessageService {
 
   /** Lists of topics treat those that nobody has written in as if they weren't there. */
   private announceBeginning({ topicId, parentId }: MessageRow): void {
-    if (parentId && getMessageRow(this.database.getDb(), parentId).role === 'root')
+    if (parentId && getMessagePlace(this.database.getDb(), parentId).role === 'root')
       topicService.announceChange(topicId)
   }
 
   /** The end of an answer, however it ended. */
-  finalizeAssistantMessage(id: string, { data, status, runtimeStats }: FinalAnswer): Message {
+  finalizeAssistantMessage(id: string, { data, status, runtimeStats }: FinalAnswer): void {
     const topicId = this.database.withWriteTx((tx) => {
-      const { topicId, role, stats } = getMessageRow(tx, id)
+      const { topicId, role, stats } = getMessagePlace(tx, id)
       if (role !== 'assistant') {
         throw DataApiErrorFactory.invalidOperation(
           'finalize message',
@@ -296,13 +296,12 @@ export class MessageService {
     })
     this.finalized.fire(id)
     announce('projection', [id], topicId)
-    return this.getById(id)
   }
 
   /** What came before the message, in short, for models. The message itself counts as unchanged. */
   setCompactionSummary(id: string, compactionSummary: string | null): void {
     this.database.withWriteTx((tx) => {
-      const { updatedAt } = getMessageRow(tx, id)
+      const { updatedAt } = getMessagePlace(tx, id)
       writeMessageTx(tx, id, { compactionSummary, updatedAt })
     })
   }
@@ -504,7 +503,7 @@ interface ApprovalResult {
 /** Absent: where the conversation stands. Null: its beginning. */
 function findParentTx(tx: Tx, topicId: string, parentId: string | null | undefined): string {
   const { activeNodeId } = topicService.getByIdTx(tx, topicId)
-  if (parentId) assertSameTopic(getMessageRow(tx, parentId), topicId, 'create message')
+  if (parentId) assertSameTopic(getMessagePlace(tx, parentId), topicId, 'create message')
   return (parentId === undefined ? activeNodeId : parentId) ?? getRootMessageIdTx(tx, topicId)
 }
 
@@ -513,7 +512,7 @@ function activate(tx: Tx, { topicId, id }: MessageRow): void {
 }
 
 /** Below a message of another topic it would be deleted with that topic. */
-function assertSameTopic(parent: MessageRow, topicId: string, operation: string): void {
+function assertSameTopic(parent: Pick<MessageRow, 'topicId'>, topicId: string, operation: string): void {
   if (parent.topicId === topicId) return
   throw DataApiErrorFactory.invalidOperation(operation, 'Parent message does not belong to this topic')
 }
@@ -526,11 +525,15 @@ function assertMayMoveTx(tx: Tx, message: MessageRow, parentId: string | null): 
   if (parentId === message.id || getDescendantIdsTx(tx, message.id).includes(parentId)) {
     throw refuse('would create cycle')
   }
-  assertSameTopic(getMessageRow(tx, parentId), message.topicId, 'move message')
+  assertSameTopic(getMessagePlace(tx, parentId), message.topicId, 'move message')
 }
 
 function takeQuestionTx(tx: Tx, topicId: string, userMessage: TurnMessages['userMessage']): MessageRow {
-  if (userMessage.mode === 'existing') return getMessageRowOfTopic(tx, userMessage.id, topicId)
+  if (userMessage.mode === 'existing') {
+    const question = getMessageRow(tx, userMessage.id)
+    if (question.topicId !== topicId) throw DataApiErrorFactory.notFound('Message', question.id)
+    return question
+  }
   const { mode: _, ...content } = userMessage
   const parentId = findParentTx(tx, topicId, content.parentId)
   return insertMessageTx(tx, { ...content, topicId, parentId, role: 'user', status: 'success' })
@@ -571,7 +574,7 @@ function deleteAndStepBackTx(
 
 /** The parent of what was deleted; in its place the newest other message when that is the root. */
 function resolveActiveNodeFallbackTx(tx: DbOrTx, topicId: string, parentId: string): string | null {
-  if (getMessageRow(tx, parentId).role !== 'root') return parentId
+  if (getMessagePlace(tx, parentId).role !== 'root') return parentId
   return messageQueries(tx).newestLeafOfTopic.get({ topicId })?.id ?? null
 }
 

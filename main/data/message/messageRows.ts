@@ -17,10 +17,16 @@ export function getMessageRow(db: DbOrTx, id: string): MessageRow {
   return row
 }
 
-export function getMessageRowOfTopic(db: DbOrTx, id: string, topicId: string): MessageRow {
-  const row = getMessageRow(db, id)
-  if (row.topicId !== topicId) throw DataApiErrorFactory.notFound('Message', id)
-  return row
+/**
+ * Where a message stands and how it went, without what was said: that may be megabytes. Given a topic, it must be one
+ * of its messages.
+ */
+export function getMessagePlace(db: DbOrTx, id: string, topicId?: string) {
+  const place = messageQueries(db).place.get({ id })
+  if (!place || (topicId !== undefined && place.topicId !== topicId)) {
+    throw DataApiErrorFactory.notFound('Message', id)
+  }
+  return place
 }
 
 export function getRootMessageIdTx(db: DbOrTx, topicId: string): string {
@@ -168,6 +174,19 @@ export const messageQueries = prepareOnce((db) => {
   const newestFirst = [desc(messageTable.createdAt), desc(messageTable.id)]
   return {
     byId: rows(hasId).prepare(),
+    place: db
+      .select({
+        id: messageTable.id,
+        topicId: messageTable.topicId,
+        parentId: messageTable.parentId,
+        role: messageTable.role,
+        siblingsGroupId: messageTable.siblingsGroupId,
+        updatedAt: messageTable.updatedAt,
+        stats: messageTable.stats,
+      })
+      .from(messageTable)
+      .where(live(hasId))
+      .prepare(),
     content: db.select({ data: messageTable.data }).from(messageTable).where(live(hasId)).prepare(),
     root: ids(isOfTopic, eq(messageTable.role, 'root')).prepare(),
     byIds: rows(isOneOf(messageTable.id, placeholder('ids'))).prepare(),

@@ -5,7 +5,7 @@ import { v7 } from 'uuid'
 
 import { idList, isOneOf, prepareOnce } from '../db/dataSource'
 import type { Tx } from '../db/DbService'
-import { leaveIndexToUpkeepTx, nextRowid } from '../db/fullText'
+import { leaveIndexToUpkeepTx, nextRowid, textToSearch } from '../db/fullText'
 import { messageTable } from '../db/schema'
 import { replaceChatMessageFileRefsTx } from './messageFileRefs'
 import {
@@ -75,9 +75,10 @@ const queries = prepareOnce((db) => {
 })
 
 export function writeMessageTx(tx: Tx, id: string, changes: Partial<NewMessageRow>): void {
-  const outline = changes.data && { outline: outlineOf(changes.data) }
+  const { data } = changes
+  const found = data && { outline: outlineOf(data), searchableText: textToSearch(messageTable, data.parts) }
   tx.update(messageTable)
-    .set({ ...changes, ...outline })
+    .set({ ...changes, ...found })
     .where(eq(messageTable.id, id))
     .run()
   if (changes.data) replaceChatMessageFileRefsTx(tx, id, changes.data)

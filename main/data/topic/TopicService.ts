@@ -25,7 +25,7 @@ import { insertWithOrderKey } from '../db/orderKeys'
 import { changesOf, timesOf, timestampToISO } from '../db/rows'
 import { appStateTable, assistantTable, pinTable, topicTable } from '../db/schema'
 import { copyChatMessageFileRefsBySourceIdMapTx } from '../message/messageFileRefs'
-import { getMessageRowOfTopic } from '../message/messageRows'
+import { getMessagePlace } from '../message/messageRows'
 import { copyBranchTx, createRootMessageTx, purgeByTopicIdsTx } from '../message/messageWrites'
 import { decodePinnedListCursor, readPinnedList } from '../pin/pinnedList'
 import { pinService } from '../pin/PinService'
@@ -204,7 +204,7 @@ export class TopicService {
   setActiveNodeTx(tx: Tx, topicId: string, messageId: string, { assumeValid = false } = {}): void {
     if (!assumeValid) {
       getRow(tx, topicId)
-      if (getMessageRowOfTopic(tx, messageId, topicId).role === 'root') {
+      if (getMessagePlace(tx, messageId, topicId).role === 'root') {
         throw DataApiErrorFactory.invalidOperation(
           'set active node to the virtual root',
           'the virtual root cannot be the active node',

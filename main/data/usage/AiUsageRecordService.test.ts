@@ -64,8 +64,8 @@ describe('recording', () => {
     const runtimeTiming = { startedAt: 1, completedAt: 2, spans: [] }
     const data = { parts: [{ type: 'text' as const, text: 'Hello' }] }
     const runtimeStats = { runtimeTiming, contextTokens: 1500, inputTokens: 7 }
-    const { stats } = messageService.finalizeAssistantMessage(id, { data, status: 'success', runtimeStats })
-    expect(stats).toEqual({
+    messageService.finalizeAssistantMessage(id, { data, status: 'success', runtimeStats })
+    expect(messageService.getById(id).stats).toEqual({
       runtimeTiming,
       contextTokens: 1500,
       inputTokens: 2000,
