@@ -1,6 +1,7 @@
 import { mainProcess } from '@renderer/services/testing'
 
 import type { AgentSessionMessage } from '@shared/data/agent'
+import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Assistant } from '@shared/data/assistant'
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
@@ -133,6 +134,22 @@ describe('assistants', () => {
     expect(await bodyAfter(thinking)).toEqual({ modelId: 'p::b' })
     expect(await bodyAfter(thinking, { temperature: 1 })).toMatchObject({ settings: { temperature: 1 } })
     expect(changes()).toHaveLength(3)
+  })
+
+  it('leave their chats to the default model when they are deleted', async () => {
+    mainProcess.setPreference('chat.default_model_id', 'p::b')
+    mainProcess.serve('GET', '/assistants/a', () => assistant)
+    mainProcess.serve('GET', '/models/p::a', () => model('p::a'))
+    mainProcess.serve('GET', '/models/p::b', () => model('p::b'))
+    mainProcess.serve('DELETE', '/assistants/a', () => ({ deleted: true }))
+    const { result } = await renderHook(() => ({ ...useAssistant('a'), ...useAssistantMutations() }))
+    await vi.waitFor(() => expect(result.current.model?.id).toBe('p::a'))
+    mainProcess.serve('GET', '/assistants/a', () => {
+      throw DataApiErrorFactory.notFound('Assistant', 'a')
+    })
+    await result.current.deleteAssistant('a')
+    await vi.waitFor(() => expect(result.current.model?.id).toBe('p::b'))
+    expect(result.current.assistant).toBeUndefined()
   })
 
   it('have no model when there is none to take', async () => {

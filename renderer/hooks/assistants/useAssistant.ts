@@ -1,3 +1,4 @@
+import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { Assistant, AssistantSettings, UpdateAssistant } from '@shared/data/assistant'
 import type { Model, UniqueModelId } from '@shared/data/model'
 import {
@@ -14,13 +15,15 @@ import { useAssistantApiById, useAssistantMutations } from './useAssistants'
 
 /**
  * One assistant with the model that answers for it; without an assistant, the model of chats that have none. The
- * operations do nothing while there is no assistant.
+ * operations do nothing while there is no assistant. Chats outlive theirs, and have none then.
  */
 export function useAssistant(
-  id: string | null | undefined,
+  givenId: string | null | undefined,
   { loadDefaultModel = true }: { loadDefaultModel?: boolean } = {},
 ) {
-  const { assistant, isLoading, error } = useAssistantApiById(id)
+  const { assistant: found, isLoading, error } = useAssistantApiById(givenId)
+  const isGone = isDataApiNotFoundError(error)
+  const [id, assistant] = isGone ? [] : [givenId, found]
   const [defaultModelId] = usePreference('chat.default_model_id')
   const modelId = assistant?.modelId ?? (!id && loadDefaultModel ? defaultModelId : null)
   const { model, isLoading: isModelLoading } = useModelById(modelId as UniqueModelId | null)
