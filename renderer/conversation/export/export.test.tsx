@@ -79,6 +79,11 @@ it('folds the reasoning above the answer', async () => {
   expect(markdown).toContain('<summary>Reasoning</summary>\n    One<br>two\n  </details>')
 })
 
+it('makes no code of a question that follows files', async () => {
+  const parts = [{ type: 'text' as const, text: '     What is in them?' }]
+  expect(await messageToMarkdown({ role: 'user', parts })).toBe('## 🧑‍💻 User\n\nWhat is in them?\n')
+})
+
 it('names who speaks', async () => {
   const author = { name: 'Ann', emoji: '🦊' }
   expect(await getRoleText('assistant', 'GPT', 'openai', author)).toBe('🦊 Ann')

@@ -145,8 +145,10 @@ async function createBaseMarkdown(
   const thoughts = includeReasoning ? getThinkingContent(message) : ''
   const reasoningSection = thoughts ? foldReasoning(toMath(cleanReasoning(thoughts))) : ''
 
-  const said = getMainTextContent(message)
-  const exported = exportCitations(getComposerTextFromMessage(message, said), message)
+  const text = getComposerTextFromMessage(message, getMainTextContent(message))
+  // Files that stood before a question leave blanks; four of them would make it code.
+  const said = role === 'user' ? text.trim() : text
+  const exported = exportCitations(said, message)
   const { numbers } = exported
   const content = toMath(exported.content)
   if (excludeCitations) {
