@@ -56,7 +56,7 @@ export function UsageSettings() {
   const { t, i18n } = useTranslation()
   const [windowKey, setWindowKey] = useState<WindowKey>('30d')
   const [groupBy, setGroupBy] = useState<UsageGrouping>('model')
-  const [metric, setMetric] = useState<UsageMetric>('totalCost')
+  const [metric, setMetric] = useState<UsageMetric>('totalTokens')
   const [chosenCurrency, setCurrency] = useState<string>()
   const [rollup, setRollup] = useState<Rollup>('daily')
   const [storedFirstDay] = usePreference('ui.usage.first_day_of_week')
