@@ -84,7 +84,7 @@ it('restarts for what only a new start takes up, but not before it is stored', a
 
   stopClock()
   await toggle.click()
-  await page.getByRole('button', { name: 'Confirm' }).click()
+  await page.getByRole('button', { name: 'OK' }).click()
   await expect.element(toggle).toBeChecked()
   await vi.waitFor(() => expect(mainProcess.preferences[key]).toBe(true))
   expect(relaunch).not.toHaveBeenCalled()

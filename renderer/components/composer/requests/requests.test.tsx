@@ -118,7 +118,7 @@ it('hands over the answers to several questions, and the caret back to who was w
   await userEvent.keyboard('{Enter}{Tab}{Tab}{Enter}')
   await expect.element(page.getByRole('button', { name: 'Mon' })).toBeVisible()
   await userEvent.keyboard('{Tab}{Enter}{Tab}{Tab}{Enter}')
-  await page.getByRole('button', { name: 'Confirm' }).click()
+  await page.getByRole('button', { name: 'OK' }).click()
   expect(respond).toHaveBeenCalledWith({
     match: { approvalId: 'q1', messageId: 'new' },
     approved: true,

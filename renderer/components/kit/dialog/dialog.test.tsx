@@ -157,7 +157,7 @@ it('runs a confirmed action once, closes after it and stays open when it fails',
   const run = vi.fn<() => Promise<void>>()
   const onOpenChange = vi.fn()
   await renderUi(<ConfirmDialog open onOpenChange={onOpenChange} title="Restore?" onConfirm={run} />)
-  const confirm = page.getByRole('button', { name: 'Confirm' })
+  const confirm = page.getByRole('button', { name: 'OK' })
 
   run.mockRejectedValueOnce(new Error('Disk full'))
   await confirm.click()

@@ -13,7 +13,7 @@ import {
 } from '..'
 import { renderUi } from '../testing'
 
-const ok = page.getByRole('button', { name: 'Confirm' })
+const ok = page.getByRole('button', { name: 'OK' })
 
 it('answers false for every way out but OK, and true once for a double click', async () => {
   await renderUi(<PopupHost />)

@@ -88,6 +88,6 @@ it('chooses a folder of Nutstore by going into it, also into a new one', async (
   await page.getByRole('textbox', { name: 'New folder' }).fill('backups')
   await page.getByRole('button', { name: 'Create' }).click()
   await expect.element(page.getByText('Current folder: /backups')).toBeVisible()
-  await page.getByRole('button', { name: 'Confirm' }).click()
+  await page.getByRole('button', { name: 'OK' }).click()
   expect(await answer).toBe('/backups')
 })
