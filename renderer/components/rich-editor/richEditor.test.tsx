@@ -34,6 +34,7 @@ it.each([
   ['Table', 'a{Tab}b', '| a | b |  |\n| --- | --- | --- |\n|  |  |  |\n|  |  |  |\n'],
   ['Link', 'example.com{Enter}', '[example.com](https://example.com)\n'],
   ['Formula block', 'x^2{Enter}', '$$\nx^2\n$$\n'],
+  ['Image', '{Tab}https://a.example/b.png{Enter}after', '![](https://a.example/b.png)\n\nafter\n'],
   ['Underline', 'x', '<u>x</u>\n'],
 ])('inserts from the menu: %s', async (name, keys, markdown) => {
   const { editor, onChange } = await open('')

@@ -1,5 +1,6 @@
 import { ImagePlusIcon } from 'lucide-react'
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
@@ -36,7 +37,8 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
   const [isStoring, setIsStoring] = useState(false)
 
   const finish = (tell: () => void) => {
-    close()
+    // While it is open, the dialog keeps the focus that the text wants.
+    flushSync(close)
     tell()
   }
   const fail = (error: unknown) => {

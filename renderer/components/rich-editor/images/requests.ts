@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
 
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { toast } from '@renderer/components/kit'
@@ -28,13 +29,17 @@ export function fillImagePlaceholder(editor: Editor, position: number): void {
   const place = followPosition(editor, position)
   const replace = (src?: string, alt?: string) => {
     const { state, view, schema } = editor
+    const { tr } = state
     place.stop()
     if (state.doc.nodeAt(place.position)?.type.name !== 'imagePlaceholder') return
     const image = src && schema.nodes.paragraph!.create(null, schema.nodes.image!.create({ src, alt }))
     const end = place.position + 1
-    view.dispatch(
-      image ? state.tr.replaceWith(place.position, end, image) : state.tr.delete(place.position, end),
-    )
+    if (image) {
+      tr.replaceWith(place.position, end, image)
+      // What is written next follows the picture and doesn't replace it.
+      tr.setSelection(Selection.near(tr.doc.resolve(place.position + image.nodeSize)))
+    } else tr.delete(place.position, end)
+    view.dispatch(tr)
     view.focus()
   }
   const detail: ImageUploaderRequest = {
