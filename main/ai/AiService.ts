@@ -131,10 +131,12 @@ interface AgentTurns {
 
 type Calls = typeof import('./core/calls')
 
+let calls: Promise<Calls> | undefined
+
 /** The model SDK is large; the start of the application doesn't wait for it. */
 async function loadCalls(): Promise<Calls> {
   const proxy = application.getReady('ProxyService')
   // Before it is settled how requests leave, none may take longer than five minutes, and a model may think for longer.
   if (proxy?.appliedProxyKey === null) await proxy.getRoutingSnapshot()
-  return import('./core/calls')
+  return (calls ??= import('./core/calls'))
 }

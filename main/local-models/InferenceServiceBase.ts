@@ -23,6 +23,8 @@ interface InferenceWorker {
   process: ChildProcess
   /** Its requests go as ours went when it started. */
   proxyVersion: number
+  /** It has worked with its model, and keeps it. */
+  hasModel: boolean
 }
 
 interface Pending extends PromiseWithResolvers<InferenceResult> {
@@ -54,6 +56,11 @@ export abstract class InferenceServiceBase extends BaseService {
 
   get isBusy(): boolean {
     return this.waiting > 0
+  }
+
+  /** Then nobody needs to look for the files of the model. */
+  protected get hasModel(): boolean {
+    return this.worker?.hasModel ?? false
   }
 
   /** One request after another. Who gives up hears so at once, though the worker may go on for a while. */
@@ -108,7 +115,9 @@ export abstract class InferenceServiceBase extends BaseService {
       if (error) this.settle(id)?.reject(error)
     })
     try {
-      return await (signal ? raceWithAbort(pending.promise, signal) : pending.promise)
+      const result = await (signal ? raceWithAbort(pending.promise, signal) : pending.promise)
+      worker.hasModel ||= !order.type.startsWith('load')
+      return result
     } finally {
       this.pending.delete(id)
     }
@@ -140,7 +149,7 @@ export abstract class InferenceServiceBase extends BaseService {
         serialization: 'advanced',
       },
     )
-    const worker = { process: child, proxyVersion }
+    const worker = { process: child, proxyVersion, hasModel: false }
     child.on('message', (reply: InferenceReply) => this.take(reply))
     const drop = (error: Error) => {
       if (this.worker !== worker) return

@@ -76,8 +76,11 @@ const policiesOf = (registry: ToolRegistry): ToolResultPolicy[] =>
   })
 
 /** Nothing for answers that no message keeps: what is cut off of their tools' outputs is gone. */
-function resolveTruncateStorage({ requestContext }: RequestScope): StorageAdapter | undefined {
-  const { requestId: messageId, persistedOutputPaths } = requestContext
+function resolveTruncateStorage({
+  request: { messageId },
+  requestContext: { persistedOutputPaths },
+}: RequestScope): StorageAdapter | undefined {
+  if (!messageId) return undefined
   try {
     messageService.getById(messageId)
   } catch (error) {

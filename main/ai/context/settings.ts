@@ -50,18 +50,23 @@ export function resolveContextSettings(
 }
 
 export function resolveRequestContextSettings(
-  model: Pick<Model, 'id'>,
+  model: Pick<Model, 'id' | 'contextWindow'>,
   override?: ContextSettingsOverride | null,
 ): { contextSettings: ContextSettings; compressionModel: CompressionModel | null } {
   const contextSettings = resolveContextSettings(resolveGlobalContextSettings(), override)
   const { enabled, compress } = contextSettings
   const compressionModel =
-    enabled && compress.enabled ? resolveCompressionModel(compress.modelId?.trim() || model.id) : null
+    enabled && compress.enabled ? resolveCompressionModel(compress.modelId?.trim(), model) : null
   return { contextSettings, compressionModel }
 }
 
-/** Null, with a word in the log, when there is no such model any more. */
-function resolveCompressionModel(uniqueModelId: string): CompressionModel | null {
+/** The model itself unless another is chosen. Null, with a word in the log, when that isn't there any more. */
+function resolveCompressionModel(
+  uniqueModelId: string | undefined,
+  { id, contextWindow }: Pick<Model, 'id' | 'contextWindow'>,
+): CompressionModel | null {
+  if (!uniqueModelId || uniqueModelId === id)
+    return { uniqueModelId: id, contextWindow: contextWindow ?? null }
   if (!isUniqueModelId(uniqueModelId)) {
     logger.warn('compression modelId is not a valid UniqueModelId', { uniqueModelId })
     return null

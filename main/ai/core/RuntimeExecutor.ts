@@ -150,7 +150,12 @@ class RuntimeExecutor {
   // ---- models -----------------------------------------------------------------------------------------
 
   async languageModel(modelId: string): Promise<LanguageModelV4> {
-    return this.config.modelResolver?.(modelId) ?? this.registry.languageModel(this.address(modelId))
+    const { provider, modelResolver } = this.config
+    const last = lastModels.get(provider)
+    if (last?.modelId === modelId) return last.model
+    const model = modelResolver?.(modelId) ?? this.registry.languageModel(this.address(modelId))
+    lastModels.set(provider, { modelId, model })
+    return model
   }
 
   async resolveModel(model: string | LanguageModelV4): Promise<LanguageModelV4> {
@@ -200,6 +205,12 @@ class RuntimeExecutor {
 
   private address = (modelId: string): `${string}:${string}` => `${this.config.providerId}:${modelId}`
 }
+
+/**
+ * The model that a provider was last asked for: it has built the schemas of its answers, which takes as long as the rest
+ * of a call. Other settings make another provider.
+ */
+const lastModels = new WeakMap<ProviderV4, { modelId: string; model: LanguageModelV4 }>()
 
 type Report = (modelId: string) => (facts: Pick<ProviderCall, 'imageCount' | 'usage'>) => void
 

@@ -18,7 +18,12 @@ import type {
   RerankRequest,
   TextRequest,
 } from '../requests/AiRequest'
-import { type AgentParameters, buildAgentParams, isStoredTurn } from '../requests/buildAgentParams'
+import {
+  type AgentParameters,
+  buildAgentParams,
+  isStoredTurn,
+  resolveTarget,
+} from '../requests/buildAgentParams'
 import type { RequestFeature } from '../requests/features'
 import { resolveMediaCapabilities } from '../requests/mediaSupport'
 import { collectFileAttachments, prepareChatMessages } from '../requests/messages/attachments'
@@ -146,9 +151,9 @@ async function prepare(
 
 const captureUsage = (
   { provider, model, assistant }: RequestRecords,
-  { sdkConfig, credentialReceipt }: AgentParameters,
-  source: AiUsageSource | undefined,
-  messageRef: AiUsageMessageRef | null,
+  { sdkConfig, credentialReceipt }: Pick<AgentParameters, 'sdkConfig' | 'credentialReceipt'>,
+  source?: AiUsageSource,
+  messageRef: AiUsageMessageRef | null = null,
 ) =>
   createCaptureContext({
     provider,
@@ -162,9 +167,10 @@ const captureUsage = (
 export async function embedMany(request: EmbeddingRequest) {
   const { assistantId, values, requestOptions: { signal } = {} } = request
   logger.info('embedMany started', { assistantId, count: values.length })
-  const { sdkConfig, usageContext } = await prepare(request, signal)
-  const { providerId, providerSettings, modelId: model } = sdkConfig
-  const onProviderCall = createProviderCallHandler(usageContext)
+  const records = getProviderAndModel(request)
+  const target = await resolveTarget({ ...records, request })
+  const { providerId, providerSettings, modelId: model } = target.sdkConfig
+  const onProviderCall = createProviderCallHandler(captureUsage(records, target))
   const executor = await createExecutor(providerId, providerSettings)
   try {
     const { embeddings, usage } = await executor.embedMany({

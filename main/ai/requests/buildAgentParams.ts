@@ -62,7 +62,35 @@ export interface AgentParameters {
   documentUpload?: QuorDocumentUpload
 }
 
-interface BuildInput extends RequestRecords {
+/** Whom a request asks, and how it gets there: all that a call without instructions and tools needs. */
+export async function resolveTarget({ request, provider, model, assistant }: TargetInput) {
+  const endpoint = resolveEffectiveEndpoint(provider, model)
+  const { sdkConfig: config, credentialReceipt } = await resolveSdkConfig(
+    provider,
+    model,
+    endpoint,
+    request.apiKey,
+  )
+  const { standardParams, providerParams } = splitCustomParameters(
+    getCustomParameters(assistant),
+    endpoint.endpointType,
+  )
+  return {
+    endpoint,
+    /** As the provider alone has it. */
+    config,
+    sdkConfig: withCustomFetch(traceRequests(config), providerParams, endpoint.endpointType),
+    credentialReceipt,
+    standardParams,
+    providerParams,
+  }
+}
+
+interface TargetInput extends RequestRecords {
+  request: AiRequest
+}
+
+interface BuildInput extends TargetInput {
   /** A turn of a chat brings its messages, which may hold files for the tools to read. */
   request: AiRequest & Partial<ChatRequest>
   signal?: AbortSignal
@@ -72,27 +100,18 @@ interface BuildInput extends RequestRecords {
 }
 
 /**
- * Turns a request, its model and its assistant into the parameters of a call. Chats, single texts, embeddings and
- * rerankings come here alike, so messages, assistant and tools may all be missing.
+ * Turns a request, its model and its assistant into the parameters of a call. Chats, single texts and rerankings come
+ * here alike, so messages, assistant and tools may all be missing.
  */
 export async function buildAgentParams(input: BuildInput): Promise<AgentParameters> {
   const { request, provider, model, assistant, extraFeatures = [], getRepairUsagePlugins } = input
-  const endpoint = resolveEffectiveEndpoint(provider, model)
+  const target = await resolveTarget(input)
+  const { endpoint, config, sdkConfig, credentialReceipt, providerParams, standardParams: ownParams } = target
   const { endpointType } = endpoint
-  const { sdkConfig: config, credentialReceipt } = await resolveSdkConfig(
-    provider,
-    model,
-    endpoint,
-    request.apiKey,
-  )
 
   const isClaudeApi = endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
   const isBedrockClaude = config.providerId === 'bedrock' && isAnthropicModel(model)
 
-  const { standardParams: ownParams, providerParams } = splitCustomParameters(
-    getCustomParameters(assistant),
-    endpointType,
-  )
   const maxOutputTokens = resolveRequestedMaxOutputTokens(
     request.callOverrides?.maxOutputTokens,
     ownParams.maxOutputTokens,
@@ -203,7 +222,6 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     ...(searchesItself ? (['web-search'] as const) : []),
     ...(webToolRoutes.webFetch === 'server' ? (['url-context'] as const) : []),
   ]
-  const sdkConfig = withCustomFetch(traceRequests(config), providerParams, endpointType)
   const headers = addAnthropicHeaders(model, provider, searchesItself)
   const thinkingBudget =
     isClaudeApi || isBedrockClaude

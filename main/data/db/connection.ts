@@ -4,11 +4,10 @@ import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 import { DIAGNOSTICS_ENABLED } from '../../core/diagnostics'
-import * as schema from './schema'
 import { loadSecretKeys } from './secretKeys'
 import { reportSlowQueries } from './slowQueries'
 
-export type Db = BetterSQLite3Database<typeof schema> & { $client: Database.Database }
+export type Db = BetterSQLite3Database & { $client: Database.Database }
 export type Tx = Parameters<Parameters<Db['transaction']>[0]>[0]
 /** What a data function works on: the database, or the transaction of its caller. */
 export type DbOrTx = Db | Tx
@@ -24,7 +23,7 @@ export function openDatabase(file: string): Db {
   client.pragma('foreign_keys = ON')
   // Only as a last resort: upkeep.ts folds the log in earlier, and without holding up a write.
   client.pragma('wal_autocheckpoint = 16384')
-  return drizzle(client, { schema, casing: 'snake_case' })
+  return drizzle(client, { casing: 'snake_case' })
 }
 
 /** SQLite gives its log files the permissions of the database, so this one file decides for all. */

@@ -28,7 +28,11 @@ export function readPlainRecords(query: unknown): void {
     }
     return record
   }
-  query.all = (values) => (query.values(values) as unknown[][]).map(toRecord)
+  Object.assign(query, {
+    all: (values?: Record<string, unknown>) => (query.values(values) as unknown[][]).map(toRecord),
+    // What `get` takes, if it is there.
+    customResultMapper: ([row]: [unknown[]]) => toRecord(row),
+  })
 }
 
 /** Undefined: the value is what the driver gives. */

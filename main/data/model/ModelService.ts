@@ -262,6 +262,15 @@ registerDataService('ModelService', modelService)
 const queries = prepareOnce((db) => {
   const models = () => db.select().from(userModelTable).$dynamic()
   const isOfProvider = eq(userModelTable.providerId, sql.placeholder('providerId'))
+  const contexts = () =>
+    db
+      .select({
+        id: userProviderTable.providerId,
+        presetProviderId: userProviderTable.presetProviderId,
+        defaultChatEndpoint: userProviderTable.defaultChatEndpoint,
+      })
+      .from(userProviderTable)
+      .$dynamic()
   return {
     all: models().orderBy(userModelTable.providerId, userModelTable.orderKey, userModelTable.id).prepare(),
     ofProvider: models().where(isOfProvider).orderBy(userModelTable.orderKey, userModelTable.id).prepare(),
@@ -271,13 +280,9 @@ const queries = prepareOnce((db) => {
     byIds: models()
       .where(isOneOf(userModelTable.id, sql.placeholder('ids')))
       .prepare(),
-    contexts: db
-      .select({
-        id: userProviderTable.providerId,
-        presetProviderId: userProviderTable.presetProviderId,
-        defaultChatEndpoint: userProviderTable.defaultChatEndpoint,
-      })
-      .from(userProviderTable)
+    contexts: contexts().prepare(),
+    contextOf: contexts()
+      .where(eq(userProviderTable.providerId, sql.placeholder('providerId')))
       .prepare(),
   }
 })
@@ -291,26 +296,27 @@ function getRow(db: DbOrTx, name: ModelName): ModelRow {
 function serveRows(
   db: DbOrTx,
   rows: readonly ModelRow[],
-  contexts: ProviderContexts = readProviderContexts(db),
+  contexts: ProviderContexts = readProviderContexts(db, rows),
 ): Model[] {
   const lookUp = (row: ModelRow) => providerRegistryService.lookupModel(row.providerId, row.modelId, contexts)
   return rows.map((row) => rowToModel(row, lookUp))
 }
 
-/** All providers at once: the registry then reads none of them by itself. */
-const readProviderContexts = (db: DbOrTx): ProviderContexts =>
-  new Map(
-    queries(db)
-      .contexts.all()
-      .map(({ id, presetProviderId, defaultChatEndpoint }) => [
+/** All providers at once, unless there is but one model: the registry then reads none of them by itself. */
+function readProviderContexts(db: DbOrTx, rows: readonly ModelRow[] = []): ProviderContexts {
+  const { contexts, contextOf } = queries(db)
+  const providers = rows.length === 1 ? contextOf.all({ providerId: rows[0]!.providerId }) : contexts.all()
+  return new Map(
+    providers.map(({ id, presetProviderId, defaultChatEndpoint }) => [
+      id,
+      providerRegistryService.toProviderContext({
         id,
-        providerRegistryService.toProviderContext({
-          id,
-          presetProviderId,
-          defaultChatEndpoint: defaultChatEndpoint ?? undefined,
-        }),
-      ]),
+        presetProviderId,
+        defaultChatEndpoint: defaultChatEndpoint ?? undefined,
+      }),
+    ]),
   )
+}
 
 function getRegistryBaseline(row: ModelRow, contexts: ProviderContexts): Model | undefined {
   try {

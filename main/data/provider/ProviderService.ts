@@ -17,7 +17,7 @@ import {
   type UpdateProviderDto,
   ZENTRIAI_PROVIDER_ID,
 } from '@shared/data/provider'
-import { and, eq, sql } from 'drizzle-orm'
+import { and, eq, getTableColumns, sql } from 'drizzle-orm'
 import { v4 } from 'uuid'
 
 import { application } from '../../core/application'
@@ -58,8 +58,8 @@ export class ProviderService {
   list({ enabled }: { enabled?: boolean } = {}): Provider[] {
     const rows = queries(this.database.getDb()).all.all()
     return rows
-      .filter(({ provider }) => enabled === undefined || provider.isEnabled === enabled)
-      .map(({ provider, logoFileId }) => rowToRuntimeProvider(provider, logoFileId))
+      .filter(({ isEnabled }) => enabled === undefined || isEnabled === enabled)
+      .map(rowToRuntimeProvider)
   }
 
   getByProviderId(providerId: string): Provider {
@@ -339,7 +339,7 @@ registerDataService('ProviderService', providerService)
 const queries = prepareOnce((db) => {
   const providers = () =>
     db
-      .select({ provider: userProviderTable, logoFileId: providerLogoFileRefTable.fileEntryId })
+      .select({ ...getTableColumns(userProviderTable), logoFileId: providerLogoFileRefTable.fileEntryId })
       .from(userProviderTable)
       .leftJoin(
         providerLogoFileRefTable,
@@ -357,17 +357,14 @@ const queries = prepareOnce((db) => {
   }
 })
 
-function readRow(db: DbOrTx, providerId: string): ProviderRow {
-  const found = queries(db).byId.get({ providerId })
-  if (!found) throw DataApiErrorFactory.notFound('Provider', providerId)
-  return found.provider
+function readRow(db: DbOrTx, providerId: string) {
+  const row = queries(db).byId.get({ providerId })
+  if (!row) throw DataApiErrorFactory.notFound('Provider', providerId)
+  return row
 }
 
-function readProvider(db: DbOrTx, providerId: string): Provider {
-  const found = queries(db).byId.get({ providerId })
-  if (!found) throw DataApiErrorFactory.notFound('Provider', providerId)
-  return rowToRuntimeProvider(found.provider, found.logoFileId)
-}
+const readProvider = (db: DbOrTx, providerId: string): Provider =>
+  rowToRuntimeProvider(readRow(db, providerId))
 
 const readKeys = (db: DbOrTx, providerId: string): ApiKeyEntry[] => readRow(db, providerId).apiKeys ?? []
 
@@ -393,8 +390,8 @@ function rethrowOrderError(error: unknown): never {
   throw error
 }
 
-function rowToRuntimeProvider(row: ProviderRow, logoFileId?: string | null): Provider {
-  const { providerId, presetProviderId } = row
+function rowToRuntimeProvider(row: ProviderRow & { logoFileId: string | null }): Provider {
+  const { providerId, presetProviderId, logoFileId } = row
   const { apiFeatures, defaultChatEndpoint, serverTools, ...preset } =
     providerRegistryService.getProviderDisplayMetadata(providerId, presetProviderId)
   return {

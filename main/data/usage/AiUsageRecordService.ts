@@ -16,8 +16,9 @@ import {
   type UsageTimelinePoint,
 } from '@shared/data/usage'
 import { presentOrNone, withoutAbsent } from '@shared/utils/withoutAbsent'
-import { and, asc, desc, eq, gt, gte, isNull, lt, or, type SQL, sql } from 'drizzle-orm'
+import { and, asc, desc, eq, getTableColumns, gt, gte, isNull, lt, or, type SQL, sql } from 'drizzle-orm'
 import { isDeepStrictEqual } from 'node:util'
+import { v7 } from 'uuid'
 import { z } from 'zod'
 
 import { serializeError } from '@shared/ai/serializedError'
@@ -308,6 +309,15 @@ const rowToRecord = ({ createdAt, ...row }: Row): AiUsageRecord => ({
 })
 
 const queries = prepareOnce((db) => ({
+  insert: db
+    .insert(records)
+    .values(
+      Object.fromEntries(
+        Object.keys(getTableColumns(records)).map((field) => [field, sql`${sql.placeholder(field)}`]),
+      ) as Record<keyof Row, SQL>,
+    )
+    .onConflictDoNothing()
+    .prepare(),
   byRequestId: db
     .select()
     .from(records)
@@ -343,7 +353,12 @@ function insertRowsTx(
   for (const row of rows) {
     const { requestId, messageKind: kind, messageId: id } = row
     if (kind && id) messages.set(`${kind}:${id}`, { kind, id })
-    const { changes } = tx.insert(records).values(row).onConflictDoNothing().run()
+    const { changes } = queries(tx).insert.run({
+      ...row,
+      id: v7(),
+      costBreakdown: row.costBreakdown && JSON.stringify(row.costBreakdown),
+      pricingSnapshot: row.pricingSnapshot && JSON.stringify(row.pricingSnapshot),
+    })
     inserted += changes
     if (changes > 0 || !warn) continue
     const { id: _, ...stored } = queries(tx).byRequestId.get({ requestId })!
