@@ -1,4 +1,4 @@
-import { createHash, timingSafeEqual } from 'node:crypto'
+import { hash, timingSafeEqual } from 'node:crypto'
 
 import { RequestError } from './errors'
 
@@ -22,4 +22,4 @@ export const forbidden = (): RequestError => new RequestError('REFUSED', 'Forbid
 export const isValidToken = (credential: string, key: string): boolean =>
   timingSafeEqual(digest(credential), digest(key))
 
-const digest = (text: string): Buffer => createHash('sha256').update(text).digest()
+const digest = (text: string): Buffer => hash('sha256', text, 'buffer')

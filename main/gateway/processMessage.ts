@@ -51,6 +51,7 @@ export async function processMessage<Body>(request: GatewayRequest<Body>): Promi
   const call: Omit<PromptStream, 'listener'> = {
     streamId: crypto.randomUUID(),
     uniqueModelId: model.id,
+    records: { provider, model },
     messages: agentTurn ? appendInternalAgentContinuation(messages) : messages,
     callOverrides: { ...sampling, ...(tools && { tools }), ...(providerOptions && { providerOptions }) },
     reasoningEffort,

@@ -2,7 +2,8 @@ import type { ModelMessage, ToolSet } from 'ai'
 
 import type { ChatMessage } from '@shared/ai/chat'
 import type { DataParts } from '@shared/data/message'
-import type { ThinkingOption } from '@shared/data/model'
+import type { Model, ThinkingOption } from '@shared/data/model'
+import type { Provider } from '@shared/data/provider'
 import type { AiUsageSource } from '@shared/data/usage/pricing'
 
 import type { ToolExecutionEnd, ToolExecutionStart } from '../core/hooks'
@@ -12,6 +13,8 @@ export interface AiRequest {
   assistantId?: string
   /** "<provider id>::<model id>" */
   uniqueModelId?: string
+  /** The model with its provider, where the caller had to read them for this very request. */
+  records?: { provider: Provider; model: Model }
   /** The only key to use, for a key that is being tried and not yet stored. */
   apiKey?: string
   reasoningEffort?: ThinkingOption

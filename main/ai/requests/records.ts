@@ -16,6 +16,7 @@ export interface RequestRecords {
 /** Who answers a request: the model it names, else the one of its assistant. */
 export function getProviderAndModel(request: AiRequest): RequestRecords {
   const assistant = findAssistant(request.assistantId)
+  if (request.records) return { ...request.records, assistant }
   const { providerId, modelId } = namesOf(request.uniqueModelId ?? assistant?.modelId)
   if (!providerId) {
     throw new Error('Cannot resolve providerId: not in request and assistant has no model')

@@ -337,6 +337,7 @@ registerDataService('ProviderService', providerService)
 // ---- rows -----------------------------------------------------------------------------------------------
 
 const queries = prepareOnce((db) => {
+  const isMeant = eq(userProviderTable.providerId, sql.placeholder('providerId'))
   const providers = () =>
     db
       .select({ ...getTableColumns(userProviderTable), logoFileId: providerLogoFileRefTable.fileEntryId })
@@ -351,9 +352,8 @@ const queries = prepareOnce((db) => {
       .$dynamic()
   return {
     all: providers().orderBy(userProviderTable.orderKey, userProviderTable.providerId).prepare(),
-    byId: providers()
-      .where(eq(userProviderTable.providerId, sql.placeholder('providerId')))
-      .prepare(),
+    byId: providers().where(isMeant).prepare(),
+    keys: db.select({ apiKeys: userProviderTable.apiKeys }).from(userProviderTable).where(isMeant).prepare(),
   }
 })
 
@@ -366,7 +366,11 @@ function readRow(db: DbOrTx, providerId: string) {
 const readProvider = (db: DbOrTx, providerId: string): Provider =>
   rowToRuntimeProvider(readRow(db, providerId))
 
-const readKeys = (db: DbOrTx, providerId: string): ApiKeyEntry[] => readRow(db, providerId).apiKeys ?? []
+function readKeys(db: DbOrTx, providerId: string): ApiKeyEntry[] {
+  const row = queries(db).keys.get({ providerId })
+  if (!row) throw DataApiErrorFactory.notFound('Provider', providerId)
+  return row.apiKeys ?? []
+}
 
 /** Fields that are undefined stay. */
 function writeTx(tx: Tx, providerId: string, values: Partial<ProviderRow>): void {

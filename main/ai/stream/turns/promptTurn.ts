@@ -15,6 +15,7 @@ export interface PromptStream extends Pick<
   | 'reasoningEffort'
   | 'fastMode'
   | 'usageContext'
+  | 'records'
 > {
   /** Chosen by the caller, as the stream's topic id. */
   streamId: string
