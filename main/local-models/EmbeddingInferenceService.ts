@@ -35,7 +35,8 @@ export class EmbeddingInferenceService extends InferenceServiceBase {
 
 /** `Array.from` takes fifteen times as long, and there are a thousand numbers a text. */
 function copy(numbers: Float32Array, start: number, length: number): number[] {
-  const vector = new Array<number>(length)
+  const vector: number[] = []
+  vector.length = length // Its place in memory is taken once.
   for (let at = 0; at < length; at++) vector[at] = numbers[start + at]!
   return vector
 }
