@@ -64,8 +64,16 @@ export function FileEntries({
     requestAnimationFrame(() => requestAnimationFrame(() => focus(file.id)))
   }
 
-  const removeAll = (file: FileItem) =>
-    void actions.remove(selection.has(file.id) ? selection.selected : [file])
+  /** The keyboard goes on at the file that is next. */
+  const removeAll = async (file: FileItem) => {
+    const leaving = selection.has(file.id) ? selection.selected : [file]
+    const index = files.indexOf(file)
+    const others = [...files.slice(index), ...files.slice(0, index).toReversed()]
+    const next = others.find(({ id }) => !leaving.some((gone) => gone.id === id))
+    if (!(await actions.remove(leaving)) || !next) return
+    setReachedId(next.id)
+    requestAnimationFrame(() => focus(next.id))
+  }
 
   const pressKey = (event: KeyboardEvent, file: FileItem) => {
     if (shouldIgnoreFileShortcut(event)) return
@@ -83,7 +91,7 @@ export function FileEntries({
     else if (event.key === 'Enter') onOpen(file)
     else if (event.key === ' ') selection.toggle(file.id)
     else if (event.key === 'F2' && !file.trashed && !file.isMissing) setRenamingId(file.id)
-    else if (event.key === 'Delete' || (event.key === 'Backspace' && hasCommand)) removeAll(file)
+    else if (event.key === 'Delete' || (event.key === 'Backspace' && hasCommand)) void removeAll(file)
     else return
     event.preventDefault()
   }

@@ -39,7 +39,7 @@ it('moves kept files to the trash, and takes linked ones out of the library', as
   await row('three').click({ modifiers: ['Shift'] })
   await userEvent.keyboard('{Delete}')
   await expect.element(row('one')).not.toBeInTheDocument()
-  await expect.element(row('four')).toBeVisible()
+  await expect.element(row('four')).toHaveFocus()
   expect(asked.mock.calls).toEqual([
     ['file.batch_trash', ['one', 'three']],
     ['file.batch_permanent_delete', ['two']],

@@ -92,6 +92,7 @@ it.each(['rich', 'source'] as const)(
     await type('four ')
     await row('Plan').press('Delete')
     await expect.poll(() => notes.exists('Home/Plan.md')).toBe(false)
+    await expect.poll(() => row('Other').evaluate((other) => other === document.activeElement)).toBe(true)
     await row('Costs').click()
     await type('last ')
     await page.close({ runBeforeUnload: true })
@@ -113,8 +114,9 @@ it('keeps both texts when another program writes the open note, until the person
   await type('mine ')
   write('Plan.md', 'again\n')
   await page.getByRole('button', { name: 'Keep both' }).click()
-  await expect.poll(() => notes.list()).toEqual(['Plan.md', 'Plan1.md'])
-  expect([read('Plan.md'), read('Plan1.md')]).toEqual(['again\n', 'mine from a shell\n'])
+  await expect.poll(() => notes.exists('Plan1.md') && read('Plan1.md')).toBe('mine from a shell\n')
+  expect(notes.list()).toEqual(['Plan.md', 'Plan1.md'])
+  expect(read('Plan.md')).toBe('again\n')
   await expect.poll(() => editor.textContent()).toContain('again')
 
   // A window that closes has no time to ask.

@@ -79,8 +79,10 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         onClick={() => select(node)}
         onKeyDown={(event) => {
           if (event.key === 'F2') setEditingId(node.id)
-          else if (event.key === 'Delete') void remove(node)
-          else if (event.key === 'ArrowDown') focusRow(event.currentTarget, 1)
+          else if (event.key === 'Delete') {
+            const next = findRowBeside(event.currentTarget, node)
+            void remove(node).then((isGone) => isGone && next?.focus())
+          } else if (event.key === 'ArrowDown') focusRow(event.currentTarget, 1)
           else if (event.key === 'ArrowUp') focusRow(event.currentTarget, -1)
           else if (isFolder && event.key === (isExpanded ? 'ArrowLeft' : 'ArrowRight')) select(node)
           else return
@@ -146,10 +148,21 @@ function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition
   return part < 0.5 ? 'before' : 'after'
 }
 
-function focusRow(from: HTMLElement, step: number): void {
+function listRows(from: HTMLElement): HTMLElement[] {
   const rows = [...(from.closest('[role=tree]')?.querySelectorAll<HTMLElement>('[role=treeitem]') ?? [])]
-  const inOrder = rows.toSorted((a, b) => a.getBoundingClientRect().top - b.getBoundingClientRect().top)
-  inOrder[inOrder.indexOf(from) + step]?.focus()
+  return rows.toSorted((a, b) => a.getBoundingClientRect().top - b.getBoundingClientRect().top)
+}
+
+function focusRow(from: HTMLElement, step: number): void {
+  const rows = listRows(from)
+  rows[rows.indexOf(from) + step]?.focus()
+}
+
+/** Where the keyboard goes on when a row is gone, with all that lies below it. */
+function findRowBeside(from: HTMLElement, { id }: NotesTreeNode): HTMLElement | undefined {
+  const rows = listRows(from)
+  const at = rows.indexOf(from)
+  return rows.slice(at + 1).find((row) => !row.dataset.note!.startsWith(`${id}/`)) ?? rows[at - 1]
 }
 
 function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
