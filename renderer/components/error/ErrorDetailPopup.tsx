@@ -1,5 +1,6 @@
 import type { SerializedError } from '@shared/ai/serializedError'
 import type { DiagnosisResult } from '@shared/data/message/meta'
+import type { UniqueModelId } from '@shared/data/model'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -14,6 +15,8 @@ import {
   type PopupComponentProps,
   ScrollArea,
 } from '@renderer/components/kit'
+import { useDefaultModel } from '@renderer/hooks/models'
+import { getProviderDisplayName, useProviderById } from '@renderer/hooks/providers'
 import i18n, { isAppLanguage, languageNativeNameMap } from '@renderer/i18n'
 import { formatAiSdkError } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -59,17 +62,18 @@ function ErrorDetail({ open, resolve, ...options }: ErrorDetailOptions & PopupCo
   )
 }
 
-/** The error goes to the maker's free model, so only a press of its own sends it. */
+/** Only a press of its own sends the error to anybody. */
 function Advice({ error, cachedDiagnosis, diagnosisContext, onDiagnosisComplete }: ErrorDetailOptions) {
   const { t } = useTranslation()
   const [diagnosis, setDiagnosis] = useState(cachedDiagnosis)
   const [state, setState] = useState<'idle' | 'asking' | 'failed'>('idle')
+  const adviser = useAdviser(diagnosisContext)
 
-  const ask = async (context: Readonly<Record<string, unknown>>) => {
+  const ask = async (uniqueModelId: UniqueModelId, context: Readonly<Record<string, unknown>>) => {
     setState('asking')
     const language = isAppLanguage(i18n.language) ? languageNativeNameMap[i18n.language] : 'English'
     try {
-      const found = await diagnoseError(error, context, language)
+      const found = await diagnoseError({ uniqueModelId, error, context, language })
       setDiagnosis(found)
       onDiagnosisComplete?.(found)
     } catch (failure) {
@@ -79,22 +83,36 @@ function Advice({ error, cachedDiagnosis, diagnosisContext, onDiagnosisComplete 
   }
 
   if (diagnosis) return <DiagnosisView diagnosis={diagnosis} />
-  if (!diagnosisContext || !error.message) return null
+  if (!adviser || !diagnosisContext || !error.message) return null
   return (
     <div className="flex items-center gap-3">
       <Button
         size="sm"
         variant="outline"
         loading={state === 'asking'}
-        onClick={() => void ask(diagnosisContext)}
+        onClick={() => void ask(adviser.id, diagnosisContext)}
       >
-        {t('error.advice.ask')}
+        {t('error.advice.ask', { model: adviser.name })}
       </Button>
       <span className="text-xs text-muted-foreground" role="status">
-        {t(state === 'failed' ? 'error.advice.failed' : 'error.advice.notice')}
+        {t(state === 'failed' ? 'error.advice.failed' : 'error.advice.notice', {
+          model: adviser.name,
+          provider: adviser.provider,
+        })}
       </span>
     </div>
   )
+}
+
+/** A model that the user works with: another than the one that failed, where there is one. */
+function useAdviser({ provider: failed, model: failedModel }: Readonly<Record<string, unknown>> = {}) {
+  const { quickModel, defaultModel } = useDefaultModel()
+  const others = [quickModel, defaultModel].filter(
+    (model) => model?.providerId !== failed || model?.apiModelId !== failedModel,
+  )
+  const model = others.find(Boolean) ?? defaultModel
+  const { provider } = useProviderById(model?.providerId)
+  return model && provider && { id: model.id, name: model.name, provider: getProviderDisplayName(provider) }
 }
 
 function DiagnosisView({ diagnosis }: { diagnosis: DiagnosisResult }) {

@@ -8,7 +8,6 @@ import { PopupHost } from '@renderer/components/kit'
 import { initI18n } from '@renderer/i18n'
 
 import {
-  classifyErrorByAI,
   ErrorBoundaryCustomized,
   ErrorCauseView,
   MessageErrorBoundary,
@@ -103,26 +102,36 @@ describe('a diagnosis', () => {
     expect(() => parseResponse(output)).toThrow()
   })
 
-  it('is asked for by the user alone, and kept by whoever showed the error', async () => {
+  it('is asked for by the user alone, of a model that did not fail, and kept by whoever showed the error', async () => {
+    mainProcess.setPreference('feature.quick_assistant.model_id', 'p::broken')
+    mainProcess.setPreference('chat.default_model_id', 'own::m')
+    const model = (providerId: string, apiModelId: string, name: string) =>
+      mainProcess.serve('GET', `/models/${providerId}::${apiModelId}`, () => {
+        return { id: `${providerId}::${apiModelId}`, providerId, apiModelId, name }
+      })
+    model('p', 'broken', 'Broken')
+    model('own', 'm', 'Em')
+    mainProcess.serve('GET', '/providers/own', () => ({ id: 'own', name: 'My computer' }))
     const generate = vi.fn((_call: { prompt: string }) => ({ text: JSON.stringify(answer) }))
     mainProcess.answer('ai.text.generate', generate)
     const onDiagnosisComplete = vi.fn()
     const screen = await render(<PopupHost />)
     const responseBody = 'No sk-1234567890abcdef at https://api.test/v1?user=anna'
     const error = { name: 'AI_APICallError', message: 'refused', stack: null, responseBody }
-    const closed = showErrorDetailPopup({ error, diagnosisContext: { provider: 'p' }, onDiagnosisComplete })
+    const closed = showErrorDetailPopup({
+      error,
+      diagnosisContext: { provider: 'p', model: 'broken' },
+      onDiagnosisComplete,
+    })
     await expect.element(screen.getByText('refused')).toBeVisible()
     expect(generate).not.toHaveBeenCalled()
-    await screen.getByRole('button', { name: 'Ask ZentriAI for advice' }).click()
+    await expect.element(screen.getByText(/to My computer, without keys/)).toBeVisible()
+    await screen.getByRole('button', { name: 'Ask Em for advice' }).click()
     await expect.element(screen.getByText('two')).toBeVisible()
     expect(onDiagnosisComplete).toHaveBeenCalledExactlyOnceWith(diagnosis)
+    expect(generate.mock.calls[0]![0]).toMatchObject({ uniqueModelId: 'own::m' })
     expect(generate.mock.calls[0]![0].prompt).toContain('No *** at https://api.test/v1"')
     await screen.getByRole('button', { name: 'Close' }).click()
     await closed
-  })
-
-  it('is the empty text while no model can give one', async () => {
-    mainProcess.answer('ai.text.generate', () => Promise.reject(new Error('no such model')))
-    expect(await classifyErrorByAI({ name: 'E', message: 'm' }, 'English')).toBe('')
   })
 })

@@ -1,4 +1,4 @@
-export { classifyErrorByAI, parseResponse } from './diagnosis'
+export { parseResponse } from './diagnosis'
 export { ErrorBoundaryCustomized } from './ErrorBoundaryCustomized'
 export { showErrorDetailPopup } from './ErrorDetailPopup'
 export { BuiltinError, ErrorCauseView } from './ErrorDetails'

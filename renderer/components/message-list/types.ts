@@ -199,7 +199,6 @@ export interface MessageListActions {
   notifyError?: (text: string) => void
 
   // ---- errors
-  diagnoseMessageError?: (question: { error: unknown; language: string }) => Promise<string | null>
   openErrorDetail?: (detail: {
     error: unknown
     partId?: string

@@ -1,5 +1,3 @@
-import { createUniqueModelId } from '../model/uniqueModelId'
-
 /**
  * The managed provider: the application sets it up and keeps it, so its keys, its place and its default model
  * are not the user's to change.
@@ -7,10 +5,6 @@ import { createUniqueModelId } from '../model/uniqueModelId'
 export const ZENTRIAI_PROVIDER_ID = 'zentriai'
 
 export const ZENTRIAI_DEFAULT_MODEL_ID = 'zentriai-default'
-export const ZENTRIAI_DEFAULT_UNIQUE_MODEL_ID = createUniqueModelId(
-  ZENTRIAI_PROVIDER_ID,
-  ZENTRIAI_DEFAULT_MODEL_ID,
-)
 
 export const isManagedZentriAiDefaultModel = (providerId: string, apiModelId: string): boolean =>
   providerId === ZENTRIAI_PROVIDER_ID && apiModelId === ZENTRIAI_DEFAULT_MODEL_ID
