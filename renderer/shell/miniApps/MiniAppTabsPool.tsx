@@ -83,7 +83,7 @@ export function MiniAppTabsPool() {
       aria-hidden={!shownId}
       className={cn(
         'pointer-events-none absolute inset-x-0 top-9 overflow-hidden',
-        mode === 'window' ? 'bottom-0' : 'bottom-[7px] left-px rounded-bl-xl',
+        mode === 'window' ? 'bottom-0' : 'bottom-[7px] left-px',
         !shownId && 'invisible',
       )}
     >
