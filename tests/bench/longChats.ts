@@ -167,7 +167,7 @@ async function measureTyping(): Promise<number> {
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Stop' }).waitFor()
   await page.getByRole('textbox', { name: 'Type a message' }).focus()
-  const time = await typeLetters(page, LETTERS)
+  const time = await typeLetters(page, 'x'.repeat(LETTERS))
   await page.keyboard.press('Escape')
   return time
 }

@@ -1,4 +1,4 @@
-import { type ComponentProps, type ComponentType, type ReactNode, useId } from 'react'
+import { type ComponentProps, type ComponentType, memo, type ReactNode, useId } from 'react'
 
 import { Avatar, AvatarFallback, cn, mergeUiProps } from '@renderer/components/kit'
 
@@ -96,5 +96,5 @@ export function makeLogo({
     )
   }
 
-  return Object.assign(Logo, { Avatar: LogoAvatar, colorPrimary })
+  return Object.assign(Logo, { Avatar: memo(LogoAvatar), colorPrimary })
 }

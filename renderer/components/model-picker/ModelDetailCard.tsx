@@ -1,6 +1,6 @@
 import type { Model, ModelPricing } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
-import { type ReactNode, useRef, useState } from 'react'
+import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
@@ -9,6 +9,7 @@ import { getModelDisplayTags, ModelTag } from './modelTags'
 
 const CARD_WIDTH = 336
 const OPEN_DELAY_MS = 500
+const CLOSE_DELAY_MS = 100
 
 /** Beside the row, where there is room. */
 export function getDetailCardSide(trigger: Element): 'left' | 'right' {
@@ -31,39 +32,68 @@ interface ModelSelectorDetailCardProps {
   children: ReactNode
 }
 
-/** Tells more of a model while the pointer rests on its row. */
+/**
+ * Tells more of a model while the pointer rests on its row. A row has its card only once somebody has waited for it: each
+ * letter of a search draws twenty rows.
+ */
 export function ModelSelectorDetailCard({
   item,
   provider,
   portalContainer,
   children,
 }: ModelSelectorDetailCardProps) {
-  const trigger = useRef<HTMLDivElement>(null)
+  const row = useRef<HTMLDivElement>(null)
+  const card = useRef<HTMLDivElement>(null)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [side, setSide] = useState<'left' | 'right'>('right')
+  const [isOpen, setIsOpen] = useState<boolean>()
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  const open = () => {
+    if (row.current) setSide(getDetailCardSide(row.current))
+    setIsOpen(true)
+  }
+  const close = () => {
+    // Somebody copies from it.
+    const selection = getSelection()
+    if (selection?.isCollapsed === false && card.current?.contains(selection.anchorNode)) return
+    setIsOpen((wasOpen) => wasOpen && false)
+  }
+  // The card floats beside the row and counts as a part of it: on the way there the pointer leaves for a moment.
+  const follow = ({ type, pointerType }: PointerEvent) => {
+    if (pointerType === 'touch') return
+    clearTimeout(timer.current)
+    timer.current =
+      type === 'pointerenter' ? setTimeout(open, OPEN_DELAY_MS) : setTimeout(close, CLOSE_DELAY_MS)
+  }
   return (
-    <HoverCard
-      openDelay={OPEN_DELAY_MS}
-      closeDelay={100}
-      onOpenChange={(isOpen) => {
-        if (isOpen && trigger.current) setSide(getDetailCardSide(trigger.current))
-      }}
-    >
-      <HoverCardTrigger asChild>
-        <div ref={trigger}>{children}</div>
-      </HoverCardTrigger>
-      <HoverCardContent
-        portalContainer={portalContainer}
-        side={side}
-        align="start"
-        sideOffset={12}
-        collisionPadding={8}
-        className="w-84 max-w-(--radix-hover-card-content-available-width) p-3"
-      >
-        <ModelDetails item={item} provider={provider} />
-      </HoverCardContent>
-    </HoverCard>
+    <div ref={row} className="relative" onPointerEnter={follow} onPointerLeave={follow}>
+      {children}
+      {isOpen !== undefined && (
+        <HoverCard open={isOpen} onOpenChange={setIsOpen}>
+          <HoverCardTrigger asChild>
+            <span aria-hidden className="pointer-events-none absolute inset-0" />
+          </HoverCardTrigger>
+          <HoverCardContent
+            ref={card}
+            portalContainer={portalContainer}
+            side={side}
+            align="start"
+            sideOffset={12}
+            collisionPadding={8}
+            className="w-84 max-w-(--radix-hover-card-content-available-width) p-3"
+            onPointerLeave={leaveToRow}
+          >
+            <ModelDetails item={item} provider={provider} />
+          </HoverCardContent>
+        </HoverCard>
+      )}
+    </div>
   )
 }
+
+/** The row knows better whether the pointer is gone. */
+const leaveToRow = (event: PointerEvent) => event.preventDefault()
 
 function ModelDetails({
   item: { model, providerName },

@@ -9,6 +9,7 @@ import {
 import { CircleOffIcon, ListChecksIcon, Settings2Icon } from 'lucide-react'
 import {
   type ComponentProps,
+  memo,
   type ReactElement,
   useCallback,
   useEffect,
@@ -38,9 +39,11 @@ import { openRoute } from '@renderer/services/openRoute'
 import {
   buildModelList,
   collectCandidates,
+  groupModels,
   type ModelCandidate,
   type ModelGroupHeader,
   type ModelItem,
+  type ModelListItem,
   prepareSearch,
   sortProvidersByPriority,
 } from './modelItems'
@@ -128,13 +131,15 @@ export function ModelSelector({
 
   const { pinnedIds, togglePin, isLoading: arePinsLoading } = usePins('model', { enabled: isOpen || isNear })
   const { candidates, isLoading } = useCandidates(isOpen || isNear, filter, prioritizedProviderIds)
-  const items = useMemo(() => {
+  const groups = useMemo(() => {
     const matching = selectedTags.length
       ? candidates.filter(({ model, provider }) => matchesTags(model, provider))
       : candidates
-    return buildModelList(matching, pinnedIds, search)
-  }, [candidates, pinnedIds, search, selectedTags, matchesTags])
+    return groupModels(matching, pinnedIds)
+  }, [candidates, pinnedIds, selectedTags, matchesTags])
+  const items = useMemo(() => buildModelList(groups, search), [groups, search])
   const rows = useMemo(() => items.filter((item) => item.type === 'model'), [items])
+  const places = useMemo(() => namePlaces(items), [items])
   /** As high as the whole list: it doesn't shrink below the pointer of someone who searches. */
   const fullHeight = useMemo(() => {
     if (candidates.length === 0) return ADVICE_HEIGHT
@@ -174,7 +179,16 @@ export function ModelSelector({
     changeOpen(false)
     answer([modelId])
   }
-  const latest = useLatest({ choose, togglePin })
+  const goToSettings = (provider?: Provider) => {
+    changeOpen(false)
+    onSettingsNavigate?.()
+    openRoute('/settings/provider', provider ? { id: provider.id } : {})
+  }
+  const latest = useLatest({ choose, togglePin, goToSettings })
+  const goToSettingsStable = useCallback(
+    (provider?: Provider) => latest.current.goToSettings(provider),
+    [latest],
+  )
   const chooseStable = useCallback((item: ModelItem) => latest.current.choose(item), [latest])
   const pin = useCallback(
     (modelId: UniqueModelId) =>
@@ -242,12 +256,6 @@ export function ModelSelector({
       },
     })
 
-  const goToSettings = (provider?: Provider) => {
-    changeOpen(false)
-    onSettingsNavigate?.()
-    openRoute('/settings/provider', provider ? { id: provider.id } : {})
-  }
-
   return (
     <>
       {shortcut && <OpeningCommand command={shortcut} onRun={() => changeOpen(true)} />}
@@ -296,8 +304,9 @@ export function ModelSelector({
               aria-multiselectable={isMultiSelect || undefined}
               ref={list}
               list={items}
-              getItemKey={(index) => items[index]!.key}
+              getItemKey={(index) => places[index]!}
               estimateSize={(index) => (items[index]?.type === 'group' ? HEADER_HEIGHT : ROW_HEIGHT)}
+              hasExactSizes
               isSticky={(index) => items[index]?.type === 'group'}
               scrollPaddingStart={HEADER_HEIGHT + ROW_HEIGHT}
               overscan={6}
@@ -308,7 +317,7 @@ export function ModelSelector({
             >
               {(item) =>
                 item.type === 'group' ? (
-                  <GroupHeader header={item} onSettings={goToSettings} />
+                  <GroupHeader header={item} onSettings={goToSettingsStable} />
                 ) : (
                   <ModelRow
                     item={item}
@@ -353,6 +362,12 @@ export function ModelSelector({
   )
 }
 
+/** A row takes another model when the list narrows: new ones for each letter would take longer than a frame. */
+function namePlaces(items: readonly ModelListItem[]): string[] {
+  const counts = { group: 0, model: 0 }
+  return items.map(({ type }) => `${type}:${counts[type]++}`)
+}
+
 function OpeningCommand({ command, onRun }: { command: CommandId; onRun: () => void }) {
   useCommandHandler(command, onRun)
   return null
@@ -395,31 +410,33 @@ function useSelectedIds({
   return useMemo(() => ids, [key])
 }
 
-function GroupHeader({
+const GroupHeader = memo(function GroupHeader({
   header: { groupKind, title, provider, canNavigateToSettings },
   onSettings,
 }: {
   header: ModelGroupHeader
-  onSettings: (provider: Provider) => void
+  onSettings: (provider?: Provider) => void
 }) {
   const { t } = useTranslation()
+  const latest = useLatest(provider)
+  const open = useCallback(() => onSettings(latest.current), [latest, onSettings])
   return (
     <div className="flex h-7 items-center justify-between gap-2 bg-popover px-2 text-xs text-muted-foreground">
       <span className="truncate">{groupKind === 'pinned' ? t('models.pinned') : title}</span>
-      {provider && canNavigateToSettings && (
-        <IconButton
-          label={t('navigate.provider_settings')}
-          className="size-6"
-          tabIndex={-1}
-
-          onClick={() => onSettings(provider)}
-        >
-          <Settings2Icon aria-hidden />
-        </IconButton>
-      )}
+      {canNavigateToSettings && <SettingsButton onClick={open} />}
     </div>
   )
-}
+})
+
+/** Stays as it is when its header stands for another service. */
+const SettingsButton = memo(function SettingsButton({ onClick }: { onClick: () => void }) {
+  const { t } = useTranslation()
+  return (
+    <IconButton label={t('navigate.provider_settings')} className="size-6" tabIndex={-1} onClick={onClick}>
+      <Settings2Icon aria-hidden />
+    </IconButton>
+  )
+})
 
 function TagFilter({
   candidates,

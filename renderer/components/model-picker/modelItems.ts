@@ -20,6 +20,7 @@ export interface ModelItem {
   providerName: string
   isPinned: boolean
   isInPinnedGroup: boolean
+  fields: readonly SearchField[]
 }
 
 export type ModelListItem = ModelGroupHeader | ModelItem
@@ -93,54 +94,63 @@ export function prepareSearch(candidates: readonly ModelCandidate[]): () => void
   return () => cancelIdleCallback(waiting)
 }
 
-/** Pinned models, then a group a provider; in a group the best matches of a search come first. */
-export function buildModelList(
+export interface ModelGroup {
+  header: ModelGroupHeader
+  items: readonly ModelItem[]
+}
+
+/** Pinned models, then a group a provider. A search takes of these, so that its rows know what hasn't changed. */
+export function groupModels(
   candidates: readonly ModelCandidate[],
   pinnedIds: readonly string[],
-  search: string,
-): ModelListItem[] {
-  const found = candidates.flatMap((candidate) => {
-    const score = getSearchMatchScore(search, candidate.fields)
-    return score === null ? [] : [{ candidate, score }]
-  })
+): readonly ModelGroup[] {
   const pinned = new Set(pinnedIds)
-  const toItem = (
-    { model, provider, providerName }: ModelCandidate,
-    isInPinnedGroup: boolean,
-  ): ModelItem => ({
+  const toItem = (candidate: ModelCandidate, isInPinnedGroup: boolean): ModelItem => ({
+    ...candidate,
     type: 'model',
-    key: `${isInPinnedGroup ? 'pinned' : 'provider'}:${model.id}`,
-    modelId: model.id,
-    model,
-    provider,
-    providerName,
-    isPinned: pinned.has(model.id),
+    key: `${isInPinnedGroup ? 'pinned' : 'provider'}:${candidate.model.id}`,
+    modelId: candidate.model.id,
+    isPinned: pinned.has(candidate.model.id),
     isInPinnedGroup,
   })
 
-  const items: ModelListItem[] = []
-  const byId = new Map(found.map(({ candidate }) => [candidate.model.id as string, candidate]))
+  const byId = new Map(candidates.map((candidate) => [candidate.model.id as string, candidate]))
   const pinnedItems = pinnedIds.flatMap((id) => {
     const candidate = byId.get(id)
     return candidate ? [toItem(candidate, true)] : []
   })
-  if (pinnedItems.length > 0) {
-    items.push({ type: 'group', key: 'pinned', groupKind: 'pinned', title: '', canNavigateToSettings: false })
-    items.push(...pinnedItems)
+  const pinnedGroup: ModelGroup = {
+    header: { type: 'group', key: 'pinned', groupKind: 'pinned', title: '', canNavigateToSettings: false },
+    items: pinnedItems,
   }
-  for (const group of Map.groupBy(found, ({ candidate }) => candidate.provider).values()) {
-    const { provider, providerName } = group[0]!.candidate
-    const key = `provider:${provider.id}`
-    items.push({
+  const byProvider = Map.groupBy(candidates, ({ provider }) => provider)
+  const groups = [...byProvider].map(([provider, members]): ModelGroup => ({
+    header: {
       type: 'group',
-      key,
+      key: `provider:${provider.id}`,
       groupKind: 'provider',
       provider,
-      title: providerName,
+      title: members[0]!.providerName,
       canNavigateToSettings: true,
-    })
-    const sorted = search.trim() ? group.toSorted((a, b) => a.score - b.score) : group
-    items.push(...sorted.map(({ candidate }) => toItem(candidate, false)))
-  }
-  return items
+    },
+    items: members.map((member) => toItem(member, false)),
+  }))
+  return [pinnedGroup, ...groups]
+}
+
+/** All groups in one list, as far as they match. In a group of a provider the best matches of a search come first. */
+export function buildModelList(groups: readonly ModelGroup[], search: string): ModelListItem[] {
+  return groups.flatMap(({ header, items }) => {
+    const found = search.trim() ? findItems(items, search, header.groupKind === 'provider') : items
+    return found.length > 0 ? [header, ...found] : []
+  })
+}
+
+function findItems(items: readonly ModelItem[], search: string, isSorted: boolean): ModelItem[] {
+  const found = items.flatMap((item) => {
+    const score = getSearchMatchScore(search, item.fields)
+    return score === null ? [] : [{ item, score }]
+  })
+  if (isSorted) found.sort((a, b) => a.score - b.score)
+  return found.map(({ item }) => item)
 }

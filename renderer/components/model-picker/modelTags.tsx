@@ -12,6 +12,7 @@ import {
   VideoIcon,
   WrenchIcon,
 } from 'lucide-react'
+import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CustomTag, type CustomTagProps } from '@renderer/components/kit'
@@ -86,7 +87,13 @@ interface ModelTagProps extends Omit<CustomTagProps, 'color' | 'icon' | 'tooltip
 }
 
 /** The pill of one thing that a model can do. */
-export function ModelTag({ tag, size = 12, showTooltip = true, showLabel, ...rest }: ModelTagProps) {
+export const ModelTag = memo(function ModelTag({
+  tag,
+  size = 12,
+  showTooltip = true,
+  showLabel,
+  ...rest
+}: ModelTagProps) {
   const { t } = useTranslation()
   const { icon: Icon, color, name, showLabel: saysMore = false }: TagLook = looks[tag]
   const label = t(`models.type.${name}`)
@@ -101,4 +108,4 @@ export function ModelTag({ tag, size = 12, showTooltip = true, showLabel, ...res
       {(showLabel ?? saysMore) ? label : <span className="sr-only">{label}</span>}
     </CustomTag>
   )
-}
+})

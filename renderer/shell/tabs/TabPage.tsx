@@ -70,7 +70,7 @@ function TabFrame({ children }: { children: ReactNode }) {
           </div>
         </DialogPortalContainerProvider>
       </PortalContainerProvider>
-      <div ref={keep(setLayers)} className="group-has-data-see-through/tab:*:pointer-events-auto" />
+      <div ref={keep(setLayers)} className="group-has-data-see-through/tab:pointer-events-auto" />
     </div>
   )
 }

@@ -48,23 +48,39 @@ function getOrderedCharacterMatchSpan(keyword: string, text: string): number | n
   return null
 }
 
-/** The keyword comes in lower case. */
-function getKeywordMatchScore(keyword: string, fields: readonly SearchField[]): number | null {
-  const segment = normalizeSegment(keyword)
+interface Keyword {
+  lower: string
+  segment: string
+}
+
+/** What somebody types is looked for in thousands of entries, and taken apart only once. */
+let typed: { text: string; keywords: readonly Keyword[] } = { text: '', keywords: [] }
+
+function takeApart(text: string): readonly Keyword[] {
+  if (typed.text !== text) {
+    const words = text.toLowerCase().split(/\s+/).filter(Boolean)
+    typed = { text, keywords: words.map((lower) => ({ lower, segment: normalizeSegment(lower) })) }
+  }
+  return typed.keywords
+}
+
+function getKeywordMatchScore({ lower, segment }: Keyword, fields: readonly SearchField[]): number | null {
   if (!segment) return null
   let best = Infinity
-  const consider = (base: number, position: number | null) => {
+  const consider = (position: number | null, base: number) => {
     if (position !== null && position >= 0) best = Math.min(best, base + position)
   }
   for (const field of fields) {
-    const { value, weight, allowAbbreviation } = field
-    if (!value) continue
+    const { value, allowAbbreviation } = field
+    const base = field.weight * 100
+    // What can't be better any more isn't looked for.
+    if (!value || best <= base) continue
     const forms = formsOf(field, value)
-    consider(weight * 100, forms.lower.indexOf(keyword))
-    consider(1000 + weight * 100, forms.segment.indexOf(segment))
+    consider(forms.lower.indexOf(lower), base)
+    if (best > base + 1000) consider(forms.segment.indexOf(segment), base + 1000)
     if (!allowAbbreviation) continue
-    consider(1500 + weight * 100, forms.initials.indexOf(segment))
-    consider(2000 + weight * 100, getOrderedCharacterMatchSpan(segment, forms.segment))
+    if (best > base + 1500) consider(forms.initials.indexOf(segment), base + 1500)
+    if (best > base + 2000) consider(getOrderedCharacterMatchSpan(segment, forms.segment), base + 2000)
   }
   return best === Infinity ? null : best
 }
@@ -72,7 +88,7 @@ function getKeywordMatchScore(keyword: string, fields: readonly SearchField[]): 
 /** Every keyword must match somewhere. */
 export function getSearchMatchScore(keywords: string, fields: readonly SearchField[]): number | null {
   let total = 0
-  for (const keyword of keywords.toLowerCase().split(/\s+/).filter(Boolean)) {
+  for (const keyword of takeApart(keywords)) {
     const score = getKeywordMatchScore(keyword, fields)
     if (score === null) return null
     total += score

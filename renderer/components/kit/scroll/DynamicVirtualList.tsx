@@ -38,6 +38,8 @@ export interface DynamicVirtualListProps<T> extends Omit<
   children: (item: T, index: number) => ReactNode
   /** A first guess in pixels; rows are measured once they are drawn. */
   estimateSize: (index: number) => number
+  /** The guess is what rows have: nothing is measured, which costs a list that changes with each letter its frame. */
+  hasExactSizes?: boolean
   /** The height of the box; without it the box fills its parent. */
   size?: number | string
   overscan?: number
@@ -62,6 +64,7 @@ export function DynamicVirtualList<T>({
   list,
   children,
   estimateSize,
+  hasExactSizes = false,
   size,
   overscan = 5,
   getItemKey,
@@ -128,7 +131,7 @@ export function DynamicVirtualList<T>({
         {items.map((item) => (
           <div
             key={item.key}
-            ref={rows.measureElement}
+            ref={hasExactSizes ? undefined : rows.measureElement}
             data-index={item.index}
             className={cn('left-0 w-full', isSticky?.(item.index) && 'z-1')}
             style={placeOf(item)}

@@ -10,6 +10,7 @@ import {
   isSpeechToTextModel,
   isTextToSpeechModel,
   type Model,
+  type SearchField,
 } from '@shared/data/model'
 import {
   ArrowUpDownIcon,
@@ -60,6 +61,24 @@ export const getTypeFilterLook = (filter: ModelTypeFilter): Omit<TypeFilter, 'ma
 const matchesCapabilityFilter = (model: Model, filter: string): boolean =>
   !Object.hasOwn(typeFilters, filter) || typeFilters[filter as ModelTypeFilter].matches(model)
 
+/** A search takes the texts of a field apart once, so a model keeps its fields while someone types. */
+const fieldsByModel = new WeakMap<Model, SearchField[]>()
+
+function getSearchFields(model: Model): SearchField[] {
+  let fields = fieldsByModel.get(model)
+  if (!fields) {
+    fields = [
+      { value: model.name, weight: 0, allowAbbreviation: true },
+      { value: model.apiModelId, weight: 1, allowAbbreviation: true },
+      { value: model.id, weight: 1, allowAbbreviation: true },
+      { value: model.group, weight: 2, allowAbbreviation: true },
+      { value: model.description, weight: 30, allowAbbreviation: false },
+    ]
+    fieldsByModel.set(model, fields)
+  }
+  return fields
+}
+
 /** The best matches first. */
 export function filterProviderSettingModelsByKeywords(
   keywords: string,
@@ -67,13 +86,7 @@ export function filterProviderSettingModelsByKeywords(
 ): readonly Model[] {
   if (!keywords.trim()) return models
   const found = models.flatMap((model) => {
-    const score = getSearchMatchScore(keywords, [
-      { value: model.name, weight: 0, allowAbbreviation: true },
-      { value: model.apiModelId, weight: 1, allowAbbreviation: true },
-      { value: model.id, weight: 1, allowAbbreviation: true },
-      { value: model.group, weight: 2, allowAbbreviation: true },
-      { value: model.description, weight: 30, allowAbbreviation: false },
-    ])
+    const score = getSearchMatchScore(keywords, getSearchFields(model))
     return score === null ? [] : [{ model, score }]
   })
   return found.toSorted((a, b) => a.score - b.score).map(({ model }) => model)
