@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
 import type { ModelMessage } from 'ai'
 
 import { application } from '../../core/application'
@@ -38,10 +40,12 @@ export async function summarizeHistory(
     role: 'user',
     content: withAdditionalInstructions(customCompressionInstructions),
   }
-  const assemble = (threshold?: number) => [...describeForSummary(messages, threshold), instruction]
+  const described = describeForSummary(messages)
+  const assemble = (threshold?: number) => [...stubToolResults(described, threshold), instruction]
   let request = assemble(toolResultStubThreshold)
   for (const threshold of STUB_ESCALATION) {
     if (fits(request, maxInputTokens)) break
+    await nextTurn()
     if (threshold < (toolResultStubThreshold ?? Infinity)) request = assemble(threshold)
   }
   const answer = await compressor(clampToInputBudget(request, maxInputTokens))
@@ -54,22 +58,28 @@ function fits(messages: readonly HistoryMessage[], budget: number): boolean {
   return messages.every((message) => (sum += estimateHistoryMessage(message)) <= budget)
 }
 
-/** Without files and, above the threshold, without outputs of tools; both are mentioned. */
-function describeForSummary(messages: readonly HistoryMessage[], threshold = Infinity): HistoryMessage[] {
-  const names = new Map(
-    messages.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => [call.id, call.function.name])),
-  )
-  return messages.map(({ role, content, tool_calls, tool_call_id: callId = '', attachments = [] }) => {
-    const message = { role, content, tool_calls, ...(role === 'tool' && { tool_call_id: callId }) }
-    if (role === 'tool' && content.length > threshold) {
-      const name = names.get(callId) ?? 'unknown'
-      const stub = `[Tool ${name} returned ${content.length} chars; omitted before summarization]`
-      return { ...message, content: stub }
-    }
+/** Without files; they are mentioned. */
+const describeForSummary = (messages: readonly HistoryMessage[]): HistoryMessage[] =>
+  messages.map(({ role, content, tool_calls, tool_call_id: callId = '', attachments = [] }) => {
     const files = attachments.map(
       ({ filename, mediaType }) => `[Attached file: ${filename ?? 'unnamed'} (${mediaType})]`,
     )
-    return { ...message, content: [...files, content].filter(Boolean).join('\n') }
+    const text = files.length > 0 ? [...files, content].filter(Boolean).join('\n') : content
+    return { role, content: text, tool_calls, ...(role === 'tool' && { tool_call_id: callId }) }
+  })
+
+/** Outputs of tools above the threshold are only mentioned. */
+function stubToolResults(messages: readonly HistoryMessage[], threshold = Infinity): HistoryMessage[] {
+  const isStubbed = ({ role, content }: HistoryMessage) => role === 'tool' && content.length > threshold
+  if (!messages.some(isStubbed)) return [...messages]
+  const names = new Map(
+    messages.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => [call.id, call.function.name])),
+  )
+  return messages.map((message) => {
+    if (!isStubbed(message)) return message
+    const name = names.get(message.tool_call_id ?? '') ?? 'unknown'
+    const content = `[Tool ${name} returned ${message.content.length} chars; omitted before summarization]`
+    return { ...message, content }
   })
 }
 
@@ -113,6 +123,7 @@ async function compactHistory(
   { keepRecentTurns, ...options }: SummaryOptions & { keepRecentTurns: number },
 ): Promise<HistoryMessage[]> {
   const { system, toSummarize, toKeep } = planCompaction(history, { keepRecentTurns })
+  await nextTurn()
   const summary = await summarizeHistory(toSummarize, compressor, options)
   if (!summary) return history
   return [...system, { role: 'user', content: getCompactSummaryWrapper(summary) }, ...toKeep]
@@ -125,6 +136,7 @@ export async function compactModelMessages(
   options: SummaryOptions & { keepRecentTurns: number },
 ): Promise<ModelMessage[]> {
   const history = fromModelMessages(messages)
+  await nextTurn()
   const compacted = await compactHistory(history, compressor, options)
   return compacted === history ? messages : toModelMessages(compacted)
 }

@@ -1,3 +1,5 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
 import type { ModelMessage } from 'ai'
 
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
@@ -177,6 +179,7 @@ function createInLoopCompaction({
         ? [...fold.compactedPrefix, ...messages.slice(fold.consumedCount)]
         : [...messages]
       const preTokens = estimate(candidate) + overhead
+      await nextTurn() // A conversation without a summary is long, and each of these steps takes all of it.
       const sent = isOver || preTokens <= trigger ? candidate : await compact(candidate, preTokens)
       if (sent !== candidate) fold = { consumedCount: messages.length, compactedPrefix: sent }
       sentTokens = estimate(sent)

@@ -64,7 +64,7 @@ export function getPathRowsToNodeTx(
 
 /** The ids of the same path, the message itself first. */
 export function readPathIds(db: DbOrTx, id: string): string[] {
-  const path = followUp(id, messageQueries(db).pathIds.all({ id, topicId: null, count: -1 }))
+  const path = followUp(id, messageQueries(db).parentsInTopicOf.all({ id }))
   if (path.length === 0) throw DataApiErrorFactory.notFound('Message', id)
   return path.filter((row) => row.parentId !== null).map((row) => row.id)
 }
@@ -191,10 +191,13 @@ export const messageQueries = prepareOnce((db) => {
     root: ids(isOfTopic, eq(messageTable.role, 'root')).prepare(),
     byIds: rows(isOneOf(messageTable.id, placeholder('ids'))).prepare(),
     path: rows(isOnPath).prepare(),
-    pathIds: db
+    /** The index has all of it; to look up one message after the other takes many times as long. */
+    parentsInTopicOf: db
       .select({ id: messageTable.id, parentId: messageTable.parentId })
       .from(messageTable)
-      .where(isOnPath)
+      .where(
+        live(sql`${messageTable.topicId} = (select topic_id from message where id = ${placeholder('id')})`),
+      )
       .prepare(),
     pathStats: db
       .select({ id: messageTable.id, parentId: messageTable.parentId, stats: messageTable.stats })

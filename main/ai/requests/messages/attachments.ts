@@ -24,10 +24,10 @@ const logger = loggerService.withContext('Attachments')
 export function collectFileAttachments(messages: readonly ChatMessage[] = []): FileAttachmentRef[] {
   const handles = new Set<string>()
   return messages
-    .flatMap((message) => message.parts)
+    .flatMap((message) => message.parts.filter((part) => part.type === 'file'))
     .flatMap((part) => {
-      const fileEntryId = part.type === 'file' ? readZentriMeta(part)?.fileEntryId : undefined
-      if (part.type !== 'file' || !fileEntryId) return []
+      const fileEntryId = readZentriMeta(part)?.fileEntryId
+      if (!fileEntryId) return []
       const displayName = part.filename ?? 'file'
       return { fileEntryId, displayName, handle: uniqueHandle(displayName, handles) }
     })

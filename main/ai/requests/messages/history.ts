@@ -245,7 +245,8 @@ function fixMissingToolResults(messages: readonly HistoryMessage[]): HistoryMess
     const { role, tool_calls = [] } = message
     if (role !== 'assistant' || tool_calls.length === 0) return message
     const answered = new Set<string | undefined>()
-    for (const next of messages.slice(index + 1)) {
+    for (let at = index + 1; at < messages.length; at += 1) {
+      const next = messages[at]!
       if (next.role === 'user' || next.role === 'assistant') break
       answered.add(next.tool_call_id)
     }

@@ -124,6 +124,29 @@ it('leaves out what is blank, unless thoughts come with it', async () => {
   expect(prompt.map(({ content }) => content.length)).toEqual([1, 2])
 })
 
+it('asks for no consent any more that was wanted before the newest question, however long ago', async () => {
+  const answer = (...parts: MessagePart[]): ChatMessage => ({ id: '2', role: 'assistant', parts })
+  const asked: MessagePart = {
+    type: 'tool-pay',
+    toolCallId: '1',
+    state: 'approval-requested',
+    input: {},
+    approval: { id: 'ask' },
+  }
+  const talk = Array.from({ length: 250 }, (_, index) => [user(text(`${index}`)), answer(text('Yes.'))])
+  const prompt = await toModelPrompt([
+    user(text('Pay!')),
+    answer(text('First'), asked),
+    ...talk.flat(),
+    user(text('Now!')),
+    answer(text('Now'), asked),
+  ])
+  expect(prompt.map(({ role }) => role).slice(0, 3)).toEqual(['user', 'assistant', 'user'])
+  expect(prompt[1]!.content).toEqual([{ type: 'text', text: 'First' }])
+  expect(prompt.slice(2, -2)).toHaveLength(501)
+  expect(JSON.stringify(prompt).split('tool-approval-request')).toHaveLength(2)
+})
+
 it('tells a model without eyes that there was a picture', async () => {
   const picture = file('image/png', 'data:image/png;base64,AAAA')
   const messages = [user(text('Look!'), picture)]

@@ -1,8 +1,11 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
 import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
 
 import type { ChatMessage } from '@shared/ai/chat'
 import type { MessagePart } from '@shared/data/message'
 
+import { shareThread } from '../../../core/shareThread'
 import type { MediaCapabilities } from '../mediaSupport'
 import { fromModelMessages, toModelMessages } from './history'
 
@@ -13,10 +16,31 @@ export async function toModelPrompt(
 ): Promise<ModelMessage[]> {
   const shown = mediaCapabilities ? stripUnsupportedMedia(messages, mediaCapabilities) : messages
   const known = shown.map((message) => ({ ...message, parts: message.parts.map(endCancelledCall) }))
-  const converted = await convertToModelMessages(known as UIMessage[], { tools })
+  const converted = await convertInSteps(known as UIMessage[], tools)
   const said = converted.map(withoutBlankTexts).filter(saysSomething)
+  await nextTurn()
   // The SDK refuses a call without a result before any middleware could add one.
   return coalesceConsecutiveSameRole(toModelMessages(fromModelMessages(said)))
+}
+
+const MESSAGES_A_STEP = 200
+
+/** A long conversation would hold up everything else. */
+async function convertInSteps(messages: UIMessage[], tools: ToolSet | undefined): Promise<ModelMessage[]> {
+  const question = messages.findLastIndex(({ role }) => role === 'user')
+  const converted: ModelMessage[] = []
+  for (let start = 0; start < messages.length; start += MESSAGES_A_STEP) {
+    await shareThread()
+    const end = start + MESSAGES_A_STEP
+    const some = messages.slice(start, end)
+    // The SDK leaves out the consent that was asked for before the newest question, so that has to be seen each time.
+    if (question < end) converted.push(...(await convertToModelMessages(some, { tools })))
+    else {
+      const all = await convertToModelMessages([...some, messages[question]!], { tools })
+      converted.push(...all.slice(0, -1))
+    }
+  }
+  return converted
 }
 
 /** Some services refuse a whole conversation over a blank text, which others like to put before a tool call. */
