@@ -39,7 +39,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          setupFiles: ['./tests/support/noProxy.ts'],
+          setupFiles: ['./tests/support/loadDrizzle.ts', './tests/support/noProxy.ts'],
           include: [...ownProcess, ...replaceModules],
         },
       },
@@ -47,7 +47,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node-shared',
-          setupFiles: ['./tests/support/noProxy.ts'],
+          setupFiles: ['./tests/support/loadDrizzle.ts', './tests/support/noProxy.ts'],
           include: [nodeTests],
           exclude: [...ownProcess, ...replaceModules],
           isolate: false,
