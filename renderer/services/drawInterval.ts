@@ -1,3 +1,5 @@
+import { flushSync } from 'react-dom'
+
 /**
  * Milliseconds between two drawings of a text that grows. One of a thousand pages takes long to draw, and the window must
  * have time for everything else.
@@ -7,16 +9,31 @@ export const drawIntervalOf = (characters: number): number => characters / 20_00
 /** Thirty steps a second look even. */
 const BEAT_MS = 1000 / 30
 
+type Drawing = (now: number) => void
+
+/** What each coming beat draws. */
+const beats = new Map<number, Set<Drawing>>()
+
 /**
  * Calls back in a frame after this time, as `performance.now()` counts it. All that grows is drawn in the same thirty frames a
- * second: each frame costs the browser the more, the more there is in the page. Answers the function that cancels it.
+ * second, and there at once: each frame costs the browser the more, the more there is in the page. Answers the function that
+ * cancels it.
  */
-export function requestFrameAt(time: number, callback: FrameRequestCallback): () => void {
-  const beat = Math.floor(time / BEAT_MS + 1) * BEAT_MS
-  let frame = 0
-  const timer = setTimeout(() => (frame = requestAnimationFrame(callback)), beat - performance.now())
-  return () => {
-    clearTimeout(timer)
-    cancelAnimationFrame(frame)
+export function requestFrameAt(time: number, draw: Drawing): () => void {
+  const beat = Math.floor(Math.max(time, performance.now()) / BEAT_MS) + 1
+  const drawings = beats.get(beat) ?? startBeat(beat)
+  drawings.add(draw)
+  return () => void drawings.delete(draw)
+}
+
+function startBeat(beat: number): Set<Drawing> {
+  const drawings = new Set<Drawing>()
+  beats.set(beat, drawings)
+  const drawAll = (now: number) => {
+    beats.delete(beat)
+    // Left to itself, React would draw after this frame, and the browser need another one.
+    flushSync(() => drawings.forEach((draw) => draw(now)))
   }
+  setTimeout(() => requestAnimationFrame(drawAll), Math.ceil(beat * BEAT_MS - performance.now()))
+  return drawings
 }

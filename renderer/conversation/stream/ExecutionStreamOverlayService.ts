@@ -24,6 +24,8 @@ export interface FinishEvent extends Pick<Terminal, 'isAbort' | 'isError'> {
 }
 type FinishListener = (executionId: string, event: FinishEvent) => void
 
+/** The page hears of what has come ten times a second; its texts grow evenly between. */
+const LEAST_REST_MS = 100
 /** Topics that nobody looks at are kept up to this number, so that an answer is there when the user comes back. */
 const MAX_ENTRIES = 32
 
@@ -164,7 +166,7 @@ export class ExecutionStreamOverlayService {
     const snapshots = new Map(entry.snapshots)
     for (const [id, branch] of entry.pending) snapshots.set(id, takeSnapshot(branch, snapshots.get(id)))
     const lengths = [...entry.pending.keys()].map((id) => lengthOf(snapshots.get(id)!))
-    entry.nextFlushAt = performance.now() + drawIntervalOf(Math.max(...lengths))
+    entry.nextFlushAt = performance.now() + Math.max(LEAST_REST_MS, ...lengths.map(drawIntervalOf))
     entry.pending.clear()
     this.commit(entry, snapshots)
   }

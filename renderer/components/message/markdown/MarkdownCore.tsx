@@ -1,26 +1,19 @@
 import './markdown.css'
 
-import {
-  createContext,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from 'react'
+import { createContext, useEffect, useMemo, useRef } from 'react'
 
 import { cn } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import { CHAT_MARKDOWN_COMPONENTS } from './elements'
 import { useRawHtml } from './html/useRawHtml'
+import { useSoftArrival } from './reveal/useSoftArrival'
 import { completeMarkdown } from './source/completeMarkdown'
 import { MarkdownWriter, type WriterOptions } from './tree/MarkdownWriter'
 
 interface MarkdownCoreProps extends WriterOptions {
   children: string
-  /** Blocks that have just arrived fade in. */
+  /** Text that has just arrived appears softly. */
   animated?: boolean
   mode?: 'static' | 'streaming'
   /** Shows what the text leaves open at its end as if it were closed. */
@@ -89,7 +82,7 @@ function MarkdownCore({
     if (lacksHtml) loadRehypeRaw()
   }, [lacksHtml, loadRehypeRaw])
   const container = useRef<HTMLDivElement>(null)
-  useFadeIn(container, stretches, animated && mode === 'streaming')
+  useSoftArrival(container, stretches, animated && mode === 'streaming')
 
   const latest = useLatest(text)
   const block = useMemo(
@@ -108,31 +101,6 @@ function MarkdownCore({
       </div>
     </MarkdownBlockContext>
   )
-}
-
-const FADE_MS = 200
-const MOST_FADING = 10
-
-/** Lets blocks appear softly that come while the text is shown; those that were there from the beginning just are. */
-function useFadeIn(
-  container: RefObject<HTMLElement | null>,
-  stretches: readonly ReactNode[],
-  isActive: boolean,
-): void {
-  /** The last stretch, and how many blocks it had. */
-  const seen = useRef<{ stretch: number; blocks: number }>(undefined)
-  useLayoutEffect(() => {
-    const { children } = container.current!
-    const isCalm = matchMedia('(prefers-reduced-motion: reduce)').matches
-    if (isActive && seen.current !== undefined && !isCalm) {
-      const { stretch, blocks } = seen.current
-      const fresh = [...children].slice(stretch).flatMap((element) => [...element.children])
-      // Not by style: to take that away at the end, the browser would have to style the whole answer anew.
-      for (const block of fresh.slice(blocks).slice(-MOST_FADING)) block.animate({ opacity: [0, 1] }, FADE_MS)
-    }
-    const last = children.length - 1
-    seen.current = { stretch: Math.max(0, last), blocks: children[last]?.childElementCount ?? 0 }
-  }, [container, stretches, isActive])
 }
 
 interface MarkdownProps extends Omit<WriterOptions, 'extraRemarkPlugins' | 'extraRehypePlugins'> {

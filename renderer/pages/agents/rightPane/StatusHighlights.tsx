@@ -7,17 +7,23 @@ import {
   type LucideIcon,
   SquareIcon,
 } from 'lucide-react'
-import { memo, type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FileIcon } from '@renderer/components/file-icon'
-import { Button, cn, toast } from '@renderer/components/kit'
+import { Button, cn, DynamicVirtualList, type DynamicVirtualListProps, toast } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { ContextUsageSummary } from '../ContextUsageSummary'
-import { buildSessionStatus, keepWhileTalking, type Run, type SessionStatus } from './sessionStatus'
+import {
+  buildSessionStatus,
+  type ChangedFile,
+  keepWhileTalking,
+  type Run,
+  type SessionStatus,
+} from './sessionStatus'
 import { usePaneActions } from './SessionRightPane'
 import { useLiveMessages } from './useLiveMessages'
 
@@ -33,15 +39,17 @@ export function useSessionStatus(sessionId: string): SessionStatus {
 
 /** At a glance, while the panel is closed. */
 export function StatusPreview({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslation()
   const status = useSessionStatus(sessionId)
-  const isEmpty = status.runs.length + status.files.length === 0
   return (
-    <div className="flex max-h-[calc(70vh-1.5rem)] flex-col gap-4 overflow-y-auto">
+    <StatusHighlights
+      sessionId={sessionId}
+      status={status}
+      isEmpty={status.runs.length + status.files.length === 0}
+      size="auto"
+      className="max-h-[calc(70vh-1.5rem)] [scrollbar-gutter:auto]"
+    >
       <ContextUsageSummary sessionId={sessionId} />
-      <StatusHighlights sessionId={sessionId} status={status} />
-      {isEmpty && <p className="text-xs text-muted-foreground">{t('agent.right_pane.status.empty')}</p>}
-    </div>
+    </StatusHighlights>
   )
 }
 
@@ -50,52 +58,86 @@ export interface StatusProps {
   status: SessionStatus
 }
 
-/** Who works for the agent, and what it has written. */
-export const StatusHighlights = memo(function StatusHighlights({ sessionId, status }: StatusProps) {
+interface StatusHighlightsProps
+  extends StatusProps, Pick<DynamicVirtualListProps<ChangedFile>, 'size' | 'className'> {
+  'data-ui'?: string
+  isEmpty: boolean
+  /** Stands above. */
+  children: ReactNode
+}
+
+/**
+ * Who works for the agent, and what it has written. There may be hundreds of files, and each frame of an answer costs the
+ * more, the more is in the page.
+ */
+export function StatusHighlights({ sessionId, status, isEmpty, children, ...rest }: StatusHighlightsProps) {
   const { t } = useTranslation()
-  const { openArtifactFile } = usePaneActions()
   const { runs, files } = status
   return (
-    <>
-      {runs.length > 0 && (
-        <Section title={t('agent.right_pane.status.runs')}>
-          {runs.map((run) => (
-            <RunRow key={run.id} run={run} sessionId={sessionId} />
-          ))}
-        </Section>
-      )}
-      {files.length > 0 && (
-        <Section title={t('agent.right_pane.tabs.files')} aside={String(files.length)}>
-          {files.map(({ path, description, isNew }) => (
-            // There may be hundreds, and each frame of an answer asks after all that is drawn.
-            <li key={path} className="[contain-intrinsic-size:auto_20px] [content-visibility:auto]">
-              <button
-                type="button"
-                title={description ?? path}
-                className="flex w-full items-center gap-2 text-left hover:underline"
-                onClick={() => openArtifactFile(path)}
-              >
-                <FileIcon name={path} size={16} className="shrink-0 text-icon" />
-                <span className="min-w-0 flex-1 truncate">{path.split(/[\\/]/).at(-1)}</span>
-                <span className="text-xs text-muted-foreground">
-                  {t(isNew ? 'agent.right_pane.status.file_new' : 'agent.right_pane.status.file_changed')}
-                </span>
-              </button>
-            </li>
-          ))}
-        </Section>
-      )}
-    </>
+    <DynamicVirtualList
+      {...rest}
+      header={
+        <div className="flex flex-col gap-6">
+          {children}
+          {runs.length > 0 && (
+            <Section title={t('agent.right_pane.status.runs')}>
+              {runs.map((run) => (
+                <RunRow key={run.id} run={run} sessionId={sessionId} />
+              ))}
+            </Section>
+          )}
+          {files.length > 0 && (
+            <SectionTitle title={t('agent.right_pane.tabs.files')} aside={String(files.length)} />
+          )}
+          {isEmpty && <p className="text-sm text-muted-foreground">{t('agent.right_pane.status.empty')}</p>}
+        </div>
+      }
+      list={files}
+      getItemKey={(index) => files[index]!.path}
+      estimateSize={() => FILE_HEIGHT}
+    >
+      {(file) => <FileRow file={file} />}
+    </DynamicVirtualList>
   )
-})
+}
 
-export function Section({ title, aside, children }: { title: string; aside?: string; children: ReactNode }) {
+const FILE_HEIGHT = 28
+
+function FileRow({ file: { path, description, isNew } }: { file: ChangedFile }) {
+  const { t } = useTranslation()
+  const { openArtifactFile } = usePaneActions()
   return (
-    <section aria-label={title} className="flex flex-col gap-2">
-      <h3 className="flex justify-between text-xs text-muted-foreground">
-        {title}
-        <span className="tabular-nums">{aside}</span>
-      </h3>
+    <button
+      type="button"
+      title={description ?? path}
+      className="flex w-full items-center gap-2 pt-2 text-left text-sm hover:underline"
+      onClick={() => openArtifactFile(path)}
+    >
+      <FileIcon name={path} size={16} className="shrink-0 text-icon" />
+      <span className="min-w-0 flex-1 truncate">{path.split(/[\\/]/).at(-1)}</span>
+      <span className="text-xs text-muted-foreground">
+        {t(isNew ? 'agent.right_pane.status.file_new' : 'agent.right_pane.status.file_changed')}
+      </span>
+    </button>
+  )
+}
+
+interface SectionTitleProps {
+  title: string
+  aside?: string
+}
+
+const SectionTitle = ({ title, aside }: SectionTitleProps) => (
+  <h3 className="flex justify-between text-xs text-muted-foreground">
+    {title}
+    <span className="tabular-nums">{aside}</span>
+  </h3>
+)
+
+export function Section({ children, ...title }: SectionTitleProps & { children: ReactNode }) {
+  return (
+    <section aria-label={title.title} className="flex flex-col gap-2">
+      <SectionTitle {...title} />
       <ul className="flex flex-col gap-2 text-sm">{children}</ul>
     </section>
   )

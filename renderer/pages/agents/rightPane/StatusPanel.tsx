@@ -2,7 +2,7 @@ import type { AgentSession } from '@shared/data/agent'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, Scrollbar } from '@renderer/components/kit'
+import { cn } from '@renderer/components/kit'
 
 import { ContextUsageSummary } from '../ContextUsageSummary'
 import { Section, StatusHighlights, StatusIcon, type StatusProps, useSessionStatus } from './StatusHighlights'
@@ -18,34 +18,34 @@ const Status = memo(function Status({ sessionId, status }: StatusProps) {
   const { todos, runs, files } = status
   const completed = todos.filter((todo) => todo.status === 'completed').length
   return (
-    <Scrollbar data-ui="agents.agent-status-right-panel" className="h-full px-4 pb-4">
-      <div className="flex flex-col gap-6">
-        {todos.length > 0 && (
-          <Section
-            title={t('agent.right_pane.status.tasks')}
-            aside={t('agent.right_pane.status.task_count', { completed, total: todos.length })}
-          >
-            {todos.map(({ id, title, activeText, status: state }) => (
-              <li key={id} className="flex items-start gap-2">
-                <StatusIcon status={state} />
-                <span
-                  className={cn(
-                    'min-w-0 break-words',
-                    state === 'completed' && 'text-muted-foreground line-through',
-                  )}
-                >
-                  {(state === 'in_progress' && activeText) || title}
-                </span>
-              </li>
-            ))}
-          </Section>
-        )}
-        <StatusHighlights sessionId={sessionId} status={status} />
-        <ContextUsageSummary sessionId={sessionId} hasBreakdown />
-        {todos.length + runs.length + files.length === 0 && (
-          <p className="text-sm text-muted-foreground">{t('agent.right_pane.status.empty')}</p>
-        )}
-      </div>
-    </Scrollbar>
+    <StatusHighlights
+      data-ui="agents.agent-status-right-panel"
+      className="px-4 pb-4"
+      sessionId={sessionId}
+      status={status}
+      isEmpty={todos.length + runs.length + files.length === 0}
+    >
+      {todos.length > 0 && (
+        <Section
+          title={t('agent.right_pane.status.tasks')}
+          aside={t('agent.right_pane.status.task_count', { completed, total: todos.length })}
+        >
+          {todos.map(({ id, title, activeText, status: state }) => (
+            <li key={id} className="flex items-start gap-2">
+              <StatusIcon status={state} />
+              <span
+                className={cn(
+                  'min-w-0 break-words',
+                  state === 'completed' && 'text-muted-foreground line-through',
+                )}
+              >
+                {(state === 'in_progress' && activeText) || title}
+              </span>
+            </li>
+          ))}
+        </Section>
+      )}
+      <ContextUsageSummary sessionId={sessionId} hasBreakdown />
+    </StatusHighlights>
   )
 })
