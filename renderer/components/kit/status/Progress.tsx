@@ -50,22 +50,27 @@ interface DotsLoaderProps {
   color?: string
 }
 
+/** One light beats on three dots in turn: each thing that moves is a layer of its own, which costs every frame of the page. */
 export function DotsLoader({ size = 4, speed = 1, color = 'currentColor' }: DotsLoaderProps) {
+  const dot = { width: size, height: size }
   return (
-    <span data-ui="ui.dots-loader" aria-hidden className="inline-flex items-center" style={{ gap: size }}>
+    <span
+      data-ui="ui.dots-loader"
+      aria-hidden
+      className="relative inline-flex items-center"
+      style={{ gap: size }}
+    >
       {[0, 1, 2].map((index) => (
         <span
           key={index}
-          className="dot-beat rounded-full"
-          style={{
-            width: size,
-            height: size,
-            background: color,
-            animationDuration: `${1.2 / speed}s`,
-            animationDelay: `${(index * 0.16) / speed}s`,
-          }}
+          className="rounded-full"
+          style={{ ...dot, background: `color-mix(in oklab, ${color} 35%, transparent)` }}
         />
       ))}
+      <span
+        className="dot-beat absolute left-0 rounded-full"
+        style={{ ...dot, background: color, animationDuration: `${1.2 / speed}s` }}
+      />
     </span>
   )
 }

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react'
 
-/** So many steps a text takes until it stands there wholly; `markdown.css` says how it looks at each. */
-const STEPS = 3
+/** For so many drawings a text is new; `markdown.css` says how it looks meanwhile. */
+const STEPS = 2
 /** Usually the next drawing comes first. */
 const LONGEST_STEP_MS = 80
 
@@ -24,7 +24,7 @@ export function useSoftArrival(
 class SoftArrival {
   /** Where the text ended when it was last looked at. */
   private seen: { text: Text; length: number } | undefined
-  /** What came with each of the last steps, the newest first. */
+  /** What came with each of the last drawings, the newest last. */
   private fresh: (StaticRange | undefined)[] = []
   private timer = 0
 
@@ -48,25 +48,30 @@ class SoftArrival {
 
   end = (): void => {
     clearTimeout(this.timer)
-    this.fresh.forEach((range, age) => range && marksOf(age).delete(range))
-    this.fresh = []
+    while (this.fresh.length > 0) this.settleOldest()
   }
 
   private step(range?: StaticRange): void {
-    const fresh = [range, ...this.fresh].slice(0, STEPS)
-    this.end()
-    this.fresh = fresh
-    fresh.forEach((each, age) => each && marksOf(age).add(each))
-    if (fresh.some(Boolean)) this.timer = window.setTimeout(() => this.step(), LONGEST_STEP_MS)
+    clearTimeout(this.timer)
+    this.fresh.push(range)
+    if (range) marks().add(range)
+    if (this.fresh.length > STEPS) this.settleOldest()
+    if (this.fresh.some(Boolean)) this.timer = window.setTimeout(() => this.step(), LONGEST_STEP_MS)
+  }
+
+  private settleOldest(): void {
+    const range = this.fresh.shift()
+    if (range) marks().delete(range)
   }
 }
 
 /** Shared by all texts of the page. */
-function marksOf(age: number): Highlight {
-  const name = `arriving-${age}`
-  const marks = CSS.highlights.get(name) ?? new Highlight()
-  if (!CSS.highlights.has(name)) CSS.highlights.set(name, marks)
-  return marks
+function marks(): Highlight {
+  const known = CSS.highlights.get('arriving')
+  if (known) return known
+  const created = new Highlight()
+  CSS.highlights.set('arriving', created)
+  return created
 }
 
 function findLastText(container: HTMLElement): Text | undefined {
