@@ -112,6 +112,23 @@ describe('a kept file', () => {
     expect(storedNames()).toHaveLength(1)
   })
 
+  it('changes a part of a text, where it still is the one that the caller knows', async () => {
+    const { id } = await keep('\uFEFFone 😀\r\ntwo')
+    const handle = { kind: 'entry', entryId: id } as const
+    const expectedVersion = await files.getVersion(id)
+    const replace = (removed: string, added: string) =>
+      fileHandlers['file.edit_if_unchanged'](
+        { handle, edit: { at: 9, removed, added }, expectedVersion },
+        context,
+      )
+    expect(await replace('three', 'four')).toBeNull()
+    expect(await replace('two', 'new')).toEqual(await files.getVersion(id))
+    expect((await files.read(id)).content).toBe('\uFEFFone 😀\r\nnew')
+    await files.write(id, 'from elsewhere')
+    await expect(replace('here', 'x')).resolves.toBeNull()
+    await expect(replace('where', 'x')).rejects.toMatchObject({ code: 'FILE_STALE_VERSION' })
+  })
+
   it('says so when its new bytes are in place, but not its record', async () => {
     const { id } = await keep('old')
     const handle = { kind: 'entry', entryId: id } as const

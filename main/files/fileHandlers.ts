@@ -1,12 +1,13 @@
 import { desktop } from '@runtime'
 
-import { type AbsoluteFilePath, fileErrorCodes, type FileHandle } from '@shared/data/file'
+import { type AbsoluteFilePath, fileErrorCodes, type FileHandle, type FileVersion } from '@shared/data/file'
 import type { HandlersOf } from '@shared/ipc/define'
 import type { fileRequestSchemas } from '@shared/ipc/file'
 import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../core/application'
 import { openLocalPath } from '../services/desktop/openOutside'
+import { read } from './fileOperations'
 import { readByPath, readChunkByPath } from './consistentRead'
 import { refusePrivateFiles } from './pageAccess'
 import { describeFile, overwritePath } from './pathFiles'
@@ -25,6 +26,13 @@ const pathOf = (handle: FileHandle) =>
 const readMetadata = (handle: FileHandle) =>
   dispatchHandle(handle, (id) => files().getMetadata(id), describeFile)
 
+const writeIfUnchanged = (handle: FileHandle, data: string | Uint8Array, expected: FileVersion) =>
+  dispatchHandle(
+    handle,
+    (id) => files().writeIfUnchanged(id, data, expected).catch(tellPages),
+    (path) => overwritePath(path, data, expected),
+  )
+
 export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
   'file.read': async ({ handle, options }) => {
     if (handle.kind === 'path') await refusePrivateFiles(handle.path)
@@ -41,11 +49,16 @@ export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
         )
   },
   'file.write_if_unchanged': ({ handle, data, expectedVersion }) =>
-    dispatchHandle(
-      handle,
-      (id) => files().writeIfUnchanged(id, data, expectedVersion).catch(tellPages),
-      (path) => overwritePath(path, data, expectedVersion),
-    ),
+    writeIfUnchanged(handle, data, expectedVersion),
+  'file.edit_if_unchanged': async ({ handle, edit: { at, removed, added }, expectedVersion }) => {
+    const file = pathOf(handle)
+    if (handle.kind === 'path') await refusePrivateFiles(file)
+    // Another version than the expected one is refused when the new text is there.
+    const text = await read(file)
+    if (!text.startsWith(removed, at)) return null
+    const edited = text.slice(0, at) + added + text.slice(at + removed.length)
+    return writeIfUnchanged(handle, edited, expectedVersion)
+  },
   'file.get_metadata': readMetadata,
   'file.batch_get_metadata': async ({ items }) => {
     // One that can't be read must not cost the list.

@@ -38,7 +38,7 @@ const writers = new KeyedMutex()
 
 export async function overwritePath(
   target: string,
-  data: Uint8Array,
+  data: string | Uint8Array,
   expected: FileVersion,
 ): Promise<FileVersion> {
   await assertOutsideManagedStorageMutation(target)

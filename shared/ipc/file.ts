@@ -71,6 +71,18 @@ export const fileRequestSchemas = {
     }),
     output: FileVersionSchema,
   }),
+  /**
+   * The same for a small change of a long text. `at` counts the characters before it, as strings do. Null where the file
+   * doesn't say `removed` there: then the whole text has to be written.
+   */
+  'file.edit_if_unchanged': defineRoute({
+    input: z.strictObject({
+      handle: FileHandleSchema,
+      edit: z.strictObject({ at: z.int().nonnegative(), removed: z.string(), added: z.string() }),
+      expectedVersion: FileVersionSchema,
+    }),
+    output: FileVersionSchema.nullable(),
+  }),
   /** Null where there is no such file. */
   'file.get_metadata': defineRoute({ input: FileHandleSchema, output: metadata }),
   /** By the keys of the items. */

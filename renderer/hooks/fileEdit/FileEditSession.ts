@@ -12,7 +12,7 @@ const SAVE_AFTER_MS = 800
 /** After a failure, or when the bytes were stored but something was typed meanwhile. */
 const RETRY_MS = 5000
 
-interface FileEditState {
+export interface FileEditState {
   /** Where the file is now; it may be moved while it is edited. */
   handle: FileHandle
   /** Undefined until the file is read. Of an editor that writes its text later, this is what it wrote last. */
@@ -176,12 +176,13 @@ export class FileEditSession {
     const { model } = this
     if (!model || (!this.state.isDirty && !this.saving)) return undefined
     const { handle, draft, snapshot, conflict, underway } = model
+    const encode = (text: string) => encodeFileText(text, snapshot.lineEnding, snapshot.hasBom)
     this.hold()
     return {
       handle,
-      data: encodeFileText(draft, snapshot.lineEnding, snapshot.hasBom),
+      data: encode(draft),
       ...(!conflict && { expectedVersion: snapshot.version }),
-      ...(this.saving && underway && { underway }),
+      ...(this.saving && underway !== undefined && { underway: encode(underway) }),
       onStored: async () => {
         await this.saving
         const disk = await this.read(handle)

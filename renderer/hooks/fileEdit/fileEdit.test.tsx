@@ -82,6 +82,27 @@ it('stores what is typed, in the form that the file had', async () => {
   await vi.waitFor(() => expect(written.at(-1)).toBe('\uFEFFthree'))
 })
 
+it('sends of a long text only what has changed, and all of it when the file says something else', async () => {
+  const { result, act } = await edit()
+  const lines = 'line\n'.repeat(10_000)
+  await act(() => result.current.setDraft(lines))
+  await act(() => result.current.save())
+  const edits: unknown[] = []
+  mainProcess.answer('file.edit_if_unchanged', ({ edit: sent }: { edit: unknown }) => {
+    edits.push(sent)
+    return edits.length > 1 ? null : versionOf()
+  })
+  const changed = lines.replace('line\nline', 'line\nnew\nline')
+  await act(() => result.current.setDraft(changed))
+  await act(() => result.current.save())
+  expect(edits).toEqual([{ at: 7, removed: '', added: 'new\r\n' }])
+  expect(written).toHaveLength(1)
+  await act(() => result.current.setDraft(lines))
+  await act(() => result.current.save())
+  expect(written.at(-1)).toBe(`\uFEFF${lines.replaceAll('\n', '\r\n')}`)
+  expect(result.current.isDirty).toBe(false)
+})
+
 it('keeps the text that somebody else has written, until the user chooses', async () => {
   const { result, act } = await edit()
   change('from a shell\r\n')

@@ -1,4 +1,5 @@
 import type { FileHandle, FileVersion } from '@shared/data/file'
+import { findSameEnds } from '@shared/utils/findSameEnds'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -56,6 +57,21 @@ function decodeStrictly(bytes: Uint8Array): string {
 /** Most texts have no other line ends, and the pattern takes long to find none. */
 export const toLineFeeds = (text: string): string =>
   text.includes('\r') ? text.replaceAll(/\r\n?/g, '\n') : text
+
+/** What has changed between two texts, with its place in the file that holds the first one. */
+export function findEdit(
+  before: string,
+  after: string,
+  { lineEnding, hasBom }: FileText,
+): { at: number; removed: string; added: string } {
+  const [head, tail] = findSameEnds(before, after)
+  const asInFile = (text: string) => (lineEnding === 'crlf' ? text.replaceAll('\n', '\r\n') : text)
+  return {
+    at: Number(hasBom) + asInFile(before.slice(0, head)).length,
+    removed: asInFile(before.slice(head, before.length - tail)),
+    added: asInFile(after.slice(head, after.length - tail)),
+  }
+}
 
 export function encodeFileText(
   content: string,

@@ -12,4 +12,9 @@ export {
   readFile,
   UnsupportedFileTextError,
 } from './fileText'
-export { useFileEditSession, useFileEditState, useOpenFileEdit } from './useFileEditSession'
+export {
+  useFileEditSession,
+  useFileEditState,
+  useHasUnsavedText,
+  useOpenFileEdit,
+} from './useFileEditSession'

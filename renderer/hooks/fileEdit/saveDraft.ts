@@ -1,10 +1,10 @@
-import { fileErrorCodes, type FileHandle } from '@shared/data/file'
+import { fileErrorCodes, type FileHandle, type FileVersion } from '@shared/data/file'
 import { IpcError } from '@shared/ipc/IpcError'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { encodeFileText, type FileTextSnapshot, readFile } from './fileText'
+import { encodeFileText, type FileTextSnapshot, findEdit, readFile } from './fileText'
 
 const logger = loggerService.withContext('useFileEditSession')
 
@@ -20,11 +20,13 @@ export interface FileEditModel {
   lastWriteError: unknown
   acceptsMixedLineEnds?: boolean
   /** What is on its way to the disk. */
-  underway?: Uint8Array<ArrayBuffer>
+  underway?: string
 }
 
 /** So often one save goes on with a newer version whose text is the old one. */
 const MAX_STALE_REBASES = 3
+
+const LONG_TEXT = 20_000
 
 const hasCode = (error: unknown, code: string) => error instanceof IpcError && error.code === code
 
@@ -46,11 +48,9 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
   let rebases = 0
   while (!model.conflict && model.draft !== model.snapshot.content) {
     const { handle, draft, snapshot: baseline } = model
-    const data = encodeFileText(draft, baseline.lineEnding, baseline.hasBom)
-    model.underway = data
+    model.underway = draft
     try {
-      const request = { handle, data, expectedVersion: baseline.version }
-      const version = await ipcApi.request('file.write_if_unchanged', request)
+      const version = await write(handle, draft, baseline)
       set({ snapshot: { ...baseline, content: draft, version }, lastWriteError: null })
       continue
     } catch (error) {
@@ -85,4 +85,18 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
       set({ conflict: true })
     }
   }
+}
+
+/** Of a long text only what has changed: all of it would hold up whoever is typing. */
+async function write(handle: FileHandle, draft: string, baseline: FileTextSnapshot): Promise<FileVersion> {
+  const { content, lineEnding, hasBom, version: expectedVersion } = baseline
+  if (draft.length > LONG_TEXT) {
+    const edit = findEdit(content, draft, baseline)
+    const isSmall = edit.removed.length + edit.added.length < LONG_TEXT
+    const version =
+      isSmall && (await ipcApi.request('file.edit_if_unchanged', { handle, edit, expectedVersion }))
+    if (version) return version
+  }
+  const data = encodeFileText(draft, lineEnding, hasBom)
+  return ipcApi.request('file.write_if_unchanged', { handle, data, expectedVersion })
 }

@@ -1,24 +1,50 @@
 import type { FileHandle } from '@shared/data/file'
-import { useLayoutEffect, useSyncExternalStore } from 'react'
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react'
 
-import { type FileEditSession, getFileEditSession } from './FileEditSession'
+import { type FileEditSession, type FileEditState, getFileEditSession } from './FileEditSession'
 
 /**
  * A text file that stores itself while it is edited, and never over what somebody else has written:
  *
  *     const { draft, conflict, setDraft, reload, overwrite } = useFileEditSession(handle)
  */
-export const useFileEditSession = (handle: FileHandle) => useOpenFileEdit(getFileEditSession(handle))
-
-/** The same for who holds the session itself: it stays the same one when its file is moved. */
-export function useOpenFileEdit(session: FileEditSession) {
-  // Before an editor inside goes away, it is asked for its text.
-  useLayoutEffect(() => session.open(), [session])
-  const state = useFileEditState(session)
+export function useFileEditSession(handle: FileHandle) {
+  const session = getFileEditSession(handle)
+  useOpenFileEdit(session)
+  const state = useFileEditState(session, (all) => all)
   const { setDraft, take, save, reload, refresh, overwrite } = session
   return { ...state, setDraft, take, save, reload, refresh, overwrite }
 }
 
-/** For what stands inside of a view that has the session open. */
-export const useFileEditState = (session: FileEditSession) =>
-  useSyncExternalStore(session.subscribe, session.getState)
+/** The same for who holds the session itself: it stays the same one when its file is moved. */
+export function useOpenFileEdit(session: FileEditSession): void {
+  // Before an editor inside goes away, it is asked for its text.
+  useLayoutEffect(() => session.open(), [session])
+}
+
+/** What a view needs of a session that is open. Much of it changes each time that the text is stored. */
+export const useFileEditState = <Part>(session: FileEditSession, select: (state: FileEditState) => Part) =>
+  useSyncExternalStore(session.subscribe, () => select(session.getState()))
+
+/** Longer than it takes to store what is typed. */
+const REST_MS = 1000
+
+/** Whether something isn't stored yet. Who goes on writing sees no change each time that it is. */
+export function useHasUnsavedText(session: FileEditSession): boolean {
+  const [hasUnsavedText, setHasUnsavedText] = useState(false)
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const follow = () => {
+      clearTimeout(timer)
+      if (session.getState().isDirty) setHasUnsavedText(true)
+      else timer = setTimeout(() => setHasUnsavedText(false), REST_MS)
+    }
+    follow()
+    const unsubscribe = session.subscribe(follow)
+    return () => {
+      clearTimeout(timer)
+      unsubscribe()
+    }
+  }, [session])
+  return hasUnsavedText
+}

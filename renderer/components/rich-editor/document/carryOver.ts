@@ -1,3 +1,5 @@
+import { findSameEnds } from '@shared/utils/findSameEnds'
+
 /** So many equal letters in a row mean that two texts say the same again. */
 const SURE = 6
 const FAR = 200
@@ -49,20 +51,7 @@ function indentAlike(source: string, text: string): string {
   return step ? text.replaceAll(/(?<=\n *) {2}/g, step) : text
 }
 
-/** How much is the same at the beginning and at the end. */
-export function findSameEnds(before: string, after: string): [head: number, tail: number] {
-  const head = countEqual(before, after)
-  const rest = Math.min(before.length, after.length) - head
-  return [head, Math.min(rest, countEqual(reverse(before), reverse(after)))]
-}
-
 const reverse = (text: string): string => text.split('').reverse().join('')
-
-function countEqual(a: string, b: string): number {
-  let count = 0
-  while (count < a.length && count < b.length && a[count] === b[count]) count++
-  return count
-}
 
 /** Where `source` says what stands at `place` of `text`. */
 function findPlace(source: string, text: string, place: number): number {

@@ -1,4 +1,4 @@
-import { findSameEnds } from './carryOver'
+import { findSameEnds } from '@shared/utils/findSameEnds'
 
 export const findLineEnd = (text: string): string | undefined => /\r?\n/.exec(text)?.[0]
 

@@ -9,6 +9,16 @@ import { settle } from './settle'
 interface Passage {
   source: string
   nodes: readonly Node[]
+  /** Where it stands in the text. */
+  start: number
+  /** The number of its first node. */
+  first: number
+}
+
+/** Some of the nodes that were read, all of their passages. */
+interface Range {
+  from: number
+  to: number
 }
 
 const FRONT_MATTER = /^---\n(?!---)([^]*?)\n---(?=\n|$)/
@@ -25,10 +35,10 @@ export class NoteText {
   readonly #text: string
   readonly #lineEnd: string
   readonly #passages: Passage[] = []
+  readonly #nodes: { node: Node; passage: number }[] = []
   /** What stands before each passage, and after the last. */
   readonly #gaps: string[] = []
   readonly #definitions: string
-  readonly #nodes: readonly { node: Node; passage: number }[]
   readonly #places: ReadonlyMap<Node, number>
 
   constructor(
@@ -58,14 +68,16 @@ export class NoteText {
       if (end > start) {
         const body = block.slice(start, end)
         this.#gaps.push(gap)
-        this.#passages.push({ source: take(body), nodes: this.#read(kind, body) })
+        const passage = this.#passages.length
+        const nodes = this.#read(kind, body)
+        this.#passages.push({ start: at, source: take(body), first: this.#nodes.length, nodes })
+        this.#nodes.push(...nodes.map((node) => ({ node, passage })))
         gap = ''
       }
       gap += take(block.slice(Math.max(end, start)))
     }
     this.#gaps.push(gap)
 
-    this.#nodes = this.#passages.flatMap(({ nodes }, passage) => nodes.map((node) => ({ node, passage })))
     this.#places = new Map(this.#nodes.map(({ node }, index) => [node, index]))
     const nodes = this.#nodes.map(({ node }) => node)
     // There must be a place to go on writing, also behind a table.
@@ -111,10 +123,15 @@ export class NoteText {
   /** The note as it stands in the editor now. */
   write(doc: Node): string {
     if (doc.eq(this.doc)) return this.#text
+    const nodes = doc.children.filter((node) => !isBlank(node) || this.#places.has(node))
+    if (nodes.length === 0) return ''
+    const [first, end] = this.#findTouched(nodes)
+    const range = { from: this.#firstNodeOf(first), to: this.#firstNodeOf(end) }
+    const touched = nodes.slice(range.from, nodes.length - this.#nodes.length + range.to)
     const blankLine = this.#lineEnd.repeat(2)
-    let text = this.#gaps[0]!
+    let text = this.#text.slice(0, this.#passages[first]?.start)
     let last: Piece | undefined
-    for (const piece of this.#collectPieces(doc)) {
+    for (const piece of this.#collectPieces(touched, range)) {
       if (last) {
         const isNext = last.passage !== undefined && piece.passage === last.passage + 1
         const gap = isNext ? this.#gaps[piece.passage!]! : blankLine
@@ -124,14 +141,30 @@ export class NoteText {
       last = piece
     }
     if (!last) return ''
-    return text + (this.#passages.length > 0 ? this.#gaps.at(-1)! : this.#lineEnd)
+    const { start, source } = this.#passages[end - 1] ?? {}
+    return text + (source === undefined ? this.#lineEnd : this.#text.slice(start! + source.length))
   }
 
+  /** Most of a long note is as it was read. What may not be lies between two passages, with one on each side that is. */
+  #findTouched(nodes: readonly Node[]): [first: number, end: number] {
+    const old = this.#nodes
+    const most = Math.min(old.length, nodes.length)
+    let head = 0
+    while (head < most && nodes[head] === old[head]!.node) head++
+    let tail = 0
+    while (tail < most - head && nodes.at(-1 - tail) === old.at(-1 - tail)!.node) tail++
+    const { length } = this.#passages
+    const first = (old[head]?.passage ?? length) - 1
+    const end = (old[old.length - tail - 1]?.passage ?? -1) + 2
+    return [Math.max(0, first), Math.min(length, end)]
+  }
+
+  #firstNodeOf = (passage: number): number => this.#passages[passage]?.first ?? this.#nodes.length
+
   /** The text of each block, and the passage that it was. */
-  #collectPieces(doc: Node): Piece[] {
-    const nodes = doc.children.filter((node) => !isBlank(node) || this.#places.has(node))
+  #collectPieces(nodes: readonly Node[], range: Range): Piece[] {
     const groups: { passage?: number; nodes: Node[] }[] = []
-    this.#findOrigins(nodes).forEach((origin, index) => {
+    this.#findOrigins(nodes, range).forEach((origin, index) => {
       const passage = origin === undefined ? undefined : this.#nodes[origin]!.passage
       const group = groups.at(-1)
       if (group && passage !== undefined && group.passage === passage) group.nodes.push(nodes[index]!)
@@ -148,10 +181,10 @@ export class NoteText {
   }
 
   /** For each node the one that it was when the note was read. */
-  #findOrigins(nodes: readonly Node[]): (number | undefined)[] {
+  #findOrigins(nodes: readonly Node[], range: Range): (number | undefined)[] {
     const used = new Set<number>()
-    const take = (origin: number | undefined) => {
-      if (origin === undefined || used.has(origin)) return undefined
+    const take = (origin = -1) => {
+      if (origin < range.from || origin >= range.to || used.has(origin)) return undefined
       used.add(origin)
       return origin
     }
@@ -161,8 +194,8 @@ export class NoteText {
       if (origins[start] !== undefined) continue
       let end = start
       while (end < nodes.length && origins[end] === undefined) end++
-      const from = start > 0 ? origins[start - 1]! + 1 : 0
-      const to = end < nodes.length ? origins[end]! : this.#nodes.length
+      const from = start > 0 ? origins[start - 1]! + 1 : range.from
+      const to = end < nodes.length ? origins[end]! : range.to
       const free: number[] = []
       for (let origin = from; origin < to; origin++) if (!used.has(origin)) free.push(origin)
       const isOneEach = free.length === end - start

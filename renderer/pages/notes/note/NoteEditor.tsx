@@ -32,7 +32,7 @@ function TextView({ session, editable }: { session: FileEditSession; editable: b
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
   const { openLinkedNote } = useNotesPage()
-  const notePath = pathOf(session)
+  const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
   const shown = useRef(loaded)
@@ -100,10 +100,11 @@ interface LoadedText {
 
 /** What came from the disk. What the editor itself has said is never written back to it: it may be further by then. */
 function useLoadedText(session: FileEditSession): LoadedText {
-  const { draft: text = '', loads } = useFileEditState(session)
-  const [loaded, setLoaded] = useState({ text, loads })
+  const loads = useFileEditState(session, (state) => state.loads)
+  const read = () => ({ text: session.getState().draft ?? '', loads })
+  const [loaded, setLoaded] = useState(read)
   if (loaded.loads === loads) return loaded
-  const next = { text, loads }
+  const next = read()
   setLoaded(next)
   return next
 }

@@ -3,10 +3,11 @@ import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { IconButton, SidebarCollapseIcon, SidebarExpandIcon } from '@renderer/components/kit'
-import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
+import { type FileEditSession, useFileEditState, useHasUnsavedText } from '@renderer/hooks/fileEdit'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
+import { useKeepTabAwake } from '@renderer/shell/tabs/useKeepTabAwake'
 
-import { useNotesPage } from '../useNotesPage'
+import { pathOf, useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { useShowWorkspace } from '../useShowWorkspace'
 import { BreadcrumbItem, BreadcrumbList, BreadcrumbSeparator } from './Breadcrumbs'
@@ -25,15 +26,16 @@ export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
   const { folder, revealFolder } = useNotesPage()
   const { settings } = useNotesSettings()
   const { showWorkspace, toggleShowWorkspace } = useShowWorkspace()
-  const { handle, isDirty } = useFileEditState(session)
-  const path = handle.kind === 'path' ? handle.path.replaceAll('\\', '/') : ''
+  const path = useFileEditState(session, () => pathOf(session)).replaceAll('\\', '/')
+  const hasUnsavedText = useHasUnsavedText(session)
   const segments = path.slice((folder?.length ?? 0) + 1).split('/')
   const name = segments.pop()!.replace(/\.md$/i, '')
   const place = (index: number) => [folder, ...segments.slice(0, index + 1)].join('/')
   useTabSelfVisuals({
-    title: settings.showTabStatus && isDirty ? `${name} •` : name,
+    title: settings.showTabStatus && hasUnsavedText ? `${name} •` : name,
     appId: 'notes',
   })
+  useKeepTabAwake(hasUnsavedText)
 
   const SidebarIcon = showWorkspace ? SidebarCollapseIcon : SidebarExpandIcon
   const sidebarLabel = t(showWorkspace ? 'notes.hide_list' : 'notes.show_list')

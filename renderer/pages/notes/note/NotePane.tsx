@@ -10,7 +10,6 @@ import {
   useOpenFileEdit,
 } from '@renderer/hooks/fileEdit'
 import { toError } from '@shared/utils/errorMessage'
-import { useKeepTabAwake } from '@renderer/shell/tabs/useKeepTabAwake'
 
 import { findNode } from '../noteNodes'
 import { storeAtTheEnd, storeLast } from '../storeLast'
@@ -25,17 +24,19 @@ export function NotePane({ session }: { session: FileEditSession }) {
   const { t } = useTranslation()
   const { nodes } = useNotesPage()
   const { settings } = useNotesSettings()
-  const { draft, readError, isDirty, refresh } = useOpenFileEdit(session)
+  useOpenFileEdit(session)
+  const isRead = useFileEditState(session, ({ draft }) => draft !== undefined)
+  const readError = useFileEditState(session, (state) => state.readError)
   const [mode, setMode] = useState<NoteMode>(
     settings.defaultViewMode === 'read' ? 'read' : settings.defaultEditMode,
   )
-  useKeepTabAwake(isDirty)
   useEffect(storeAtTheEnd, [])
 
-  const updatedAt = findNode(nodes, pathOf(session))?.updatedAt
+  const path = useFileEditState(session, () => pathOf(session))
+  const updatedAt = findNode(nodes, path)?.updatedAt
   useEffect(() => {
-    if (updatedAt) void refresh(Date.parse(updatedAt))
-  }, [updatedAt, refresh])
+    if (updatedAt) void session.refresh(Date.parse(updatedAt))
+  }, [updatedAt, session])
 
   const changeMode = (next: NoteMode) => {
     session.take() // The editor that shows the text now goes away.
@@ -54,7 +55,7 @@ export function NotePane({ session }: { session: FileEditSession }) {
           }
           onRetry={session.reload}
         />
-      ) : draft === undefined ? (
+      ) : !isRead ? (
         <NotesEditorLoading label={t('common.loading')} />
       ) : (
         <NoteEditor mode={mode} session={session} />
@@ -66,8 +67,12 @@ export function NotePane({ session }: { session: FileEditSession }) {
 /** Says when the text is not in its file, and lets the person choose. */
 function StorageNotice({ session }: { session: FileEditSession }) {
   const { t } = useTranslation()
-  const { conflict, lastWriteError, isDirty } = useFileEditState(session)
-  if (!conflict && !(lastWriteError && isDirty)) return null
+  const conflict = useFileEditState(session, (state) => state.conflict)
+  const isRefused = useFileEditState(
+    session,
+    ({ lastWriteError, isDirty }) => Boolean(lastWriteError) && isDirty,
+  )
+  if (!conflict && !isRefused) return null
   return (
     <Alert
       type="warning"
