@@ -33,6 +33,8 @@ export class NoteEditor {
       extensions: createRichEditorExtensions(this.surroundings),
       textDirection: 'auto',
       injectCSS: false,
+      // It looks at each letter for nodes that are gone, and nobody asks for them.
+      enableCoreExtensions: { delete: false },
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),

@@ -50,6 +50,7 @@ const isSame = (a: readonly OutlineItem[], b: readonly OutlineItem[]): boolean =
   a.every((item, index) => {
     const other = b[index]!
     return (
+      item.id === other.id &&
       item.textContent === other.textContent &&
       item.level === other.level &&
       item.isActive === other.isActive &&
@@ -60,9 +61,8 @@ const isSame = (a: readonly OutlineItem[], b: readonly OutlineItem[]): boolean =
 function readOutline({ tiptap }: NoteEditor, container: HTMLElement): OutlineItem[] {
   const { top } = container.getBoundingClientRect()
   const headings = findHeadings(tiptap.state.doc).map((heading) => {
-    const element = tiptap.view.nodeDOM(heading.pos)
-    const delta = element instanceof HTMLElement ? element.getBoundingClientRect().top - top : 0
-    return { ...heading, delta }
+    const element = tiptap.view.nodeDOM(heading.pos) as HTMLElement
+    return { ...heading, id: element.dataset.tocId!, delta: element.getBoundingClientRect().top - top }
   })
   const near = headings.filter(({ delta }) => delta >= ABOVE).toSorted((a, b) => a.delta - b.delta)
   const active = near[0] ?? headings.findLast(({ delta }) => delta < 0) ?? headings[0]
