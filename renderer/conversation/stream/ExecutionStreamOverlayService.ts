@@ -24,8 +24,8 @@ export interface FinishEvent extends Pick<Terminal, 'isAbort' | 'isError'> {
 }
 type FinishListener = (executionId: string, event: FinishEvent) => void
 
-/** The page hears of what has come ten times a second; its texts grow evenly between. */
-const LEAST_REST_MS = 100
+/** The page hears of what has come with every second drawing; its texts grow evenly between. */
+const LEAST_REST_MS = 75
 /** Topics that nobody looks at are kept up to this number, so that an answer is there when the user comes back. */
 const MAX_ENTRIES = 32
 

@@ -95,6 +95,7 @@ export function StatusHighlights({ sessionId, status, isEmpty, children, ...rest
       list={files}
       getItemKey={(index) => files[index]!.path}
       estimateSize={() => FILE_HEIGHT}
+      overscan={2}
     >
       {(file) => <FileRow file={file} />}
     </DynamicVirtualList>
@@ -113,7 +114,7 @@ function FileRow({ file: { path, description, isNew } }: { file: ChangedFile }) 
       className="flex w-full items-center gap-2 pt-2 text-left text-sm hover:underline"
       onClick={() => openArtifactFile(path)}
     >
-      <FileIcon name={path} size={16} className="shrink-0 text-icon" />
+      <FileIcon name={path} size={16} className="shrink-0 overflow-visible text-icon" />
       <span className="min-w-0 flex-1 truncate">{path.split(/[\\/]/).at(-1)}</span>
       <span className="text-xs text-muted-foreground">
         {t(isNew ? 'agent.right_pane.status.file_new' : 'agent.right_pane.status.file_changed')}
