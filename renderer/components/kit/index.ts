@@ -285,7 +285,7 @@ export { Tabs, TabsContent, TabsList, type TabsProps, TabsTrigger } from './tabs
 export { Alert, type AlertProps } from './status/Alert'
 export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './status/Avatar'
 export { Badge, type BadgeProps } from './status/Badge'
-export { CustomTag, type CustomTagProps } from './status/CustomTag'
+export { CustomTag, type CustomTagProps, getTagStyle } from './status/CustomTag'
 export { Kbd, KbdGroup } from './status/Kbd'
 export {
   CircularProgress,

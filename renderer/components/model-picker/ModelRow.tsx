@@ -8,7 +8,7 @@ import { Button, Checkbox, ModelAvatar } from '@renderer/components/kit'
 import { ModelSelectorDetailCard } from './ModelDetailCard'
 import type { ModelItem } from './modelItems'
 import { ModelSelectorRow } from './ModelSelectorRow'
-import { getModelDisplayTags, ModelTag } from './modelTags'
+import { getModelDisplayTags, getModelTagTextKey, ModelTag, ModelTagPicture } from './modelTags'
 
 interface ModelRowProps {
   item: ModelItem
@@ -64,9 +64,13 @@ export const ModelRow = memo(function ModelRow({
             <ModelAvatar model={model} size={24} className="border border-border" />
           </span>
         }
-        trailing={getModelDisplayTags(model, {}, provider).map((tag) => (
-          <ModelTag key={tag} tag={tag} size={10} showLabel={false} showTooltip={isFocused} />
-        ))}
+        trailing={getModelDisplayTags(model, {}, provider).map((tag) =>
+          isFocused ? (
+            <ModelTag key={tag} tag={tag} size={10} showLabel={false} />
+          ) : (
+            <ModelTagPicture key={tag} tag={tag} size={10} label={t(getModelTagTextKey(tag))} />
+          ),
+        )}
         actions={
           showPinActions &&
           (isPinned || isFocused ? (

@@ -309,7 +309,7 @@ export function ModelSelector({
               hasExactSizes
               isSticky={(index) => items[index]?.type === 'group'}
               scrollPaddingStart={HEADER_HEIGHT + ROW_HEIGHT}
-              overscan={6}
+              overscan={search ? 1 : 6}
               onScroll={({ currentTarget }) => {
                 scrolledAt.current = performance.now()
                 isScrolled.current = currentTarget.scrollTop > 0

@@ -15,7 +15,7 @@ import {
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { CustomTag, type CustomTagProps } from '@renderer/components/kit'
+import { CustomTag, type CustomTagProps, getTagStyle } from '@renderer/components/kit'
 
 interface TagLook {
   icon: LucideIcon
@@ -86,6 +86,8 @@ interface ModelTagProps extends Omit<CustomTagProps, 'color' | 'icon' | 'tooltip
   showLabel?: boolean
 }
 
+export const getModelTagTextKey = (tag: ModelDisplayTag): string => `models.type.${looks[tag].name}`
+
 /** The pill of one thing that a model can do. */
 export const ModelTag = memo(function ModelTag({
   tag,
@@ -95,8 +97,8 @@ export const ModelTag = memo(function ModelTag({
   ...rest
 }: ModelTagProps) {
   const { t } = useTranslation()
-  const { icon: Icon, color, name, showLabel: saysMore = false }: TagLook = looks[tag]
-  const label = t(`models.type.${name}`)
+  const { icon: Icon, color, showLabel: saysMore = false }: TagLook = looks[tag]
+  const label = t(getModelTagTextKey(tag))
   return (
     <CustomTag
       size={size}
@@ -107,5 +109,26 @@ export const ModelTag = memo(function ModelTag({
     >
       {(showLabel ?? saysMore) ? label : <span className="sr-only">{label}</span>}
     </CustomTag>
+  )
+})
+
+interface ModelTagPictureProps {
+  tag: ModelDisplayTag
+  size: number
+  label: string
+}
+
+/** Looks like a `ModelTag` without words, but is half as much to draw: each letter of a search brings fifty of them. */
+export const ModelTagPicture = memo(function ModelTagPicture({ tag, size, label }: ModelTagPictureProps) {
+  const { icon: Icon, color } = looks[tag]
+  return (
+    <span
+      role="img"
+      aria-label={label}
+      className="inline-flex shrink-0 rounded-full"
+      style={getTagStyle(color, size)}
+    >
+      <Icon size={size} />
+    </span>
   )
 })

@@ -1,5 +1,5 @@
 import { XIcon } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps, CSSProperties, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '../classes'
@@ -8,7 +8,7 @@ import { mergeUiProps } from '../uiProps'
 
 export interface CustomTagProps extends Omit<ComponentProps<'span'>, 'color'> {
   icon?: ReactNode
-  /** Six digits, such as "#1677ff"; the letters take a shade of it that can be read on every surface. */
+  /** Six digits, such as "#1677ff". */
   color: string
   /** Pixels of the letters; everything else follows. */
   size?: number
@@ -19,6 +19,14 @@ export interface CustomTagProps extends Omit<ComponentProps<'span'>, 'color'> {
   /** Grey, whatever its colour. */
   inactive?: boolean
 }
+
+/** The letters take a shade of the colour that can be read on every surface. */
+export const getTagStyle = (color: string, size: number, roomAtEnd = 0.8): CSSProperties => ({
+  color: `light-dark(oklch(from ${color} min(l, 0.48) c h), oklch(from ${color} max(l, 0.78) c h))`,
+  backgroundColor: `${color}20`,
+  fontSize: size,
+  padding: `${size / 3}px ${size * roomAtEnd}px ${size / 3}px ${size * 0.8}px`,
+})
 
 /** A small coloured pill. */
 export function CustomTag({
@@ -55,10 +63,7 @@ export function CustomTag({
         className,
       )}
       style={{
-        color: `light-dark(oklch(from ${shade} min(l, 0.48) c h), oklch(from ${shade} max(l, 0.78) c h))`,
-        backgroundColor: `${shade}20`,
-        fontSize: size,
-        padding: `${size / 3}px ${size * (closable ? 1.8 : 0.8)}px ${size / 3}px ${size * 0.8}px`,
+        ...getTagStyle(shade, size, closable ? 1.8 : 0.8),
         ...style,
       }}
     >
