@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from 'react'
+import { type ReactNode, useCallback, useMemo } from 'react'
 
 import { DynamicVirtualList, type DynamicVirtualListProps } from '../kit'
 import { buildGroupedVirtualRows, type GroupedRow, type GroupEntry } from './rows'
@@ -64,11 +64,31 @@ export function GroupedVirtualList<Group, Item, Header = ReactNode, Footer = Rea
     () => buildGroupedVirtualRows(groups, hasHeaders, hasFooters),
     [groups, hasHeaders, hasFooters],
   )
+  const places = useMemo(() => namePlaces(rows), [rows])
+  const getPlace = useCallback((index: number) => places[index]!, [places])
   return (
-    <DynamicVirtualList {...rest} list={rows} estimateSize={(index) => estimateRow(rows[index], functions)}>
+    <DynamicVirtualList
+      getItemKey={getPlace}
+      {...rest}
+      list={rows}
+      estimateSize={(index) => estimateRow(rows[index], functions)}
+    >
       {(row) => renderRow(row, functions)}
     </DynamicVirtualList>
   )
+}
+
+/**
+ * When the list changes, a row takes the place of one of its kind: that is quicker than a new one. Other names also have the
+ * list ask for the sizes again, which may have changed while the number of rows has not.
+ */
+function namePlaces(rows: readonly { type: string }[]): string[] {
+  const counts = new Map<string, number>()
+  return rows.map(({ type }) => {
+    const count = counts.get(type) ?? 0
+    counts.set(type, count + 1)
+    return `${type}:${count}`
+  })
 }
 
 export function estimateRow<Group, Item, Header, Footer>(

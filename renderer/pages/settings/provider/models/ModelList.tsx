@@ -7,11 +7,12 @@ import { GroupedVirtualList } from '@renderer/components/grouped-list'
 import { popup } from '@renderer/components/kit'
 import { useModels } from '@renderer/hooks/models'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { useLatest } from '@renderer/hooks/useLatest'
 
 import { useProviderMeta } from '../providerMeta'
 import { EditModelDrawer } from './EditModelDrawer'
 import { HealthCheckDrawer } from './health/HealthCheckDrawer'
-import { useModelListHealth } from './health/ModelListHealthProvider'
+import { useModelListHealth, useModelListHealthRun } from './health/ModelListHealthProvider'
 import {
   calculateModelListDerivedState,
   groupModels,
@@ -36,35 +37,14 @@ interface ModelListProps {
 
 const column = 'mx-auto w-full max-w-180 px-6 @max-xl/settings:px-3'
 
-/** The models of a provider in their groups. Thousands are no trouble: only those in sight are in the page. */
+/** The models of a provider, with all that can be done with them. */
 export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelListProps) {
   const { t } = useTranslation()
-  const providerId = provider.id
-  const { models, isLoading } = useModels({ providerId })
-  const { isHealthChecking, modelStatusMap, openHealthCheck } = useModelListHealth()
-  const { docsWebsite, modelsWebsite } = useProviderMeta(providerId)
-  const defaultIds = useDefaultModelIds()
+  const { models, isLoading } = useModels({ providerId: provider.id })
+  const { isHealthChecking } = useModelListHealthRun()
   const deleteModels = useModelDeletion()
-  const [searchText, setSearchText] = useState('')
-  const [filter, setFilter] = useState<ModelCapabilityFilter>('all')
   const [pendingIds, setPendingIds] = useState<ReadonlySet<string>>(new Set())
   const [editedId, setEditedId] = useState<string>()
-
-  const state = useMemo(
-    () => calculateModelListDerivedState({ models, searchText, selectedCapabilityFilter: filter }),
-    [models, searchText, filter],
-  )
-  const groups = useMemo(
-    () =>
-      Object.entries(groupModels(state.filteredModels, searchText.trim() !== '', { preferModelGroup: true })),
-    [state.filteredModels, searchText],
-  )
-  const expansion = useExpansion(searchText)
-  const nameGroup = (group: string) => {
-    if (group === UNGROUPED_MODEL_GROUP_KEY) return t('models.ungrouped')
-    // The id of a provider of one's own says nothing.
-    return group === providerId ? getProviderDisplayName(provider) : group
-  }
 
   const remove = useCallback(
     async (doomed: readonly Model[], question: string) => {
@@ -84,84 +64,30 @@ export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelL
     [deleteModels, t],
   )
 
-  const toolbar = (
-    <>
-      <ProviderModelPullReconcile
-        provider={provider}
-        disabled={isHealthChecking}
-        guideVersion={modelPullGuideVersion}
-      />
-      {matchesPreset(provider, 'ovms') ? (
-        <ProviderModelDownload disabled={isHealthChecking} />
-      ) : (
-        <ProviderModelAdd provider={provider} disabled={isHealthChecking} />
-      )}
-    </>
-  )
   return (
     <>
-      <GroupedVirtualList
-        data-ui="settings.model-list"
-        header={
-          <div className={column}>
-            {above}
-            <ModelListHeader
-              isBusy={isHealthChecking}
-              hasNoModels={state.hasNoModels}
-              hasVisibleModels={state.hasVisibleModels}
-              isLoading={isLoading}
-              searchText={searchText}
-              onSearchTextChange={setSearchText}
-              filter={filter}
-              onFilterChange={setFilter}
-              typeCounts={state.capabilityModelCounts}
-              groupsExpanded={expansion.isExpanded}
-              onToggleGroups={expansion.toggleAll}
-              docsWebsite={docsWebsite}
-              modelsWebsite={modelsWebsite}
-              onCheck={openHealthCheck}
-              toolbar={toolbar}
-            />
-          </div>
-        }
-        groups={groups.map(([name, members]) => ({
-          group: name,
-          header: members,
-          items: expansion.isOpen(name) ? members : NO_MODELS,
-        }))}
-        estimateItemSize={() => 44}
-        estimateGroupHeaderSize={() => 36}
-        renderGroupHeader={(members, name) => (
-          <div className={column}>
-            <ModelGroupRow
-              name={nameGroup(name)}
-              count={members.length}
-              isOpen={expansion.isOpen(name)}
-              disabled={isHealthChecking}
-              onToggle={() => expansion.toggle(name)}
-              onDelete={() =>
-                void remove(
-                  members,
-                  t('settings.models.delete_group', { name: nameGroup(name), count: members.length }),
-                )
-              }
-            />
-          </div>
-        )}
-        renderItem={(model) => (
-          <div className={column}>
-            <ModelListRow
-              model={model}
+      <SearchedModels
+        provider={provider}
+        models={models}
+        isLoading={isLoading}
+        pendingIds={pendingIds}
+        above={above}
+        toolbar={
+          <>
+            <ProviderModelPullReconcile
               provider={provider}
-              status={modelStatusMap.get(model.id)}
-              showId={state.duplicateModelNames.has(model.name)}
-              isDefault={defaultIds.has(model.id)}
-              disabled={isHealthChecking || pendingIds.has(model.id)}
-              onEdit={() => setEditedId(model.id)}
-              onDelete={() => void remove([model], t('settings.models.delete_one', { name: model.name }))}
+              disabled={isHealthChecking}
+              guideVersion={modelPullGuideVersion}
             />
-          </div>
-        )}
+            {matchesPreset(provider, 'ovms') ? (
+              <ProviderModelDownload disabled={isHealthChecking} />
+            ) : (
+              <ProviderModelAdd provider={provider} disabled={isHealthChecking} />
+            )}
+          </>
+        }
+        onEdit={setEditedId}
+        onDelete={remove}
       />
       <EditModelDrawer
         provider={provider}
@@ -170,6 +96,125 @@ export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelL
       />
       <HealthCheckDrawer models={models} />
     </>
+  )
+}
+
+interface SearchedModelsProps {
+  provider: Provider
+  models: readonly Model[]
+  isLoading: boolean
+  /** Those that are being deleted. */
+  pendingIds: ReadonlySet<string>
+  above: ReactNode
+  toolbar: ReactNode
+  onEdit: (modelId: string) => void
+  onDelete: (models: readonly Model[], question: string) => Promise<void>
+}
+
+/**
+ * The models in their groups, as far as they match. Thousands are no trouble: only those in sight are in the page, and a
+ * letter draws nothing but this and the rows that it changes.
+ */
+function SearchedModels(props: SearchedModelsProps) {
+  const { provider, models, isLoading, pendingIds, above, toolbar, onEdit, onDelete } = props
+  const { t } = useTranslation()
+  const { isHealthChecking, modelStatusMap, openHealthCheck } = useModelListHealth()
+  const { docsWebsite, modelsWebsite } = useProviderMeta(provider.id)
+  const defaultIds = useDefaultModelIds()
+  const [searchText, setSearchText] = useState('')
+  const [filter, setFilter] = useState<ModelCapabilityFilter>('all')
+
+  const state = useMemo(
+    () => calculateModelListDerivedState({ models, searchText, selectedCapabilityFilter: filter }),
+    [models, searchText, filter],
+  )
+  const groups = useMemo(
+    () => groupModels(state.filteredModels, searchText.trim() !== '', { preferModelGroup: true }),
+    [state.filteredModels, searchText],
+  )
+  const expansion = useExpansion(searchText)
+  const nameGroup = (group: string) => {
+    if (group === UNGROUPED_MODEL_GROUP_KEY) return t('models.ungrouped')
+    // The id of a provider of one's own says nothing.
+    return group === provider.id ? getProviderDisplayName(provider) : group
+  }
+
+  const latest = useLatest({
+    toggle: expansion.toggle,
+    deleteGroup: (group: string) => {
+      const members = groups[group]!
+      const question = { name: nameGroup(group), count: members.length }
+      void onDelete(members, t('settings.models.delete_group', question))
+    },
+  })
+  const toggleGroup = useCallback((group: string) => latest.current.toggle(group), [latest])
+  const deleteGroup = useCallback((group: string) => latest.current.deleteGroup(group), [latest])
+  const deleteModel = useCallback(
+    (model: Model) => void onDelete([model], t('settings.models.delete_one', { name: model.name })),
+    [onDelete, t],
+  )
+
+  return (
+    <GroupedVirtualList
+      data-ui="settings.model-list"
+      header={
+        <div className={column}>
+          {above}
+          <ModelListHeader
+            isBusy={isHealthChecking}
+            hasNoModels={state.hasNoModels}
+            hasVisibleModels={state.hasVisibleModels}
+            isLoading={isLoading}
+            searchText={searchText}
+            onSearchTextChange={setSearchText}
+            filter={filter}
+            onFilterChange={setFilter}
+            typeCounts={state.capabilityModelCounts}
+            groupsExpanded={expansion.isExpanded}
+            onToggleGroups={expansion.toggleAll}
+            docsWebsite={docsWebsite}
+            modelsWebsite={modelsWebsite}
+            onCheck={openHealthCheck}
+            toolbar={toolbar}
+          />
+        </div>
+      }
+      groups={Object.entries(groups).map(([name, members]) => ({
+        group: name,
+        header: members,
+        items: expansion.isOpen(name) ? members : NO_MODELS,
+      }))}
+      hasExactSizes
+      estimateItemSize={() => 44}
+      estimateGroupHeaderSize={() => 36}
+      renderGroupHeader={(members, group) => (
+        <div className={column}>
+          <ModelGroupRow
+            group={group}
+            name={nameGroup(group)}
+            count={members.length}
+            isOpen={expansion.isOpen(group)}
+            disabled={isHealthChecking}
+            onToggle={toggleGroup}
+            onDelete={deleteGroup}
+          />
+        </div>
+      )}
+      renderItem={(model) => (
+        <div className={column}>
+          <ModelListRow
+            model={model}
+            provider={provider}
+            status={modelStatusMap.get(model.id)}
+            showId={state.duplicateModelNames.has(model.name)}
+            isDefault={defaultIds.has(model.id)}
+            disabled={isHealthChecking || pendingIds.has(model.id)}
+            onEdit={onEdit}
+            onDelete={deleteModel}
+          />
+        </div>
+      )}
+    />
   )
 }
 

@@ -1,7 +1,7 @@
 import { isUniqueModelId, type Model, parseUniqueModelId } from '@shared/data/model'
 import { getProviderLabelKey, type Provider } from '@shared/data/provider'
 import { ArrowUpRightIcon, ChevronRightIcon, PencilIcon, Trash2Icon } from 'lucide-react'
-import type { CSSProperties } from 'react'
+import { type CSSProperties, memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -21,23 +21,26 @@ import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
 import type { ModelStatus } from './health/ModelListHealthProvider'
 
 interface ModelGroupRowProps {
+  group: string
   name: string
   count: number
   isOpen: boolean
   disabled: boolean
-  onToggle: () => void
-  onDelete: () => void
+  onToggle: (group: string) => void
+  onDelete: (group: string) => void
 }
 
-export function ModelGroupRow({ name, count, isOpen, disabled, onToggle, onDelete }: ModelGroupRowProps) {
+export const ModelGroupRow = memo(function ModelGroupRow(props: ModelGroupRowProps) {
+  const { group, name, count, isOpen, disabled, onToggle, onDelete } = props
   const { t } = useTranslation()
+  const [isNear, approach] = useIsNear()
   return (
-    <div className="group flex h-9 items-center justify-between gap-2 pr-2 pl-1.5">
+    <div className="group flex h-9 items-center justify-between gap-2 pr-2 pl-1.5" {...approach}>
       <button
         type="button"
         aria-expanded={isOpen}
         className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1 text-xs font-medium text-muted-foreground hover:text-foreground"
-        onClick={onToggle}
+        onClick={() => onToggle(group)}
       >
         <ChevronRightIcon
           size={14}
@@ -53,13 +56,13 @@ export function ModelGroupRow({ name, count, isOpen, disabled, onToggle, onDelet
         aria-label={`${t('common.delete')}: ${name}`}
         disabled={disabled}
         className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
-        onClick={onDelete}
+        onClick={() => onDelete(group)}
       >
-        <Trash2Icon aria-hidden />
+        {isNear && <Trash2Icon aria-hidden />}
       </Button>
     </div>
   )
-}
+})
 
 interface ModelListRowProps {
   model: Model
@@ -69,19 +72,21 @@ interface ModelListRowProps {
   showId: boolean
   isDefault: boolean
   disabled: boolean
-  onEdit: () => void
-  onDelete: () => void
+  onEdit: (modelId: string) => void
+  onDelete: (model: Model) => void
 }
 
-export function ModelListRow(props: ModelListRowProps) {
+export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps) {
   const { model, provider, status, showId, isDefault, disabled, onEdit, onDelete } = props
   const { t } = useTranslation()
+  const [isNear, approach] = useIsNear()
   return (
     <div
       className={cn(
         'group flex h-11 items-center gap-3 rounded-lg pr-2 pl-4 hover:bg-accent/60',
         disabled && 'opacity-60',
       )}
+      {...approach}
     >
       <ModelAvatar model={model} size={24} className="border border-border" />
       <div className="flex min-w-0 flex-1 items-center gap-2">
@@ -93,29 +98,42 @@ export function ModelListRow(props: ModelListRowProps) {
         <FreeTrialModelTag modelId={model.id} providerId={provider.id} showLabel={false} />
       </div>
       <ModelHealth status={status} />
-      <ModelTagsWithLabel model={model} provider={provider} size={10} style={{ flexWrap: 'nowrap' }} />
+      <ModelTagsWithLabel
+        model={model}
+        provider={provider}
+        size={10}
+        showTooltip={isNear}
+        style={{ flexWrap: 'nowrap' }}
+      />
       <div className="flex shrink-0 items-center opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
         <Button
           variant="ghost"
           size="icon-sm"
           aria-label={`${t('settings.models.edit')}: ${model.name}`}
           disabled={disabled}
-          onClick={onEdit}
+          onClick={() => onEdit(model.id)}
         >
-          <PencilIcon aria-hidden />
+          {isNear && <PencilIcon aria-hidden />}
         </Button>
         <Button
           variant="ghost"
           size="icon-sm"
           aria-label={`${t('common.delete')}: ${model.name}`}
           disabled={disabled}
-          onClick={onDelete}
+          onClick={() => onDelete(model)}
         >
-          <Trash2Icon aria-hidden />
+          {isNear && <Trash2Icon aria-hidden />}
         </Button>
       </div>
     </div>
   )
+})
+
+/** Whether the pointer or the keyboard has been here: what shows only then is drawn only then. */
+function useIsNear() {
+  const [isNear, setIsNear] = useState(false)
+  const come = () => setIsNear(true)
+  return [isNear, { onPointerEnter: come, onFocus: come }] as const
 }
 
 /** Whether a model answered when it was asked last, and how fast. */
