@@ -33,7 +33,23 @@ function startBeat(beat: number): Set<Drawing> {
     beats.delete(beat)
     // Left to itself, React would draw after this frame, and the browser need another one.
     flushSync(() => drawings.forEach((draw) => draw(now)))
+    for (const listener of listeners) listener()
   }
-  setTimeout(() => requestAnimationFrame(drawAll), Math.ceil(beat * BEAT_MS - performance.now()))
+  const begin = () => {
+    if (document.hidden) requestAnimationFrame(drawAll)
+    else drawAll(performance.now())
+  }
+  setTimeout(begin, Math.ceil(beat * BEAT_MS - performance.now()))
   return drawings
+}
+
+const listeners = new Set<() => void>()
+
+/**
+ * Calls back when something has grown, before the frame that shows it: who scrolls along later needs a frame of its own.
+ * Answers the function that ends it.
+ */
+export function onGrown(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
 }

@@ -2,6 +2,7 @@ import { flushSync } from 'react-dom'
 
 import type { ScrollAlignment } from '@renderer/components/message/scroll'
 import { findVerticalWheelConsumer } from '@renderer/components/message/scroll/wheel'
+import { onGrown } from '@renderer/services/drawInterval'
 
 import { type DrawnRows, findRowsBetween, type Rows } from './drawnRows'
 import { directionOfKey, isKeyboardScrollIntent } from './keyboard'
@@ -68,6 +69,7 @@ export class ListViewport {
   /** For rows that come when the page has time. */
   private isWaiting = false
   private redrawFrame = 0
+  private redrawTimer?: ReturnType<typeof setTimeout>
   private readonly smoothScroll = new SmoothScroll((top) => this.scrollTo(top))
 
   constructor(private readonly options: ListViewportOptions) {}
@@ -89,6 +91,9 @@ export class ListViewport {
     const observer = new ResizeObserver(this.onResize)
     observer.observe(scroller)
     observer.observe(content)
+    const stopFollowing = onGrown(() => {
+      if (this.mode === 'following' && !this.isPressed) this.stickToEnd()
+    })
     const listening = new AbortController()
     const options = { passive: true, signal: listening.signal }
     scroller.addEventListener('scroll', this.onScroll, options)
@@ -101,9 +106,11 @@ export class ListViewport {
     scroller.addEventListener('copy', this.onCopy, { signal: listening.signal })
     return () => {
       listening.abort()
+      stopFollowing()
       observer.disconnect()
       this.smoothScroll.cancel()
       cancelAnimationFrame(this.redrawFrame)
+      clearTimeout(this.redrawTimer)
       this.scroller = undefined
     }
   }
@@ -247,9 +254,10 @@ export class ListViewport {
       if (isUntouched) this.hold()
     }
     this.tellAway()
-    // Drawing at once would change the height again, and the browser complains about that.
-    cancelAnimationFrame(this.redrawFrame)
-    this.redrawFrame = requestAnimationFrame(() => flushSync(() => this.redraw()))
+    // Drawing at once would change the height again, and the browser complains about that. Mostly there is nothing to
+    // draw: a frame of its own would cost more than the look.
+    clearTimeout(this.redrawTimer)
+    this.redrawTimer = setTimeout(() => flushSync(() => this.redraw()))
   }
 
   private onWheel = (event: WheelEvent): void => {
