@@ -665,7 +665,9 @@ it('forgets a topic that is deleted in the middle of an answer', async () => {
   const topicId = addTopic()
   server.next(unfinished)
   await window.say(topicId, 'Talk!')
-  await until(() => expect(window.payloadsOf('ai.stream.chunk')).not.toEqual([]))
+  const isTalking = () =>
+    window.payloadsOf('ai.stream.chunk').some(({ chunk }) => chunk.type === 'text-delta')
+  await until(() => expect(isTalking()).toBe(true))
   topicService.delete(topicId)
   expect(manager.hasLiveStream(topicId)).toBe(false)
   await until(() => expect(server.requests[0]!.isCutOff).toBe(true))
