@@ -6,8 +6,8 @@ import { flushSync } from 'react-dom'
  */
 export const drawIntervalOf = (characters: number): number => characters / 20_000
 
-/** Twenty steps a second look even: new words are lighter for two of them. */
-const BEAT_MS = 1000 / 20
+/** Eighteen steps a second still look even, and leave the page time: new words are lighter for two of them. */
+const BEAT_MS = 1000 / 18
 
 type Drawing = (now: number) => void
 
@@ -15,7 +15,7 @@ type Drawing = (now: number) => void
 const beats = new Map<number, Set<Drawing>>()
 
 /**
- * Calls back in a frame after this time, as `performance.now()` counts it. All that grows is drawn in the same twenty frames a
+ * Calls back in a frame after this time, as `performance.now()` counts it. All that grows is drawn in the same eighteen frames a
  * second, and there at once: each frame costs the browser the more, the more there is in the page. Answers the function that
  * cancels it.
  */
