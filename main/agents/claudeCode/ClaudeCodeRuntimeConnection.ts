@@ -5,6 +5,7 @@ import { serializeError } from '@shared/ai/serializedError'
 import { endsWithin } from '@shared/utils/endsWithin'
 
 import { application } from '../../core/application'
+import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import type { QueryRequest } from '../settings/queryRequest'
 import { ClaudeCodeStreamAdapter } from './ClaudeCodeStreamAdapter'
@@ -237,8 +238,8 @@ export class ClaudeCodeRuntimeConnection {
 
   private explain(failure: unknown): Error | undefined {
     if (failure === undefined) return undefined
-    const error = failure instanceof Error ? failure : new Error('The program has failed', { cause: failure })
-    const complaints = this.complaints.trim()
+    const error = describeFailure(failure)
+    const complaints = this.complaints.replace(UNIMPORTANT_COMPLAINT, '').trim()
     return complaints ? new Error(`${error.message}\n\n${complaints}`, { cause: error }) : error
   }
 
@@ -247,6 +248,14 @@ export class ClaudeCodeRuntimeConnection {
   }
 }
 
+function describeFailure(failure: unknown): Error {
+  if (!(failure instanceof Error)) return new Error('The program has failed', { cause: failure })
+  const [, reason] = /^Claude Code process (?:exited with|terminated by) (.+)$/.exec(failure.message) ?? []
+  return reason ? new Error(t('agent.session.program_ended', { reason })) : failure
+}
+
+/** It knows the models of its maker alone, and says so whenever it runs on another one. */
+const UNIMPORTANT_COMPLAINT = /^\[claude-code:unrecognized_model\].*$/gm
 const MOST_COMPLAINTS = 2_000
 /** A busy computer may need some seconds. */
 const MOST_START_MS = 30_000

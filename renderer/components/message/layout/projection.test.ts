@@ -98,6 +98,7 @@ describe('a finished answer: history | result | reports', () => {
     ['tool text:Half error', '0 | 1 2 | '],
     ['text:Half error text:Whole', ' | 0 1 2 | '],
     ['tool image error', '0 | 1 2 | '],
+    ['text:Hm tool error', '1 | 0 2 | '],
     ['think', '0 |  | '],
     ['qr think text:Hi', '1 | 0 2 | '],
     ['tool text:So drawn text:Hi', '0 | 1 2 3 | '],

@@ -85,9 +85,12 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
       !isReportArtifactsPart(part) && !isEmptyPart(part) && !isProcessFillerText(entries, position, false),
   )
   const [start, end] = findResultRange(content)
+  const last = content.findLastIndex(({ part }) => !isHiddenPart(part))
   const isResult = ({ part }: PartEntry, position: number) =>
     isChannelAuthQrPart(part) ||
     isGeneratedImagePart(part) ||
+    // What ended the answer is never folded away with the work before it.
+    (position === last && part.type === 'data-error') ||
     (position >= start && position < end && isResultPart(part))
   return {
     historyEntries: content.filter((entry, position) => !isResult(entry, position)),
