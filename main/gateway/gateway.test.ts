@@ -67,6 +67,23 @@ it('ends a stream that fails under way with an error of its language', async () 
   }
 })
 
+it('gives a call of a tool a name that no earlier one has', async () => {
+  const { addModel, anthropic, server } = await runningGateway()
+  const [id, name] = ['call_0', 'look']
+  server.reply = { toolCalls: [{ id, name, input: {} }] }
+  const { content } = await anthropic.messages.create({
+    model: addModel('openai-chat-completions'),
+    max_tokens: 100,
+    tools: [{ name, input_schema: { type: 'object' } }],
+    messages: [
+      { role: 'user', content: 'Look' },
+      { role: 'assistant', content: [{ type: 'tool_use', id, name, input: {} }] },
+      { role: 'user', content: [{ type: 'tool_result', tool_use_id: id, content: 'Nothing' }] },
+    ],
+  })
+  expect(content).toMatchObject([{ type: 'tool_use', id: expect.stringMatching(/^call_0_./), name }])
+})
+
 it('ends the call of a client that goes away', async () => {
   const { addModel, openai, messages, server } = await runningGateway()
   const model = addModel('openai-chat-completions')

@@ -1,5 +1,6 @@
 import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
+import { isToolUIPart } from '@shared/data/message'
 
 import type { FailedResult, StreamListener } from '../ai/stream/StreamListener'
 import type { PromptStream } from '../ai/stream/turns/promptTurn'
@@ -44,10 +45,8 @@ export async function processMessage<Body>(request: GatewayRequest<Body>): Promi
     throw new RequestError('VALIDATION', 'There is nothing in the request that the model could answer')
   }
   const { reasoningEffort, providerOptions } = resolveReasoning(provider, model)
-  const writer = dialect.createWriter(
-    { model: modelString, toClientToolName: toolNames.toClientToolName },
-    request.body,
-  )
+  const options = { model: modelString, toClientToolName: toolNames.toClientToolName }
+  const writer = keepCallsApart(dialect.createWriter(options, request.body), messages)
   const call: Omit<PromptStream, 'listener'> = {
     streamId: crypto.randomUUID(),
     uniqueModelId: model.id,
@@ -61,6 +60,26 @@ export async function processMessage<Body>(request: GatewayRequest<Body>): Promi
     ...agentTurn,
   }
   return streaming ? answerInPieces(call, writer, dialect, signal) : answerWhole(call, writer, signal)
+}
+
+/**
+ * Some services count the calls of tools anew in each answer. Agents take a second one of the same name for a copy, and
+ * forget it with its result.
+ */
+function keepCallsApart(writer: AnswerWriter, messages: readonly ChatMessage[]): AnswerWriter {
+  const calls = messages.flatMap(({ parts }) => parts).filter(isToolUIPart)
+  const taken = new Set(calls.map(({ toolCallId }) => toolCallId))
+  const ending = `_${crypto.randomUUID().slice(0, 8)}`
+  return {
+    write: (chunk) =>
+      writer.write(
+        'toolCallId' in chunk && taken.has(chunk.toolCallId)
+          ? { ...chunk, toolCallId: chunk.toolCallId + ending }
+          : chunk,
+      ),
+    finish: () => writer.finish(),
+    whole: () => writer.whole(),
+  }
 }
 
 /** Not every model goes on with what it has begun to say, unless it is asked to. */
