@@ -24,7 +24,7 @@ import { refuseApprovals } from './approvals'
 import { describeForLateWindow } from './attachResult'
 import { DecidedAnswers } from './DecidedAnswers'
 import { endStaleAnswers } from './endStaleAnswers'
-import { notifyOfAnswer } from './notifyOfAnswer'
+import { notifyOfAnswer, notifyOfRequest } from './notifyOfAnswer'
 import { PauseHolds } from './PauseHolds'
 import { type PendingSteer, PendingSteers } from './PendingSteers'
 import { runExecution } from './runExecution'
@@ -306,7 +306,11 @@ export class AiStreamManager extends BaseService {
       modelId,
       abortController,
       patience: () => (execution.isAwaitingApproval ? APPROVAL_IDLE_TIMEOUT_MS : timeout),
-      onChunk: (chunk) => stream.receive(execution, chunk),
+      onChunk(chunk) {
+        const wasWaiting = execution.isAwaitingApproval
+        stream.receive(execution, chunk)
+        if (!wasWaiting && execution.isAwaitingApproval) notifyOfRequest(stream)
+      },
     })
     let next: 'steer' | 'agent' | undefined
     const isTurnOver = await stream.end(execution, outcome, () => {

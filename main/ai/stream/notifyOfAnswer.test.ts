@@ -1,13 +1,16 @@
-import { expect, it, vi } from 'vitest'
+import { tool } from 'ai'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { z } from 'zod'
 
 import { desktop } from '@runtime'
 
 import { testStreams } from '@tests/support/testStreams'
 
 import { topicService } from '../../data/topic/TopicService'
+import { registry } from '../tools/ToolRegistry'
 import { nullStreamListener } from './StreamListener'
 
-it('tells on the desktop of an answer that the user awaits while busy elsewhere', async () => {
+it('tells on the desktop of an answer that the user awaits, or that awaits the user, while busy elsewhere', async () => {
   const { app, addModel, addTopic, server, manager, window, untilStatus } = await testStreams()
   const modelId = addModel()
   const notify = vi.spyOn(desktop, 'notify').mockResolvedValue(undefined as never)
@@ -30,8 +33,23 @@ it('tells on the desktop of an answer that the user awaits while busy elsewhere'
   await untilStatus(ofAnother, 'done')
   await untilStatus(await ask('Awaited'), 'done')
 
+  const execute = () => 'paid'
+  registry.register({
+    name: 'pay',
+    namespace: 'test',
+    description: 'Pays',
+    defer: 'never',
+    tool: tool({ inputSchema: z.object({}), needsApproval: true, execute }),
+  })
+  onTestFinished(() => void registry.deregister('pay'))
+  server.next({ toolCalls: [{ name: 'pay', input: {} }] })
+  await untilStatus(await ask('Asks'), 'awaiting-approval')
+
   await app.get('PreferenceService').set('app.notification.assistant.enabled', false)
   await untilStatus(await ask('Not wanted'), 'done')
 
-  expect(notify.mock.calls).toMatchObject([[{ title: 'Awaited', body: 'The answer is finished' }]])
+  expect(notify.mock.calls).toMatchObject([
+    [{ title: 'Awaited', body: 'The answer is finished' }],
+    [{ title: 'Asks', body: 'You are asked for something before it goes on' }],
+  ])
 })

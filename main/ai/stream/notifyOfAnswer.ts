@@ -1,22 +1,41 @@
+import { serializeError } from '@shared/ai/serializedError'
 import { extractAgentSessionId } from '@shared/data/agent/topicId'
 
 import { t } from '../../core/i18n'
+import { loggerService } from '../../core/logger'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { topicService } from '../../data/topic/TopicService'
 import { notifyAbsentUser } from '../../services/desktop/notificationService'
 import { belongsToTurn, isRendererListener, nullStreamListener, type StreamListener } from './StreamListener'
 import type { TopicStream } from './TopicStream'
 
+const logger = loggerService.withContext('AiStreamManager')
+
 /** Says on the desktop that a conversation has its answer, but not what it is: others may see the screen. */
-export function notifyOfAnswer(stream: TopicStream): void {
+export const notifyOfAnswer = (stream: TopicStream): void => notify(stream, t('notification.answer_finished'))
+
+/** An answer does not go on before the user has allowed or answered something. */
+export const notifyOfRequest = (stream: TopicStream): void => notify(stream, t('notification.answer_waits'))
+
+function notify(stream: TopicStream, message: string): void {
   if (stream.getListeners().some(answersElsewhere)) return
   const { topicId } = stream
+  try {
+    notifyAbsentUser('assistant', { ...describe(topicId), message })
+  } catch (error) {
+    // The answer itself goes on.
+    logger.warn('Failed to tell of an answer', { topicId, error: serializeError(error) })
+  }
+}
+
+function describe(topicId: string): { title: string; path: string } {
   const sessionId = extractAgentSessionId(topicId)
-  const [title, path] =
-    sessionId === undefined
-      ? [topicService.getById(topicId).name, `/app/chat?${new URLSearchParams({ topicId })}`]
-      : [agentSessionService.getById(sessionId).name, `/app/agents?${new URLSearchParams({ sessionId })}`]
-  notifyAbsentUser('assistant', { title, message: t('notification.answer_finished'), path })
+  return sessionId === undefined
+    ? { title: topicService.getById(topicId).name, path: `/app/chat?${new URLSearchParams({ topicId })}` }
+    : {
+        title: agentSessionService.getById(sessionId).name,
+        path: `/app/agents?${new URLSearchParams({ sessionId })}`,
+      }
 }
 
 /** A chat program, a caller of the gateway or planned work has asked, not the user. */

@@ -15,7 +15,9 @@ export function withNoResponse(message: UiMessage): UiMessage {
   if (role !== 'assistant' || !isSilent) return message
   const known = told.get(message)
   if (known) return known
-  const data = { name: 'AgentRuntimeError', message: i18n.t('error.no_response'), stack: null }
+  // The application itself may have ended in the middle.
+  const reason = metadata?.status === 'error' ? 'message.chat.completion.interrupted' : 'error.no_response'
+  const data = { name: 'AgentRuntimeError', message: i18n.t(reason), stack: null }
   const complete: UiMessage = { ...message, parts: [...parts, { type: 'data-error', data }] }
   told.set(message, complete)
   return complete
