@@ -3,6 +3,7 @@ import type { gatewayRoutes } from '@shared/ipc/gateway'
 import { createGatewayKey } from '@shared/ai/gatewayKey'
 
 import { application } from '../core/application'
+import { t } from '../core/i18n'
 import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { AgentListener, type AgentSessionAccess } from './AgentListener'
@@ -111,8 +112,16 @@ async function change(enabled: boolean, work: (service: ApiGatewayService) => Pr
     return { success: true }
   } catch (error) {
     logger.warn('The API gateway did not do what was asked', error)
-    return { success: false, error: error instanceof Error ? error.message : String(error) }
+    return { success: false, error: explain(error) }
   }
+}
+
+/** What can be mended on the page of the gateway, in words. */
+function explain(error: unknown): string {
+  const { code, port } = error as NodeJS.ErrnoException & { port?: number }
+  if (code === 'EADDRINUSE') return t('apiGateway.port_taken', { port })
+  if (code === 'EACCES') return t('apiGateway.port_refused', { port })
+  return error instanceof Error ? error.message : String(error)
 }
 
 export const gatewayHandlers: HandlersOf<typeof gatewayRoutes> = {

@@ -140,6 +140,8 @@ async function connectRemote(server: McpServerRecord, options: ConnectOptions): 
   try {
     return await attempt(first)
   } catch (error) {
+    if (error instanceof TypeError && error.message === 'fetch failed')
+      throw new Error(t('mcp.error.unreachable', { host: url.host }), { cause: error })
     if (!isOtherTransport(error)) throw error
     // People don't know which of the two a server speaks.
     return attempt(second).catch(() => {
