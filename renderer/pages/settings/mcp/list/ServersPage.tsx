@@ -39,16 +39,17 @@ export function ServersPage() {
       actions={
         <>
           {mcpServers.length >= SEARCH_FROM && (
-            <SearchInput
-              size="sm"
-              className="w-40"
-              value={search}
-              placeholder={t('settings.mcp.search')}
-              aria-label={t('settings.mcp.search')}
-              onChange={(event) => setSearch(event.target.value)}
-              onClear={() => setSearch('')}
-              clearLabel={t('common.clear')}
-            />
+            <div className="w-40">
+              <SearchInput
+                size="sm"
+                value={search}
+                placeholder={t('settings.mcp.search')}
+                aria-label={t('settings.mcp.search')}
+                onChange={(event) => setSearch(event.target.value)}
+                onClear={() => setSearch('')}
+                clearLabel={t('common.clear')}
+              />
+            </div>
           )}
           <AddServerButton onAdded={open} />
         </>
