@@ -256,6 +256,17 @@ it('gives back from the trash, and empties it for good', async () => {
   expect(storedNames()).toEqual([`${a.id}.txt`])
 })
 
+it('leaves a note its pictures when they are deleted for good, and takes them once no note shows them', async () => {
+  const [shown, other] = [await keep('a', { ext: 'png' }), await keep('b', { ext: 'png' })]
+  const note = put('userData/Data/Notes/Day.md', `![Beach](${files.getUrl(shown.id)})`)
+  files.trash([shown.id, other.id])
+  expect((await files.emptyTrash()).succeeded).toEqual([shown.id, other.id])
+  expect(storedNames()).toEqual([`${shown.id}.png`])
+  writeFileSync(note, 'no picture')
+  await runFileSweep({ minimumAgeMs: 0 })
+  expect(storedNames()).toEqual([])
+})
+
 describe('clearing up', () => {
   const UNUSED = { cleanupPolicy: 'delete_when_unreferenced' } as const
   const sweepNow = () => runFileSweep({ minimumAgeMs: 0 })

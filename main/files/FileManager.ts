@@ -45,6 +45,7 @@ import { createInternal, ensureExternal } from './store/createEntries'
 import { DanglingCache } from './store/DanglingCache'
 import { type EntryCleanupReport, runEntryCleanup } from './store/entryCleanup'
 import { enqueueHashBackfill, HASH_BACKFILL_JOB, hashBackfillHandler } from './store/hashBackfill'
+import { findPicturesOfNotes } from './store/notePictures'
 import {
   type FileSweepReport,
   joinReports,
@@ -256,10 +257,11 @@ export class FileManager extends BaseService {
     if (failed[0]) throw new Error(failed[0].error)
   }
 
-  /** Kept copies are gone for good; linked files stay where they are. */
+  /** Kept copies are gone for good, but for pictures that notes still show; linked files stay where they are. */
   async batchPermanentDelete(ids: readonly string[]): Promise<MutatingBatchResult> {
     const { result, deleted } = deleteEntries(ids)
-    for (const entry of deleted) await cleanupDeletedEntry(entry, this.dangling)
+    const shown = await findPicturesOfNotes(deleted)
+    for (const entry of deleted) if (!shown.includes(entry)) await cleanupDeletedEntry(entry, this.dangling)
     return result
   }
 
