@@ -26,14 +26,17 @@ export async function getMessageTitle(message: ExportedMessage, length = 30): Pr
     const naming = fetchMessagesSummary({
       messages: [message as Parameters<typeof fetchMessagesSummary>[0]['messages'][0]],
     })
-    toast.loading({ title: i18n.t('chat.topics.export.wait_for_title_naming'), promise: naming })
+    const key = toast.loading({
+      title: i18n.t('chat.topics.export.wait_for_title_naming'),
+      promise: new Promise(() => {}),
+    })
     const { text, ...failure } = await naming
     if (text) {
-      toast.success(i18n.t('chat.topics.export.title_naming_success'))
+      toast.success({ key, title: i18n.t('chat.topics.export.title_naming_success') })
       return text
     }
     logger.error('Failed to generate title using topic naming, downgraded to default logic', failure)
-    toast.error(i18n.t('chat.topics.export.title_naming_failed'))
+    toast.error({ key, title: i18n.t('chat.topics.export.title_naming_failed') })
   }
   return getTitleFromString(getMainTextContent(message), length) || formatTime(message.createdAt, '')
 }

@@ -15,18 +15,15 @@ const MAX_TEXT_MB = 5
 export async function readFileText(
   file: Pick<FileMetadata, 'path' | 'size' | 'ext'>,
 ): Promise<string | undefined> {
-  // Closed by hand unless it has ended well.
-  const done = Promise.withResolvers<void>()
-  const key = toast.loading({ title: i18n.t('translate.files.reading'), promise: done.promise })
+  const key = toast.loading({ title: i18n.t('translate.files.reading'), promise: new Promise(() => {}) })
   const text = await readOrTell(file)
-  if (text !== undefined && !text.trim()) {
-    toast.closeToast(key)
-    toast.warning(i18n.t('translate.files.no_text'))
-    return undefined
+  if (text?.trim()) {
+    toast.success({ key, title: i18n.t('translate.files.read') })
+    return text
   }
-  if (text === undefined) toast.closeToast(key)
-  else done.resolve()
-  return text
+  toast.closeToast(key)
+  if (text !== undefined) toast.warning(i18n.t('translate.files.no_text'))
+  return undefined
 }
 
 async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size' | 'ext'>) {
