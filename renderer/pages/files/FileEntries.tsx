@@ -218,7 +218,7 @@ export function FileEntries({
           <div className="flex gap-2 pb-2">
             {row.map(draw)}
             {Array.from({ length: perRow - row.length }, (_, index) => (
-              <span key={index} className="flex-1" />
+              <span key={index} className="flex-1 p-2" />
             ))}
           </div>
         )
