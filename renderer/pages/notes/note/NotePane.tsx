@@ -45,7 +45,7 @@ export function NotePane({ session }: { session: FileEditSession }) {
   return (
     <>
       <NoteHeader session={session} mode={mode} onModeChange={changeMode} />
-      <StorageNotice session={session} />
+      <StorageNotice session={session} isGone={useIsGone(path)} />
       {readError ? (
         <ReadFailure
           error={
@@ -64,37 +64,59 @@ export function NotePane({ session }: { session: FileEditSession }) {
   )
 }
 
+/** Programs that write a file anew take it away for a moment. */
+const GONE_AFTER_MS = 1500
+
+/** Whether another program has taken the file from its place. */
+function useIsGone(path: string): boolean {
+  const { nodes, isLoading } = useNotesPage()
+  const isThere = isLoading || findNode(nodes, path) !== undefined
+  const [missedPath, setMissedPath] = useState<string>()
+  useEffect(() => {
+    if (isThere) return undefined
+    const timer = setTimeout(() => setMissedPath(path), GONE_AFTER_MS)
+    return () => {
+      clearTimeout(timer)
+      setMissedPath(undefined)
+    }
+  }, [isThere, path])
+  return !isThere && missedPath === path
+}
+
 /** Says when the text is not in its file, and lets the person choose. */
-function StorageNotice({ session }: { session: FileEditSession }) {
+function StorageNotice({ session, isGone }: { session: FileEditSession; isGone: boolean }) {
   const { t } = useTranslation()
   const conflict = useFileEditState(session, (state) => state.conflict)
   const isRefused = useFileEditState(
     session,
     ({ lastWriteError, isDirty }) => Boolean(lastWriteError) && isDirty,
   )
-  if (!conflict && !isRefused) return null
+  if (!conflict && !isRefused && !isGone) return null
   return (
-    <Alert
-      type="warning"
-      className="mx-5 mb-2"
-      message={t(conflict ? 'notes.conflict.title' : 'notes.not_stored')}
-      action={
-        <span className="flex flex-wrap gap-2">
-          <Button size="sm" variant="outline" onClick={() => void storeLast(session)}>
-            {t(conflict ? 'notes.conflict.keep_both' : 'notes.store_beside')}
-          </Button>
-          {conflict && (
-            <>
-              <Button size="sm" variant="outline" onClick={() => void session.overwrite()}>
-                {t('notes.conflict.keep_mine')}
+    <div className="px-5 pb-2">
+      <Alert
+        type="warning"
+        message={t(conflict ? 'notes.conflict.title' : isRefused ? 'notes.not_stored' : 'notes.file_gone')}
+        action={
+          (conflict || isRefused) && (
+            <span className="flex flex-wrap gap-2">
+              <Button size="sm" variant="outline" onClick={() => void storeLast(session)}>
+                {t(conflict ? 'notes.conflict.keep_both' : 'notes.store_beside')}
               </Button>
-              <Button size="sm" variant="outline" onClick={() => void session.reload()}>
-                {t('notes.conflict.take_other')}
-              </Button>
-            </>
-          )}
-        </span>
-      }
-    />
+              {conflict && (
+                <>
+                  <Button size="sm" variant="outline" onClick={() => void session.overwrite()}>
+                    {t('notes.conflict.keep_mine')}
+                  </Button>
+                  <Button size="sm" variant="outline" onClick={() => void session.reload()}>
+                    {t('notes.conflict.take_other')}
+                  </Button>
+                </>
+              )}
+            </span>
+          )
+        }
+      />
+    </div>
   )
 }
