@@ -1,4 +1,4 @@
-import { ACTIVE_JOB_STATUSES, type JobSnapshot } from '@shared/data/job'
+import { ACTIVE_JOB_STATUSES, JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
 import type { KnowledgeItem } from '@shared/data/knowledge'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 import { z } from 'zod'
@@ -242,6 +242,6 @@ function getRootsWithFollowUpJobs(baseId: string, parentId: string): Set<string>
 }
 
 const reasonOf = ({ status, error }: JobSettledEvent): string =>
-  status === 'cancelled'
+  status === 'cancelled' || error?.code === JOB_ERROR_CODES.INTERRUPTED
     ? KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED
     : error?.message.trim() || `Job ${status}`

@@ -63,6 +63,9 @@ describe('a failure, for people', () => {
     ['what a status means', failed(apiCall), 'The API key was refused. no such key'],
     ['the text that was named', { message: 'x', i18nKey: 'no_response' }, 'The model gave no answer'],
     ['our own services', { error: { message: 'gateway is off', type: 'x' } }, 'gateway is off'],
+    ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "no such file (/a's/b)"],
+    ['two files', { message: "EACCES: permission denied, rename '/a' -> '/b'" }, 'permission denied (/a)'],
+    ['the disk', { message: 'ENOSPC: no space left on device, write' }, 'no space left on device'],
     ['nothing', null, ''],
   ])('%s', (_, failure, text) => {
     expect(formatErrorMessage(failure)).toBe(text)

@@ -15,9 +15,15 @@ export function formatErrorMessage(failure: unknown): string {
     (formatValidationError(failure) || undefined) ??
     getHttpMessage(failure) ??
     getServerMessage(failure) ??
-    formatErrorDetails(failure)
+    withoutSystemCall(formatErrorDetails(failure))
   )
 }
+
+/** What the system says of a file, without the code and the name of the call. */
+const withoutSystemCall = (message: string): string =>
+  message.replace(/^E[A-Z]+: ([^\n]+?), \w+(?: '(.+?)'(?: -> '.+')?)?$/, (_, reason: string, path?: string) =>
+    path ? `${reason} (${path})` : reason,
+  )
 
 /** "Could not rename the chat: the name is taken" */
 export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): string {

@@ -5,6 +5,8 @@ import {
   type KnowledgeItemType,
 } from '@shared/data/knowledge'
 
+import { withoutAttempts } from '@renderer/services/errors'
+
 /** What can be put into a base, in the order in which it is offered. */
 export const SOURCE_TYPES: readonly { value: KnowledgeItemType; labelKey: string }[] = [
   { value: 'file', labelKey: 'knowledge.data_source.types.file' },
@@ -62,5 +64,5 @@ const PAGE_FAILURES = [
 
 export function explainItemError(item: KnowledgeItem, error: string, t: (key: string) => string): string {
   const page = PAGE_FAILURES.find(([beginning]) => item.type === 'url' && error.startsWith(beginning))
-  return page ? t(page[1]) : error.replace(`${getKnowledgeItemDisplayTitle(item)}: `, '')
+  return page ? t(page[1]) : withoutAttempts(error.replace(`${getKnowledgeItemDisplayTitle(item)}: `, ''))
 }
