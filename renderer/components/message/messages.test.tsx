@@ -164,6 +164,11 @@ describe('shows every kind of part', () => {
     ['a stop before the first word', { status: 'paused', parts: [] }, 'Stopped'],
     ['an end without a reason', { status: 'error', parts: [] }, 'The answer was interrupted'],
     [
+      'an answer without a word',
+      { parts: [text('')] },
+      'The model answered with nothing. Ask again, or ask another model.',
+    ],
+    [
       'a summary',
       { parts: [{ type: 'data-compact', data: { content: 'Long ago', compactedContent: '4 messages' } }] },
       '📦 Summary of older messages 4 messages',

@@ -68,6 +68,7 @@ export type ErrorCategory =
   | 'model_not_found'
   | 'context_too_long'
   | 'mcp'
+  | 'interrupted'
   | 'network'
   | 'server'
   | 'unknown'
@@ -85,11 +86,15 @@ const categories: [ErrorCategory, (text: string) => boolean][] = [
   ['model_not_found', (text) => /model.{0,60}(?:not (?:found|exist|supported)|does not exist)/i.test(text)],
   ['mcp', isMcpErrorMessage],
   [
+    // The connection broke, or something between answered with a page of its own.
+    'interrupted',
+    (text) => /process successful response|terminated|without a finish reason/i.test(text),
+  ],
+  [
     'network',
     (text) =>
       /fetch failed|network|time.?out|timed out|econn|enotfound|etimedout|socket|dns/i.test(text) ||
-      // The connection broke, or something between answered with a page of its own.
-      /cannot connect|terminated|other side closed|without a finish reason/i.test(text),
+      /cannot connect|other side closed/i.test(text),
   ],
   [
     'server',

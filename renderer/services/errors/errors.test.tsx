@@ -118,9 +118,9 @@ describe('what kind of failure it is', () => {
     ['The model `x` does not exist', 'model_not_found'],
     ['[MCP] gone', 'mcp'],
     ['fetch failed', 'network'],
-    ['Failed to process successful response terminated', 'network'],
+    ['Failed to process successful response terminated', 'interrupted'],
     ['Cannot connect to API: other side closed', 'network'],
-    ['Response stream ended without a finish reason.', 'network'],
+    ['Response stream ended without a finish reason.', 'interrupted'],
     ['Overloaded', 'server'],
     ['hm', 'unknown'],
   ])('%s: %s', (message, category) => {

@@ -53,7 +53,7 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
   const shownStatus = isStreamLive && !isAnswering ? status : undefined
 
   const openTail = isStreamLive ? findOpenTextTailIndex(entries) : undefined
-  const endText = !isActiveTurnProcessing && !hasAnswer && END_TEXTS[message.status ?? '']
+  const endText = !isActiveTurnProcessing && !hasAnswer && getEndText(message, messageParts)
   return (
     <div data-ui="chat.message-content" className="flex min-w-0 flex-col gap-3">
       {process.length > 0 && (
@@ -85,11 +85,21 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
 })
 
 /** Of an answer that has nothing to show. */
-const END_TEXTS: Record<string, string> = {
-  paused: 'message.chat.completion.paused',
-  // A failure has a part that tells the reason; the end of the program leaves none.
-  error: 'message.chat.completion.interrupted',
+function getEndText({ role, status }: ShownMessage, parts: readonly MessagePart[]): string | undefined {
+  switch (status) {
+    case 'paused':
+      return 'message.chat.completion.paused'
+    case 'error':
+      // A failure has a part that tells the reason; the end of the program leaves none.
+      return 'message.chat.completion.interrupted'
+    case 'success':
+      // Some services withhold an answer without a word. Tools and notes of our own are no such silence.
+      return role === 'assistant' && parts.every(isWord) ? 'message.chat.completion.empty' : undefined
+  }
+  return undefined
 }
+
+const isWord = ({ type }: MessagePart) => ['step-start', 'text', 'reasoning'].includes(type)
 
 const STATUS_DISPLAY = {
   enabled: true,

@@ -152,7 +152,7 @@ function ProcessStatus({ status, latest: { part } }: { status: PlaceholderStatus
   return (
     <>
       <PlaceholderBlock isProcessing status={status} />
-      <span className="min-w-0 truncate text-sm text-foreground-tertiary">{preview}</span>
+      <span className="min-w-0 flex-1 truncate text-sm text-foreground-tertiary">{preview}</span>
     </>
   )
 }

@@ -45,7 +45,9 @@ export function ErrorBlock({ partId, error, message, cachedDiagnosis, isNew = fa
         )
       }
       description={
-        isExplained && (
+        // What our own program calls a broken connection says nothing to anybody.
+        isExplained &&
+        category !== 'interrupted' && (
           <span className="line-clamp-3 select-text">{withoutAttempts(error.message ?? '')}</span>
         )
       }
@@ -79,6 +81,7 @@ const REMEDIES: Record<ErrorCategory, Remedy[]> = {
   model_not_found: ['another-model', 'settings'],
   context_too_long: ['another-model'],
   mcp: ['settings', 'retry'],
+  interrupted: ['retry'],
   network: ['retry'],
   server: ['retry', 'another-model'],
   unknown: ['retry'],

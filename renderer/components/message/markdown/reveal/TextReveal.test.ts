@@ -31,6 +31,18 @@ it.each([
   expect(reveal.step(99_999, true)).toBe(true)
 })
 
+it('takes no longer for the end when it is drawn less often', () => {
+  const reveal = new TextReveal()
+  reveal.add('x'.repeat(401), 0)
+  reveal.step(FRAME, false)
+  let steps = 0
+  for (let now = 4 * FRAME; reveal.waiting > 0; now += 3 * FRAME) {
+    reveal.step(now, true)
+    steps += 1
+  }
+  expect(steps).toBe(Math.ceil(80 / 3))
+})
+
 it('follows a steady stream closely, and never keeps more than 400 characters back', () => {
   const reveal = new TextReveal()
   const waiting: number[] = []

@@ -8,6 +8,8 @@ const RELAX_SEC = 0.3
 const MAX_BACKLOG = 400
 const MAX_FRAME_DT_MS = 100
 const POST_STREAM_STEP = 5
+/** For which that step is meant; what is drawn less often shows more at once. */
+const STEP_MS = 1000 / 60
 const POST_STREAM_DRAIN_SEC = 2
 const MIN_STEP = 1
 const STALL_ARM_ABS_MIN_SEC = 0.25
@@ -92,7 +94,8 @@ export class TextReveal {
 
   private drainStep(frame: number): number {
     const due = Math.ceil((this.waiting * frame) / (POST_STREAM_DRAIN_SEC * 1000))
-    return Math.max(POST_STREAM_STEP, due, this.waiting - MOST_AT_END)
+    const least = POST_STREAM_STEP * Math.max(1, Math.round(frame / STEP_MS))
+    return Math.max(least, due, this.waiting - MOST_AT_END)
   }
 
   private liveStep(now: number, seconds: number): number {
