@@ -40,16 +40,17 @@ export function attachFiles(
 
 /** A text that is too long to read in a composer becomes a file. */
 export function attachText(editor: ComposerEditor, text: string): void {
+  const content = new Blob([text])
   const preview: AttachmentPreview = {
     fileTokenSourceId: createComposerFileTokenSourceId(),
     name: 'pasted_text.txt',
     origin_name: i18n.t('chat.input.pasted_text_file_name'),
     ext: '.txt',
-    size: new Blob([text]).size,
+    size: content.size,
     type: FILE_TYPE.TEXT,
     composerFileKind: 'pasted-text',
   }
-  attach(editor, [[preview, keep(preview, new TextEncoder().encode(text))]])
+  attach(editor, [[preview, keep(preview, content)]])
 }
 
 function attach(editor: ComposerEditor, files: readonly (readonly [AttachmentPreview, Readying])[]): void {
@@ -79,7 +80,7 @@ async function locate(
   supportedExts: readonly string[],
 ): Readying {
   const path = file instanceof File ? await window.api.file.getPathForFile(file) : file.path
-  if (!path) return keep(preview, new Uint8Array(await (file as File).arrayBuffer()))
+  if (!path) return keep(preview, file as File)
   const metadata = await window.api.file.get(path)
   if (!metadata) throw new Error(`No file at ${path}`)
   // Its name says nothing, so its content decides.
@@ -89,11 +90,11 @@ async function locate(
 }
 
 /** What has no place on the disk gets one, until the message is sent. */
-async function keep(preview: AttachmentPreview, data: Uint8Array<ArrayBuffer>): Readying {
+async function keep(preview: AttachmentPreview, content: Blob): Readying {
   const { name, ext } = splitFileName(preview.name)
   const entry = await window.api.file.createInternalEntry({
     source: 'bytes',
-    data,
+    data: new Uint8Array(await content.arrayBuffer()),
     name,
     ext,
     cleanupPolicy: 'manual',

@@ -1,6 +1,7 @@
 import { type AbsoluteFilePath, toFileUrl } from '@shared/data/file'
 import type { FilePart } from '@shared/data/message'
 
+import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { withComposerFilePartMeta } from '../messageParts'
@@ -26,7 +27,10 @@ export async function buildFilePartsForAttachments(
 }
 
 async function buildFilePart(attachment: ComposerAttachment): Promise<FilePart> {
-  const { path, id } = await copyIntoStore(attachment.path)
+  const { path, id } = await copyIntoStore(attachment.path).catch(async (error: unknown) => {
+    const isThere = await window.api.file.get(attachment.path)
+    throw isThere ? error : new Error(i18n.t('chat.input.file_gone', { name: nameOf(attachment) }))
+  })
   const metadata = await ipcApi.request('file.get_metadata', { kind: 'path', path })
   if (!metadata) throw new Error(`Failed to read metadata for freshly created file entry ${id}`)
   const part: FilePart = {

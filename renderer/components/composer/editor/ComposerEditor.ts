@@ -103,7 +103,6 @@ export class ComposerEditor {
           if (this.pressKey(event)) return true
           return event.key === 'Enter' && this.breakLine()
         },
-        handlePaste: (_view, event) => this.#handlers.onPaste?.(event) ?? false,
         handleDrop: (view, event, _slice, isMoved) => {
           const text = event.dataTransfer?.getData('text/plain')
           if (isMoved || !text) return false
@@ -116,6 +115,9 @@ export class ComposerEditor {
         handleTextInput: (_view, from, _to, text) =>
           this.#completeVariable(from, text) || this.#cutToRoom(text),
         handleDOMEvents: {
+          // Before the editor makes a document of a text that may be very long. While a word is being composed, the
+          // browser alone can put anything in.
+          paste: (view, event) => !view.composing && (this.#handlers.onPaste?.(event) ?? false),
           copy: (_view, event) => this.#handlers.onCopy?.(event) ?? false,
           cut: (_view, event) => {
             if (!this.#handlers.onCopy?.(event)) return false

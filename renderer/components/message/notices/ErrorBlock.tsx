@@ -84,7 +84,7 @@ const REMEDIES: Record<ErrorCategory, Remedy[]> = {
   interrupted: ['retry'],
   network: ['retry'],
   server: ['retry', 'another-model'],
-  unknown: ['retry'],
+  unknown: ['retry', 'another-model'],
 }
 
 function getHelp(error: MessageError, { model }: ShownMessage) {

@@ -19,7 +19,7 @@ export function Table({ node: _node, ...rest }: ElementProps<'table'>) {
       onPointerLeave={() => setIsPointedAt(false)}
     >
       <div className="table-scroll" tabIndex={0}>
-        <table {...rest} ref={table} />
+        <table {...rest} ref={table} dir="auto" />
       </div>
       {isPointedAt && <TableActions getTable={() => table.current!} />}
     </div>

@@ -77,9 +77,17 @@ function NumberedList({ node, ...rest }: ElementProps<'ol'>) {
   const count = node?.children.filter((child) => isElement(child, 'li')).length ?? 0
   const last = Number(rest.start ?? 1) + count - 1
   return (
-    <ol {...rest} style={last > 99 ? { paddingInlineStart: `${0.6 + 0.62 * `${last}`.length}em` } : {}} />
+    <ol
+      {...rest}
+      dir="auto"
+      style={last > 99 ? { paddingInlineStart: `${0.6 + 0.62 * `${last}`.length}em` } : {}}
+    />
   )
 }
+
+/** Its marks stand where its text begins, which for Arabic and Hebrew is the right. */
+const BulletList = ({ node: _node, ...rest }: ElementProps<'ul'>) => <ul {...rest} dir="auto" />
+const Quote = ({ node: _node, ...rest }: ElementProps<'blockquote'>) => <blockquote {...rest} dir="auto" />
 
 /** The mark of a task; a model's text can't be ticked off. */
 const TaskMark = ({ node: _node, ...rest }: ElementProps<'input'>) => (
@@ -95,6 +103,8 @@ export const CHAT_MARKDOWN_COMPONENTS: MarkdownComponents = {
   pre: Preformatted,
   code: InlineCode,
   ol: NumberedList,
+  ul: BulletList,
+  blockquote: Quote,
   table: Table,
   input: TaskMark,
 }
