@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+
 import type { HandlersOf } from '@shared/ipc/define'
 import type { OpenClawResult, openClawRoutes, OpenClawStatus } from '@shared/ipc/openClaw'
 import { delay } from '@shared/utils/delay'
@@ -171,8 +173,19 @@ export class OpenClawService extends BaseService {
     }
   }
 
-  protected override onStop(): void {
+  protected override onAllReady(): void {
+    void this.forgetUnusedProvider()
+  }
+
+  protected override async onStop(): Promise<void> {
     this.starting.abort(new Error('The application ends'))
+    await this.forgetUnusedProvider()
+  }
+
+  /** A gateway that has ended by itself, or with the computer, left the key of the provider in its settings. */
+  private async forgetUnusedProvider(): Promise<void> {
+    if (!existsSync(openClawConfigPath()) || this.isOwnRunning) return
+    if (!(await checkPortOpen(this.port)) && this.status !== 'starting') await this.forgetProvider()
   }
 
   // ---- the running gateway ----------------------------------------------------------------------------------

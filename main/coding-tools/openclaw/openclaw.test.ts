@@ -40,7 +40,8 @@ const answers = {
   'gateway run --force': () => {
     if (fs.existsSync(__dirname + '/broken')) return console.error('It is broken'), process.exit(1)
     fs.copyFileSync(file, file + '.last-good')
-    const live = (_, response) => response.end('{"ok": true, "status": "live"}')
+    const live = ({ url }, response) =>
+      url === '/crash' ? process.exit(1) : response.end('{"ok": true, "status": "live"}')
     require('node:http').createServer(live).listen(config().gateway.port, '127.0.0.1')
   },
   wait: () => setInterval(() => {}, 1000),
@@ -155,6 +156,15 @@ describe.runIf(process.platform === 'linux')('the gateway of OpenClaw', () => {
     writeFileSync(bin('broken'), '')
     expect(await why()).toBe('It is broken')
     expect((await openClaw().getStatus()).status).toBe('error')
+  })
+
+  it('leaves its key behind only until the next start when it ends by itself', async () => {
+    expect(await openClaw().startGateway()).toEqual({ success: true })
+    await app.restart()
+    expect(config().models.providers).toMatchObject({ vorelith: { apiKey: 'sk-mine' } })
+    await expect(fetch(`http://127.0.0.1:${port}/crash`)).rejects.toThrow()
+    await app.restart()
+    expect(config().models.providers).toEqual({})
   })
 
   it('can be stopped while it starts', async () => {
