@@ -146,6 +146,21 @@ it('asks a service that speaks its language without a detour, and books what it 
   expect(answer!.id).toBe(session.read()[1]!.id)
 })
 
+it('says at once that the service refuses the key', async () => {
+  const { server, openSession, addModel, change } = await testAgents({ keys: ['another key'] })
+  const ask = async () => {
+    const session = openSession()
+    await session.say('Hello')
+    const answer = (await session.untilQuiet()).at(-1)!
+    expect(JSON.stringify(answer.data.parts)).toMatch(/refused the API key|Incorrect API key/)
+    return server.requests.splice(0).length
+  }
+  expect(await ask()).toBe(1)
+  change({ model: addModel('anthropic-messages', 'claude-sonnet-4-5') })
+  // Left to itself, the program asks eleven times.
+  expect(await ask()).toBeLessThan(6)
+})
+
 it('begins anew when the program has lost the conversation, and shows it', async () => {
   const { app, server, openSession } = await testAgents()
   const session = openSession()

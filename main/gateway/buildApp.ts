@@ -68,5 +68,7 @@ function answerFailure(c: GatewayContext, error: unknown): Response {
   // The client has gone, and whatever fails now fails because of it.
   if (c.req.raw.signal.aborted) return c.body(null, CLIENT_GONE)
   const { status, body } = answerError(error, dialectForPath(c.req.path))
+  // Some programs would ask for minutes with a key that is refused.
+  if ([401, 402, 403].includes(status)) c.header('x-should-retry', 'false')
   return c.json(body, status as ContentfulStatusCode)
 }

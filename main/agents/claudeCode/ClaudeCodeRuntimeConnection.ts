@@ -208,6 +208,8 @@ export class ClaudeCodeRuntimeConnection {
       if ('session_id' in message && message.session_id) this.followConversation(message.session_id)
       this.usage?.take(message, this.adapter.isTurnActive)
       if (message.type === 'result') this.usage?.commitAll()
+      // It would ask again for minutes, without a word why.
+      if (isRefusedKey(message)) this.giveUp('The service has refused the API key')
       this.adapter.handleMessage(message)
     }
     return false
@@ -260,6 +262,9 @@ const MOST_COMPLAINTS = 2_000
 /** A busy computer may need some seconds. */
 const MOST_START_MS = 30_000
 const MOST_PATIENCE_MS = 2_000
+
+const isRefusedKey = (message: SDKMessage): boolean =>
+  message.type === 'system' && message.subtype === 'api_retry' && message.error_status === 401
 
 const isLostConversation = (message: SDKMessage): boolean =>
   message.type === 'result' &&
