@@ -64,6 +64,10 @@ export class AgentTaskService {
     notifyDataApiDataChange([
       { endpoint: '/agent-tasks' },
       { endpoint: '/agent-tasks/:taskId', entityIds: taskIds },
+      ...taskIds.map((taskId) => ({
+        endpoint: '/agents/:agentId/tasks/:taskId/logs' as const,
+        params: { taskId },
+      })),
     ])
   }
 

@@ -1,10 +1,10 @@
 import type { AgentTask } from '@shared/data/agentTask'
-import { PencilIcon, PlayIcon, PlusIcon, Trash2Icon } from 'lucide-react'
+import { ChevronRightIcon, PencilIcon, PlayIcon, PlusIcon, Trash2Icon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
+import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
@@ -87,8 +87,13 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
   const { t, i18n } = useTranslation()
   const invalidate = useInvalidateCache()
   const [areRunsShown = isNamed, setAreRunsShown] = useState<boolean>()
-  const { id: taskId, agentId, name, enabled, trigger, nextRun } = task
+  const { id: taskId, agentId, name, enabled, trigger, nextRun, lastRun } = task
   const names = { agentId, taskId }
+  const { data: lastRuns } = useQuery('/agents/:agentId/tasks/:taskId/logs', {
+    params: names,
+    query: { limit: 1 },
+    enabled: lastRun !== undefined,
+  })
 
   const run = async (failureKey: string, work: () => Promise<unknown>, successKey: string) => {
     try {
@@ -128,9 +133,18 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
           className="min-w-0 flex-1 text-left"
           onClick={() => setAreRunsShown(!areRunsShown)}
         >
-          <span className="block truncate text-sm">{name}</span>
+          <span className="flex items-center gap-1 text-sm">
+            <span className="truncate">{name}</span>
+            <ChevronRightIcon
+              aria-hidden
+              className={cn('size-3.5 shrink-0 text-muted-foreground', areRunsShown && 'rotate-90')}
+            />
+          </span>
           <span className="block truncate text-xs text-muted-foreground">
             {details.filter(Boolean).join(' · ')}
+            {lastRuns?.items[0]?.status === 'failed' && (
+              <span className="text-destructive"> · {t('agent.tasks.last_run_failed')}</span>
+            )}
           </span>
         </button>
         <IconButton
