@@ -77,15 +77,20 @@ function describeFailure(error: unknown): Failure {
   if (error instanceof AnswerError) return describeFailure(error.failure)
   if (!isRecord(error) && !(error instanceof Error)) return { message: '' }
   const value = error as Record<string, unknown>
-  // After several tries the last one tells what was wrong.
-  if (value['statusCode'] === undefined && isRecord(value['lastError']))
-    return describeFailure(value['lastError'])
+  // After several tries the last one tells what was wrong, but for its words, which stand among those of the whole.
+  if (value['statusCode'] === undefined && isRecord(value['lastError'])) {
+    const last = describeFailure(value['lastError'])
+    const words = textOf(value['message'])?.replace(/^Failed after .*? error: (?:\w+: )?/, '')
+    return { ...last, message: last.message || hideSecrets(words ?? '') }
+  }
   const nested = [value['error'], recordOf(value['data'])['error']].find(isRecord) ?? {}
   const message = textOf(nested['message']) ?? textOf(value['message']) ?? ''
   return {
     status:
       [value['status'], value['statusCode']].find(isErrorStatus) ??
-      (CLIENTS_MISTAKES.test(String(value['name'])) ? 400 : undefined),
+      (CLIENTS_MISTAKES.test(String(value['name'])) ? 400 : undefined) ??
+      // No answer came from the service at all.
+      (value['isRetryable'] === true ? 503 : undefined),
     message: hideSecrets(message),
     type: textOf(nested['type']),
     requestId: textOf(value['request_id']),

@@ -52,6 +52,17 @@ it.each(['chat', 'responses', 'anthropic', 'google'])(
   },
 )
 
+it('says that the service behind can not be reached', async () => {
+  const { addModel, anthropic, messages, server } = await runningGateway()
+  const model = addModel('openai-chat-completions')
+  await server.stop()
+  const failure = anthropic.messages.create({ model, max_tokens: 100, messages })
+  await expect(failure).rejects.toMatchObject({
+    status: 503,
+    error: { error: { message: expect.stringMatching(/^Cannot connect to API/) } },
+  })
+})
+
 it('ends a stream that fails under way with an error of its language', async () => {
   const { addModel, ask, server } = await runningGateway()
   server.reply = { text: 'One two three', breakOff: { after: 2, by: 'error' } }

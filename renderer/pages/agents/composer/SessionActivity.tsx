@@ -58,7 +58,7 @@ export function SessionActivity({ sessionId }: { sessionId: string }) {
 const TICK_MS = 500
 
 function ApiRetry({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   const retry = useSharedCacheValue(`agent.session.api_retry.${sessionId}`)
   const [now, setNow] = useState(Date.now)
   const isRetrying = retry?.status === 'retrying'
@@ -70,6 +70,7 @@ function ApiRetry({ sessionId }: { sessionId: string }) {
   if (!isRetrying) return null
   const { startedAt, retryDelayMs, attempt, maxRetries: max, errorCategory, errorStatus } = retry
   const seconds = Math.max(0, Math.ceil((Date.parse(startedAt) + retryDelayMs - now) / 1000))
+  const reasonKey = `error.http.${errorStatus}`
   return (
     <p
       role="status"
@@ -77,6 +78,7 @@ function ApiRetry({ sessionId }: { sessionId: string }) {
       title={t('agent.session.api_retry.reason', { error: errorCategory, status: errorStatus ?? '—' })}
       className="px-4 pt-2 text-xs text-muted-foreground"
     >
+      {i18n.exists(reasonKey) && `${t(reasonKey)} `}
       {t(seconds > 0 ? 'agent.session.api_retry.retrying_in' : 'agent.session.api_retry.retrying', {
         attempt,
         max,

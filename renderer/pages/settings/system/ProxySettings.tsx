@@ -35,4 +35,6 @@ export function ProxySettings() {
   )
 }
 
-const isValidProxyUrl = (text: string): boolean => text.includes('://')
+/** The kinds of proxies that are spoken; those for SOCKS have no usual port. */
+const isValidProxyUrl = (text: string): boolean =>
+  URL.canParse(text.trim()) && /^(?:https?:\/\/.|socks[45]?:\/\/.+:\d)/i.test(text.trim())
