@@ -23,12 +23,19 @@ export function reconcileWebSearchForModel(
 ): { enableWebSearch: false } | undefined {
   if (!settings.enableWebSearch) return undefined
   // Whether a search service is set up may change any day; whether the model can use one doesn't.
-  const routes = resolveWebToolRoutes(model, provider, {
+  const routes = findWebToolRoutes(model, provider, true)
+  return routes.webSearch === 'none' && routes.webFetch === 'none' ? { enableWebSearch: false } : undefined
+}
+
+/** Whether anybody searches for the model: its own provider, or the search service that the user has set up. */
+export const hasWebSearch = (model: Model, provider: Provider | undefined, hasService: boolean): boolean =>
+  findWebToolRoutes(model, provider, hasService).webSearch !== 'none'
+
+const findWebToolRoutes = (model: Model, provider: Provider | undefined, hasService: boolean) =>
+  resolveWebToolRoutes(model, provider, {
     webSearchEnabled: true,
-    clientSearchAvailable: true,
+    clientSearchAvailable: hasService,
     clientFetchAvailable: true,
     clientToolsPreferred: false,
     hasFunctionToolSignals: false,
   })
-  return routes.webSearch === 'none' && routes.webFetch === 'none' ? { enableWebSearch: false } : undefined
-}

@@ -1,7 +1,7 @@
 import type { Assistant, AssistantSettings } from '@shared/data/assistant'
 import type { Model, ThinkingOption } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
-import { reconcileWebSearchForModel } from '@shared/data/provider/reconcileForModel'
+import { hasWebSearch, reconcileWebSearchForModel } from '@shared/data/provider/reconcileForModel'
 import { GlobeIcon, ImageIcon } from 'lucide-react'
 import { useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -29,6 +29,7 @@ export function useAssistantSwitches({
 }: SwitchesOptions): ComposerTool[] {
   const { t } = useTranslation()
   const [paintingModelId] = usePreference('feature.paintings.default_model_id')
+  const [searchServiceId] = usePreference('chat.web_search.default_search_keywords_provider')
   const thinking = useReasoningEffortTool(
     model,
     assistant?.settings.reasoning_effort,
@@ -49,7 +50,11 @@ export function useAssistantSwitches({
         isActive: enableWebSearch,
         isDisabled: !assistant || (!canSearch && !enableWebSearch),
         disabledReason: model && t('chat.input.web_search_unavailable'),
-        run: change({ enableWebSearch: !enableWebSearch }),
+        run: () => {
+          change({ enableWebSearch: !enableWebSearch })()
+          if (!enableWebSearch && model && !hasWebSearch(model, provider, Boolean(searchServiceId)))
+            void toast.warning(t('chat.input.web_search_no_service'))
+        },
       },
       {
         id: 'generate-image',
@@ -62,5 +67,5 @@ export function useAssistantSwitches({
         run: change({ enableGenerateImage: !enableGenerateImage }),
       },
     ]
-  }, [assistant, model, provider, paintingModelId, thinking, onChange, t])
+  }, [assistant, model, provider, paintingModelId, searchServiceId, thinking, onChange, t])
 }
