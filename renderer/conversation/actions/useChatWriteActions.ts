@@ -40,6 +40,7 @@ export function useChatWriteActions(options: WriteActionsOptions) {
   const adapter = useHistoryAdapter(topicId, history)
   const invalidate = useInvalidateCache()
   const toggling = useRef<Promise<void>>(undefined)
+  const regenerating = useRef<string>(undefined)
   const [isStartingNewContext, setIsStartingNewContext] = useState(false)
 
   const actions = useMemo(() => {
@@ -61,6 +62,21 @@ export function useChatWriteActions(options: WriteActionsOptions) {
       const modelIds = getDirectAssistantModelIds(messages, questionId)
       const isKept = modelIds.length > 1 || (modelIds.length === 1 && !latest.current.topic.assistantId)
       return isKept ? { mentionedModelIds: modelIds } : {}
+    }
+
+    async function regenerate(messageId: string, { modelId }: { modelId?: string }): Promise<void> {
+      const { uiMessages } = latest.current.history
+      const target = uiMessages.find(({ id }) => id === messageId)
+      if (!target) throw new Error(`No message ${messageId} to answer again`)
+      const { role, metadata } = target
+      const own = resolveUniqueModelId(modelId ?? metadata?.modelId, metadata?.messageSnapshot?.model)
+      await answerAgain({
+        parentAnchorId: role === 'user' ? messageId : (metadata?.parentId ?? undefined),
+        ...(role === 'user' && !modelId
+          ? inheritModels(uiMessages, messageId)
+          : own && { mentionedModelIds: [own] }),
+        ...toRequestOptions(getInheritedTurnOptions(uiMessages, target)),
+      })
     }
 
     async function toggleContextBoundary(): Promise<void> {
@@ -135,18 +151,12 @@ export function useChatWriteActions(options: WriteActionsOptions) {
       },
 
       /** Another answer to the same question: from the model that gave this one, or from another. */
-      async regenerate(messageId: string, { modelId }: { modelId?: string } = {}): Promise<void> {
-        const { uiMessages } = latest.current.history
-        const target = uiMessages.find(({ id }) => id === messageId)
-        if (!target) throw new Error(`No message ${messageId} to answer again`)
-        const { role, metadata } = target
-        const own = resolveUniqueModelId(modelId ?? metadata?.modelId, metadata?.messageSnapshot?.model)
-        await answerAgain({
-          parentAnchorId: role === 'user' ? messageId : (metadata?.parentId ?? undefined),
-          ...(role === 'user' && !modelId
-            ? inheritModels(uiMessages, messageId)
-            : own && { mentionedModelIds: [own] }),
-          ...toRequestOptions(getInheritedTurnOptions(uiMessages, target)),
+      async regenerate(messageId: string, options: { modelId?: string } = {}): Promise<void> {
+        // The second press of a double click wants nothing more.
+        if (regenerating.current === messageId) return
+        regenerating.current = messageId
+        await regenerate(messageId, options).finally(() => {
+          regenerating.current = undefined
         })
       },
 

@@ -18,7 +18,12 @@ import {
 } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
-import { aiErrorDetail, classifyError, formatErrorMessage } from '@renderer/services/errors'
+import {
+  aiErrorDetail,
+  classifyError,
+  formatErrorDetails,
+  formatErrorMessage,
+} from '@renderer/services/errors'
 
 import { hasOwnAddress } from './services'
 import { StepHeading } from './StepHeading'
@@ -113,7 +118,8 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
           type="error"
           showIcon
           message={t(getFailureKey(failure, !provider || hasOwnAddress(provider)))}
-          description={formatErrorMessage(detailOf(failure))}
+          // What is said above isn't said again.
+          description={(isKeyRefused(failure) ? formatErrorDetails : formatErrorMessage)(detailOf(failure))}
         />
       )}
       <Button type="submit" size="lg" className="self-start" disabled={!isComplete} loading={isConnecting}>

@@ -20,6 +20,7 @@ import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { finishTopicRenaming, startTopicRenaming, useTopicMutations } from '@renderer/hooks/topics'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { fetchMessagesSummary } from '@renderer/services/generate/generate'
+import { ipcApi } from '@renderer/services/ipcApi'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 
@@ -62,6 +63,8 @@ export function useTopicMenu() {
       t('common.clear'),
     )
     if (!isSure) return
+    // An answer on its way would go on unseen, and the next question would wait for it.
+    await ipcApi.request('ai.stream.abort', { topicId })
     await dataApiService.delete('/topics/:topicId/messages', { params: { topicId } })
     await refreshTopic(topicId, invalidate)
     await refreshTopics()
