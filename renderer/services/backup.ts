@@ -21,8 +21,10 @@ const KNOWN_FAILURES: [pattern: RegExp, textKey: string][] = [
   [/not from Vorelith|metadata\.json/i, 'error.backup.not_this_app'],
   [/unsupported (v1 )?backup/i, 'error.backup.unsupported_version'],
   [/backup file not found/i, 'error.backup.not_found'],
-  [/ENOSPC|EDQUOT|disk is full|not enough free space/i, 'error.backup.disk_full'],
+  [/no space left|disk quota exceeded|disk is full|not enough free space/i, 'error.backup.disk_full'],
   [/server answered 507/i, 'error.backup.server_full'],
+  // What was cut off has lost the list of its files, which stands at the end.
+  [/central directory/i, 'error.backup.incomplete'],
   [/metadata is incomplete|integrity check failed|is damaged|holds no database/i, 'error.backup.incomplete'],
 ]
 

@@ -26,7 +26,11 @@ export function useAutoBackupEvents(): void {
       shown.add(event.id)
       const { t } = getI18n()
       if (event.status === 'warning') toast.warning(t('message.backup.cleanup_failed'))
-      else toast.error({ title: t('message.backup.failed'), description: reasonOf(event) })
+      else {
+        // It stays until somebody is there to read it, and the next one takes its place.
+        const notice = { key: `backup:${event.type}`, timeout: 0 }
+        toast.error({ ...notice, title: t('message.backup.failed'), description: reasonOf(event) })
+      }
       ipcApi
         .request('backup.acknowledge_auto_sync_notification', { type: event.type, id: event.id })
         .catch((error: unknown) => logger.warn('Failed to acknowledge a notice', error))

@@ -45,7 +45,9 @@ function BackupDialog({ forceFullBackup = false, open, resolve }: BackupDialogPr
       resolve()
     } catch (error) {
       logger.error('Failed to back up', error)
-      toast.error({ title: t('message.backup.failed'), description: getLocalizedBackupErrorMessage(error) })
+      // Whoever has gone to do something else must find it.
+      const description = getLocalizedBackupErrorMessage(error)
+      toast.error({ title: t('message.backup.failed'), description, timeout: 0 })
       clearStage()
       setIsSubmitting(false)
     }
