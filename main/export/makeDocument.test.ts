@@ -7,6 +7,7 @@ import { expect, it } from 'vitest'
 
 import { application } from '../core/application'
 import { makePrintableHtml } from './makeDocument'
+import { renderMarkdown } from './markdown'
 
 it('shows the pictures of a text from where the data folder is now', async () => {
   const app = await testApp({ services: {} })
@@ -22,4 +23,13 @@ it('shows the pictures of a text from where the data folder is now', async () =>
     other,
   ])
   await app.stop()
+})
+
+it.each([
+  ['$a\\,b$', /^<p><span class="katex"><math .*<mi>a<\/mi>/],
+  ['$$a$$', /<math [^>]*display="block"/],
+  ['$5 or $6', /^<p>\$5 or \$6<\/p>$/],
+  ['$\\nope{$', /^<p><code class="language-math">\\nope\{<\/code><\/p>$/],
+])('prints %s as what it is', (markdown, html) => {
+  expect(renderMarkdown(markdown)).toMatch(html)
 })

@@ -32,6 +32,7 @@ it.each([
   ['one\ntwo  \nthree<br>four', '<p>one two<br />three<br />four</p>'],
   ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
   ['- [x] done\n- next\n  1. inner', '<ul><li>☑ done</li><li>next</li></ul><ol><li>inner</li></ol>'],
+  ['$a_1\\,b_1$ for $5 or $6', '<p>$a_1\\,b_1$ for $5 or $6</p>'],
   ['A[^n].\n\n[^n]: Note', '<p>A<sup>1</sup>.</p><p>1. Note</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {
   expect(await read(markdown)).toBe(html)

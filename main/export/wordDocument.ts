@@ -146,6 +146,8 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): Fi
       }
       case 'table':
         return [convertTable(block, text), paragraph([])]
+      case 'math':
+        return [paragraph([new TextRun(`$$${block.value.replaceAll('\n', ' ')}$$`)], frame)]
       case 'thematicBreak':
         return [new Paragraph({ border: { bottom: LINE }, spacing: { after: 160 } })]
       default:
@@ -215,6 +217,8 @@ export function processInlineTokens(
     switch (token.type) {
       case 'text':
         return [new TextRun({ ...style, text: token.value.replaceAll('\n', ' ') })]
+      case 'inlineMath': // As it was written: Word's own editor of formulas reads it.
+        return [new TextRun({ ...style, text: `$${token.value}$` })]
       case 'inlineCode':
         return [new TextRun({ ...style, ...CODE, text: token.value })]
       case 'strong':

@@ -1,9 +1,9 @@
+import { remarkPlainDollars } from '@shared/markdown/remarkPlainDollars'
 import remarkMath from 'remark-math'
 import type { PluggableList } from 'unified'
 
 import { remarkCjk } from './remarkCjk'
 import { remarkFormulas } from './remarkFormulas'
-import { remarkPlainDollars } from './remarkPlainDollars'
 
 /** Formulas; without `singleDollarMath` only those in two dollars. */
 const mathPlugins = (singleDollarMath = true): PluggableList => [

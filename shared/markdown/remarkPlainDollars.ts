@@ -1,7 +1,7 @@
 import type { Code, Construct, Effects, State } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
-import { addSyntax } from './addSyntax'
+import { addSyntax } from './addSyntax.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
