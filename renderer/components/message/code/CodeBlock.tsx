@@ -1,4 +1,4 @@
-import { type ReactNode, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { type ReactNode, use, useImperativeHandle, useMemo, useRef, useState } from 'react'
 
 import type { PreviewHandle } from '@renderer/components/diagrams'
 import { CodeEditor } from '@renderer/components/kit'
@@ -12,6 +12,7 @@ import { CodeViewer } from './CodeViewer'
 import { getSpecialKind, SpecialView } from './specialViews'
 import { CodeTools, type CodeViewMode, type SourceViewHandle } from './toolbar/CodeTools'
 import { useHasBeenIdle } from './useHasBeenIdle'
+import { DrawsWholeContext } from './useWholeOnDemand'
 
 export interface CodeBlockProps {
   /** Names the block when a new version of its code is written back into the message. */
@@ -31,7 +32,8 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
   const { fontSize, codeFancyBlock } = useMessageRenderConfig()
   const [wrapsByDefault] = usePreference('chat.code.wrap')
   const [wrapChoice, setWrapChoice] = useState<boolean>()
-  const isWrapped = wrapChoice ?? wrapsByDefault
+  // Nobody scrolls in a picture.
+  const isWrapped = use(DrawsWholeContext) || (wrapChoice ?? wrapsByDefault)
   const [isFolded, setIsFolded] = useState(false)
 
   const text = useChatMarkdownRender()
