@@ -36,8 +36,8 @@ export function FilesPage() {
 
   const { files, total, isLoading, error, hasNext, loadNext, refresh } = useFiles(filter, sort)
   const selection = useFileSelection(files)
-  const actions = useFileActions(refresh)
-  const { preview } = actions
+  const fileActions = useFileActions(refresh)
+  const { preview } = fileActions
   const isTrash = filter.value === 'trash'
 
   const latest = useLatest({ files, filter, hasNext })
@@ -54,12 +54,18 @@ export function FilesPage() {
   const open = (file: FileItem) => {
     if (file.isMissing) return
     setOpenId(file.type === 'image' ? undefined : file.id)
-    void actions.open(file)
+    void fileActions.open(file)
   }
   const close = () => {
     setOpenId(undefined)
-    actions.closePreview()
+    fileActions.closePreview()
   }
+  const remove = async (items: readonly FileItem[]) => {
+    const isDone = await fileActions.remove(items)
+    if (isDone && items.some(({ id }) => id === openId)) close()
+    return isDone
+  }
+  const actions = { ...fileActions, remove }
   const choose = (next: FileFilter) => {
     selection.clear()
     close()

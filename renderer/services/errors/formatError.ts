@@ -55,9 +55,12 @@ export function formatValidationError(failure: unknown, fallback = ''): string {
   return texts.join('; ') || fallback
 }
 
-/** "Name is required" needs no field before it. */
+/** "Name is required" needs no field before it, be it called "newName". */
 function describeIssue(field: string, message: string): string {
-  const name = field.split('.').at(-1)!.toLowerCase()
+  const name = field
+    .split(/\.|(?=[A-Z])/)
+    .at(-1)!
+    .toLowerCase()
   return message.toLowerCase().includes(name) ? message : `${field}: ${message}`
 }
 
