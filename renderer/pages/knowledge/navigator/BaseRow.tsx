@@ -25,7 +25,7 @@ export function BaseRow({ base }: { base: ListedKnowledgeBase }) {
         <button
           type="button"
           aria-current={isSelected ? 'page' : undefined}
-          className="flex h-full min-w-0 flex-1 items-center gap-2 px-2 text-left text-sm"
+          className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left text-sm -outline-offset-2"
           onClick={() => selectBase(base.id)}
         >
           {hasFailed ? (
