@@ -70,7 +70,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         draggable
         style={indent}
         className={cn(
-          'relative flex h-8 w-full items-center gap-1.5 rounded-md pr-2 text-left text-sm',
+          'relative flex h-8 w-full items-center gap-1.5 rounded-md pr-2 text-left text-sm -outline-offset-2',
           isSelected ? 'bg-sidebar-accent' : 'hover:bg-sidebar-accent/60',
           position === 'inside' && 'ring-1 ring-primary',
           position === 'before' && 'shadow-[0_-2px_0_var(--primary)]',
