@@ -48,7 +48,7 @@ export function SettingsMenu({
       data-ui="settings.menu"
       className={cn(
         settingsSubmenuScrollClassName,
-        'flex flex-col',
+        'isolate flex flex-col',
         canShrink && '@max-3xl/settings:w-14',
         className,
       )}

@@ -297,7 +297,7 @@ export function ItemRenderer<T>({
         transition,
         transform: CSS.Transform.toString(transform ?? null),
         ...itemStyle,
-        ...(overlay && { ['--scale' as string]: 1.02, zIndex: layers.dragged, position: 'relative' }),
+        ...(overlay && { zIndex: layers.dragged, position: 'relative' }),
       }}
     >
       <div
@@ -306,7 +306,7 @@ export function ItemRenderer<T>({
         {...listeners}
         className="relative origin-center rounded-[inherit]"
         style={{
-          transform: 'scale(var(--scale, 1))',
+          transform: overlay ? 'scale(1.02)' : undefined,
           opacity: isLeftBehind ? (ghost ? GHOST_OPACITY : 0) : 1,
           zIndex: isLeftBehind ? 0 : undefined,
           cursor: overlay ? 'inherit' : (itemStyle?.cursor ?? 'pointer'),

@@ -15,7 +15,7 @@ import { ProviderEditorDrawer } from './editor/ProviderEditorDrawer'
 import { isProviderPresetInstanceSource, type ProviderEditorMode } from './editor/submitValue'
 import { useProviderEditorSubmit } from './editor/useProviderEditorSubmit'
 import { ProviderList } from './list/ProviderList'
-import type { ProviderRowActions } from './list/ProviderListItem'
+import type { ProviderActions } from './list/useProviderMenu'
 import { useModelErrorMessage } from './models/useModelDeletion'
 import { useProviderDeepLinkImport } from './signIn/useProviderDeepLinkImport'
 
@@ -54,7 +54,7 @@ export function ProviderSettingsPage() {
   }
   const latest = useLatest({ remove, select })
   const actions = useMemo(
-    (): ProviderRowActions => ({
+    (): ProviderActions => ({
       select: (id) => latest.current.select(id),
       edit: (provider) => setEditor({ kind: 'edit', provider }),
       duplicate: (source) => setEditor({ kind: 'duplicate', source }),

@@ -1,12 +1,15 @@
 import { getSearchMatchScore } from '@shared/data/model'
-import { canManageProvider, type Provider } from '@shared/data/provider'
+import type { Provider } from '@shared/data/provider'
+import { useVirtualizer } from '@tanstack/react-virtual'
 import { PlusIcon } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { CommandContextMenu } from '@renderer/command'
 import { Button, Scrollbar, Sortable, toast } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useReorder } from '@renderer/hooks/reorder'
+import { useLatest } from '@renderer/hooks/useLatest'
 import { formatErrorMessage } from '@renderer/services/errors'
 
 import {
@@ -17,13 +20,14 @@ import {
   reorderProviderBlocks,
 } from './providerBlocks'
 import { type FilterMode, isFilterMatch, ProviderListHeaderFilterMenu } from './ProviderListHeaderFilterMenu'
-import { ProviderListItemWithContextMenu, type ProviderRowActions } from './ProviderListItem'
+import { ProviderListItemWithContextMenu } from './ProviderListItem'
 import { ProviderListSearchField } from './ProviderListSearchField'
+import { type ProviderActions, useProviderMenu } from './useProviderMenu'
 
 interface ProviderListProps {
   providers: readonly Provider[]
   selectedId: string | undefined
-  actions: ProviderRowActions
+  actions: ProviderActions
   onAdd: () => void
 }
 
@@ -37,6 +41,16 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
   useSelectionInView(list, providers, selectedId)
 
   const grouped = useMemo(() => getGroupedPresetIds(providers), [providers])
+  const latestMenu = useLatest(useProviderMenu(actions, grouped))
+  const getMenu = useCallback((provider: Provider) => latestMenu.current(provider), [latestMenu])
+  const [clickedId, setClickedId] = useState<string>()
+  const clicked = providers.find(({ id }) => id === clickedId)
+  const noteClicked = (event: MouseEvent) => {
+    const row = (event.target as Element).closest<HTMLElement>('[data-provider]')
+    setClickedId(row?.dataset['provider'])
+    if (!row) event.preventDefault() // Between two rows there is nothing to offer.
+  }
+
   const isNarrowed = search.trim() !== '' || filterMode !== 'all'
   const entries = useMemo(
     () =>
@@ -47,6 +61,8 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
       ),
     [providers, filterMode, search],
   )
+
+  const idsInSight = useIdsInSight(list, entries)
 
   const reorder = async (oldIndex: number, newIndex: number) => {
     const items = entries.map((entry) => ({ providerIds: membersOf(entry).map(({ id }) => id) }))
@@ -63,7 +79,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
   return (
     <nav
       aria-label={t('settings.menu.provider')}
-      className="flex h-full w-60 shrink-0 flex-col border-r-[0.5px] @max-4xl/settings:w-48"
+      className="isolate flex h-full w-60 shrink-0 flex-col border-r-[0.5px] @max-4xl/settings:w-48"
     >
       <div className="flex flex-col px-2.5 pt-2.5 pb-2">
         <ProviderListSearchField
@@ -76,30 +92,33 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
         {entries.length === 0 && (
           <p className="px-2 py-3 text-sm text-muted-foreground">{t('common.no_results')}</p>
         )}
-        <Sortable<ProviderListEntry<Provider>>
-          items={entries}
-          itemKey={keyOfEntry}
-          disabled={isNarrowed}
-          isPointerOnly
-          gap={2}
-          onSortEnd={({ oldIndex, newIndex }) => void reorder(oldIndex, newIndex)}
-          renderItem={(entry) => (
-            <div className="flex flex-col gap-0.5">
-              {membersOf(entry).map((provider) => (
-                <ProviderListItemWithContextMenu
-                  key={provider.id}
-                  provider={provider}
-                  selected={provider.id === selectedId}
-                  showManagementActions={canManageProvider(provider)}
-                  canDuplicate={
-                    provider.presetProviderId !== undefined && !grouped.has(provider.presetProviderId)
-                  }
-                  actions={actions}
-                />
-              ))}
-            </div>
-          )}
-        />
+        {/* One menu for all: each would listen to every key. */}
+        <CommandContextMenu location="webcontents.context" extraItems={clicked && getMenu(clicked)}>
+          <div onContextMenu={noteClicked}>
+            <Sortable<ProviderListEntry<Provider>>
+              items={entries}
+              itemKey={keyOfEntry}
+              disabled={isNarrowed}
+              isPointerOnly
+              gap={2}
+              onSortEnd={({ oldIndex, newIndex }) => void reorder(oldIndex, newIndex)}
+              renderItem={(entry, { dragging }) => (
+                <div className="flex flex-col gap-0.5">
+                  {membersOf(entry).map((provider) => (
+                    <ProviderListItemWithContextMenu
+                      key={provider.id}
+                      provider={provider}
+                      selected={provider.id === selectedId}
+                      isInSight={dragging || idsInSight.has(provider.id)}
+                      onSelect={actions.select}
+                      getMenu={getMenu}
+                    />
+                  ))}
+                </div>
+              )}
+            />
+          </div>
+        </CommandContextMenu>
       </Scrollbar>
       <div className="p-2.5">
         <Button variant="outline" size="sm" className="w-full" onClick={onAdd}>
@@ -120,6 +139,28 @@ const isSearchMatch = (provider: Provider, search: string): boolean =>
     { value: provider.name, weight: 1, allowAbbreviation: false },
     { value: provider.presetProviderId ?? provider.id, weight: 2, allowAbbreviation: false },
   ]) !== null
+
+const ROW_HEIGHT = 38
+
+/** The providers whose rows are seen, or soon will be. */
+function useIdsInSight(
+  list: React.RefObject<HTMLElement | null>,
+  entries: readonly ProviderListEntry<Provider>[],
+): ReadonlySet<string> {
+  const providers = useMemo(() => entries.flatMap(membersOf), [entries])
+  // oxlint-disable-next-line react/incompatible-library -- its functions are used here only, never memoised
+  const rows = useVirtualizer({
+    count: providers.length,
+    getScrollElement: () => list.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 5,
+  })
+  const items = rows.getVirtualItems()
+  // A list that has become shorter is scrolled back to its last rows, and says so a frame too late.
+  const seenAtEnd = Math.ceil((rows.scrollRect?.height ?? 0) / ROW_HEIGHT)
+  const first = Math.min(items[0]?.index ?? 0, Math.max(0, providers.length - seenAtEnd))
+  return new Set(providers.slice(first, (items.at(-1)?.index ?? -1) + 1).map(({ id }) => id))
+}
 
 /** Another choice is brought into sight; news of the same providers leave the list where it is. */
 function useSelectionInView(

@@ -9,7 +9,6 @@ import { useModels } from '@renderer/hooks/models'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
 
-import { useProviderMeta } from '../providerMeta'
 import { EditModelDrawer } from './EditModelDrawer'
 import { HealthCheckDrawer } from './health/HealthCheckDrawer'
 import { useModelListHealth, useModelListHealthRun } from './health/ModelListHealthProvider'
@@ -119,7 +118,6 @@ function SearchedModels(props: SearchedModelsProps) {
   const { provider, models, isLoading, pendingIds, above, toolbar, onEdit, onDelete } = props
   const { t } = useTranslation()
   const { isHealthChecking, modelStatusMap, openHealthCheck } = useModelListHealth()
-  const { docsWebsite, modelsWebsite } = useProviderMeta(provider.id)
   const defaultIds = useDefaultModelIds()
   const [searchText, setSearchText] = useState('')
   const [filter, setFilter] = useState<ModelCapabilityFilter>('all')
@@ -172,8 +170,8 @@ function SearchedModels(props: SearchedModelsProps) {
             typeCounts={state.capabilityModelCounts}
             groupsExpanded={expansion.isExpanded}
             onToggleGroups={expansion.toggleAll}
-            docsWebsite={docsWebsite}
-            modelsWebsite={modelsWebsite}
+            docsWebsite={provider.websites?.docs}
+            modelsWebsite={provider.websites?.models}
             onCheck={openHealthCheck}
             toolbar={toolbar}
           />
@@ -185,6 +183,7 @@ function SearchedModels(props: SearchedModelsProps) {
         items: expansion.isOpen(name) ? members : NO_MODELS,
       }))}
       hasExactSizes
+      overscan={2}
       estimateItemSize={() => 44}
       estimateGroupHeaderSize={() => 36}
       renderGroupHeader={(members, group) => (

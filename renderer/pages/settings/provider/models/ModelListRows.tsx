@@ -15,6 +15,7 @@ import {
   NormalTooltip,
 } from '@renderer/components/kit'
 import { getModelDisplayTags, ModelTag } from '@renderer/components/model-picker'
+import { getModelTagTextKey, ModelTagPicture } from '@renderer/components/model-picker/modelTags'
 import { healthCheckErrorToDisplayString } from '@renderer/services/errors'
 import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
 
@@ -55,7 +56,7 @@ export const ModelGroupRow = memo(function ModelGroupRow(props: ModelGroupRowPro
         size="icon-sm"
         aria-label={`${t('common.delete')}: ${name}`}
         disabled={disabled}
-        className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+        className={cn(isNear && shownWhenNear)}
         onClick={() => onDelete(group)}
       >
         {isNear && <Trash2Icon aria-hidden />}
@@ -105,7 +106,7 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
         showTooltip={isNear}
         style={{ flexWrap: 'nowrap' }}
       />
-      <div className="flex shrink-0 items-center opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
+      <div className={cn('flex shrink-0 items-center', isNear && shownWhenNear)}>
         <Button
           variant="ghost"
           size="icon-sm"
@@ -128,6 +129,8 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
     </div>
   )
 })
+
+const shownWhenNear = 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100'
 
 /** Whether the pointer or the keyboard has been here: what shows only then is drawn only then. */
 function useIsNear() {
@@ -179,12 +182,17 @@ export function ModelTagsWithLabel({
   showTooltip = true,
   style,
 }: ModelTagsWithLabelProps) {
+  const { t } = useTranslation()
   const tags = getModelDisplayTags(model, { showFree, showReasoning, showToolsCalling }, provider)
   return (
     <div data-ui="settings.model-tags-with-label" className="flex shrink-0 flex-wrap gap-1" style={style}>
-      {tags.map((tag) => (
-        <ModelTag key={tag} tag={tag} size={size} showTooltip={showTooltip} showLabel={false} />
-      ))}
+      {tags.map((tag) =>
+        showTooltip ? (
+          <ModelTag key={tag} tag={tag} size={size} showLabel={false} />
+        ) : (
+          <ModelTagPicture key={tag} tag={tag} size={size} label={t(getModelTagTextKey(tag))} />
+        ),
+      )}
     </div>
   )
 }

@@ -58,26 +58,26 @@ export const MODEL_TYPE_FILTERS = Object.keys(typeFilters) as ModelTypeFilter[]
 const MODEL_LIST_CAPABILITY_FILTERS: readonly ModelCapabilityFilter[] = ['all', ...MODEL_TYPE_FILTERS]
 export const getTypeFilterLook = (filter: ModelTypeFilter): Omit<TypeFilter, 'matches'> => typeFilters[filter]
 
-const matchesCapabilityFilter = (model: Model, filter: string): boolean =>
-  !Object.hasOwn(typeFilters, filter) || typeFilters[filter as ModelTypeFilter].matches(model)
-
-/** A search takes the texts of a field apart once, so a model keeps its fields while someone types. */
-const fieldsByModel = new WeakMap<Model, SearchField[]>()
-
-function getSearchFields(model: Model): SearchField[] {
-  let fields = fieldsByModel.get(model)
-  if (!fields) {
-    fields = [
-      { value: model.name, weight: 0, allowAbbreviation: true },
-      { value: model.apiModelId, weight: 1, allowAbbreviation: true },
-      { value: model.id, weight: 1, allowAbbreviation: true },
-      { value: model.group, weight: 2, allowAbbreviation: true },
-      { value: model.description, weight: 30, allowAbbreviation: false },
-    ]
-    fieldsByModel.set(model, fields)
+/** Asked about every model with every letter of a search, so each answer is kept. */
+function onceForEach<Answer>(ask: (model: Model) => Answer): (model: Model) => Answer {
+  const answers = new WeakMap<Model, Answer>()
+  return (model) => {
+    if (!answers.has(model)) answers.set(model, ask(model))
+    return answers.get(model) as Answer
   }
-  return fields
 }
+
+const getTypes = onceForEach((model) =>
+  MODEL_TYPE_FILTERS.filter((filter) => typeFilters[filter].matches(model)),
+)
+
+const getSearchFields = onceForEach((model): SearchField[] => [
+  { value: model.name, weight: 0, allowAbbreviation: true },
+  { value: model.apiModelId, weight: 1, allowAbbreviation: true },
+  { value: model.id, weight: 1, allowAbbreviation: true },
+  { value: model.group, weight: 2, allowAbbreviation: true },
+  { value: model.description, weight: 30, allowAbbreviation: false },
+])
 
 /** The best matches first. */
 export function filterProviderSettingModelsByKeywords(
@@ -98,19 +98,17 @@ export function applyModelFilters(
   filter: ModelCapabilityFilter,
 ): readonly Model[] {
   const found = filterProviderSettingModelsByKeywords(searchText, models)
-  return filter === 'all' ? found : found.filter((model) => matchesCapabilityFilter(model, filter))
+  return filter === 'all' ? found : found.filter((model) => getTypes(model).includes(filter))
 }
 
 export type ModelTypeCounts = Record<ModelCapabilityFilter, number>
 
 /** One model may count under several types. */
-export const getCapabilityModelCounts = (models: readonly Model[]): ModelTypeCounts =>
-  Object.fromEntries(
-    MODEL_LIST_CAPABILITY_FILTERS.map((filter) => [
-      filter,
-      models.filter((model) => matchesCapabilityFilter(model, filter)).length,
-    ]),
-  ) as ModelTypeCounts
+export function getCapabilityModelCounts(models: readonly Model[]): ModelTypeCounts {
+  const counts = Object.fromEntries(MODEL_LIST_CAPABILITY_FILTERS.map((filter) => [filter, 0]))
+  for (const model of models) for (const type of getTypes(model)) counts[type]! += 1
+  return { ...(counts as ModelTypeCounts), all: models.length }
+}
 
 /** Names that several models of the provider have: their rows show the id, too. */
 function getDuplicateProviderSettingModelNames(models: readonly Model[]): Set<string> {
@@ -151,10 +149,10 @@ export function calculateModelListDerivedState<Status extends { model: Model }>(
 export const UNGROUPED_MODEL_GROUP_KEY = 'ungrouped'
 
 /** "gpt-4o" of "gpt-4o-mini"; nothing for an id of one piece. */
-function getModelIdGroupName({ apiModelId, providerId }: Model): string | undefined {
+const getModelIdGroupName = onceForEach(({ apiModelId, providerId }) => {
   const group = getDefaultGroupName(apiModelId, providerId)
   return group && group !== apiModelId.toLowerCase() ? group : undefined
-}
+})
 
 function normalizeModelGroupName(group: string | undefined, fallback?: string): string {
   const names = [group, fallback].map((name) => name?.trim() ?? '')
