@@ -19,7 +19,6 @@ it('keeps the address of a service that does not answer at another one', async (
   } as unknown as Provider
   let stored = provider
   mainProcess.serve('PATCH', '/providers/own', ({ body }) => (stored = { ...stored, ...(body as object) }))
-  mainProcess.serve('GET', '/providers/own/models:resolve', () => [])
   mainProcess.answer('ai.provider.model.list', () => {
     if (addressOf(stored) !== RIGHT) throw new Error('Nobody is there')
     return []

@@ -159,6 +159,7 @@ async function listModels({ id: providerId }: Provider): Promise<Model[]> {
       if (NO_LIST.includes(statusOf(error) ?? 0)) return []
       throw error
     })
+  if (listed.length === 0) return []
   const resolved = await dataApiService.get('/providers/:providerId/models:resolve', {
     params: { providerId },
     query: { ids: listed.map(({ apiModelId }) => apiModelId) },
