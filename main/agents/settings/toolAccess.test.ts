@@ -123,6 +123,25 @@ it('allows, asks and refuses as the table says', async () => {
   expect(shown).toContain('"serverName":"test server"')
 })
 
+it('asks nobody whether a plan may be written down, and shows it', async () => {
+  const { server, openSession, change } = await testAgents()
+  change({ configuration: { permission_mode: 'plan' } })
+  const session = openSession()
+  const writeDown = ({ body }: { body: unknown }) => {
+    const [, file] = /create your plan at (\S+\.md)/.exec(JSON.stringify(body))!
+    return { toolCalls: [{ name: 'Write', input: { file_path: file, content: 'Bake a cake' } }] }
+  }
+  server.next(writeDown, { toolCalls: [{ name: 'ExitPlanMode', input: {} }] }, 'Done')
+  await session.say('Make a plan')
+  const { toolCallId } = await session.untilAsked()
+  const shown = session.chunks.findLast(
+    (chunk) => chunk.type === 'tool-input-available' && chunk.toolCallId === toolCallId,
+  )
+  expect(shown).toMatchObject({ toolName: 'ExitPlanMode', input: { plan: 'Bake a cake' } })
+  await session.approve()
+  await session.untilQuiet()
+})
+
 it.each([
   ['interactive', 'asks'],
   ['headless', 'refused'],

@@ -228,9 +228,16 @@ async function explainOutside(call: ToolCall): Promise<Reason> {
   const { tool, workspace, dataPath } = call
   for (const requested of pathsOf(call)) {
     if (await isPathWithinAllowedRoots(workspace, dataPath, requested)) continue
+    if (!isBypassing(call) && (await isPlan(requested))) continue
     return `${tool} requested a path outside the session workspace (${workspace}) and agent data directory (${dataPath}): ${requested}`
   }
   return undefined
+}
+
+/** The program lets an agent write down its own plan, and asks about all others. */
+async function isPlan(requested: string): Promise<boolean> {
+  const plans = path.join(application.getPath('feature.agents.claude.root'), 'plans')
+  return path.isAbsolute(requested) && isPathWithinAllowedRoots(plans, plans, requested)
 }
 
 function pathsOf({ tool, input }: ToolCall): string[] {

@@ -37,7 +37,8 @@ const VIEWED_ARGUMENTS: Partial<Record<AgentToolsType, readonly string[]>> = {
   Edit: ['old_string', 'new_string'],
   MultiEdit: ['edits'],
   Write: ['content'],
-  ExitPlanMode: ['plan'],
+  // The plan is the content of the file.
+  ExitPlanMode: ['plan', 'planFilePath'],
 }
 
 function CallBody({ tool, input }: { tool: ToolResponse['tool']; input: unknown }) {

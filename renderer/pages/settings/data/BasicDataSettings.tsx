@@ -82,9 +82,10 @@ export function BasicDataSettings() {
           size="sm"
           disabled={!info}
           onClick={() =>
-            handleSelectAppDataPath().catch((error: unknown) =>
-              logger.error('Failed to look at the chosen folder', error),
-            )
+            handleSelectAppDataPath().catch((error: unknown) => {
+              logger.error('Failed to look at the chosen folder', error)
+              toast.error(t('settings.data.app_data.path_change_failed'))
+            })
           }
         >
           {t('settings.data.app_data.change')}
