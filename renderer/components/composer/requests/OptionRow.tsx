@@ -38,7 +38,10 @@ export function OptionRow({
         'group flex min-h-11 w-full items-center gap-3 rounded-xl px-3 py-1.5 text-left text-sm hover:bg-accent disabled:opacity-50',
         isSelected && 'bg-accent',
       )}
-      onClick={onSelect}
+      onClick={({ detail }) => {
+        // The second half of a double click would answer the next question, which nobody has read.
+        if (detail < 2) onSelect()
+      }}
     >
       <span
         aria-hidden

@@ -96,6 +96,14 @@ it('asks the newest question first, shows all that a tool would do, and gives th
   ])
 })
 
+it('takes a double click for one answer', async () => {
+  const respond = vi.fn(async () => {})
+  await render(conversation({ live: [asking('a1', 'Bash', { command: 'ls' })], respond }))
+  await page.getByRole('button', { name: 'Allow' }).dblClick()
+  await expect.element(composer).toBeVisible()
+  expect(respond).toHaveBeenCalledOnce()
+})
+
 it('hands over the answers to several questions, and the caret back to who was writing', async () => {
   const respond = vi.fn(async () => {})
   const input = {
