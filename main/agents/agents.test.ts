@@ -5,6 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { isProcessRunning } from '@main/core/isProcessRunning'
 import { agentService } from '@main/data/agent/AgentService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
+import { providerService } from '@main/data/provider/ProviderService'
 import { refreshShellEnv } from '@main/services/environment/shellEnvironment'
 import { testAgents } from '@tests/support/testAgents'
 
@@ -159,6 +160,19 @@ it('says at once that the service refuses the key', async () => {
   change({ model: addModel('anthropic-messages', 'claude-sonnet-4-5') })
   // Left to itself, the program asks eleven times.
   expect(await ask()).toBeLessThan(6)
+})
+
+it('says that the service of its model is turned off, and goes on when it is on again', async () => {
+  const { openSession } = await testAgents()
+  const session = openSession()
+  await session.say('Hello')
+  await session.untilQuiet()
+  providerService.update('my-openai-chat-completions', { isEnabled: false })
+  await session.say('And now?')
+  expect(JSON.stringify((await session.untilQuiet()).at(-1))).toContain('Mine is turned off')
+  providerService.update('my-openai-chat-completions', { isEnabled: true })
+  await session.say('And now?')
+  expect((await session.untilQuiet()).at(-1)).toMatchObject({ status: 'success' })
 })
 
 it('begins anew when the program has lost the conversation, and shows it', async () => {

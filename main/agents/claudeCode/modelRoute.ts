@@ -28,6 +28,7 @@ import {
 import { defaultAppHeaders, requireSendable } from '../../ai/providers/requestHeaders'
 import { encodeEmissions, resolveReasoningInvocation } from '../../ai/requests/reasoning'
 import { application } from '../../core/application'
+import { t } from '../../core/i18n'
 import { modelService } from '../../data/model/ModelService'
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
 import { providerService } from '../../data/provider/ProviderService'
@@ -177,6 +178,9 @@ function factsOf({ primary, plan, small }: Roles): RouteFacts {
     const modelIds = namesBy(({ model }) => getRawModelId(model))
     return { branch: 'direct', modelIds, baseUrl, credentials: fingerprintCredentials(keys) }
   }
+  // The gateway offers none of its models, and the program would only say that they may not exist.
+  const missing = refs.find((ref) => !ref.provider.isEnabled)
+  if (missing) throw new Error(t('agent.session.provider_off', { provider: missing.provider.name }))
   const nameOf = (ref: ModelRef) => formatGatewayModelId(ref.provider.id, getRawModelId(ref.model))
   return { branch: 'gateway', modelIds: namesBy(nameOf) }
 }
