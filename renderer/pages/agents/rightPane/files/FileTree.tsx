@@ -2,7 +2,7 @@ import type { AgentWorkspace } from '@shared/data/agent'
 import { createFilePathHandle } from '@shared/data/file'
 import type { ExternalApp } from '@shared/ipc/system'
 import { ChevronRightIcon, CodeIcon, ExternalLinkIcon, FolderIcon, FolderOpenIcon } from 'lucide-react'
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
@@ -22,6 +22,7 @@ import { type FolderContent, FollowedFolder } from './FollowedFolder'
 import { type FileNode, useFileSearch } from './useFileSearch'
 
 const ROW_HEIGHT = 30
+const LOOK_AGAIN_MS = 3000
 
 interface FileTreeProps {
   workspace: AgentWorkspace
@@ -55,11 +56,24 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
     )
   }, [contents, workspace.path, expandedIds])
   const top = contents.get(workspace.path)
+  const isUnread = top instanceof Error
+  const [attempt, setAttempt] = useState(0)
+  useEffect(() => {
+    if (!isUnread) return
+    // Somebody may have put the folder back, or plugged the disk in again.
+    const timer = setInterval(() => setAttempt((last) => last + 1), LOOK_AGAIN_MS)
+    return () => clearInterval(timer)
+  }, [isUnread])
   const rows = found ?? browsed
   const menuOf = useFileMenu()
   return (
     <div data-ui="agents.files-panel" className="flex h-full flex-col gap-2">
-      <FollowedFolder path={workspace.path} watchMissingRoot={workspace.type === 'system'} onChange={note} />
+      <FollowedFolder
+        key={attempt}
+        path={workspace.path}
+        watchMissingRoot={workspace.type === 'system'}
+        onChange={note}
+      />
       {browsed.map(
         ({ id, node }) =>
           node.isFolder && expandedIds.has(id) && <FollowedFolder key={id} path={id} onChange={note} />,
@@ -72,8 +86,12 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
           onChange={(event) => setSearch(event.target.value)}
         />
       </div>
-      {top instanceof Error && <p className="px-4 text-sm text-destructive">{formatErrorMessage(top)}</p>}
-      {top && !(top instanceof Error) && rows.length === 0 && (
+      {isUnread && (
+        <p className="px-4 text-sm break-words text-destructive">
+          {t('agent.session.workspace_status.inaccessible', { path: workspace.path })}
+        </p>
+      )}
+      {top && !isUnread && rows.length === 0 && (
         <p className="px-4 text-sm text-muted-foreground">
           {t(found ? 'common.no_results' : 'agent.right_pane.files_empty')}
         </p>
