@@ -226,6 +226,19 @@ it('keeps the keys of other programs from the agent and its commands', async () 
   expect(JSON.stringify(server.requests)).not.toContain('somebody-else')
 })
 
+it('answers in one message after a restart that has ended a command in the background', async () => {
+  const { app, server, openSession } = await testAgents()
+  const session = openSession()
+  const input = { command: 'sleep 1000', description: 'The web server', run_in_background: true }
+  server.next({ toolCalls: [{ name: 'Bash', input }] }, 'It runs', 'It has ended')
+  await session.say('Start the web server')
+  await session.untilQuiet()
+  await app.restart()
+  await session.say('How is it?')
+  const [, , , answer, ...more] = await session.untilQuiet()
+  expect([textOf(answer!), more]).toEqual(['It has ended', []])
+})
+
 it('ends nothing that works on in the background for the sake of another model', async () => {
   const { app, server, openSession, addModel, change } = await testAgents()
   const session = openSession()

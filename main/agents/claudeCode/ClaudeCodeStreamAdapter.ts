@@ -123,6 +123,8 @@ export class ClaudeCodeStreamAdapter {
   }
 
   private takeResult(result: SDKResultMessage): void {
+    // The program has noted what became of work in the background, and answers only now.
+    if (result.num_turns === 0 && result.origin?.kind === 'task-notification') return
     const { voice } = this
     if (!voice) return logger.warn('Received a result message with no active turn; dropping turn-complete')
     const { subtype, stop_reason: stopReason } = result
