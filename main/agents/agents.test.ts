@@ -91,8 +91,8 @@ it('leaves nothing running when the person stops it, and goes on when they ask a
   await session.approve()
   const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8').trim() || expect.fail()))
   session.stop()
-  const answer = (await session.untilQuiet())[1]
-  expect(answer).toMatchObject({ status: 'paused', data: { parts: [{ text: 'One moment.' }, {}] } })
+  const answer = (await session.untilQuiet())[1]!
+  expect([answer.status, textOf(answer)]).toEqual(['paused', 'One moment.'])
   await vi.waitFor(() => expect(isProcessRunning(pid)).toBe(false))
 
   server.next('I am here')
