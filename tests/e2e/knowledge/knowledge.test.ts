@@ -61,7 +61,11 @@ it('goes on after the program was killed in the middle of its work', async () =>
   const again = await startApp({ folder: app.folder })
   onTestFinished(() => again.stop())
   const { page } = again
-  const items = await listItems(page, baseId)
+  const items = await vi.waitFor(async () => {
+    const all = await listItems(page, baseId)
+    expect(all.filter(({ status }) => status !== 'completed' && status !== 'failed')).toEqual([])
+    return all
+  }, PATIENCE_MS)
   const interrupted = items.filter(({ status }) => status === 'failed')
   expect(interrupted.length).toBeGreaterThan(1)
   expect(interrupted.some(({ error }) => error?.includes('interrupted'))).toBe(true)
