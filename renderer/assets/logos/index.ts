@@ -9,5 +9,5 @@ export {
   providerIconRef,
   resolveProviderIconRef,
 } from './iconRegistry'
-export type { IconObject } from './logo'
+export { IconAvatar, type IconObject } from './logo'
 export { getIconDisplayConfig, getMiniAppsLogoRef, toIconStyle, useMiniAppLogo } from './miniAppLogos'

@@ -1,6 +1,6 @@
 import { type ComponentProps, type ComponentType, memo, type ReactNode, useId } from 'react'
 
-import { Avatar, AvatarFallback, cn, mergeUiProps } from '@renderer/components/kit'
+import { cn, mergeUiProps } from '@renderer/components/kit'
 
 type DrawingProps = ComponentProps<'svg'>
 
@@ -9,21 +9,25 @@ interface ChooserProps extends DrawingProps {
   variant?: 'light' | 'dark'
 }
 
-interface LogoAvatarProps {
-  size?: number
-  shape?: 'circle' | 'rounded'
-  className?: string
-}
-
-/** A logo: draw it as it is, or its `Avatar`. */
+/** A logo: draw it as it is, or in an `IconAvatar`. */
 export type IconObject = ComponentType<ChooserProps> & {
-  Avatar: ComponentType<LogoAvatarProps>
+  light: Drawing
+  dark: Drawing | undefined
+  /** The avatar has a ground of its own. */
+  filled: boolean
   /** "#" and six capital hexadecimal digits. */
   colorPrimary: string
 }
 
 /** Draws a logo's content; elements that are referred to take their id from `id('a')`, `id('b')` … */
 export type Draw = (id: (letter: string) => string) => ReactNode
+
+interface Drawing {
+  /** Such as "aws-bedrock-light". */
+  name: string
+  viewBox: string
+  draw: Draw
+}
 
 interface LogoOptions {
   /** In upper camel case, such as "AwsBedrock". */
@@ -39,24 +43,21 @@ interface LogoOptions {
 
 const toKebabCase = (name: string) => name.replace(/(?!^)([A-Z])/g, '-$1').toLowerCase()
 
-function makeDrawing(name: string, viewBox: string, draw: Draw): ComponentType<DrawingProps> {
-  const uiId = `ui.${toKebabCase(name)}`
-  return function Drawing(props) {
-    // Copies of a logo on one page must not share their gradients: one that goes takes them along.
-    const instance = useId()
-    return (
-      <svg
-        xmlns="http://www.w3.org/2000/svg"
-        width="1em"
-        height="1em"
-        fill="none"
-        viewBox={viewBox}
-        {...mergeUiProps(props, uiId)}
-      >
-        {draw((letter) => `${instance}-${name.toLowerCase()}__${letter}`)}
-      </svg>
-    )
-  }
+function Picture({ drawing: { name, viewBox, draw }, ...props }: DrawingProps & { drawing: Drawing }) {
+  // Copies of a logo on one page must not share their gradients: one that goes takes them along.
+  const instance = useId()
+  return (
+    <svg
+      xmlns="http://www.w3.org/2000/svg"
+      width="1em"
+      height="1em"
+      fill="none"
+      viewBox={viewBox}
+      {...mergeUiProps(props, `ui.${name}`)}
+    >
+      {draw((letter) => `${instance}-${name}__${letter}`)}
+    </svg>
+  )
 }
 
 export function makeLogo({
@@ -67,34 +68,56 @@ export function makeLogo({
   colorPrimary,
   filled = true,
 }: LogoOptions): IconObject {
-  const Light = makeDrawing(`${name}Light`, viewBox, light)
-  const Dark = dark && makeDrawing(`${name}Dark`, viewBox, dark)
+  const mark = toKebabCase(name)
+  const drawings = {
+    light: { name: `${mark}-light`, viewBox, draw: light },
+    dark: dark && { name: `${mark}-dark`, viewBox, draw: dark },
+  }
 
   function Logo({ variant, className, ...rest }: ChooserProps) {
-    if (!Dark || variant === 'light') return <Light {...rest} className={className} />
-    if (variant === 'dark') return <Dark {...rest} className={className} />
+    if (!drawings.dark || variant === 'light')
+      return <Picture {...rest} drawing={drawings.light} className={className} />
+    if (variant === 'dark') return <Picture {...rest} drawing={drawings.dark} className={className} />
     return (
       <>
-        <Light {...rest} className={cn('dark:hidden', className)} />
-        <Dark {...rest} className={cn('hidden dark:block', className)} />
+        <Picture {...rest} drawing={drawings.light} className={cn('dark:hidden', className)} />
+        <Picture {...rest} drawing={drawings.dark} className={cn('hidden dark:block', className)} />
       </>
     )
   }
 
-  function LogoAvatar({ size = 32, shape = 'circle', className }: LogoAvatarProps) {
-    const box = { width: size, height: size }
-    return (
-      <Avatar
-        className={cn('overflow-hidden', shape === 'circle' ? 'rounded-full' : 'rounded-[20%]', className)}
-        style={box}
-      >
-        <AvatarFallback className={cn('text-foreground', filled ? 'bg-background' : 'bg-transparent')}>
-          <Light style={box} className={Dark && 'dark:hidden'} />
-          {Dark && <Dark style={box} className="hidden dark:block" />}
-        </AvatarFallback>
-      </Avatar>
-    )
-  }
-
-  return Object.assign(Logo, { Avatar: memo(LogoAvatar), colorPrimary })
+  return Object.assign(Logo, { ...drawings, filled, colorPrimary })
 }
+
+interface IconAvatarProps {
+  icon: IconObject
+  size?: number
+  shape?: 'circle' | 'rounded'
+  className?: string
+}
+
+/** A logo on its ground. In a list that changes, the next logo takes over the elements of the one before. */
+export const IconAvatar = memo(function IconAvatar({
+  icon: { light, dark, filled },
+  size = 32,
+  shape = 'circle',
+  className,
+}: IconAvatarProps) {
+  const box = { width: size, height: size }
+  return (
+    <span
+      data-slot="avatar"
+      data-ui="part:avatar"
+      className={cn(
+        'flex shrink-0 items-center justify-center overflow-hidden bg-clip-padding text-foreground select-none',
+        shape === 'circle' ? 'rounded-full' : 'rounded-[20%]',
+        filled && 'bg-background',
+        className,
+      )}
+      style={box}
+    >
+      <Picture drawing={light} style={box} className={dark && 'dark:hidden'} />
+      {dark && <Picture drawing={dark} style={box} className="hidden dark:block" />}
+    </span>
+  )
+})

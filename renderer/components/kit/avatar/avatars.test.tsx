@@ -4,6 +4,7 @@ import { page } from 'vitest/browser'
 
 import {
   getModelLogoRef,
+  IconAvatar,
   type IconRef,
   loadProviderIconCatalog,
   PROVIDER_ICON_META_CATALOG,
@@ -58,7 +59,7 @@ it('gives every copy of a logo its own gradients, and both themes their drawing'
   const { meta: Meta, openai: Openai } = await loadProviderIconCatalog()
   await renderUi(
     <>
-      {Meta && [1, 2].map((copy) => <Meta.Avatar key={copy} size={24} shape="rounded" />)}
+      {Meta && [1, 2].map((copy) => <IconAvatar key={copy} icon={Meta} size={24} shape="rounded" />)}
       {Openai && <Openai data-testid="mark" className="size-4" />}
     </>,
   )

@@ -2,6 +2,7 @@ import { createElement, type CSSProperties } from 'react'
 
 import {
   getModelLogoRef,
+  IconAvatar,
   type IconObject,
   type ModelWithLogo,
   resolveProviderIconRef,
@@ -25,7 +26,7 @@ interface LogoAvatarProps {
 export function LogoAvatar({ logo, size = 32, shape = 'rounded', className }: LogoAvatarProps) {
   if (!logo) return null
   const look = cn('border border-border', className)
-  if (typeof logo !== 'string') return <logo.Avatar size={size} shape={shape} className={look} />
+  if (typeof logo !== 'string') return <IconAvatar icon={logo} size={size} shape={shape} className={look} />
   return (
     <Avatar
       className={cn(shape === 'circle' ? 'rounded-full' : 'rounded-[20%]', look)}
@@ -53,7 +54,7 @@ interface ModelAvatarProps {
 /** The logo of a model's family, or the first letter of its name. */
 export function ModelAvatar({ model, size, className }: ModelAvatarProps) {
   const icon = useIcon(getModelLogoRef(model))
-  if (icon) return <icon.Avatar size={size} className={className} />
+  if (icon) return <IconAvatar icon={icon} size={size} className={className} />
   return (
     <Avatar className={cn('rounded-lg', className)} style={{ width: size, height: size }}>
       <AvatarFallback className="rounded-lg">{firstCharacter(model?.name) || 'M'}</AvatarFallback>

@@ -1,6 +1,6 @@
 import type { CodeCli } from '@shared/data/preference'
 
-import { resolveProviderIconRef, useIcon } from '@renderer/assets/logos'
+import { IconAvatar, resolveProviderIconRef, useIcon } from '@renderer/assets/logos'
 import { cn } from '@renderer/components/kit'
 
 /** Tools whose logo goes by another name than theirs. */
@@ -20,7 +20,7 @@ interface CliIconProps {
 /** The tool's logo, or its letter. */
 export function CliIcon({ id, size = 28, className }: CliIconProps) {
   const Icon = useIcon(resolveProviderIconRef(CLI_ICONS[id] ?? id))
-  if (Icon) return <Icon.Avatar size={size} shape="rounded" className={cn('shrink-0', className)} />
+  if (Icon) return <IconAvatar icon={Icon} size={size} shape="rounded" className={className} />
   return (
     <span
       data-ui="code.cli-icon"

@@ -4,7 +4,7 @@ import type { AiUsageRecord, UsageGrouping } from '@shared/data/usage'
 import type { TFunction } from 'i18next'
 import type { ReactNode } from 'react'
 
-import { getModelLogoRef, useIcon } from '@renderer/assets/logos'
+import { getModelLogoRef, IconAvatar, useIcon } from '@renderer/assets/logos'
 import { Avatar, AvatarFallback, cn, EmojiIcon } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
@@ -50,7 +50,7 @@ function UsageModelAvatar({ modelId, providerId, size = 18 }: ModelProps) {
   const name = displayModelId(modelId)
   const model = modelId ? { id: modelId as UniqueModelId, name: name || modelId, providerId } : undefined
   const icon = useIcon(getModelLogoRef(model, providerId))
-  if (icon) return <icon.Avatar size={size} />
+  if (icon) return <IconAvatar icon={icon} size={size} />
   return <LetterAvatar letter={(name || providerId || '?').charAt(0).toUpperCase()} size={size} />
 }
 

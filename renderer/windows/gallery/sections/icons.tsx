@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-import { loadProviderIconCatalog } from '@renderer/assets/logos'
+import { IconAvatar, loadProviderIconCatalog } from '@renderer/assets/logos'
 import {
   BackToMainWindowIcon,
   BracesVariableIcon,
@@ -85,7 +85,9 @@ function Examples() {
         ))}
       </Example>
       <Example title="Logos">
-        {logos.map(([key, Logo]) => Logo && <Logo.Avatar key={key} size={44} className="border" />)}
+        {logos.map(
+          ([key, Logo]) => Logo && <IconAvatar key={key} icon={Logo} size={44} className="border" />,
+        )}
       </Example>
       <Example title="Logos as they are">
         {logos.map(([key, Logo]) => Logo && <Logo key={key} className="size-11" />)}
