@@ -1,4 +1,10 @@
-import { getSearchMatchScore, type Model, type SearchField, type UniqueModelId } from '@shared/data/model'
+import {
+  getSearchMatchScore,
+  isNarrowerSearch,
+  type Model,
+  type SearchField,
+  type UniqueModelId,
+} from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 
 export interface ModelGroupHeader {
@@ -140,17 +146,29 @@ export function groupModels(
 
 /** All groups in one list, as far as they match. In a group of a provider the best matches of a search come first. */
 export function buildModelList(groups: readonly ModelGroup[], search: string): ModelListItem[] {
-  return groups.flatMap(({ header, items }) => {
-    const found = search.trim() ? findItems(items, search, header.groupKind === 'provider') : items
-    return found.length > 0 ? [header, ...found] : []
-  })
+  const found = search.trim() ? findInGroups(groups, search) : groups
+  return found.flatMap(({ header, items }) => (items.length > 0 ? [header, ...items] : []))
 }
 
-function findItems(items: readonly ModelItem[], search: string, isSorted: boolean): ModelItem[] {
-  const found = items.flatMap((item) => {
-    const score = getSearchMatchScore(search, item.fields)
-    return score === null ? [] : [{ item, score }]
-  })
-  if (isSorted) found.sort((a, b) => a.score - b.score)
-  return found.map(({ item }) => item)
+/** What the latest search left of some groups, in their own order. Whoever types on looks for more among these alone. */
+const latestFinds = new WeakMap<readonly ModelGroup[], { search: string; left: readonly ModelGroup[] }>()
+
+function findInGroups(groups: readonly ModelGroup[], search: string): readonly ModelGroup[] {
+  const latest = latestFinds.get(groups)
+  const candidates = latest && isNarrowerSearch(search, latest.search) ? latest.left : groups
+  const scores = new Map<ModelItem, number>()
+  const left = candidates.map(({ header, items }) => ({
+    header,
+    items: items.filter((item) => {
+      const score = getSearchMatchScore(search, item.fields)
+      if (score !== null) scores.set(item, score)
+      return score !== null
+    }),
+  }))
+  latestFinds.set(groups, { search, left })
+  return left.map(({ header, items }) => ({
+    header,
+    items:
+      header.groupKind === 'provider' ? items.toSorted((a, b) => scores.get(a)! - scores.get(b)!) : items,
+  }))
 }

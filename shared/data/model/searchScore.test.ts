@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 
-import { getSearchMatchScore } from './searchScore'
+import { getSearchMatchScore, isNarrowerSearch } from './searchScore'
 
 const names = ['GPT-4o mini', 'GPT-4.1', 'Claude Sonnet 4', 'Qwen3 Max']
 
@@ -28,4 +28,17 @@ it('ranks a match at the start, then the stronger field, then a looser spelling'
       (a, b) => a! - b!,
     ),
   )
+})
+
+it.each([
+  ['gpt', 'gp', true],
+  ['gpt mini', 'gpt', true],
+  ['gpt mini', 'gpt m', true],
+  ['gp', 'gpt', false],
+  ['mini gpt', 'gpt', false],
+  // A sign alone finds nothing, and a capital sigma changes when it no longer ends a word.
+  ['-g', '-', false],
+  ['ΑΣΑ', 'ΑΣ', false],
+])('knows whether "%s" can only find what "%s" has found: %s', (longer, before, expected) => {
+  expect(isNarrowerSearch(longer, before)).toBe(expected)
 })

@@ -18,19 +18,30 @@ const tokenInitials = (text: string) =>
     .join('')
 
 interface SearchForms {
+  weight: number
+  allowAbbreviation: boolean
   lower: string
   segment: string
   initials: string
 }
 
-/** Lists keep their fields while someone types, so each text is taken apart only once. */
-const formsByField = new WeakMap<SearchField, SearchForms>()
+/** Lists keep their fields while someone types, so their texts are taken apart only once; the strongest stand first. */
+const formsByFields = new WeakMap<readonly SearchField[], readonly SearchForms[]>()
 
-function formsOf(field: SearchField, value: string): SearchForms {
-  let forms = formsByField.get(field)
+function formsOf(fields: readonly SearchField[]): readonly SearchForms[] {
+  let forms = formsByFields.get(fields)
   if (!forms) {
-    forms = { lower: value.toLowerCase(), segment: normalizeSegment(value), initials: tokenInitials(value) }
-    formsByField.set(field, forms)
+    forms = fields
+      .map(({ value = '', weight, allowAbbreviation }) => ({
+        weight,
+        allowAbbreviation,
+        lower: value.toLowerCase(),
+        segment: normalizeSegment(value),
+        initials: tokenInitials(value),
+      }))
+      .filter(({ segment }) => segment)
+      .sort((a, b) => a.weight - b.weight)
+    formsByFields.set(fields, forms)
   }
   return forms
 }
@@ -56,31 +67,36 @@ interface Keyword {
 /** What somebody types is looked for in thousands of entries, and taken apart only once. */
 let typed: { text: string; keywords: readonly Keyword[] } = { text: '', keywords: [] }
 
+const splitWords = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
+
 function takeApart(text: string): readonly Keyword[] {
   if (typed.text !== text) {
-    const words = text.toLowerCase().split(/\s+/).filter(Boolean)
-    typed = { text, keywords: words.map((lower) => ({ lower, segment: normalizeSegment(lower) })) }
+    typed = {
+      text,
+      keywords: splitWords(text).map((lower) => ({ lower, segment: normalizeSegment(lower) })),
+    }
   }
   return typed.keywords
 }
 
-function getKeywordMatchScore({ lower, segment }: Keyword, fields: readonly SearchField[]): number | null {
-  if (!segment) return null
+function getKeywordMatchScore(keyword: Keyword, fields: readonly SearchForms[]): number | null {
+  if (!keyword.segment) return null
   let best = Infinity
-  const consider = (position: number | null, base: number) => {
-    if (position !== null && position >= 0) best = Math.min(best, base + position)
-  }
-  for (const field of fields) {
-    const { value, allowAbbreviation } = field
-    const base = field.weight * 100
+  for (const { weight, allowAbbreviation, lower, segment, initials } of fields) {
+    const base = weight * 100
     // What can't be better any more isn't looked for.
-    if (!value || best <= base) continue
-    const forms = formsOf(field, value)
-    consider(forms.lower.indexOf(lower), base)
-    if (best > base + 1000) consider(forms.segment.indexOf(segment), base + 1000)
-    if (!allowAbbreviation) continue
-    if (best > base + 1500) consider(forms.initials.indexOf(segment), base + 1500)
-    if (best > base + 2000) consider(getOrderedCharacterMatchSpan(segment, forms.segment), base + 2000)
+    if (best <= base) break
+    let position = lower.indexOf(keyword.lower)
+    if (position >= 0) best = Math.min(best, base + position)
+    if (best <= base + 1000) continue
+    position = segment.indexOf(keyword.segment)
+    if (position >= 0) best = Math.min(best, base + 1000 + position)
+    if (!allowAbbreviation || best <= base + 1500) continue
+    position = initials.indexOf(keyword.segment)
+    if (position >= 0) best = Math.min(best, base + 1500 + position)
+    if (best <= base + 2000) continue
+    const span = getOrderedCharacterMatchSpan(keyword.segment, segment)
+    if (span !== null) best = Math.min(best, base + 2000 + span)
   }
   return best === Infinity ? null : best
 }
@@ -88,10 +104,19 @@ function getKeywordMatchScore({ lower, segment }: Keyword, fields: readonly Sear
 /** Every keyword must match somewhere. */
 export function getSearchMatchScore(keywords: string, fields: readonly SearchField[]): number | null {
   let total = 0
+  const forms = formsOf(fields)
   for (const keyword of takeApart(keywords)) {
-    const score = getKeywordMatchScore(keyword, fields)
+    const score = getKeywordMatchScore(keyword, forms)
     if (score === null) return null
     total += score
   }
   return total
+}
+
+/** True when nothing matches the longer text that doesn't match what was typed before it. */
+export function isNarrowerSearch(longer: string, before: string): boolean {
+  const words = takeApart(longer)
+  return splitWords(before).every(
+    (word, index) => normalizeSegment(word) && words[index]?.lower.startsWith(word),
+  )
 }
