@@ -14,6 +14,8 @@ interface ModelRowProps {
   item: ModelItem
   id?: string
   isFocused: boolean
+  /** Somebody has come to it by the pointer or the keys, not by a search. */
+  isPointed: boolean
   isSelected: boolean
   showCheckbox: boolean
   showPinActions: boolean
@@ -30,6 +32,7 @@ export const ModelRow = memo(function ModelRow({
   item,
   id,
   isFocused,
+  isPointed,
   isSelected,
   showCheckbox,
   showPinActions,
@@ -65,7 +68,7 @@ export const ModelRow = memo(function ModelRow({
           </span>
         }
         trailing={getModelDisplayTags(model, {}, provider).map((tag) =>
-          isFocused ? (
+          isPointed ? (
             <ModelTag key={tag} tag={tag} size={10} showLabel={false} />
           ) : (
             <ModelTagPicture key={tag} tag={tag} size={10} label={t(getModelTagTextKey(tag))} />

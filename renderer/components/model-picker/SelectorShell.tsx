@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactElement, type ReactNode, useState } from 'react'
+import { type ComponentProps, type ReactElement, type ReactNode, type Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -31,6 +31,50 @@ interface SelectorShellProps
   onApproach?: () => void
   /** Names the panel to screen readers. */
   label: string
+  /** Whatever floats beside the rows of its list belongs into the panel. */
+  panelRef?: Ref<HTMLDivElement>
+  className?: string
+  /** A `SelectorPanel`. */
+  children: ReactNode
+}
+
+/** The frame of a picker, which knows nothing of what is typed in it: a letter leaves it as it is. */
+export function SelectorShell({
+  trigger,
+  onApproach,
+  label,
+  side,
+  align = 'start',
+  onKeyDown,
+  panelRef,
+  className,
+  children,
+  ...rest
+}: SelectorShellProps) {
+  return (
+    <Popover {...rest}>
+      <PopoverTrigger asChild onPointerEnter={onApproach} onFocus={onApproach}>
+        <UiDataSlot>{trigger}</UiDataSlot>
+      </PopoverTrigger>
+      <PopoverContent
+        ref={panelRef}
+        aria-label={label}
+        side={side}
+        align={align}
+        collisionPadding={8}
+        onKeyDown={onKeyDown}
+        className={cn(
+          'flex max-h-[min(28rem,var(--radix-popover-content-available-height))] w-80 flex-col gap-1.5 p-1.5 *:shrink-0',
+          className,
+        )}
+      >
+        {children}
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+interface SelectorPanelProps {
   search?: {
     value: string
     onChange: (text: string) => void
@@ -45,76 +89,50 @@ interface SelectorShellProps
   bottomActions?: readonly SelectorBottomAction[]
   /** All rows together, in pixels; where there is less room the list scrolls. */
   listHeight: number
-  className?: string
-  /** The list, which fills its parent. Whatever floats beside its rows belongs into `portalContainer`. */
-  children: (frame: { portalContainer: HTMLElement | null }) => ReactNode
+  /** The list, which fills its parent. */
+  children: ReactNode
 }
 
 /** Never higher, not even before the panel is placed: the list would draw all of its rows. */
 const MAX_HEIGHT = 448
 
-/** The frame of a picker: a panel with a search field above a list that takes the room there is. */
-export function SelectorShell({
-  trigger,
-  onApproach,
-  label,
+/** What a picker holds: a search field above a list that takes the room there is. */
+export function SelectorPanel({
   search,
   filters,
   selectionBar,
   bottomActions = [],
   listHeight,
-  side,
-  align = 'start',
-  onKeyDown,
-  className,
   children,
-  ...rest
-}: SelectorShellProps) {
+}: SelectorPanelProps) {
   const { t } = useTranslation()
-  const [panel, setPanel] = useState<HTMLElement | null>(null)
   return (
-    <Popover {...rest}>
-      <PopoverTrigger asChild onPointerEnter={onApproach} onFocus={onApproach}>
-        <UiDataSlot>{trigger}</UiDataSlot>
-      </PopoverTrigger>
-      <PopoverContent
-        ref={setPanel}
-        aria-label={label}
-        side={side}
-        align={align}
-        collisionPadding={8}
-        onKeyDown={onKeyDown}
-        className={cn(
-          'flex max-h-[min(28rem,var(--radix-popover-content-available-height))] w-80 flex-col gap-1.5 p-1.5 *:shrink-0',
-          className,
-        )}
-      >
-        {search && (
-          <SearchInput
-            {...search.inputProps}
-            size="sm"
-            value={search.value}
-            placeholder={search.placeholder}
-            aria-label={search.placeholder}
-            clearLabel={t('common.clear')}
-            onClear={() => search.onChange('')}
-            onChange={(event) => search.onChange(event.target.value)}
-          />
-        )}
-        {filters}
-        {selectionBar}
-        <div className="flex min-h-0 shrink! flex-col" style={{ height: Math.min(listHeight, MAX_HEIGHT) }}>
-          {children({ portalContainer: panel })}
+    <>
+      {search && (
+        <SearchInput
+          {...search.inputProps}
+          size="sm"
+          value={search.value}
+          placeholder={search.placeholder}
+          aria-label={search.placeholder}
+          clearLabel={t('common.clear')}
+          onClear={() => search.onChange('')}
+          onChange={(event) => search.onChange(event.target.value)}
+        />
+      )}
+      {filters}
+      {selectionBar}
+      <div className="flex min-h-0 shrink! flex-col" style={{ height: Math.min(listHeight, MAX_HEIGHT) }}>
+        {children}
+      </div>
+      {bottomActions.length > 0 && (
+        <div className="flex flex-col border-t pt-1.5">
+          {bottomActions.map((action) => (
+            <BottomAction key={action.label} {...action} />
+          ))}
         </div>
-        {bottomActions.length > 0 && (
-          <div className="flex flex-col border-t pt-1.5">
-            {bottomActions.map((action) => (
-              <BottomAction key={action.label} {...action} />
-            ))}
-          </div>
-        )}
-      </PopoverContent>
-    </Popover>
+      )}
+    </>
   )
 }
 

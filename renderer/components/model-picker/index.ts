@@ -11,6 +11,6 @@ export {
   ModelTag,
 } from './modelTags'
 export { getMalformedSelectionWarning, normalizeSelectedIdsFromValue } from './selection'
-export { type SelectorBottomAction, SelectorShell } from './SelectorShell'
+export { type SelectorBottomAction, SelectorPanel, SelectorShell } from './SelectorShell'
 export { useModelListKeyboardNav } from './useModelListKeyboardNav'
 export { useModelTagFilter } from './useModelTagFilter'

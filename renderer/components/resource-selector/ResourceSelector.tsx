@@ -2,7 +2,12 @@ import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useRef,
 import { useTranslation } from 'react-i18next'
 
 import { Checkbox, DynamicVirtualList, EmojiIcon, type VirtualListHandle } from '@renderer/components/kit'
-import { ModelSelectorRow, SelectorShell } from '@renderer/components/model-picker'
+import {
+  ModelSelectorRow,
+  type SelectorBottomAction,
+  SelectorPanel,
+  SelectorShell,
+} from '@renderer/components/model-picker'
 
 import { ResourceGroupChip } from './ResourceGroupChip'
 import { extractValueIds, type PickerValue, rowAfterKey } from './selection'
@@ -19,8 +24,9 @@ export interface ResourceOption {
 
 interface ResourceSelectorProps extends Pick<
   ComponentProps<typeof SelectorShell>,
-  'trigger' | 'side' | 'align' | 'mountStrategy' | 'bottomActions'
+  'trigger' | 'side' | 'align' | 'mountStrategy'
 > {
+  bottomActions?: readonly SelectorBottomAction[]
   /** Names the list. */
   label: string
   options: readonly ResourceOption[]
@@ -94,37 +100,32 @@ export function ResourceSelector({
   }
 
   return (
-    <SelectorShell
-      {...frame}
-      open={isOpen}
-      onOpenChange={changeOpen}
-      label={label}
-      onKeyDown={onKeyDown}
-      search={{
-        value: search,
-        onChange: (text) => {
-          setSearch(text)
-          setActiveId(options.find(({ name }) => matchesSearch(name, text))?.id)
-        },
-        placeholder: t('common.search'),
-        inputProps: {
-          role: 'combobox',
-          'aria-expanded': true,
-          'aria-controls': listId,
-          'aria-activedescendant': active < 0 ? undefined : optionId(shown[active]!),
-        },
-      }}
-      bottomActions={bottomActions.map((action) => ({
-        ...action,
-        onClick() {
-          changeOpen(false)
-          action.onClick()
-        },
-      }))}
-      listHeight={Math.max(options.length, 2) * ROW_HEIGHT}
-    >
-      {() =>
-        shown.length > 0 ? (
+    <SelectorShell {...frame} open={isOpen} onOpenChange={changeOpen} label={label} onKeyDown={onKeyDown}>
+      <SelectorPanel
+        search={{
+          value: search,
+          onChange: (text) => {
+            setSearch(text)
+            setActiveId(options.find(({ name }) => matchesSearch(name, text))?.id)
+          },
+          placeholder: t('common.search'),
+          inputProps: {
+            role: 'combobox',
+            'aria-expanded': true,
+            'aria-controls': listId,
+            'aria-activedescendant': active < 0 ? undefined : optionId(shown[active]!),
+          },
+        }}
+        bottomActions={bottomActions.map((action) => ({
+          ...action,
+          onClick() {
+            changeOpen(false)
+            action.onClick()
+          },
+        }))}
+        listHeight={Math.max(options.length, 2) * ROW_HEIGHT}
+      >
+        {shown.length > 0 ? (
           <DynamicVirtualList
             ref={list}
             id={listId}
@@ -179,8 +180,8 @@ export function ResourceSelector({
           !isLoading && (
             <p className="m-auto px-2 text-center text-sm text-muted-foreground">{t('common.no_results')}</p>
           )
-        )
-      }
+        )}
+      </SelectorPanel>
     </SelectorShell>
   )
 }

@@ -2,7 +2,7 @@ import { PinIcon, PlusIcon } from 'lucide-react'
 import { useState } from 'react'
 
 import { Button, DynamicVirtualList, EmojiIcon } from '@renderer/components/kit'
-import { ModelSelectorRow, ModelTag, SelectorShell } from '@renderer/components/model-picker'
+import { ModelSelectorRow, ModelTag, SelectorPanel, SelectorShell } from '@renderer/components/model-picker'
 
 import { Example, type GallerySection } from '../section'
 
@@ -26,13 +26,14 @@ function Picker({ found }: { found?: string }) {
         </Button>
       }
       label="Choose a model"
-      search={{ value: text, onChange: setText, placeholder: 'Search for a model' }}
-      bottomActions={[
-        { label: 'Add a model', icon: <PlusIcon aria-hidden />, onClick: () => setIsOpen(false) },
-      ]}
-      listHeight={shown.length * 36}
     >
-      {() => (
+      <SelectorPanel
+        search={{ value: text, onChange: setText, placeholder: 'Search for a model' }}
+        bottomActions={[
+          { label: 'Add a model', icon: <PlusIcon aria-hidden />, onClick: () => setIsOpen(false) },
+        ]}
+        listHeight={shown.length * 36}
+      >
         <DynamicVirtualList list={shown} estimateSize={() => 36} role="listbox" aria-label="Models">
           {(name) => (
             <ModelSelectorRow
@@ -57,7 +58,7 @@ function Picker({ found }: { found?: string }) {
             </ModelSelectorRow>
           )}
         </DynamicVirtualList>
-      )}
+      </SelectorPanel>
     </SelectorShell>
   )
 }
