@@ -1,1 +1,2 @@
+export { measureBlocks } from './blocks/measureBlocks'
 export { RichEditor, type RichEditorHandle } from './RichEditor'

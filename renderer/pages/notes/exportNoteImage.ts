@@ -1,3 +1,4 @@
+import { measureBlocks } from '@renderer/components/rich-editor'
 import { type CaptureAction, sharePicture } from '@renderer/conversation/capture/sharePicture'
 import { captureScrollable } from '@renderer/services/images'
 
@@ -15,7 +16,9 @@ export const exportNoteAsImage = (name: string, action: CaptureAction): Promise<
   sharePicture(
     name,
     async () => {
-      const canvas = await captureScrollable({ current: getScrollableElement() ?? null })
+      const element = getScrollableElement()
+      if (element) await measureBlocks(element)
+      const canvas = await captureScrollable({ current: element ?? null })
       if (!canvas) throw new Error('No note is shown')
       return canvas
     },
