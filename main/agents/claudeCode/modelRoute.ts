@@ -179,8 +179,7 @@ function factsOf({ primary, plan, small }: Roles): RouteFacts {
     return { branch: 'direct', modelIds, baseUrl, credentials: fingerprintCredentials(keys) }
   }
   // The gateway offers none of its models, and the program would only say that they may not exist.
-  const missing = refs.find((ref) => !ref.provider.isEnabled)
-  if (missing) throw new Error(t('agent.session.provider_off', { provider: missing.provider.name }))
+  if (!provider.isEnabled) throw new Error(t('agent.session.provider_off', { provider: provider.name }))
   const nameOf = (ref: ModelRef) => formatGatewayModelId(ref.provider.id, getRawModelId(ref.model))
   return { branch: 'gateway', modelIds: namesBy(nameOf) }
 }
