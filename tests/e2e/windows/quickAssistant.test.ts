@@ -1,9 +1,10 @@
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 
 import { findOnScreen, startDisplay, user, whyNoDisplay } from '@runtime/fixtures/display'
 import { startModelServer } from '@tests/modelServer'
 import { askPage } from '@tests/support/askPage'
 import { prepareChats } from '@tests/support/longChats'
+import { PATIENCE_MS } from '@tests/support/patienceMs'
 import { startApp } from '@tests/support/startApp'
 
 describe.skipIf(whyNoDisplay)(`the quick assistant${whyNoDisplay && ` (skipped: ${whyNoDisplay})`}`, () => {
@@ -21,9 +22,12 @@ describe.skipIf(whyNoDisplay)(`the quick assistant${whyNoDisplay && ` (skipped: 
     const pressKey = () => user('key', 'ctrl+shift+space')
     const clickElsewhere = () => user('mousemove', '1150', '780', 'click', '1')
     const open = async () => {
-      pressKey()
+      // A key that is pressed just after the start may come too early.
+      await vi.waitFor(async () => {
+        pressKey()
+        await vi.waitFor(() => expect(isShown()).toBe(true), 3000)
+      }, PATIENCE_MS)
       await expect.poll(readPage).toContain('The tide')
-      await expect.poll(isShown).toBe(true)
       const hasCaret = `document.hasFocus() && document.activeElement.matches('input')`
       await expect.poll(() => askPage(app.debugPort, '/quickAssistant/', hasCaret)).toBe(true)
     }
