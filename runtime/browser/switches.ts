@@ -36,6 +36,7 @@ export const NO_SECOND_THOUGHTS = ['edge-skip-compat-layer-relaunch', 'do-not-de
 
 const UNWANTED_FEATURES = [
   'AimEnabled',
+  'NavigationPredictor',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'PreconnectToSearch',
