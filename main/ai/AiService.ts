@@ -1,10 +1,12 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { isAgentSessionTopic } from '@shared/data/agent/topicId'
+import { LOCAL_EMBEDDING_UNIQUE_MODEL_ID } from '@shared/data/localModel'
 
 import { application } from '../core/application'
 import { BaseService, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { type ApprovalResponse, respondToolApproval, type TopicTurns } from './core/toolApprovals'
 import type { ImageRequest, ImageResult } from './images/ImageRequest'
+import { LocalEmbedding } from './localEmbedding'
 import { installProviderUserAgentInterceptor } from './providers/fetch/customFetch'
 import type {
   ChatRequest,
@@ -42,8 +44,10 @@ import { registerBuiltinTools } from './tools/builtin/registerBuiltinTools'
 export class AiService extends BaseService {
   private topicTurns: TopicTurns | undefined
   private agentTurns: AgentTurns | undefined
+  private readonly localEmbedding = new LocalEmbedding()
 
   protected override onInit(): void {
+    this.registerDisposable(this.localEmbedding.record)
     this.registerDisposable(installProviderUserAgentInterceptor())
     registerBuiltinTools()
   }
@@ -72,6 +76,8 @@ export class AiService extends BaseService {
   }
 
   async embedMany(request: EmbeddingRequest) {
+    if (request.uniqueModelId === LOCAL_EMBEDDING_UNIQUE_MODEL_ID)
+      return this.localEmbedding.embedMany(request)
     return (await loadCalls()).embedMany(request)
   }
 

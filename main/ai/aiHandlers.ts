@@ -26,7 +26,7 @@ export const aiHandlers: HandlersOf<typeof aiRoutes> = {
     asAiRequest('ai.text.generate', async () => ({ text: (await ai().generateText(input)).text })),
   'ai.embedding.embed_many': (input) =>
     asAiRequest('ai.embedding.embed_many', async () => ({
-      embeddings: (await ai().embedMany(input)).embeddings,
+      embeddings: (await ai().embedMany(input)).embeddings.map((vector) => Array.from(vector)),
     })),
   'ai.provider.model.list': (input) => asAiRequest('ai.provider.model.list', () => ai().listModels(input)),
   'ai.provider.model.check': (input) => asAiRequest('ai.provider.model.check', () => ai().checkModel(input)),

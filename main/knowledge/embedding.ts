@@ -13,18 +13,26 @@ export async function embedKnowledgeTexts(
   base: KnowledgeBase,
   values: string[],
   signal?: AbortSignal,
-): Promise<number[][]> {
+): Promise<Float32Array[]> {
   if (values.length === 0) return []
   const { embeddings } = await application.get('AiService').embedMany({
     uniqueModelId: base.embeddingModelId!,
     values,
     ...(signal && { requestOptions: { signal } }),
   })
-  return assertEmbeddingVectors(base, values.length, embeddings)
+  // Ordinary lists of numbers take ten times as long on their way to the thread of the indexes.
+  const vectors = embeddings.map((vector) =>
+    vector instanceof Float32Array ? vector : new Float32Array(vector),
+  )
+  return assertEmbeddingVectors(base, values.length, vectors)
 }
 
 /** A vector of another width, or in another's place, would make the search answer nonsense. */
-function assertEmbeddingVectors(base: KnowledgeBase, expected: number, vectors: number[][]): number[][] {
+function assertEmbeddingVectors(
+  base: KnowledgeBase,
+  expected: number,
+  vectors: Float32Array[],
+): Float32Array[] {
   const refuse = (reason: string) => DataApiErrorFactory.invalidOperation('embed knowledge content', reason)
   const { id, dimensions } = base
   if (!isCompletedVectorKnowledgeBase(base)) {

@@ -48,7 +48,7 @@ export const scoreKindOf = ([first]: readonly KnowledgeSearchResult[]): Knowledg
 const EMBEDDING_PATIENCE_MS = 5000
 
 /** While the model can't be reached, words alone find a good deal. */
-async function embedQuery(base: KnowledgeBase, query: string): Promise<number[] | undefined> {
+async function embedQuery(base: KnowledgeBase, query: string): Promise<Float32Array | undefined> {
   if (!isCompletedVectorKnowledgeBase(base)) return undefined
   try {
     return (await embedKnowledgeTexts(base, [query], AbortSignal.timeout(EMBEDDING_PATIENCE_MS)))[0]

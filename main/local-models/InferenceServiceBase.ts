@@ -1,5 +1,5 @@
-import type { ChildProcess } from 'node:child_process'
 import path from 'node:path'
+import { Worker } from 'node:worker_threads'
 
 import type { LocalModelKind } from '@shared/data/localModel'
 import { LOCAL_EMBEDDING_MAX_INPUT_TOKENS } from '@shared/data/localModel'
@@ -9,18 +9,19 @@ import { BaseService } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { PROGRAM_ROOT } from '../core/program'
 import { raceWithAbort } from '../core/raceWithAbort'
-import { spawnScript } from '../services/environment/spawn'
+import { toScriptCommand } from '../services/environment/spawn'
 import { isDarwinX64 } from './localModels'
 import { onnxRuntimeBinaryService } from './onnxRuntimeBinaryService'
-import type { InferenceOrder, InferenceReply, InferenceResult } from './worker/orders'
+import type { InferenceOrder, InferenceReply, InferenceRequest, InferenceResult } from './worker/orders'
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/local-models/worker/inferenceWorker.ts')
+const WORKER_FOLDER = path.join(PROGRAM_ROOT, 'main/local-models/worker')
 
 /** A loaded model takes up to 2 GB. */
 const INFERENCE_WORKER_IDLE_TIMEOUT_MS = 120_000
 
 interface InferenceWorker {
-  process: ChildProcess
+  /** Speaks with the process, and ends with it. */
+  thread: Worker
   /** Its requests go as ours went when it started. */
   proxyVersion: number
   /** It has worked with its model, and keeps it. */
@@ -66,7 +67,6 @@ export abstract class InferenceServiceBase extends BaseService {
   /** One request after another. Who gives up hears so at once, though the worker may go on for a while. */
   async send(order: InferenceOrder, { signal, onProgress }: SendOptions = {}): Promise<InferenceResult> {
     signal?.throwIfAborted()
-    clearTimeout(this.idleTimer)
     this.waiting += 1
     const turn = this.lastTurn.then(() => this.sendNow(order, { signal, onProgress }))
     this.lastTurn = turn.catch(() => {}) // Its caller hears of it.
@@ -74,7 +74,8 @@ export abstract class InferenceServiceBase extends BaseService {
       return await (signal ? raceWithAbort(turn, signal) : turn)
     } finally {
       this.waiting -= 1
-      if (this.waiting === 0) this.releaseWhenIdle()
+      this.idleTimer =
+        this.idleTimer?.refresh() ?? setTimeout(this.release, INFERENCE_WORKER_IDLE_TIMEOUT_MS).unref()
     }
   }
 
@@ -83,9 +84,10 @@ export abstract class InferenceServiceBase extends BaseService {
     const worker = this.worker
     this.worker = undefined
     clearTimeout(this.idleTimer)
+    this.idleTimer = undefined
     this.failAll(new Error('inference host terminated'))
     const done = this.between.then(async () => {
-      if (worker) await end(worker.process)
+      if (worker) await end(worker.thread)
       return work()
     })
     this.between = done.catch(() => {}) // Its caller hears of it.
@@ -111,9 +113,7 @@ export abstract class InferenceServiceBase extends BaseService {
     const id = String((this.idSeq += 1))
     const pending: Pending = { ...Promise.withResolvers<InferenceResult>(), onProgress }
     this.pending.set(id, pending)
-    worker.process.send({ ...order, id }, (error) => {
-      if (error) this.settle(id)?.reject(error)
-    })
+    worker.thread.postMessage({ ...order, id } satisfies InferenceRequest)
     try {
       const result = await (signal ? raceWithAbort(pending.promise, signal) : pending.promise)
       worker.hasModel ||= !order.type.startsWith('load')
@@ -141,24 +141,17 @@ export abstract class InferenceServiceBase extends BaseService {
   }
 
   private start(proxyVersion: number): InferenceWorker {
-    const child = spawnScript(
-      WORKER,
-      [onnxRuntimeBinaryService.bindingPath, String(LOCAL_EMBEDDING_MAX_INPUT_TOKENS)],
-      {
-        stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-        serialization: 'advanced',
-      },
-    )
-    const worker = { process: child, proxyVersion, hasModel: false }
-    child.on('message', (reply: InferenceReply) => this.take(reply))
-    const drop = (error: Error) => {
+    const program = path.join(WORKER_FOLDER, 'inferenceWorker.ts')
+    const args = [onnxRuntimeBinaryService.bindingPath, String(LOCAL_EMBEDDING_MAX_INPUT_TOKENS)]
+    const thread = new Worker(path.join(WORKER_FOLDER, 'inferenceThread.ts'), {
+      workerData: toScriptCommand(program, args),
+    })
+    const worker = { thread, proxyVersion, hasModel: false }
+    thread.on('message', (reply: InferenceReply) => this.take(reply))
+    thread.on('error', (error: Error) => {
       if (this.worker !== worker) return
       this.worker = undefined
       this.failAll(error)
-    }
-    child.on('error', drop)
-    child.on('exit', (code, signal) => {
-      drop(new Error(`inference worker exited unexpectedly (code ${code ?? signal})`))
     })
     return worker
   }
@@ -180,19 +173,14 @@ export abstract class InferenceServiceBase extends BaseService {
     for (const id of this.pending.keys()) this.settle(id)?.reject(error)
   }
 
-  private releaseWhenIdle(): void {
-    clearTimeout(this.idleTimer)
-    this.idleTimer = setTimeout(() => {
-      this.logger.debug('releasing idle inference worker')
-      void this.terminate()
-    }, INFERENCE_WORKER_IDLE_TIMEOUT_MS).unref()
+  private readonly release = (): void => {
+    if (this.isBusy) return
+    this.logger.debug('releasing idle inference worker')
+    void this.terminate()
   }
 }
 
-/** In the middle of a calculation it hears nothing else. */
-async function end(child: ChildProcess): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null || child.pid === undefined) return
-  const exited = new Promise((resolve) => child.once('exit', resolve))
-  child.kill('SIGKILL')
-  await exited
+async function end(thread: Worker): Promise<void> {
+  thread.postMessage('end')
+  await new Promise((resolve) => thread.once('exit', resolve))
 }

@@ -11,6 +11,7 @@ import { CacheService } from '../data/CacheService'
 import { DbService } from '../data/db/DbService'
 import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { PreferenceService } from '../data/PreferenceService'
+import { aiUsageRecordService } from '../data/usage/AiUsageRecordService'
 import { ProxyService } from '../services/network/ProxyService'
 import { EmbeddingInferenceService } from './EmbeddingInferenceService'
 import { localModelDownloads } from './LocalModelDownloadService'
@@ -66,6 +67,9 @@ describe('the embedding model of this computer', () => {
     expect(longer).not.toEqual(one)
     expect(reversed).not.toEqual(one)
     expect(await inference().countTokens(['one', 'one two'])).toEqual([4, 7])
+    await app.restart()
+    const { items } = await aiUsageRecordService.list({})
+    expect(items).toMatchObject([{ modality: 'embedding', modelName: 'Qwen3 Embedding 0.6B' }])
   })
 
   it.each(['cut', 'damaged'] as const)(
@@ -111,7 +115,7 @@ describe('the embedding model of this computer', () => {
       expect(inference()['pending'].size).toBe(1)
       return inference()['worker']!
     })
-    worker.process.kill('SIGKILL')
+    worker.thread.postMessage('end') // It kills the process, of which the service knows nothing.
     await failed
     expect(await inference().embed(['one'])).toHaveLength(1)
     const aborted = new AbortController()

@@ -1,4 +1,5 @@
 import { performance } from 'node:perf_hooks'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { LOCAL_EMBEDDING_UNIQUE_MODEL_ID } from '@shared/data/localModel'
 
@@ -18,8 +19,10 @@ import type { Benchmark } from './types'
 const TEXTS = 10_000
 /** As many as a knowledge base sends at once. */
 const AT_ONCE = 32
+/** A second after its start the program looks for the certificates of the system, once. */
+const START_IS_OVER_MS = 1500
 
-/** A text takes the real model some ten times as long. */
+/** With a model that answers at once; the real one thinks for far longer. */
 async function embed(): Promise<number> {
   const services = {
     DbService,
@@ -31,7 +34,7 @@ async function embed(): Promise<number> {
     OcrInferenceService,
   }
   await using app = await testApp({ services, seeded: true })
-  const hub = await startModelHub({ layers: 12 })
+  const hub = await startModelHub()
   await app.get('PreferenceService').set('feature.local_models.hub_url', hub.url)
   provideRuntime()
   await localModelDownloads.embedding.download()
@@ -39,6 +42,7 @@ async function embed(): Promise<number> {
   const ask = (values: string[]) =>
     app.get('AiService').embedMany({ uniqueModelId: LOCAL_EMBEDDING_UNIQUE_MODEL_ID, values })
   await ask(['It is loaded now.'])
+  await delay(START_IS_OVER_MS)
 
   const before = performance.eventLoopUtilization()
   for (let start = 0; start < TEXTS; start += AT_ONCE) {

@@ -38,18 +38,18 @@ const tokenizer = {
 }
 
 const MODEL = 'onnx/model_quantized.onnx'
-const makeFiles = (layers: number): Readonly<Record<string, Buffer>> => ({
+const files: Readonly<Record<string, Buffer>> = {
   'config.json': Buffer.from('{}'),
   'tokenizer_config.json': Buffer.from('{}'),
   'tokenizer.json': Buffer.from(JSON.stringify(tokenizer)),
-  [MODEL]: makeEmbeddingModel(WORDS.length, 1024, layers),
-})
+  [MODEL]: makeEmbeddingModel(WORDS.length, 1024),
+}
 
 const hash = (algorithm: string, ...parts: (string | Buffer)[]) =>
   parts.reduce((sum, part) => sum.update(part), createHash(algorithm)).digest('hex')
 
 /** As the hub tells of them: a large file with its own sum, the others with that of git. */
-const list = (files: Readonly<Record<string, Buffer>>) =>
+const list = () =>
   Object.entries(files).map(([name, content]) => ({
     type: 'file',
     path: name,
@@ -61,8 +61,7 @@ const list = (files: Readonly<Record<string, Buffer>>) =>
 type Fault = 'cut' | 'damaged' | 'stuck'
 
 /** A hub with an embedding model of a few kilobytes, and a registry with the real runtime. */
-export async function startModelHub({ layers = 0 } = {}) {
-  const files = makeFiles(layers)
+export async function startModelHub() {
   const hub = {
     url: '',
     /** What goes wrong with the model's largest file. */
@@ -76,7 +75,7 @@ export async function startModelHub({ layers = 0 } = {}) {
   }
   const http = createServer((request, response) => {
     const url = request.url!
-    if (url.startsWith('/api/models/')) return response.end(JSON.stringify(list(files)))
+    if (url.startsWith('/api/models/')) return response.end(JSON.stringify(list()))
     if (url.endsWith('.tgz')) return response.end(readFileSync(fetchRuntimePackage()))
     const name = url.split('/resolve/main/')[1] ?? ''
     const content = files[name]

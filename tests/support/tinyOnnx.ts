@@ -68,23 +68,15 @@ const model = (graph: Field[]): Buffer =>
     [8, [[2, 17]]],
   ])
 
-/**
- * Adds up the vectors of all words so far. As the real one, it asks for what it has read before. Its layers change
- * nothing, but take their time.
- */
-export function makeEmbeddingModel(words: number, width: number, layers = 0): Buffer {
+/** Adds up the vectors of all words so far. As the real one, it asks for what it has read before. */
+export function makeEmbeddingModel(words: number, width: number): Buffer {
   const narrow = 8
   const vectors = Float32Array.from({ length: words * narrow }, (_, at) => Math.sin((at + 1) * 12.9898))
   return model([
     node('Gather', ['vectors', 'input_ids'], 'narrow'),
     node('CumSum', ['narrow', 'axis'], 'sum'),
-    node('Tile', ['sum', 'repeats'], 'layer0'),
-    node('ConstantOfShape', ['square'], 'zeros'),
-    ...Array.from({ length: layers }, (_, at) => node('MatMul', [`layer${at}`, 'zeros'], `layer${at + 1}`)),
-    node('Add', ['layer0', layers > 0 ? `layer${layers}` : 'nothing'], 'last_hidden_state'),
+    node('Tile', ['sum', 'repeats'], 'last_hidden_state'),
     tensor('vectors', FLOAT, [words, narrow], vectors),
-    tensor('square', INT64, [2], BigInt64Array.of(BigInt(width), BigInt(width))),
-    tensor('nothing', FLOAT, [1], Float32Array.of(0)),
     tensor('axis', INT64, [], BigInt64Array.of(1n)),
     tensor('repeats', INT64, [3], BigInt64Array.of(1n, 1n, BigInt(width / narrow))),
     value(11, 'input_ids', INT64, ['batch', 'length']),

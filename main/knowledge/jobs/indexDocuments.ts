@@ -219,10 +219,7 @@ async function embedMissingTexts(
     const values = batch.map(([, text]) => text)
     const vectors = await embedKnowledgeTexts(base, values, signal)
     // At once: a run that breaks off later has not been paid for nothing.
-    // Ordinary lists of numbers take ten times as long on their way to the store's thread.
-    await store.addEmbeddings(
-      batch.map(([hash], at) => ({ embeddingTextHash: hash, vector: new Float32Array(vectors[at]!) })),
-    )
+    await store.addEmbeddings(batch.map(([hash], at) => ({ embeddingTextHash: hash, vector: vectors[at]! })))
     done += batch.length
     cache.setShared(embeddingProgressCacheKey(id), Math.round((done / missing.length) * 100))
   }

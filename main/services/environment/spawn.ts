@@ -34,9 +34,14 @@ export function spawnScript(
   args: readonly string[] = [],
   options: ProgramOptions = {},
 ): ChildProcess {
-  return crossPlatformSpawn(
-    process.execPath,
-    ['--use-system-ca', '--import', pathToFileURL(PRELOAD).href, script, ...args],
-    options,
-  )
+  return crossPlatformSpawn(...toScriptCommand(script, args), options)
 }
+
+/** For threads, which start it themselves. */
+export const toScriptCommand = (
+  script: string,
+  args: readonly string[] = [],
+): [program: string, args: string[]] => [
+  process.execPath,
+  ['--use-system-ca', '--import', pathToFileURL(PRELOAD).href, script, ...args],
+]

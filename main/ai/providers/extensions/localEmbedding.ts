@@ -11,8 +11,8 @@ const createLocalEmbeddingModel = (modelId: string): EmbeddingModelV4 => ({
   maxEmbeddingsPerCall: 512,
   supportsParallelCalls: false,
   async doEmbed({ values, abortSignal }) {
-    const embeddings = await application.get('EmbeddingInferenceService').embed(values, abortSignal)
-    return { embeddings, warnings: [] }
+    const vectors = await application.get('EmbeddingInferenceService').embed(values, abortSignal)
+    return { embeddings: vectors.map((vector) => Array.from(vector)), warnings: [] }
   },
 })
 
