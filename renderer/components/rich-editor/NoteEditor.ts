@@ -1,7 +1,9 @@
 import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { EditorState, type Selection, TextSelection } from '@tiptap/pm/state'
+import { EditorState, TextSelection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 
+import { findDocumentEnd } from './blocks/documentEnds'
 import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
@@ -38,6 +40,7 @@ export class NoteEditor {
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
+        handleKeyPress: (view, { charCode }) => typeLetter(view, String.fromCodePoint(charCode)),
         handlePaste: (_, event) => pasteInto(this.tiptap, event),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },
@@ -56,7 +59,8 @@ export class NoteEditor {
     const { view, schema } = this.tiptap
     this.#text = new NoteText(text, schema)
     const { doc } = this.#text
-    const selection = findStart(doc)
+    // A selected block, which the browser would take, is replaced by the first letter.
+    const selection = findDocumentEnd(doc, 'first') ?? undefined
     view.updateState(EditorState.create({ doc, selection, plugins: view.state.plugins }))
     this.#listeners.forEach((listener) => listener())
   }
@@ -105,14 +109,18 @@ export class NoteEditor {
   }
 }
 
-/** Where somebody can write: a selected block would be replaced by the first letter. */
-function findStart(doc: Node): Selection | undefined {
-  let start: number | undefined
-  doc.descendants((node, position) => {
-    if (node.isTextblock) start ??= position + 1
-    return start === undefined
-  })
-  return start === undefined ? undefined : TextSelection.create(doc, start)
+/**
+ * Letters go straight into the text. Otherwise the browser writes them, and the editor has to find out what it did: in a long
+ * note that takes a good part of a frame. What comes in other ways, as from the keyboards of many languages, is left to it.
+ */
+function typeLetter(view: EditorView, letter: string): boolean {
+  const { selection } = view.state
+  if (!(selection instanceof TextSelection) || /[\r\n]/.test(letter)) return false
+  const write = () => view.state.tr.insertText(letter).scrollIntoView()
+  const { from, to } = selection
+  if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, letter, write)))
+    view.dispatch(write())
+  return true
 }
 
 /** A page that is closed while it is hidden says nothing any more, so the next editor clears up behind it. */

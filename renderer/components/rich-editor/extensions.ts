@@ -3,6 +3,7 @@ import { Placeholder } from '@tiptap/extensions'
 
 import { CodeBlockShiki } from './code/CodeBlockShiki'
 import { CommandMenu } from './commands/CommandMenu'
+import { documentEndShortcuts } from './blocks/documentEnds'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { createNoteImage } from './images/NoteImage'
 import { noteNodes } from './nodes'
@@ -53,7 +54,11 @@ export function createRichEditorExtensions(surroundings: EditorSurroundings): Ex
       showOnlyWhenEditable: true,
       includeChildren: false,
     }),
-    Extension.create({ name: 'blocks', addCommands: () => ({ insertParagraphAfter }) }),
+    Extension.create({
+      name: 'blocks',
+      addCommands: () => ({ insertParagraphAfter }),
+      addKeyboardShortcuts: () => documentEndShortcuts,
+    }),
     PortalStore,
     CommandMenu,
     OutlineIds,

@@ -46,6 +46,16 @@ it.each([
   expect(editor.getMarkdown()).toBe(markdown)
 })
 
+it('goes to both ends of a note, past what is not text', async () => {
+  const { onChange } = await open('---\ntitle: Plan\n---\n\n**bold** text\n\nLast one\n')
+  await userEvent.keyboard('{Control>}{End}{/Control}!{Control>}{Home}{/Control}Very ')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toBe('---\ntitle: Plan\n---\n\n**Very bold** text\n\nLast one!\n')
+  await userEvent.keyboard('{Control>}{Shift>}{End}{/Shift}{/Control}Gone')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('Very Gone')
+})
+
 it('hands links of a note that is read to the page, and leads the window nowhere', async () => {
   const onOpenLink = vi.fn()
   await renderUi(
