@@ -87,7 +87,7 @@ export function collectCandidates(
  * A search takes each name apart when it first meets it. With thousands of them the first letter would come late, so this
  * is done while nobody waits. Gives back what ends it.
  */
-export function prepareSearch(candidates: readonly ModelCandidate[]): () => void {
+export function prepareSearch(candidates: readonly Pick<ModelCandidate, 'fields'>[]): () => void {
   let next = 0
   const goOn = (deadline: IdleDeadline) => {
     while (next < candidates.length && deadline.timeRemaining() > 1) {

@@ -1,10 +1,11 @@
 import type { Model } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
-import { type ReactNode, useCallback, useMemo, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { GroupedVirtualList } from '@renderer/components/grouped-list'
 import { popup } from '@renderer/components/kit'
+import { prepareSearch } from '@renderer/components/model-picker/modelItems'
 import { useModels } from '@renderer/hooks/models'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -14,6 +15,7 @@ import { HealthCheckDrawer } from './health/HealthCheckDrawer'
 import { useModelListHealth, useModelListHealthRun } from './health/ModelListHealthProvider'
 import {
   calculateModelListDerivedState,
+  getSearchFields,
   groupModels,
   type ModelCapabilityFilter,
   UNGROUPED_MODEL_GROUP_KEY,
@@ -121,6 +123,7 @@ function SearchedModels(props: SearchedModelsProps) {
   const defaultIds = useDefaultModelIds()
   const [searchText, setSearchText] = useState('')
   const [filter, setFilter] = useState<ModelCapabilityFilter>('all')
+  useEffect(() => prepareSearch(models.map((model) => ({ fields: getSearchFields(model) }))), [models])
 
   const state = useMemo(
     () => calculateModelListDerivedState({ models, searchText, selectedCapabilityFilter: filter }),

@@ -71,7 +71,7 @@ const getTypes = onceForEach((model) =>
   MODEL_TYPE_FILTERS.filter((filter) => typeFilters[filter].matches(model)),
 )
 
-const getSearchFields = onceForEach((model): SearchField[] => [
+export const getSearchFields = onceForEach((model): SearchField[] => [
   { value: model.name, weight: 0, allowAbbreviation: true },
   { value: model.apiModelId, weight: 1, allowAbbreviation: true },
   { value: model.id, weight: 1, allowAbbreviation: true },
