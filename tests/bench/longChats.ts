@@ -167,9 +167,9 @@ async function measureTyping(): Promise<number> {
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Stop' }).waitFor()
   await page.getByRole('textbox', { name: 'Type a message' }).focus()
-  const time = await typeLetters(page, 'x'.repeat(LETTERS))
+  const times = await typeLetters(page, 'x'.repeat(LETTERS))
   await page.keyboard.press('Escape')
-  return time
+  return middle(times)
 }
 
 let jump = 0

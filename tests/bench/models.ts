@@ -6,7 +6,7 @@ import type { Locator } from 'playwright-core'
 import { askDataApi } from '../support/askDataApi'
 import { openRoute } from '../support/longChats'
 import { startApp } from '../support/startApp'
-import { typeLetters } from '../support/typeLetters'
+import { getLateShare, typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
 
 const PROVIDERS = 78
@@ -79,10 +79,10 @@ async function measureSearch(field: Locator): Promise<number> {
   for (const word of WORDS) {
     await field.fill('')
     await page.waitForTimeout(300)
-    times.push(await typeLetters(page, word))
+    times.push(...(await typeLetters(page, word)))
   }
   await field.fill('')
-  return middle(times)
+  return getLateShare(times)
 }
 
 await connectServices()
@@ -92,9 +92,9 @@ await page.getByRole('button', { name: 'Model', exact: true }).waitFor()
 await page.waitForTimeout(1000)
 
 const letterIn = (list: string, find: () => Promise<Locator>): Benchmark => ({
-  name: `from a letter to the frame that shows what it leaves of ${list} (median)`,
-  unit: 'ms',
-  target: 16,
+  name: `letters after which the next frame does not show yet what is left of ${list}`,
+  unit: '%',
+  target: 5,
   run: async () => measureSearch(await find()),
 })
 

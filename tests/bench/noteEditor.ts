@@ -4,6 +4,7 @@ import path from 'node:path'
 
 import { openRoute } from '../support/longChats'
 import { startApp } from '../support/startApp'
+import { getLateShare, typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
 
 const BLOCKS_OF_CODE = 100
@@ -42,7 +43,7 @@ async function readWork(): Promise<number> {
 }
 
 /** In the middle of the note, beside code that is coloured. */
-async function measureTyping(): Promise<number> {
+async function openNote(): Promise<void> {
   await page.evaluate(() => window.api.preference.set('app.onboarding.provider_setup.status', 'completed'))
   await page.getByRole('tab').first().waitFor()
   await openRoute(page, '/app/notes')
@@ -53,16 +54,27 @@ async function measureTyping(): Promise<number> {
   await page.waitForTimeout(3000)
   await heading.locator('xpath=following-sibling::p[1]').click()
   await page.keyboard.type('x', { delay: 500 })
+}
+
+async function measureWork(): Promise<number> {
   const before = await readWork()
   await page.keyboard.type('x'.repeat(LETTERS), { delay: 50 })
   return ((await readWork()) - before) / LETTERS
 }
+
+await openNote()
 
 export const benchmarks: Benchmark[] = [
   {
     name: `work for a letter in a note of 1 MB with ${BLOCKS_OF_CODE} blocks of code`,
     unit: 'ms',
     target: 16,
-    run: measureTyping,
+    run: measureWork,
+  },
+  {
+    name: 'letters there that the next frame does not show yet',
+    unit: '%',
+    target: 5,
+    run: async () => getLateShare(await typeLetters(page, 'x'.repeat(3 * LETTERS))),
   },
 ]

@@ -1,19 +1,24 @@
 import type { Page } from 'playwright-core'
 
-/** Types where the focus is and answers how long a letter takes, from its key to the frame that shows it (median). */
-export async function typeLetters(page: Page, letters: string): Promise<number> {
-  await page.evaluate(() => {
+/** A letter that the next frame shows. The browser counts in steps of 8 ms, and tells nothing of shorter times. */
+const FRAME_MS = 16
+
+/** Types where the focus is and answers how long each letter took, from its key to the frame that shows it. */
+export async function typeLetters(page: Page, letters: string): Promise<number[]> {
+  const late = await page.evaluateHandle((frame) => {
     const times: number[] = []
-    Object.assign(window, { times })
-    // From the key's own time to the frame that shows what it did.
     new PerformanceObserver((entries) => {
-      for (const { name, duration } of entries.getEntries()) if (name === 'keydown') times.push(duration)
-    }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit)
-  })
+      for (const { name, duration } of entries.getEntries())
+        if (name === 'keydown' && duration > frame) times.push(duration)
+    }).observe({ type: 'event', durationThreshold: frame } as PerformanceObserverInit)
+    return times
+  }, FRAME_MS)
   await page.keyboard.type(letters, { delay: 50 })
   await page.waitForTimeout(500)
-  const slow = await page.evaluate(() => (window as unknown as { times: number[] }).times)
-  // Quicker ones than the observer reports are below its threshold.
-  const all = [...slow, ...Array<number>(Math.max(0, letters.length - slow.length)).fill(16)]
-  return all.toSorted((a, b) => a - b)[Math.floor(all.length / 2)]!
+  const times = await late.jsonValue()
+  return [...times, ...Array<number>(letters.length - times.length).fill(FRAME_MS)]
 }
+
+/** How many of a hundred came later than with the next frame. */
+export const getLateShare = (times: readonly number[]): number =>
+  (100 * times.filter((time) => time > FRAME_MS).length) / times.length
