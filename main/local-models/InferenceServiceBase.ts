@@ -5,7 +5,7 @@ import type { LocalModelKind } from '@shared/data/localModel'
 import { LOCAL_EMBEDDING_MAX_INPUT_TOKENS } from '@shared/data/localModel'
 
 import { application } from '../core/application'
-import { BaseService } from '../core/lifecycle'
+import { BaseService, LifecycleState } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { PROGRAM_ROOT } from '../core/program'
 import { raceWithAbort } from '../core/raceWithAbort'
@@ -108,7 +108,9 @@ export abstract class InferenceServiceBase extends BaseService {
     { signal, onProgress }: SendOptions,
   ): Promise<InferenceResult> {
     signal?.throwIfAborted()
-    const worker = await this.ensureWorker()
+    let worker: InferenceWorker
+    do worker = await this.ensureWorker()
+    while (worker !== this.worker) // One that was told to end meanwhile would never answer.
     signal?.throwIfAborted()
     const id = String((this.idSeq += 1))
     const pending: Pending = { ...Promise.withResolvers<InferenceResult>(), onProgress }
@@ -132,7 +134,8 @@ export abstract class InferenceServiceBase extends BaseService {
     const { version } = await application.get('ProxyService').getRoutingSnapshot()
     if (this.worker && this.worker.proxyVersion !== version) await this.terminate()
     await this.settled()
-    if (!this.isReady) throw new Error('inference host is shutting down')
+    // Not `isReady`, which stays true until it has stopped: a process started meanwhile would be left behind.
+    if (this.state !== LifecycleState.Ready) throw new Error('inference host is shutting down')
     return (this.worker ??= this.start(version))
   }
 

@@ -128,6 +128,30 @@ describe('the embedding model of this computer', () => {
     expect(await inference().embed(['one'])).toHaveLength(1)
   })
 
+  it('serves a request whose process is told to end just before it is sent', async () => {
+    provideRuntime()
+    await model.download()
+    const service = inference()
+    const ensureWorker = service['ensureWorker'].bind(service)
+    service['ensureWorker'] = async () => {
+      service['ensureWorker'] = ensureWorker
+      const worker = await ensureWorker()
+      void service.terminate()
+      return worker
+    }
+    expect(await service.embed(['one'])).toHaveLength(1)
+  })
+
+  it('starts no process for requests that wait when it stops', async () => {
+    provideRuntime()
+    await model.download()
+    const service = inference()
+    const waiting = Promise.allSettled(['one', 'two', 'three'].map((text) => service.embed([text])))
+    await app.restart()
+    await waiting
+    expect(service['worker']).toBeUndefined()
+  })
+
   it('stays while a knowledge base needs it', async () => {
     provideRuntime()
     await model.download()

@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 
 import { Tokenizer } from '@huggingface/tokenizers'
 
@@ -46,6 +47,7 @@ export class EmbeddingModel {
       }
       for (const [place, at] of batch.entries()) numbers.set(vectors[place]!, at * width)
       start += batch.length
+      await nextTurn() // When the application is gone, the process hears of it here, and ends.
     }
     return { numbers, width }
   }
