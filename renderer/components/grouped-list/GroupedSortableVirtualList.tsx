@@ -14,7 +14,7 @@ import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
 import { type ReactNode, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 
-import { DynamicVirtualList, layers, PortalSafePointerSensor, usePortalContainer } from '../kit'
+import { DynamicVirtualList, layers, PortalSafePointerSensor } from '../kit'
 import {
   type ActiveDragState,
   buildDragStartPayload,
@@ -111,7 +111,6 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
   type DragData = GroupedDragData<Group, Item>
   const [dragged, setDragged] = useState<ActiveDragState<Group, Item> & { row: Row | undefined }>()
   const [dropState, setDropState] = useState<DropState>()
-  const container = usePortalContainer()
   const sensors = useSensors(
     useSensor(PortalSafePointerSensor, { activationConstraint: { distance: DRAG_DISTANCE } }),
     useSensor(TouchSensor, { activationConstraint: TOUCH_HOLD }),
@@ -228,7 +227,8 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
             </div>
           )}
         </DragOverlay>,
-        container ?? document.body,
+        // Its place counts from the window's corner, and that of a tab from the tab's.
+        document.body,
       )}
     </DndContext>
   )

@@ -29,7 +29,7 @@ import { type ComponentProps, type CSSProperties, type ReactNode, type Ref, useE
 import { createPortal } from 'react-dom'
 
 import { cn } from '../classes'
-import { layers, usePortalContainer } from '../layers'
+import { layers } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import { PortalSafePointerSensor } from './PortalSafePointerSensor'
 import { modifiersFor, type SortableRestrictions } from './restrictions'
@@ -79,6 +79,8 @@ export interface SortableProps<T> extends SortableDisplayOptions {
   items: readonly T[]
   itemKey: keyof T | ((item: T) => UniqueIdentifier)
   renderItem: RenderItem<T>
+  /** Can't be dragged, though others can pass it. */
+  isFixed?: (item: T) => boolean
   onSortEnd: (change: { oldIndex: number; newIndex: number }) => void
   onDragStart?: (event: DragStartEvent) => void
   onDragEnd?: (event: DragEndEvent) => void
@@ -101,6 +103,7 @@ export function Sortable<T>({
   items,
   itemKey,
   renderItem,
+  isFixed,
   onSortEnd,
   onDragStart,
   onDragEnd,
@@ -115,7 +118,6 @@ export function Sortable<T>({
   ...itemOptions
 }: SortableProps<T>) {
   const { disabled = false, useDragOverlay = true, itemStyle } = itemOptions
-  const container = usePortalContainer()
   const [activeId, setActiveId] = useState<UniqueIdentifier | null>(null)
   const sensors = useSensors(
     useSensor(PortalSafePointerSensor, { activationConstraint: { distance: DRAG_DISTANCE } }),
@@ -169,6 +171,7 @@ export function Sortable<T>({
             <SortableItem
               key={ids[index]}
               {...itemOptions}
+              disabled={disabled || isFixed?.(item)}
               item={item}
               id={ids[index]!}
               index={index}
@@ -194,7 +197,8 @@ export function Sortable<T>({
               />
             )}
           </DragOverlay>,
-          container ?? document.body,
+          // Its place counts from the window's corner, and that of a tab from the tab's.
+          document.body,
         )}
     </DndContext>
   )
@@ -221,7 +225,7 @@ export function SortableItem<T>({
 }: SortableItemProps<T>) {
   const sortable = useSortable({
     id,
-    disabled,
+    disabled: { draggable: disabled, droppable: false },
     // An item may hold buttons and so must not be one itself.
     attributes: { role: dragHandle ? 'button' : 'group' },
   })

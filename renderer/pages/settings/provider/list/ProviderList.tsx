@@ -1,5 +1,5 @@
 import { getSearchMatchScore } from '@shared/data/model'
-import type { Provider } from '@shared/data/provider'
+import { isZentriAIProvider, type Provider } from '@shared/data/provider'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { PlusIcon } from 'lucide-react'
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
@@ -99,6 +99,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
               items={entries}
               itemKey={keyOfEntry}
               disabled={isNarrowed}
+              isFixed={(entry) => membersOf(entry).some(isZentriAIProvider)}
               isPointerOnly
               gap={2}
               onSortEnd={({ oldIndex, newIndex }) => void reorder(oldIndex, newIndex)}
