@@ -1,6 +1,6 @@
 import { createRef } from 'react'
 import { expect, it, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 
 import { renderUi } from '../kit/testing'
 import { RichEditor, type RichEditorHandle } from '.'
@@ -54,6 +54,24 @@ it('goes to both ends of a note, past what is not text', async () => {
     .toBe('---\ntitle: Plan\n---\n\n**Very bold** text\n\nLast one!\n')
   await userEvent.keyboard('{Control>}{Shift>}{End}{/Shift}{/Control}Gone')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('Very Gone')
+})
+
+it.each([
+  ['a letter of two units', ['😀', '!'], '😀!abc\n'],
+  ['a key that writes two letters', ['لا', '!'], 'لا!abc\n'],
+  ['a key through an input method, right after an arrow', ['ArrowRight', 'é', '!'], 'aé!bc\n'],
+])('writes whole keys where the cursor is: %s', async (_, keys, markdown) => {
+  const { onChange } = await open('abc\n')
+  const sent = keys.map((key) => {
+    const isArrow = key.startsWith('Arrow')
+    const windowsVirtualKeyCode = isArrow ? 39 : 229
+    const event = { type: 'keyDown', key, windowsVirtualKeyCode, text: isArrow ? undefined : key }
+    return cdp().send('Input.dispatchKeyEvent', event)
+  })
+  // Keys that come while the page is busy are handled in one go.
+  for (const end = performance.now() + 200; performance.now() < end;);
+  await Promise.all(sent)
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(markdown)
 })
 
 it('hands links of a note that is read to the page, and leads the window nowhere', async () => {
