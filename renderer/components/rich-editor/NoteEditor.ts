@@ -40,7 +40,7 @@ export class NoteEditor {
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
-        handleKeyPress: typeLetter,
+        handleKeyPress: (view, event) => !this.surroundings.checksSpelling && typeLetter(view, event),
         handlePaste: (_, event) => pasteInto(this.tiptap, event),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },
@@ -111,7 +111,8 @@ export class NoteEditor {
 
 /**
  * Letters go straight into the text. Otherwise the browser writes them, and the editor has to find out what it did: in a long
- * note that takes a good part of a frame. What comes in other ways, as from the keyboards of many languages, is left to it.
+ * note that takes a good part of a frame. What comes in other ways, as from the keyboards of many languages, is left to it,
+ * and so is everything while it checks the spelling: it only does where it has written itself.
  */
 function typeLetter(view: EditorView, { key: letter, charCode }: KeyboardEvent): boolean {
   const { selection } = view.state

@@ -26,6 +26,7 @@ import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { useLatest } from '@renderer/hooks/useLatest'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { cn } from '../kit'
@@ -113,6 +114,7 @@ export const RichEditor = memo(function RichEditor({
 
   const { t } = useTranslation()
   const codeTheme = use(CodeStyleContext)?.activeShikiTheme ?? 'one-light'
+  const [checksSpelling] = usePreference('app.spell_check.enabled')
   const [tableAction, setTableAction] = useState<TableAction>()
   useLayoutEffect(() => {
     editor.surround({
@@ -120,10 +122,11 @@ export const RichEditor = memo(function RichEditor({
       notePath,
       placeholder,
       codeTheme,
+      checksSpelling,
       onTableAction: setTableAction,
     })
     editor.tiptap.setEditable(editable, false)
-  }, [editor, t, notePath, placeholder, codeTheme, editable])
+  }, [editor, t, notePath, placeholder, codeTheme, checksSpelling, editable])
 
   useEditorHandle(ref, editor, container)
   const outline = useOutline(editor, container, isOutlineShown)

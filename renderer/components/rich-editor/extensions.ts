@@ -24,6 +24,7 @@ export interface EditorSurroundings {
   label?: string
   placeholder?: string
   codeTheme: string
+  checksSpelling?: boolean
   /** Where the note lies, for pictures beside it. */
   notePath?: string
   onTableAction: (action: TableAction) => void

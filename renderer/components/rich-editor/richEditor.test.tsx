@@ -1,6 +1,10 @@
+import { mainProcess } from '@renderer/services/testing'
+
 import { createRef } from 'react'
 import { expect, it, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
+
+import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { renderUi } from '../kit/testing'
 import { RichEditor, type RichEditorHandle } from '.'
@@ -72,6 +76,17 @@ it.each([
   for (const end = performance.now() + 200; performance.now() < end;);
   await Promise.all(sent)
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(markdown)
+})
+
+it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {
+  const { onChange } = await open('')
+  mainProcess.setPreference('app.spell_check.enabled', true)
+  await expect.poll(() => preferenceService.peek('app.spell_check.enabled')).toBe(true)
+  const onInput = vi.fn()
+  document.addEventListener('input', onInput, { once: true })
+  await userEvent.keyboard('wrng')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('wrng\n')
+  expect(onInput).toHaveBeenCalled()
 })
 
 it('hands links of a note that is read to the page, and leads the window nowhere', async () => {
