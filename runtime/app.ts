@@ -151,6 +151,10 @@ class App implements RuntimeApp {
 
   // ---- the end ------------------------------------------------------------------------------------------
 
+  whenHeard = async (): Promise<void> => {
+    if (this.desk) await runningGate().whenHeard()
+  }
+
   quit(): void {
     if (this.isQuitting) return
     this.isQuitting = true

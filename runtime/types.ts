@@ -112,6 +112,8 @@ export interface RuntimeApp {
    * handed this start's arguments, and this process should end.
    */
   requestSingleInstanceLock(userData: string): Promise<boolean>
+  /** Resolves when what windows said right before their end has arrived, which may be after "closed" and "will-quit". */
+  whenHeard(): Promise<void>
   /** Asks politely: "before-quit", closing all windows, "will-quit", then the exit. */
   quit(): void
   /** Ends browser and process at once. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { app, dialogs, messages, type Page } from '@runtime'
 
@@ -27,6 +28,8 @@ const logger = loggerService.withContext('Application')
 
 /** The longest a shutdown may take; jobs, sessions and services share it. */
 export const SHUTDOWN_TIMEOUT_MS = 10_000
+/** What windows said right before their end is still to be done, and may be this late. */
+const LAST_WORDS_MS = 1000
 
 interface RelaunchOptions {
   execPath?: string
@@ -277,6 +280,7 @@ class Application {
     } catch (error) {
       logger.warn('bootConfig flush error:', error)
     }
+    await Promise.race([app.whenHeard(), delay(LAST_WORDS_MS, undefined, { ref: false })])
     await LifecycleManager.getInstance().stopAll()
     await LifecycleManager.getInstance().destroyAll()
     logger.info(`Shutdown complete (${formatDuration(performance.now() - start)})`)

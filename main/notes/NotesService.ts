@@ -1,10 +1,13 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
+import { app } from '@runtime'
+
 import type { NoteSearchOptions } from '@shared/ipc/notes'
 
 import { application } from '../core/application'
 import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
+import { refusePrivateFiles } from '../files/pageAccess'
 import { createNote, type ImportedFile, importNotes, type LastDraft, storeLast } from './noteFiles'
 import { NoteSearch, type SearchResult } from './searchNotes'
 
@@ -12,8 +15,6 @@ const logger = loggerService.withContext('NotesService')
 
 /** So long may a page take to store what was just typed, when the program ends. */
 const LAST_WORDS_MS = 1500
-/** What a window said right before its end may still be on its way. */
-const ON_ITS_WAY_MS = 50
 
 /** A window in which notes are written. */
 interface Writer {
@@ -33,7 +34,7 @@ export class NotesService extends BaseService {
         const writer = this.writers.get(id)
         this.writers.delete(id)
         writer?.search.stop()
-        setTimeout(() => writer?.stored.resolve(), ON_ITS_WAY_MS)
+        void app.whenHeard().then(writer?.stored.resolve)
       }),
     )
   }
@@ -67,9 +68,11 @@ export class NotesService extends BaseService {
     return this.getWriter(windowId).search.search(folder, keyword, options) satisfies Promise<SearchResult>
   }
 
-  create = (folder: string, name: string, text: string) => this.untilStored(createNote(folder, name, text))
-  import = (folder: string, files: readonly ImportedFile[]) => this.untilStored(importNotes(folder, files))
-  storeLast = (draft: LastDraft) => this.untilStored(storeLast(draft))
+  create = (folder: string, name: string, text: string) =>
+    this.untilStored([folder], () => createNote(folder, name, text))
+  import = (folder: string, files: readonly ImportedFile[]) =>
+    this.untilStored([folder, ...files.map(({ path }) => path)], () => importNotes(folder, files))
+  storeLast = (draft: LastDraft) => this.untilStored([draft.path], () => storeLast(draft))
 
   private getWriter(windowId: string): Writer {
     const writer = this.writers.get(windowId) ?? {
@@ -80,7 +83,9 @@ export class NotesService extends BaseService {
     return writer
   }
 
-  private untilStored<Result>(work: Promise<Result>): Promise<Result> {
+  /** The program doesn't end before, from the first look at the files on. */
+  private untilStored<Result>(files: readonly string[], store: () => Promise<Result>): Promise<Result> {
+    const work = refusePrivateFiles(...files).then(store)
     const forget = () => void this.storing.delete(work)
     this.storing.add(work)
     work.then(forget, forget)

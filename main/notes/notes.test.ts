@@ -7,7 +7,11 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { application } from '../core/application'
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
+import { IpcApiService } from '../core/ipc/IpcApiService'
+import { WindowManager } from '../services/windows/WindowManager'
 import { createNote, importNotes, storeLast } from './noteFiles'
+import { notesHandlers } from './notesHandlers'
+import { NotesService } from './NotesService'
 import { NoteSearch } from './searchNotes'
 
 let app: TestApp<{}>
@@ -80,6 +84,20 @@ it('stores the last text in its file, or beside it when somebody else has writte
   writeFileSync(path.resolve(at()), '')
   const place = await storeLast({ ...last, data: bytes('late') })
   expect(place).toBe(path.join(application.getPath('feature.notes.data'), 'Plan.md'))
+})
+
+it('has the last text stored when the program ends in the same moment', async () => {
+  put('Plan.md', 'old')
+  const file = at('Plan.md') as AbsoluteFilePath
+  const draft = {
+    path: file,
+    data: new TextEncoder().encode('new'),
+    expectedVersion: await readFileVersion(file),
+  }
+  const ending = await testApp({ services: { IpcApiService, WindowManager, NotesService } })
+  void notesHandlers['notes.store_last'](draft, { senderId: null })
+  await ending.stop()
+  expect(readFileSync(file, 'utf8')).toBe('new')
 })
 
 it('gives notes names with which they are shown', async () => {

@@ -18,16 +18,7 @@ export const notesHandlers: HandlersOf<typeof notesRoutes> = {
     await refusePrivateFiles(folder)
     return service().search(callerOf(context), folder, keyword, options)
   },
-  'notes.create': async ({ folder, name, text }) => {
-    await refusePrivateFiles(folder)
-    return service().create(folder, name, text)
-  },
-  'notes.import': async ({ folder, files }) => {
-    await refusePrivateFiles(folder, ...files.map(({ path }) => path))
-    return service().import(folder, files)
-  },
-  'notes.store_last': async (draft) => {
-    await refusePrivateFiles(draft.path)
-    return service().storeLast(draft)
-  },
+  'notes.create': ({ folder, name, text }) => service().create(folder, name, text),
+  'notes.import': ({ folder, files }) => service().import(folder, files),
+  'notes.store_last': (draft) => service().storeLast(draft),
 }

@@ -34,6 +34,8 @@ export interface Gate {
   reroute(): void
   /** Lets a page in. Its scripts reach everything guarded below the given address. */
   admit(visitor: Visitor): { guarded: string; connection: PageConnection; dismiss(): void }
+  /** Resolves when the last words of all pages that are gone have arrived. */
+  whenHeard(): Promise<void>
   close(): void
 }
 
@@ -46,6 +48,7 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
   const ownHost = new URL(addresses.origin).hostname
   const credential = createCredential()
   const admissions = new Map<string, Admission>()
+  const lastWords = new Set<Promise<void>>()
   let sockets: Promise<WebSocketServer> | undefined
   /** Loads with the first page; sooner, the browser would have to wait for it. */
   const openSockets = () =>
@@ -166,10 +169,12 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
         connection,
         dismiss() {
           admissions.delete(token)
-          connection.finish()
+          const heard = connection.finish().finally(() => lastWords.delete(heard))
+          lastWords.add(heard)
         },
       }
     },
+    whenHeard: () => Promise.all(lastWords).then(() => {}),
     close() {
       server.close()
       server.closeAllConnections()

@@ -69,9 +69,11 @@ export class PageConnection {
     socket.on('error', () => socket.terminate())
   }
 
-  /** The page is gone, and its last words may still be on their way. */
-  finish(): void {
+  /** The page is gone, and its last words may still be on their way: resolves when they have arrived. */
+  finish(): Promise<void> {
+    const { socket } = this
     setTimeout(() => this.endSocket(), LAST_WORDS_MS).unref()
+    return new Promise((resolve) => (socket ? socket.once('close', () => resolve()) : resolve()))
   }
 
   private endSocket(): void {

@@ -148,13 +148,20 @@ it('tells of a close also when the browser has not asked', async () => {
 
 it('hears the last words of a page that closes', async () => {
   const window = await freshWindow()
-  const heard = new Promise<unknown>((resolve) => messages.on('bye', (_event, words) => resolve(words)))
+  const heard = vi.fn()
+  messages.on('bye', heard)
   const stop = messages.handle('hello', () => {})
   await window.page.executeScript(`addEventListener('pagehide', () => api.send('bye', 'draft'))`)
   await window.page.executeScript(`api.invoke('hello')`) // Its connection may open later than the page.
   stop()
+  // They come another way than the news that the window is gone, and here they take longer.
+  signalProcesses(NETWORK, 'SIGSTOP')
   window.close()
-  expect(await heard).toBe('draft')
+  await next(window, 'closed')
+  expect(heard).not.toHaveBeenCalled()
+  signalProcesses(NETWORK, 'SIGCONT')
+  await app.whenHeard()
+  expect(heard).toHaveBeenCalledExactlyOnceWith(expect.anything(), 'draft')
 })
 
 it('knows a close from a reload and from a step within the page', async () => {
@@ -242,7 +249,7 @@ it('lets a sign-in page talk to its opener whatever it forbids, and opens nothin
 it('tells of a page that crashes, and loads it again', async () => {
   const { page } = await freshWindow()
   const crashed = next(page, 'crashed')
-  killProcesses('--type=renderer')
+  signalProcesses('--type=renderer', 'SIGKILL')
   expect(await crashed).toMatchObject({ reason: expect.stringMatching(/crash|kill/) })
   const loaded = next(page, 'did-finish-load')
   page.reload()
@@ -253,7 +260,7 @@ it('tells of a page that crashes, and loads it again', async () => {
 it("goes on when the browser's network process has died", async () => {
   const { page } = await freshWindow()
   const stop = messages.handle('ping', () => 'pong')
-  killProcesses('network.mojom.NetworkService')
+  signalProcesses(NETWORK, 'SIGKILL')
   expect(await page.executeScript(`api.invoke('ping')`)).toBe('pong')
   stop()
 })
@@ -344,9 +351,11 @@ it('knows its size, state and focus, and tells of changes', async () => {
   expect(told).toEqual(['blur', 'maximize', 'unmaximize', 'resize', 'hide'])
 })
 
-/** Kills a part of the browser, as the system does when memory runs out. */
-function killProcesses(kind: string): void {
+const NETWORK = 'network.mojom.NetworkService'
+
+/** Kills a part of the browser, as the system does when memory runs out, or has it wait. */
+function signalProcesses(kind: string, signal: NodeJS.Signals): void {
   const processes = execFileSync('ps', ['-eo', 'pid,args']).toString().split('\n')
   const own = processes.filter((line) => line.includes(kind) && line.includes(profile))
-  for (const line of own) process.kill(Number.parseInt(line), 'SIGKILL')
+  for (const line of own) process.kill(Number.parseInt(line), signal)
 }

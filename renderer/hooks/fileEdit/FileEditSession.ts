@@ -53,6 +53,7 @@ export class FileEditSession {
   private loads = 0
   private timer: { due: number; id: number } | undefined
   private saving: Promise<void> | undefined
+  private loading: Promise<void> | undefined
   /** An editor has changed, and not yet been asked for its text. */
   private readDraft: (() => string) | undefined
   /** The file is on its way to another place, or somebody else stores the draft. */
@@ -79,7 +80,7 @@ export class FileEditSession {
     this.enlist() // A view that was hidden comes back to the session that it had.
     if (this.views === 1) {
       if (this.model) void this.refresh()
-      else void this.load()
+      else void this.loadOnce()
     }
     return () => {
       this.take()
@@ -232,6 +233,11 @@ export class FileEditSession {
   private leaveList(): void {
     const key = keyOf(this.handle)
     if (sessions.get(key) === this) sessions.delete(key)
+  }
+
+  /** A view that comes back while the file is still read must not read it again, over what is typed by then. */
+  private loadOnce(): Promise<void> {
+    return (this.loading ??= this.load().finally(() => (this.loading = undefined)))
   }
 
   private async load(): Promise<void> {
