@@ -124,6 +124,12 @@ it('leaves out what is blank, unless thoughts come with it', async () => {
   expect(prompt.map(({ content }) => content.length)).toEqual([1, 2])
 })
 
+it('keeps two answers apart whose question between them was deleted', async () => {
+  const answer = (said: string): ChatMessage => ({ id: said, role: 'assistant', parts: [text(said)] })
+  const prompt = await toModelPrompt([user(text('Hi')), answer('One.'), answer('Two.'), user(text('So?'))])
+  expect(prompt[1]!.content).toMatchObject([{ text: 'One.' }, { text: '\n\nTwo.' }])
+})
+
 it('asks for no consent any more that was wanted before the newest question, however long ago', async () => {
   const answer = (...parts: MessagePart[]): ChatMessage => ({ id: '2', role: 'assistant', parts })
   const asked: MessagePart = {

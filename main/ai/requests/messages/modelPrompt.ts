@@ -98,12 +98,16 @@ export function coalesceConsecutiveSameRole(messages: readonly ModelMessage[]): 
         content: `${last.content as string}\n\n${message.content}`,
       } as ModelMessage
     } else {
-      const content = [...partsOf(last), ...partsOf(message)]
-      merged[merged.length - 1] = { ...last, content } as ModelMessage
+      const [said, more] = [partsOf(last), partsOf(message)]
+      const first = more[0]
+      // Many services get all that an assistant has said as one text.
+      const isGlued = message.role === 'assistant' && said.at(-1)?.type === 'text' && first?.text
+      if (isGlued) more[0] = { ...first, text: `\n\n${first.text}` }
+      merged[merged.length - 1] = { ...last, content: [...said, ...more] } as ModelMessage
     }
   }
   return merged
 }
 
-const partsOf = ({ content }: ModelMessage): readonly unknown[] =>
-  typeof content === 'string' ? [{ type: 'text', text: content }] : content
+const partsOf = ({ content }: ModelMessage): { type: string; text?: string }[] =>
+  typeof content === 'string' ? [{ type: 'text', text: content }] : [...content]

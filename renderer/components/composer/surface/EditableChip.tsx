@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, toast } from '@renderer/components/kit'
+import { Button, toast } from '@renderer/components/kit'
 
 import type { ComposerAttachment } from '../attachments/attachment'
 import { createPastedContent } from '../clipboard/paste'
@@ -24,7 +24,7 @@ export function EditableChip({ editor, chip }: EditableChipProps) {
     <ComposerTokenView
       token={token}
       selected={isSelected}
-      className={cn(editor.isAwaited(token) && 'animate-pulse', token.kind === 'quote' && 'mr-1.5')}
+      className={editor.isAwaited(token) ? 'animate-pulse' : undefined}
       onRemove={() => editor.removeChip(chip)}
       removeLabel={t('chat.input.remove_token', { name: token.label })}
       secondaryAction={<PasteAsTextButton editor={editor} chip={chip} />}

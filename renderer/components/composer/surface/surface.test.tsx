@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser'
 
 import { renderUi } from '@renderer/components/kit/testing'
 import { cacheService } from '@renderer/services/cache/CacheService'
+import { receiveQuotes } from '@renderer/services/quotes'
 
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerDraft } from '../document/draft'
@@ -57,6 +58,18 @@ it('takes a token out of the text by the keyboard and by its button', async () =
   await field().getByText('B0').hover()
   await field().getByRole('button', { name: 'Remove B0' }).click()
   expect(editor.draft).toEqual({ text: ' ', tokens: [] })
+})
+
+it('begins a quotation on a line of its own, without the blank ones around it', async () => {
+  const on = vi.spyOn(window.runtime.ipc, 'on')
+  const stop = receiveQuotes(() => {})
+  const quote = on.mock.calls[0]![1] as (event: object, text: string) => void
+  const { editor } = await open()
+  quote({}, '\n  one\ntwo\n\n')
+  await userEvent.keyboard('Who?')
+  quote({}, 'three')
+  expect(editor.getText()).toBe('>   one\n> two\n\nWho?\n> three\n\n')
+  stop()
 })
 
 it('walks through what was sent, and comes back to the draft', async () => {

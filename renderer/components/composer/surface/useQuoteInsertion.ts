@@ -12,7 +12,8 @@ const createQuoteToken = (text: string, label: string): ComposerToken => ({
   id: `quote:${uuid()}`,
   kind: 'quote',
   label,
-  promptText: `${text.replaceAll(/^/gm, '> ')}\n\n`,
+  // What is selected with three clicks ends in empty lines.
+  promptText: `${text.replaceAll(/^\s*\n|\s+$/g, '').replaceAll(/^/gm, '> ')}\n\n`,
 })
 
 /** Text that the user quotes, here or in another window, stands at the cursor. */
@@ -21,8 +22,10 @@ export function useQuoteInsertion(editor: ComposerEditor): void {
   useEffect(
     () =>
       takeQuotes((text) => {
-        const token = createQuoteToken(text, t('selection.action.builtin.quote'))
-        editor.insertContent([createComposerTokenNode(token)])
+        const token = createComposerTokenNode(createQuoteToken(text, t('selection.action.builtin.quote')))
+        // Within a line, it would be no quotation.
+        const isWithinLine = /[^\n]$/.test(editor.getText().slice(0, editor.getCursorOffset()))
+        editor.insertContent(isWithinLine ? [{ type: 'hardBreak' }, token] : [token])
         editor.focus()
       }),
     [editor, t],

@@ -237,6 +237,7 @@ export function QuoteComposerToken(props: ComposerTokenChipProps) {
     <ActiveComposerToken
       maxWidthClassName={CHIP_WIDTH}
       {...props}
+      className={cn('mr-1.5', props.className)}
       interactionProps={readOnly && quoted ? { tabIndex: 0, 'aria-label': token.label } : undefined}
     />
   )
