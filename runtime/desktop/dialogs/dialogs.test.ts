@@ -3,9 +3,10 @@ import os from 'node:os'
 import path from 'node:path'
 
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 
 import { profile, startRuntime } from '../../fixtures/runtime'
+import { createWindow } from '../../windows/index'
 import { dialogs } from './index'
 
 let folder: string
@@ -41,8 +42,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 const seen = new Set<Page>()
 
-/** The page of the dialog that was just asked for, ready for keys. */
-async function openedPage(): Promise<Page> {
+async function newPage(): Promise<Page> {
   const find = () =>
     browser
       .contexts()[0]!
@@ -50,6 +50,12 @@ async function openedPage(): Promise<Page> {
       .find((page) => !seen.has(page))
   const page = await vi.waitUntil(find)
   seen.add(page)
+  return page
+}
+
+/** The page of the dialog that was just asked for, ready for keys. */
+async function openedPage(): Promise<Page> {
+  const page = await newPage()
   await page.waitForFunction(() => document.activeElement !== document.body)
   return page
 }
@@ -121,6 +127,17 @@ it('chooses the folder that is open, also a new one', async () => {
   await page.getByRole('button', { name: 'drafts' }).waitFor()
   await press(page, 'Enter')
   expect(await answer).toEqual({ canceled: false, filePaths: [path.join(folder, 'drafts')] })
+})
+
+it('lets nobody choose twice at the same time in one window', async () => {
+  const parent = createWindow({ show: false })
+  onTestFinished(() => parent.destroy())
+  await newPage()
+  const options = { defaultPath: folder, properties: ['openDirectory' as const] }
+  const answer = dialogs.showOpenDialog(options, parent)
+  expect(await dialogs.showOpenDialog(options, parent)).toEqual({ canceled: true, filePaths: [] })
+  await press(await openedPage(), 'Enter')
+  expect(await answer).toEqual({ canceled: false, filePaths: [folder] })
 })
 
 it('asks before a saved file replaces another one', async () => {

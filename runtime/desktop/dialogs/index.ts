@@ -118,8 +118,26 @@ interface PickerOptions {
 type Picked = { path: string } | { folder: string; names: string[] }
 
 let lastFolder = ''
+/** Windows in which somebody chooses files right now. */
+const choosing = new Set<AppWindow>()
 
 async function pickFiles(
+  title: string,
+  options: PickerOptions,
+  parent?: AppWindow,
+): Promise<string[] | null> {
+  if (!parent) return showPicker(title, options)
+  // A double click asks twice, but chooses once. The dialog that is open has come to the front by itself.
+  if (choosing.has(parent)) return null
+  choosing.add(parent)
+  try {
+    return await showPicker(title, options, parent)
+  } finally {
+    choosing.delete(parent)
+  }
+}
+
+async function showPicker(
   title: string,
   options: PickerOptions,
   parent?: AppWindow,
