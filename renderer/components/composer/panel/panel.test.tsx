@@ -91,6 +91,25 @@ it('lets several things be chosen in a list of its own, and stays closed after E
   expect(editor.getText()).toBe('a/b')
 })
 
+it('keeps what was chosen before, and takes what is written afterwards for the message', async () => {
+  const editor = new ComposerEditor()
+  const tokens: ComposerTool[] = ['Law', 'Recipes'].map((label) => ({
+    id: label,
+    label,
+    keepsPanelOpen: true,
+    run: () => editor.insertToken({ id: label, kind: 'knowledge', label }),
+  }))
+  const bases = [{ id: 'Bases', label: 'Bases', items: tokens }]
+  await renderUi(<Scene editor={editor} menus={[{ trigger: '#', label: 'More', items: bases }]} />)
+  await field.click()
+  await userEvent.keyboard('#{Enter}')
+  await list.getByRole('option', { name: 'Law' }).click()
+  await userEvent.keyboard('rec{Enter}')
+  await expect.poll(() => editor.tokens.map(({ label }) => label)).toEqual(['Law', 'Recipes'])
+  await userEvent.keyboard('Why?{Enter}')
+  expect(send).toHaveBeenLastCalledWith(expect.stringContaining('Why?'))
+})
+
 it('shows only what was found for the last search, and says when nothing could be asked', async () => {
   const answers = new Map<string, (tools: ComposerTool[]) => void>()
   const search = vi.fn((query: string) => {

@@ -18,6 +18,8 @@ interface Opened {
   anchor: number
   /** The character that opened it, while it stands in the text. */
   trigger: string
+  /** Something was chosen, and more may be. */
+  hasChosen?: boolean
 }
 
 const NOTHING: readonly ComposerTool[] = []
@@ -41,8 +43,10 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   const { t } = useTranslation()
   const toPinyin = usePinyin(query)
   const rows = [...searchTools(given, query, toPinyin), ...(found ?? NOTHING)]
+  // Sentences, and words after a choice, are the message itself when they find nothing.
+  const isMessage = query.trim() !== '' && (opened?.hasChosen || /\S\s/.test(query))
   // A list that was opened on purpose says that it is empty.
-  if (rows.length === 0 && opened?.path.length && !(search && !found)) {
+  if (rows.length === 0 && opened?.path.length && !(search && !found) && !isMessage) {
     rows.push({ id: 'empty', label: t('common.no_results'), isDisabled: true })
   }
   // What was found stands where it was found; without a search some rows stand below all others.
@@ -77,9 +81,12 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
       setActiveId(undefined)
       return
     }
-    if (item.keepsPanelOpen) setOpened({ ...opened, trigger: '' })
-    else close()
+    if (!item.keepsPanelOpen) close()
     item.run?.({ editor })
+    if (!item.keepsPanelOpen) return
+    // What was chosen may stand in the text now, and isn't part of the next search.
+    setOpened({ ...opened, anchor: editor.getCursorOffset(), trigger: '', hasChosen: true })
+    setQuery('')
   }
 
   const follow = useEffectEvent((isTyped: boolean) => {
