@@ -67,6 +67,7 @@ export function PaintingComposer({
         <textarea
           ref={field}
           autoFocus
+          dir="auto"
           rows={1}
           value={prompt}
           aria-label={t('paintings.prompt_placeholder')}

@@ -58,6 +58,7 @@ export function TranslateInputPane({
         {...field}
         ref={scrollRef}
         autoFocus
+        dir="auto"
         value={text}
         aria-label={t('translate.input.placeholder')}
         placeholder={t('translate.input.placeholder')}

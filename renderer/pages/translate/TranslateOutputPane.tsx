@@ -39,7 +39,7 @@ export function TranslateOutputPane({
       return enableMarkdown ? (
         renderedMarkdown
       ) : (
-        <div className="wrap-anywhere whitespace-pre-wrap">{translatedContent}</div>
+        <div className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">{translatedContent}</div>
       )
     }
     if (!translating) {

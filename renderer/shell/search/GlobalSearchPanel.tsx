@@ -230,6 +230,7 @@ export function GlobalSearchPanel({ onClose }: { onClose: () => void }) {
         )}
         <input
           autoFocus
+          dir="auto"
           role="combobox"
           aria-expanded
           aria-controls="global-search-list"

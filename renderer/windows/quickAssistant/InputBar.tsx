@@ -26,6 +26,7 @@ export function InputBar({ text, model, placeholder, loading, isShown, onKeyDown
       {model && <ModelAvatar model={model} size={30} />}
       <input
         ref={input}
+        dir="auto"
         value={text}
         placeholder={placeholder}
         aria-label={placeholder}

@@ -51,7 +51,9 @@ export default function TranslateWindow({ text, onProgress }: TranslateWindowPro
       </div>
       {result ? (
         <Scrollbar className="min-h-0 flex-1">
-          <p className="text-sm wrap-anywhere whitespace-pre-wrap select-text">{result}</p>
+          <p className="text-sm wrap-anywhere whitespace-pre-wrap select-text [unicode-bidi:plaintext]">
+            {result}
+          </p>
         </Scrollbar>
       ) : (
         <p className="text-sm text-muted-foreground italic">{t('translate.output.placeholder')}...</p>

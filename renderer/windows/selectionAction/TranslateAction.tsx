@@ -46,7 +46,7 @@ export function TranslateAction({ action, text }: ActionProps) {
         </div>
       }
     >
-      <div className="wrap-anywhere whitespace-pre-wrap">{result}</div>
+      <div className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">{result}</div>
       {isLoading && !result && <LoadingIcon size={16} className="text-muted-foreground" />}
       {error !== undefined && (
         <p role="alert" className="text-destructive">

@@ -73,6 +73,7 @@ export function InputGroupAddon({
 export function InputGroupInput({ className, ...rest }: ComponentProps<'input'>) {
   return (
     <input
+      dir="auto"
       className={cn(
         'h-full w-full min-w-0 flex-1 bg-transparent px-2.5 outline-none disabled:cursor-not-allowed',
         className,

@@ -40,6 +40,7 @@ export function TextareaInput({
   return (
     <textarea
       data-slot="textarea-input"
+      dir="auto"
       {...mergeUiProps(rest, 'ui.textarea-input part:textarea-input')}
       maxLength={maxLength}
       aria-invalid={hasError}
