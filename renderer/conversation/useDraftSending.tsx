@@ -30,7 +30,8 @@ interface DraftSendingOptions {
 export function useDraftSending(options: DraftSendingOptions) {
   const { topicId, editor, isTurnActive, modelIds, accessiblePaths, onSend, onStop } = options
   const { t } = useTranslation()
-  const { queue, items, isPaused } = useFollowupQueue(topicId, sendFollowup)
+  const { queue, items, ...waiting } = useFollowupQueue(topicId, sendFollowup)
+  const isPaused = waiting.isPaused || (waiting.isStopped ?? false)
   const [isSending, setIsSending] = useState(false)
 
   /** Before what was written meanwhile. */
@@ -57,6 +58,7 @@ export function useDraftSending(options: DraftSendingOptions) {
   }
   const stop = () => {
     if (!isTurnActive) return
+    queue.stop()
     onStop().catch((error: unknown) =>
       toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
     )

@@ -1,3 +1,4 @@
+import type { StreamStatus } from '@shared/data/cache'
 import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
 
@@ -24,6 +25,8 @@ export interface Followup {
 interface State {
   items: readonly Followup[]
   isPaused: boolean
+  /** The answer was stopped for which these waited. They go on with the next one, or when they are told to. */
+  isStopped?: boolean
   /** When the answer was complete that a message has followed already: each answer is followed by one. */
   servedAt?: number
 }
@@ -53,7 +56,7 @@ export class FollowupQueue {
     window.addEventListener('storage', ({ key }) => key === this.#key && this.#tell())
     cacheService.subscribe(`topic.stream.statuses.${topicId}`, () => void this.#goOn())
     void this.#goOn()
-    cacheService.onSharedCacheReady(() => void this.#goOnAfterRestart())
+    cacheService.onSharedCacheReady(() => void this.#beginAnew([undefined]))
   }
 
   /** The same until it changes. */
@@ -82,10 +85,20 @@ export class FollowupQueue {
 
   /** Something else follows the answer that was complete last. */
   serve = (): void => {
-    this.#servedAt = cacheService.getShared(`topic.stream.statuses.${this.topicId}`)?.lastCompletedAt
+    this.#servedAt = this.#status?.lastCompletedAt
+    if (this.getState().isStopped) this.#change({ isStopped: false })
   }
 
-  setPaused = (isPaused: boolean): void => this.#change({ isPaused })
+  setPaused = (isPaused: boolean): void => {
+    const { isStopped } = this.getState()
+    this.#change({ isPaused, isStopped: false })
+    if (isStopped && !isPaused) void this.#beginAnew([undefined, 'aborted', 'error'])
+  }
+
+  /** The person stops the answer, and wants nothing else to begin. */
+  stop = (): void => {
+    if (this.getState().items.length > 0) this.#change({ isStopped: true })
+  }
 
   /** Takes one out; undefined when it has just been sent. */
   take = (id: string): Promise<Followup | undefined> =>
@@ -114,25 +127,28 @@ export class FollowupQueue {
     })
   }
 
-  /** The answer for which these waited went away with the program. */
-  async #goOnAfterRestart(): Promise<void> {
-    const isForgotten = () => {
-      const { items, isPaused } = this.getState()
-      const record = cacheService.getShared(`topic.stream.statuses.${this.topicId}`)
-      return items.length > 0 && !isPaused && !record
+  /** Sends the first without an answer that it follows: that one went away with the program, or was stopped. */
+  async #beginAnew(after: readonly (StreamStatus['status'] | undefined)[]): Promise<void> {
+    const isAlone = () => {
+      const { items, isPaused, isStopped } = this.getState()
+      return items.length > 0 && !isPaused && !isStopped && after.includes(this.#status?.status)
     }
-    if (!isForgotten()) return
+    if (!isAlone()) return
     await this.#alone(async () => {
-      if (isForgotten()) await this.#sendItem(this.getState().items[0]!)
+      if (isAlone()) await this.#sendItem(this.getState().items[0]!)
     })
   }
 
   /** When the answer was complete that the first message follows. */
   #isDue(): number | undefined {
-    const { items, isPaused, servedAt } = this.getState()
-    const record = cacheService.getShared(`topic.stream.statuses.${this.topicId}`)
-    if (items.length === 0 || isPaused || record?.status !== 'done') return undefined
+    const { items, isPaused, isStopped, servedAt } = this.getState()
+    const record = this.#status
+    if (items.length === 0 || isPaused || isStopped || record?.status !== 'done') return undefined
     return [servedAt, this.#servedAt].includes(record.lastCompletedAt) ? undefined : record.lastCompletedAt
+  }
+
+  get #status(): StreamStatus | undefined | null {
+    return cacheService.getShared(`topic.stream.statuses.${this.topicId}`)
   }
 
   async #sendItem({ id, ...followup }: Followup): Promise<void> {

@@ -75,6 +75,24 @@ it('goes on after a restart, which no answer has outlived', async () => {
   expect(texts(send)).toEqual(['a'])
 })
 
+it('waits after a stop, also after a restart, until it is told to go on', async () => {
+  const send = vi.fn<SendFollowup>(async () => true)
+  const { queue, answer } = open(send)
+  for (const text of ['a', 'b']) queue.enqueue(draft(text))
+  queue.stop()
+  answer('aborted')
+  localStorage.setItem(followupsKeyOf('stopped'), JSON.stringify(queue.getState()))
+  const restarted = new FollowupQueue('stopped', send)
+  await navigator.locks.query()
+  expect(send).not.toHaveBeenCalled()
+
+  for (const each of [queue, restarted]) {
+    each.setPaused(false)
+    await vi.waitFor(() => expect(each.getState().items).toHaveLength(1))
+  }
+  expect(texts(send)).toEqual(['a', 'a'])
+})
+
 it('keeps what could not be sent, and gives back nothing that is on its way', async () => {
   const sent = Promise.withResolvers<boolean>()
   const send = vi.fn<SendFollowup>().mockResolvedValueOnce(false).mockReturnValueOnce(sent.promise)
