@@ -90,7 +90,8 @@ export function AppShellTabBar() {
         ref={strip}
         role="tablist"
         aria-label={t('tab.list')}
-        className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto px-1 [scrollbar-width:none]"
+        // High enough for the frames of tabs that the keyboard has reached.
+        className="-my-1 flex min-w-0 flex-1 items-center gap-1 overflow-x-auto p-1 [scrollbar-width:none]"
         onKeyDown={walkTabs}
         onMouseLeave={thaw}
       >

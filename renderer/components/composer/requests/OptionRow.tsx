@@ -35,7 +35,7 @@ export function OptionRow({
       aria-pressed={isSelected}
       disabled={disabled}
       className={cn(
-        'group flex min-h-11 w-full items-center gap-3 rounded-xl px-3 py-1.5 text-left text-sm hover:bg-accent disabled:opacity-50',
+        'group flex min-h-11 w-full items-center gap-3 rounded-xl px-3 py-1.5 text-left text-sm -outline-offset-2 hover:bg-accent disabled:opacity-50',
         isSelected && 'bg-accent',
       )}
       onClick={({ detail }) => {

@@ -42,7 +42,7 @@ export function MenuItem({
       data-variant={variant}
       data-active={active}
       className={cn(
-        'flex h-8 w-full shrink-0 items-center gap-2 rounded-md px-2 text-left text-sm select-none',
+        'flex h-8 w-full shrink-0 items-center gap-2 rounded-md px-2 text-left text-sm -outline-offset-2 select-none',
         'transition-colors hover:bg-accent data-[active=true]:bg-secondary data-[active=true]:font-medium',
         'disabled:pointer-events-none disabled:opacity-50',
         '[&_svg]:shrink-0 [&_svg[width="24"]:not([class*="size-"])]:size-4 [&_svg:not([class*="text-"])]:text-icon',

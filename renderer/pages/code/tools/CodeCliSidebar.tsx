@@ -49,7 +49,7 @@ export function CodeCliSidebar({
               type="button"
               aria-current={isSelected ? 'page' : undefined}
               className={cn(
-                'flex min-h-11 w-full items-center gap-2.5 rounded-md px-2 py-1.5 text-left',
+                'flex min-h-11 w-full items-center gap-2.5 rounded-md px-2 py-1.5 text-left -outline-offset-2',
                 isSelected ? 'bg-sidebar-accent' : 'hover:bg-sidebar-accent/60',
               )}
               onClick={() => onSelectTool(id)}
