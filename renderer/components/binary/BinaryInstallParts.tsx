@@ -33,7 +33,7 @@ interface FailureRowProps {
 export function BinaryInstallFailureRow({ error, onShowError }: FailureRowProps) {
   const { t } = useTranslation()
   return (
-    <Tooltip content={error}>
+    <Tooltip content={error} fullWidthTrigger>
       <button
         type="button"
         data-ui="ui.binary-install-failure-row"
