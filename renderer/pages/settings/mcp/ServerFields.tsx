@@ -22,7 +22,7 @@ import {
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 
 import { registryForCommand } from './registries'
-import type { McpServerFormValues } from './serverForm'
+import { beginsWithName, HEADER_SEPARATOR, type McpServerFormValues } from './serverForm'
 import { typeLabelKeys } from './typeLabels'
 
 type TextField = {
@@ -69,12 +69,21 @@ function TextRow({ name, label, help, required, onEdit, ...input }: RowProps) {
   )
 }
 
-function LinesRow({ name, label, help, placeholder }: RowProps) {
+interface LinesRowProps extends RowProps {
+  /** Stands between the name and the value of each line. */
+  separator?: RegExp
+}
+
+function LinesRow({ name, label, help, placeholder, separator }: LinesRowProps) {
+  const { t } = useTranslation()
   return (
     <FormField<McpServerFormValues, typeof name>
       name={name}
-      render={({ field }) => (
-        <SettingRow label={label} help={help} className="items-start">
+      rules={{
+        validate: (value) => !separator || beginsWithName(value, separator) || t('settings.mcp.name_missing'),
+      }}
+      render={({ field, fieldState }) => (
+        <SettingRow label={label} help={help} error={fieldState.error?.message} className="items-start">
           {(ids) => (
             <TextareaInput
               {...ids}
@@ -83,6 +92,7 @@ function LinesRow({ name, label, help, placeholder }: RowProps) {
               rows={3}
               spellCheck={false}
               wrap="off"
+              aria-invalid={fieldState.invalid}
               className={`max-h-60 font-mono text-xs ${controlClassName}`}
             />
           )}
@@ -116,6 +126,7 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
       label={t(isPackage ? 'settings.mcp.packageConfig' : 'settings.mcp.env')}
       help={t('settings.mcp.envHelp')}
       placeholder={'API_KEY=…'}
+      separator={/=/}
     />
   )
   return (
@@ -145,6 +156,7 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
               label={t('settings.mcp.headers')}
               help={t('settings.mcp.headersHelp')}
               placeholder="Authorization=Bearer …"
+              separator={HEADER_SEPARATOR}
             />
           </>
         )}

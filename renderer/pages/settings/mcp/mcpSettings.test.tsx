@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest'
 
 import { getServersFromJson } from './list/ImportDialog'
 import { mergeServerLogs } from './server/serverLogs'
-import { parseKeyValues, toMcpFormDefaultValues, toMcpServerFields } from './serverForm'
+import { beginsWithName, parseKeyValues, toMcpFormDefaultValues, toMcpServerFields } from './serverForm'
 import { includeKeywords, isSameMcpServerCandidate, resolveMcpPackageIconUrl } from './servers'
 
 describe('the form', () => {
@@ -34,6 +34,8 @@ describe('the form', () => {
       Authorization: 'Bearer a=b',
       'X-Key': '1',
     })
+    const texts = ['', '\nKEY=1', 'KEY=a\nb', 'KEY 1', '=1\nKEY=2']
+    expect(texts.filter((text) => !beginsWithName(text))).toEqual(['KEY 1', '=1\nKEY=2'])
   })
 })
 

@@ -63,7 +63,7 @@ export function toMcpServerFields(
     timeout: () => (values.timeout ? { timeout: values.timeout } : {}),
     args: () => ({ args: values.args.split('\n').filter((line) => line.trim()) }),
     env: () => ({ env: parseKeyValues(values.env) }),
-    headers: () => ({ headers: parseKeyValues(values.headers, /[=:]/) }),
+    headers: () => ({ headers: parseKeyValues(values.headers, HEADER_SEPARATOR) }),
     provider: () => ({ provider: values.provider }),
     providerUrl: () => ({ providerUrl: values.providerUrl }),
     logoUrl: () => ({ logoUrl: values.logoUrl }),
@@ -78,7 +78,16 @@ const toLines = (map: Readonly<Record<string, string>> = {}) =>
     .map(([key, value]) => `${key}=${value}`)
     .join('\n')
 
-/** Headers are often copied with a colon. A line without either goes on with the value above it, as in a private key. */
+/** Headers are often copied with a colon. */
+export const HEADER_SEPARATOR = /[=:]/
+
+/** What stands above the first name belongs to nothing, and would be lost. */
+export function beginsWithName(text: string, separator = /=/): boolean {
+  const [first = ''] = text.trimStart().split('\n')
+  return first === '' || first.search(separator) > 0
+}
+
+/** A line without a name goes on with the value above it, as in a private key. */
 export function parseKeyValues(text: string, separator = /=/): Record<string, string> {
   const entries: [string, string][] = []
   for (const line of text.split('\n')) {
