@@ -5,6 +5,8 @@ import { type ComponentProps, memo } from 'react'
 
 import { Button, Checkbox, ModelAvatar } from '@renderer/components/kit'
 
+import { usePainted } from '@renderer/hooks/usePainted'
+
 import { ModelSelectorDetailCard } from './ModelDetailCard'
 import type { ModelItem } from './modelItems'
 import { ModelSelectorRow } from './ModelSelectorRow'
@@ -44,6 +46,8 @@ export const ModelRow = memo(function ModelRow({
   t,
 }: ModelRowProps) {
   const { model, modelId, provider, providerName, isPinned, isInPinnedGroup } = item
+  // Logos and tags are most of the work.
+  const drawn = usePainted(item)
   return (
     <ModelSelectorDetailCard item={item} provider={provider} portalContainer={detailPortalContainer}>
       <ModelSelectorRow
@@ -64,16 +68,10 @@ export const ModelRow = memo(function ModelRow({
         }
         leading={
           <span aria-hidden className="contents">
-            <ModelAvatar model={model} size={24} className="border border-border" />
+            <Logo model={drawn.model} />
           </span>
         }
-        trailing={getModelDisplayTags(model, {}, provider).map((tag) =>
-          isPointed ? (
-            <ModelTag key={tag} tag={tag} size={10} showLabel={false} />
-          ) : (
-            <ModelTagPicture key={tag} tag={tag} size={10} label={t(getModelTagTextKey(tag))} />
-          ),
-        )}
+        trailing={<Tags item={drawn} isPointed={isPointed} t={t} />}
         actions={
           showPinActions &&
           (isPinned || isFocused ? (
@@ -96,9 +94,27 @@ export const ModelRow = memo(function ModelRow({
         onPointerMove={() => onHover(item)}
         optionProps={{ id, 'data-testid': `model-selector-item-${modelId}` } as ComponentProps<'div'>}
       >
-        <span title={model.name}>{model.name}</span>
+        <span title={isPointed ? model.name : undefined}>{model.name}</span>
         {isInPinnedGroup && <span className="text-muted-foreground"> | {providerName}</span>}
       </ModelSelectorRow>
     </ModelSelectorDetailCard>
+  )
+})
+
+const Logo = memo(function Logo({ model }: Pick<ModelItem, 'model'>) {
+  return <ModelAvatar model={model} size={24} className="border border-border" />
+})
+
+const Tags = memo(function Tags({
+  item: { model, provider },
+  isPointed,
+  t,
+}: Pick<ModelRowProps, 'item' | 'isPointed' | 't'>) {
+  return getModelDisplayTags(model, {}, provider).map((tag) =>
+    isPointed ? (
+      <ModelTag key={tag} tag={tag} size={10} showLabel={false} />
+    ) : (
+      <ModelTagPicture key={tag} tag={tag} size={10} label={t(getModelTagTextKey(tag))} />
+    ),
   )
 })

@@ -41,6 +41,11 @@ function formsOf(fields: readonly SearchField[]): readonly SearchForms[] {
       }))
       .filter(({ segment }) => segment)
       .sort((a, b) => a.weight - b.weight)
+      // The id of a service is often its name as well.
+      .filter(({ lower, allowAbbreviation }, index, all) => {
+        const first = all.findIndex((form) => form.lower === lower)
+        return first === index || (allowAbbreviation && !all[first]!.allowAbbreviation)
+      })
     formsByFields.set(fields, forms)
   }
   return forms

@@ -54,6 +54,9 @@ export interface DynamicVirtualListProps<T> extends Omit<
   ref?: Ref<VirtualListHandle>
 }
 
+/** What changes inside is laid out by itself, and not the whole page around it. */
+const exactSize = '[contain:size_layout]'
+
 function lastStickyUpTo(index: number, isSticky: (index: number) => boolean): number {
   while (index >= 0 && !isSticky(index)) index -= 1
   return index
@@ -118,7 +121,12 @@ export function DynamicVirtualList<T>({
 
   return (
     <Scrollbar
-      className={cn('min-h-0 [overflow-anchor:none]', size === undefined && 'h-full', className)}
+      className={cn(
+        'min-h-0 [overflow-anchor:none]',
+        size === undefined && 'h-full',
+        hasExactSizes && exactSize,
+        className,
+      )}
       {...mergeUiProps(rest, 'ui.dynamic-virtual-list')}
       ref={attachScroller}
       style={{ height: size, ...style }}
@@ -133,8 +141,8 @@ export function DynamicVirtualList<T>({
             key={item.key}
             ref={hasExactSizes ? undefined : rows.measureElement}
             data-index={item.index}
-            className={cn('left-0 w-full', isSticky?.(item.index) && 'z-1')}
-            style={placeOf(item)}
+            className={cn('left-0 w-full', isSticky?.(item.index) && 'z-1', hasExactSizes && exactSize)}
+            style={hasExactSizes ? { ...placeOf(item), height: item.size } : placeOf(item)}
           >
             {children(list[item.index]!, item.index)}
           </div>

@@ -16,6 +16,7 @@ import {
 } from '@renderer/components/kit'
 import { getModelDisplayTags, ModelTag } from '@renderer/components/model-picker'
 import { getModelTagTextKey, ModelTagPicture } from '@renderer/components/model-picker/modelTags'
+import { usePainted } from '@renderer/hooks/usePainted'
 import { healthCheckErrorToDisplayString } from '@renderer/services/errors'
 import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
 
@@ -81,6 +82,7 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
   const { model, provider, status, showId, isDefault, disabled, onEdit, onDelete } = props
   const { t } = useTranslation()
   const [isNear, approach] = useIsNear()
+  const drawn = usePainted(model)
   return (
     <div
       className={cn(
@@ -89,7 +91,7 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
       )}
       {...approach}
     >
-      <ModelAvatar model={model} size={24} className="border border-border" />
+      <Logo model={drawn} />
       <div className="flex min-w-0 flex-1 items-center gap-2">
         <span className="truncate text-sm" title={model.apiModelId}>
           {model.name}
@@ -100,11 +102,11 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
       </div>
       <ModelHealth status={status} />
       <ModelTagsWithLabel
-        model={model}
+        model={drawn}
         provider={provider}
         size={10}
         showTooltip={isNear}
-        style={{ flexWrap: 'nowrap' }}
+        style={inOneLine}
       />
       <div className={cn('flex shrink-0 items-center', isNear && shownWhenNear)}>
         <Button
@@ -129,6 +131,11 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
     </div>
   )
 })
+
+const Logo = memo(function Logo({ model }: { model: Model }) {
+  return <ModelAvatar model={model} size={24} className="border border-border" />
+})
+const inOneLine = { flexWrap: 'nowrap' } as const
 
 const shownWhenNear = 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100'
 
@@ -172,7 +179,7 @@ interface ModelTagsWithLabelProps {
   style?: CSSProperties
 }
 
-export function ModelTagsWithLabel({
+export const ModelTagsWithLabel = memo(function ModelTagsWithLabel({
   model,
   provider,
   showFree = true,
@@ -195,7 +202,7 @@ export function ModelTagsWithLabel({
       )}
     </div>
   )
-}
+})
 
 /** The full models of which ZentriAI lends a taste. */
 const FREE_TRIAL_MODELS: Readonly<Record<string, string>> = {
