@@ -153,7 +153,17 @@ const nameWorkspace = (folder: string, name = ''): string => name.trim() || path
 
 const isUserWorkspace = eq(agentWorkspaceTable.type, 'user')
 
-export const rowToAgentWorkspace = (row: AgentWorkspaceRow): AgentWorkspace => ({ ...row, ...timesOf(row) })
+export const rowToAgentWorkspace = (row: AgentWorkspaceRow): AgentWorkspace => ({
+  ...row,
+  ...(row.type === 'system' && { path: findSystemWorkspace(row.path) }),
+  ...timesOf(row),
+})
+
+/** They lie in the data folder, which may have been elsewhere when the row was written, even on another computer. */
+function findSystemWorkspace(recorded: string): string {
+  const [day = '', sessionId = ''] = recorded.split(/[\\/]/).slice(-2)
+  return path.join(application.getPath('feature.agents.system_workspaces'), day, sessionId)
+}
 
 /** At the first place. */
 function insertTx(

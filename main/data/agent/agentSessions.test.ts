@@ -95,6 +95,14 @@ describe('sessions', () => {
     vi.useRealTimers()
   })
 
+  it('keep their own folder when the data folder is another one, even from another computer', async () => {
+    const { id, workspace } = await open('')
+    const day = workspace.path.split('/').at(-2)
+    const earlier = `C:\\Users\\ada\\Data\\Workspaces\\${day}\\${id}`
+    dbOf().update(agentWorkspaceTable).set({ path: earlier }).run()
+    expect((await read(id)).workspace.path).toBe(workspace.path)
+  })
+
   it('change their workspace only before the first message', async () => {
     const [notes, texts] = [await addWorkspace('/notes'), await addWorkspace('/texts')]
     const { id, workspace } = await open('')
