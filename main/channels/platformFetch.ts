@@ -62,11 +62,14 @@ export async function platformFetch(
     } catch (error) {
       signal?.throwIfAborted()
       const { cause } = error as Error & { cause?: { code?: string } }
-      if (NEVER_ARRIVED.has(cause?.code ?? '') && Date.now() - startedAt < patienceMs) {
+      const hasNeverArrived = NEVER_ARRIVED.has(cause?.code ?? '')
+      if (hasNeverArrived && Date.now() - startedAt < patienceMs) {
         await delay(timing.reconnectMs[attempt] ?? timing.reconnectMs.at(-1)!, signal ?? undefined)
         continue
       }
-      throw new Error(`${new URL(url).host} can't be reached: ${getErrorMessage(cause ?? error)}`, { cause })
+      // What the network says then are calls and codes, and nothing new.
+      const reason = hasNeverArrived ? '' : `: ${getErrorMessage(cause ?? error)}`
+      throw new Error(`${new URL(url).host} can't be reached${reason}`, { cause })
     }
     const pause = answer.status === 429 ? pauseOf(answer) : undefined
     if (pause === undefined || pause > LONGEST_PAUSE_MS) return answer
