@@ -19,11 +19,13 @@ export async function captureScrollable(
   const element = ref.current
   if (!element) return undefined
   const { toCanvas } = await import('html-to-image')
+  // Long texts leave out what is out of sight.
+  element.toggleAttribute('data-whole', true)
   const { scrollWidth: width, scrollHeight: height } = element
-  if (width > MAX_SIDE || height > MAX_SIDE) throw new Error(i18n.t('message.error.dimension_too_large'))
 
   let restore: (() => void) | undefined
   try {
+    if (width > MAX_SIDE || height > MAX_SIDE) throw new Error(i18n.t('message.error.dimension_too_large'))
     restore = await inlineLocalImageSources(element)
     const style = getComputedStyle(element)
     const options = {
@@ -56,6 +58,7 @@ export async function captureScrollable(
     logger.error('Error capturing scrollable element:', error)
     throw error
   } finally {
+    element.removeAttribute('data-whole')
     restore?.()
   }
 }

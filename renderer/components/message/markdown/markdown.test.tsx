@@ -132,6 +132,39 @@ it('leaves finished blocks and the reader where they are', async () => {
   expect(blocks[4]!.getBoundingClientRect().top).toBe(place)
 })
 
+it('draws only the end of a long table anew while it grows, and shows it as one', async () => {
+  const drawnRows = new Set<number>()
+  const components: ChatMarkdownProps['components'] = {
+    strong({ children }) {
+      drawnRows.add(Number(children))
+      return <strong>{children}</strong>
+    },
+  }
+  const words = (row: number) => (row === 333 ? 'the longest of all, in the middle' : 'short')
+  const tableOf = (rows: number) =>
+    `| No | Words |\n| --: | --- |\n${Array.from({ length: rows }, (_, row) => `| **${row}** | ${words(row)} |\n`).join('')}`
+  const screen = await render(<Answer status="streaming" content={tableOf(400)} components={components} />)
+  const { rows } = markdown().querySelector('table')!
+  expect([rows.length, drawnRows.size]).toEqual([401, 400])
+
+  drawnRows.clear()
+  await screen.rerender(<Answer content={tableOf(410)} components={components} />)
+  await vi.waitFor(() => expect(markdown().textContent).toMatch(/409short$/))
+  expect([0, 100, 300].filter((row) => drawnRows.has(row))).toEqual([])
+
+  const placesOf = (row: number) =>
+    Array.from(rows[row + 1]!.cells, (cell) => {
+      const { left, width, height } = cell.getBoundingClientRect()
+      return [left, width, height]
+    })
+  expect(placesOf(333)).toEqual(placesOf(0))
+  getSelection()!.selectAllChildren(markdown())
+  expect(getSelection()!.toString().trim().split('\n')).toEqual([
+    'No\tWords',
+    ...Array.from({ length: 410 }, (_, row) => `${row}\t${words(row)}`),
+  ])
+})
+
 it('lets a drawing shrink with the column, whatever its own sides are', async () => {
   const drawing = '<svg width="800" height="200" viewBox="0 0 10 10"><rect width="10" height="10"/></svg>'
   await render(

@@ -5,11 +5,18 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@renderer/components/kit'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
+import { useColumnWidths } from './columnWidths'
 import type { ElementProps } from './types'
 
+interface TableProps extends ElementProps<'table'> {
+  /** Its rows are laid out by themselves, and only near sight. */
+  isLong?: boolean
+}
+
 /** A wide table scrolls by itself; the text around it stays where it is. */
-export function Table({ node: _node, ...rest }: ElementProps<'table'>) {
+export function Table({ node: _node, isLong = false, ...rest }: TableProps) {
   const table = useRef<HTMLTableElement>(null)
+  useColumnWidths(table, isLong, rest.children)
   // A long conversation has many tables, and most are only read.
   const [isPointedAt, setIsPointedAt] = useState(false)
   return (
@@ -19,38 +26,46 @@ export function Table({ node: _node, ...rest }: ElementProps<'table'>) {
       onPointerLeave={() => setIsPointedAt(false)}
     >
       <div className="table-scroll" tabIndex={0}>
-        <table {...rest} ref={table} dir="auto" />
+        <table {...rest} ref={table} className={isLong ? 'long-table' : undefined} dir="auto" />
       </div>
-      {isPointedAt && <TableActions getTable={() => table.current!} />}
+      {isPointedAt && <TableActions read={(reader) => readWhole(table.current!, reader)} />}
     </div>
   )
 }
 
-function TableActions({ getTable }: { getTable: () => HTMLTableElement }) {
+/** Rows that the browser leaves out have no words until they are laid out. */
+function readWhole(table: HTMLTableElement, reader: (table: HTMLTableElement) => void): void {
+  table.toggleAttribute('data-whole', true)
+  reader(table)
+  table.removeAttribute('data-whole')
+}
+
+function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => void) => void }) {
   const { t } = useTranslation()
   const { copyRichContent, exportTableAsExcel } = useOptionalMessageListActions() ?? {}
-  const copy = () => {
-    const table = getTable()
-    void copyRichContent?.({ plainText: table.innerText, html: table.outerHTML })
-  }
+  const copy = () =>
+    read((table) => void copyRichContent?.({ plainText: table.innerText, html: table.outerHTML }))
   if (!copyRichContent && !exportTableAsExcel) return null
   return (
-    <div className="absolute top-0 right-0 flex rounded-md border bg-popover shadow-sm">
-      {copyRichContent && (
-        <Button variant="ghost" size="icon-sm" aria-label={t('message.table.copy')} onClick={copy}>
-          <CopyIcon aria-hidden />
-        </Button>
-      )}
-      {exportTableAsExcel && (
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={t('message.table.to_excel')}
-          onClick={() => void exportTableAsExcel(getTable())}
-        >
-          <FileSpreadsheetIcon aria-hidden />
-        </Button>
-      )}
+    <div className="pointer-events-none absolute inset-y-0 right-0">
+      {/* In sight, however far down somebody reads. */}
+      <div className="pointer-events-auto sticky top-2 flex rounded-md border bg-popover shadow-sm">
+        {copyRichContent && (
+          <Button variant="ghost" size="icon-sm" aria-label={t('message.table.copy')} onClick={copy}>
+            <CopyIcon aria-hidden />
+          </Button>
+        )}
+        {exportTableAsExcel && (
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={t('message.table.to_excel')}
+            onClick={() => read((table) => void exportTableAsExcel(table))}
+          >
+            <FileSpreadsheetIcon aria-hidden />
+          </Button>
+        )}
+      </div>
     </div>
   )
 }

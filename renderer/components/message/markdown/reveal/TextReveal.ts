@@ -45,6 +45,9 @@ export class TextReveal {
   private credit = 0
   private gaps: number[] = []
 
+  /** `mostAtEnd` characters are written out slowly once the last piece is there. */
+  constructor(private readonly mostAtEnd = MOST_AT_END) {}
+
   get hasBegun(): boolean {
     return this.received > 0
   }
@@ -95,7 +98,7 @@ export class TextReveal {
   private drainStep(frame: number): number {
     const due = Math.ceil((this.waiting * frame) / (POST_STREAM_DRAIN_SEC * 1000))
     const least = POST_STREAM_STEP * Math.max(1, Math.round(frame / STEP_MS))
-    return Math.max(least, due, this.waiting - MOST_AT_END)
+    return Math.max(least, due, this.waiting - this.mostAtEnd)
   }
 
   private liveStep(now: number, seconds: number): number {

@@ -31,7 +31,8 @@ export function useSmoothStream(options: SmoothStreamOptions) {
 }
 
 function createSmoothStream(options: RefObject<SmoothStreamOptions>) {
-  const reveal = new TextReveal()
+  // A text that was complete before it was shown needs no soft end.
+  const reveal = new TextReveal(options.current.streamDone ? 0 : undefined)
   reveal.reset(options.current.initialText)
   let cancelFrame: (() => void) | undefined
   let drawnAt = 0

@@ -19,6 +19,7 @@ import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
 import { remarkTables } from '../syntax/remarkTables'
+import { joinTable, TableCutter } from './longTables'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
 import { forEachElement, textOf } from './walk'
 
@@ -67,6 +68,7 @@ const EMPTY_NOTE = describePassage('', { type: 'root', children: [] })
 export class MarkdownWriter {
   private readonly reader: PassageReader
   private readonly written = new WeakMap<Passage, Written>()
+  private readonly tables = new TableCutter()
   private stretches: { blocks: readonly ReactNode[]; element: ReactNode }[] = []
   private readonly notes = new WeakMap<Passage, [label: string, note: Passage][]>()
 
@@ -124,9 +126,25 @@ export class MarkdownWriter {
   private writeOnce(passage: Passage, from: Place, rehypeRaw?: Pluggable): Written {
     const known = this.written.get(passage)
     if (known && !(known.lacksHtml && rehypeRaw) && isSamePlace(known.from, from)) return known
-    const written = this.writePassage(passage, from, rehypeRaw)
+    const written =
+      this.writeLongTable(passage, from, rehypeRaw) ?? this.writePassage(passage, from, rehypeRaw)
     this.written.set(passage, written)
     return written
+  }
+
+  /** Only the rows that are new. */
+  private writeLongTable(passage: Passage, from: Place, rehypeRaw?: Pluggable): Written | undefined {
+    const pieces: Written[] = []
+    let to = from
+    for (const piece of this.tables.cut(passage) ?? []) {
+      // The table is counted once.
+      const start = pieces.length > 0 ? { ...to, blocks: to.blocks - 1 } : from
+      const written = this.writeOnce(piece, start, rehypeRaw)
+      pieces.push(written)
+      to = written.to
+    }
+    const blocks = joinTable(pieces.map((piece) => piece.blocks))
+    return blocks && { from, to, lacksHtml: pieces.some(({ lacksHtml }) => lacksHtml), blocks }
   }
 
   private writePassage(
