@@ -24,6 +24,11 @@ interface SelectedModelsProps {
 /** Has several models answer, each for itself; without any, the model of the conversation does. */
 export function SelectedModels({ models, onChange, onClose }: SelectedModelsProps) {
   const { t } = useTranslation()
+  /** The list closes after a single choice. Who opens it again wants another model, too. */
+  const choose = (chosen: Model[]) => {
+    const isAnother = models.length === 1 && chosen.length === 1 && chosen[0]!.id !== models[0]!.id
+    onChange(isAnother ? [...models, ...chosen] : chosen)
+  }
   return (
     <>
       <ModelSelector
@@ -31,7 +36,7 @@ export function SelectedModels({ models, onChange, onClose }: SelectedModelsProp
         value={models}
         filter={isChatModel}
         side="top"
-        onSelect={onChange}
+        onSelect={choose}
         onOpenChange={(isOpen) => {
           if (!isOpen) onClose()
         }}
