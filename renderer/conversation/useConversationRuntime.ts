@@ -23,6 +23,8 @@ export interface SendInput {
   options?: TurnOptions & {
     /** Who answers; absent: whoever answers in the conversation. */
     mentionedModels?: UniqueModelId[]
+    /** The message that it follows; absent: the last one. */
+    parentAnchorId?: string
     /** Absent: the text alone. */
     userMessageParts?: MessagePart[]
   }
@@ -45,11 +47,17 @@ export function useConversationRuntime(topicId: string, historyAdapter: HistoryA
   /** Rejects when the turn could not begin. Keeping a second one from starting is the page's matter. */
   const send = useCallback(
     async ({ text, options = {} }: SendInput): Promise<StreamAcknowledgement> => {
-      const { mentionedModels, userMessageParts = [{ type: 'text', text }], ...turnOptions } = options
+      const {
+        mentionedModels,
+        parentAnchorId,
+        userMessageParts = [{ type: 'text', text }],
+        ...turnOptions
+      } = options
       try {
         const acknowledgement = await ipcApi.request('ai.stream.open', {
           topicId,
           trigger: 'submit-message',
+          parentAnchorId,
           userMessageParts,
           ...(mentionedModels && { mentionedModelIds: mentionedModels }),
           ...toRequestOptions(turnOptions),

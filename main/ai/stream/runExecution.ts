@@ -39,6 +39,8 @@ export async function runExecution(
     if (stream) {
       await read(stream, signal, (chunk) => {
         if (chunk.type === 'error') failure ??= { error: serializeError(chunk.errorText) }
+        const cut = findCut(chunk)
+        if (cut) onChunk(cut)
         onChunk(withTiming(chunk))
         idle.reset(patience())
       })
@@ -59,6 +61,13 @@ export async function runExecution(
   const what = hasBegun ? 'Execution loop error' : 'streamText failed before stream start'
   logger.error(what, { topicId, modelId, err: failure.error })
   return { status: 'error', ...failure }
+}
+
+/** For services an answer that they have cut off is as complete as any other. */
+function findCut(chunk: ChatChunk): ChatChunk | undefined {
+  const reason = chunk.type === 'finish' ? chunk.finishReason : undefined
+  const isCut = reason === 'length' || reason === 'content-filter'
+  return isCut ? { type: 'data-cut', data: { reason } } : undefined
 }
 
 /** Nothing when the abort comes first; a stream that opens all the same is closed again. */

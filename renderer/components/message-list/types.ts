@@ -139,6 +139,8 @@ export interface MessageListActions {
 
   // ---- a message
   deleteMessage?: (messageId: string) => Outcome
+  /** Asks whoever gave an answer that was cut off for the rest of it. */
+  continueAnswer?: (message: MessageListItem) => Outcome
   regenerateMessage?: (messageId: string, options?: { modelId?: string }) => Outcome
   /** Takes a question, or an answer that can be edited, back to where it was written. */
   startEditing?: (message: MessageListItem, parts: readonly MessagePart[]) => void

@@ -1,8 +1,10 @@
+import { isUniqueModelId } from '@shared/data/model'
 import { useDeferredValue, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useDraftEditor } from '@renderer/components/composer/drafts'
 import { useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
+import type { MessageListItem } from '@renderer/components/message-list'
 import { findMessages } from '@renderer/conversation/findMessages'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import { useAssistantApiById } from '@renderer/hooks/assistants'
@@ -28,14 +30,19 @@ export function Conversation({ topic }: ConversationProps) {
   const editor = useDraftEditor(topic.id)
   const editing = useMessageEditing(editor)
   const { startEditing } = editing
-  const { isTurnActive, stop } = runtime
+  const { isTurnActive, send, stop } = runtime
   const messageActions = useMessageActions({ topic, history, isTurnActive, startEditing })
   const actions = useMemo(
     () => ({
       ...messageActions,
       findMessages: (query: string) => findMessages({ topicId: topic.id }, query),
+      async continueAnswer({ id, modelId }: MessageListItem) {
+        const mentionedModels = modelId && isUniqueModelId(modelId) ? [modelId] : undefined
+        const text = t('message.chat.completion.continue_question')
+        await send({ text, options: { parentAnchorId: id, mentionedModels } })
+      },
     }),
-    [topic.id, messageActions],
+    [topic.id, messageActions, send, t],
   )
   return (
     <ConversationView

@@ -53,6 +53,8 @@ export type DataParts = {
     trigger?: string
   }
   'conversation-reset': Record<string, never>
+  /** The service has ended the answer before it was complete. */
+  cut: { reason: 'length' | 'content-filter' }
   error: { name: string | null; message: string | null; stack: string | null; [field: string]: unknown }
   video: { url?: string; filePath?: string; videoPath?: string; startTime?: number }
   'agent-task-event': {
@@ -115,6 +117,7 @@ const SHOWN_DATA_PARTS: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-compact',
   'data-compaction-anchor',
   'data-conversation-reset',
+  'data-cut',
   'data-error',
   'data-video',
 ])

@@ -63,6 +63,36 @@ it('says what went wrong and what to do, and keeps the question', async () => {
   expect(await readQuestions(page)).toHaveLength(1)
 })
 
+it('says when a service has cut an answer off, today and tomorrow, and asks for the rest', async () => {
+  const replies: Record<string, Answer> = {
+    'List!': { text: 'One, two, three and', finish: 'length' },
+    'Continue where you left off.': { text: 'Four and five.' },
+    'Tell!': { text: 'It is done with', finish: 'content-filter' },
+  }
+  await using server = await startModelServer({
+    reply: ({ call }) => replies[call?.prompt ?? ''] ?? 'A title',
+  })
+  const today = await startApp()
+  await connectService(today.page, server)
+  await takeModels(today.page)
+  await say(today.page, 'Tell!')
+  await answers(today.page).getByText('because of its content rules').waitFor()
+  await answers(today.page).getByRole('button', { name: 'Retry' }).waitFor()
+  await untilAnswered(today.page)
+  await say(today.page, 'List!')
+  await answers(today.page).getByText('reached its length limit').waitFor()
+  await untilAnswered(today.page)
+  await today.quit()
+
+  await using tomorrow = await startApp({ folder: today.folder })
+  const { page } = tomorrow
+  await answers(page).getByText('because of its content rules').waitFor()
+  const goOn = answers(page).getByRole('button', { name: 'Continue' })
+  await goOn.click()
+  await answers(page).getByText('Four and five.').waitFor()
+  expect(await goOn.count()).toBe(0)
+})
+
 it('gives a message back that could not be sent', async () => {
   await using server = await startModelServer()
   await using app = await startApp()

@@ -90,7 +90,7 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
     isChannelAuthQrPart(part) ||
     isGeneratedImagePart(part) ||
     // What ended the answer is never folded away with the work before it.
-    (position === last && part.type === 'data-error') ||
+    (position === last && (part.type === 'data-error' || part.type === 'data-cut')) ||
     (position >= start && position < end && isResultPart(part))
   return {
     historyEntries: content.filter((entry, position) => !isResult(entry, position)),

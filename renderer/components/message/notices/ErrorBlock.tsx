@@ -1,18 +1,14 @@
 import type { DiagnosisResult } from '@shared/data/message'
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Alert, Button } from '@renderer/components/kit'
-import {
-  type MessageListActions,
-  useMessageParts,
-  useOptionalMessageListActions,
-} from '@renderer/components/message-list'
+import { type MessageListActions, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { classifyError, type ErrorCategory, withoutAttempts } from '@renderer/services/errors'
 
 import type { ShownMessage } from '../parts/types'
-import { useRunAction } from '../parts/useRunAction'
 import { ErrorMessage, getErrorTextKey, getProviderSettingsRoute, type MessageError } from './ErrorMessage'
+import { type Remedy, RemedyButton } from './RemedyButton'
 
 interface ErrorBlockProps {
   partId: string
@@ -71,8 +67,6 @@ export function ErrorBlock({ partId, error, message, cachedDiagnosis, isNew = fa
 
 // ---- what helps -----------------------------------------------------------------------------------------
 
-type Remedy = 'retry' | 'another-model' | 'settings'
-
 /** The most promising first. */
 const REMEDIES: Record<ErrorCategory, Remedy[]> = {
   auth: ['settings', 'retry'],
@@ -96,49 +90,6 @@ function getHelp(error: MessageError, { model }: ShownMessage) {
   const provider = typeof providerId === 'string' && providerId ? providerId : (model?.provider ?? '')
   const settingsRoute = category === 'mcp' ? '/settings/mcp/servers' : getProviderSettingsRoute(provider)
   return { category, remedies: REMEDIES[category], settingsRoute }
-}
-
-interface RemedyButtonProps {
-  remedy: Remedy
-  message: ShownMessage
-  settingsRoute: string
-}
-
-/** Left out where the page can't do it. */
-function RemedyButton({ remedy, message, settingsRoute }: RemedyButtonProps): ReactNode {
-  const { t } = useTranslation()
-  const messageParts = useMessageParts(message.id)
-  const actions = useOptionalMessageListActions()
-  const run = useRunAction()
-  const { regenerateMessage, renderRegenerateModelPicker, navigateErrorTarget } = actions ?? {}
-  switch (remedy) {
-    case 'retry':
-      return (
-        regenerateMessage && (
-          <Button size="xs" variant="outline" onClick={() => run(() => regenerateMessage(message.id))}>
-            {t('common.retry')}
-          </Button>
-        )
-      )
-    case 'another-model':
-      return renderRegenerateModelPicker?.({
-        message,
-        messageParts,
-        trigger: (
-          <Button size="xs" variant="outline">
-            {t('chat.message.actions.regenerate_with_model')}
-          </Button>
-        ),
-      })
-    case 'settings':
-      return (
-        navigateErrorTarget && (
-          <Button size="xs" variant="outline" onClick={() => navigateErrorTarget(settingsRoute)}>
-            {t('common.go_to_settings')}
-          </Button>
-        )
-      )
-  }
 }
 
 type ErrorDetail = Parameters<NonNullable<MessageListActions['openErrorDetail']>>[0]

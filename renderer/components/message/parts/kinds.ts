@@ -54,6 +54,7 @@ const ASSOCIATED_TYPES: ReadonlySet<string> = new Set<MessagePart['type']>([
   'file',
   'source-url',
   'source-document',
+  'data-cut',
   'data-error',
   'data-video',
   // Answers by themselves, but for a translation without a word yet and a compaction in the middle of a turn.

@@ -14,6 +14,7 @@ import { useCitedText } from '../citations/useCitedText'
 import { CompactBlock } from '../notices/CompactBlock'
 import { CompactionAnchorBlock } from '../notices/CompactionAnchorBlock'
 import { ConversationResetBlock } from '../notices/ConversationResetBlock'
+import { CutBlock } from '../notices/CutBlock'
 import { ErrorBlock } from '../notices/ErrorBlock'
 import { MessageTranslate } from '../notices/MessageTranslate'
 import { ToolPartView } from '../tools/ToolPartView'
@@ -33,6 +34,7 @@ const PART_VIEWS: PartViews = {
   reasoning: ThinkingBlock,
   file: FileBlock,
   'data-code': CodePartBlock,
+  'data-cut': ({ part, message }) => <CutBlock reason={part.data.reason} message={message} />,
   'data-error': ErrorPartView,
   'data-video': VideoBlock,
   'data-compact': ({ part: { data }, partId }) => (

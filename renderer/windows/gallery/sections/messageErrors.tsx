@@ -19,10 +19,17 @@ const failures: [title: string, parts: MessagePart[]][] = [
   ['Something else', [error('Unexpected end of the answer')]],
 ]
 
+const cut = (reason: 'length' | 'content-filter'): MessagePart => ({ type: 'data-cut', data: { reason } })
+
+const cuts: typeof failures = [
+  ['An answer that got too long', [text('Take the train to Cascais and'), cut('length')]],
+  ['One that the service withheld', [text('Take the train to'), cut('content-filter')]],
+]
+
 const Examples = () =>
-  failures.map(([title, parts]) => (
+  [...failures, ...cuts].map(([title, parts]) => (
     <Example key={title} title={title}>
-      <Message status="error" parts={parts} />
+      <Message status={parts.some(({ type }) => type === 'data-cut') ? 'success' : 'error'} parts={parts} />
     </Example>
   ))
 
