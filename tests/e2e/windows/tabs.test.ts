@@ -6,7 +6,8 @@ import { pressLast, startApp } from '@tests/support/startApp'
 
 import { composer, connectService, say, takeModels, untilAnswered } from '../conversation/page'
 
-const titles = (page: Page) => page.getByRole('tab').allInnerTexts()
+/** Not those of a page. */
+const titles = (page: Page) => page.locator('[role=tab][data-tab-id]').allInnerTexts()
 const idOf = (page: Page, name: string) => page.getByRole('tab', { name }).getAttribute('data-tab-id')
 
 it('keeps tabs over a restart, and one that had a window of its own for a while', async () => {
