@@ -7,21 +7,26 @@ import { loadPaintingTemplateCatalog, type PaintingTemplate } from './templates'
 
 const logger = loggerService.withContext('PaintingTemplates')
 
+/** Until the program ends: whoever comes back finds every template where it was. */
+let known: { language: string; templates: readonly PaintingTemplate[] } | undefined
+
 /** What an empty painting may begin with. */
 export function PaintingTemplates({ onChoose }: { onChoose: (prompt: string) => void }) {
   const { t, i18n } = useTranslation()
-  const [templates, setTemplates] = useState<readonly PaintingTemplate[]>([])
+  const { language } = i18n
+  const [, setLoaded] = useState<typeof known>()
   useEffect(() => {
+    if (known?.language === language) return undefined
     let isCurrent = true
-    loadPaintingTemplateCatalog(i18n.language).then(
-      (loaded) => isCurrent && setTemplates(loaded),
+    loadPaintingTemplateCatalog(language).then(
+      (templates) => isCurrent && setLoaded((known = { language, templates })),
       // The page works as well without them.
       (error: unknown) => logger.error('Failed to load painting templates', error as Error),
     )
     return () => {
       isCurrent = false
     }
-  }, [i18n.language])
+  }, [language])
   return (
     <div className="max-h-full w-full overflow-y-auto p-6">
       <div className="mx-auto flex max-w-[800px] flex-col gap-4">
@@ -30,7 +35,7 @@ export function PaintingTemplates({ onChoose }: { onChoose: (prompt: string) => 
           <p className="text-sm text-muted-foreground">{t('paintings.empty.description')}</p>
         </div>
         <div className="grid grid-cols-3 gap-3 sm:grid-cols-4">
-          {templates.map(({ id, imageUrl, label, prompt }) => (
+          {known?.templates.map(({ id, imageUrl, label, prompt }) => (
             <button
               key={id}
               type="button"
