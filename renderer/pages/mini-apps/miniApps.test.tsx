@@ -68,7 +68,7 @@ it('adds an app only with a web address', async () => {
   await page.getByLabelText('Name').fill(' Home ')
   await page.getByLabelText('Address').fill('file:///etc/passwd')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('Enter a full web address')).toBeVisible()
+  await expect.element(page.getByText(/^Enter the whole address/)).toBeVisible()
   await page.getByLabelText('Address').fill(' http://nas.home/ ')
   await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(added).toHaveBeenCalledOnce())

@@ -105,7 +105,7 @@ it('copies a translation with the key C alone, outside of text fields, once ther
   ;(document.activeElement as HTMLElement).blur()
   await press('c')
   answer(translated.mock.lastCall![0].streamId, 'Kopierte Worte')
-  await expect.element(page.getByText('C to copy')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Copy' })).toBeVisible()
   await expect.element(field()).toHaveFocus()
   await press('c')
   await expect.element(field()).toHaveValue('c')
