@@ -88,7 +88,7 @@ function FileTokenImageIcon({ previewUrl, fallbackIcon }: { previewUrl?: string;
       draggable={false}
       data-file-token-icon-thumbnail
       data-ui="chat.file-token-image-icon"
-      className="size-[18px] max-w-none rounded-sm object-cover"
+      className="size-[18px] max-w-none -translate-y-[0.12em] rounded-sm object-cover"
       onError={() => setFailedUrl(previewUrl)}
     />
   )
