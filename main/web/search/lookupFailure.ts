@@ -33,11 +33,11 @@ const WEB_CONFIG_ERROR_PRESENTATION: Record<
     i18nKey: 'web_search_api_key_missing',
   },
   api_host_missing: {
-    userMessage: 'The web search provider has no API host',
+    userMessage: 'The web search provider has no API address',
     i18nKey: 'web_search_api_host_missing',
   },
   api_host_invalid: {
-    userMessage: 'The API host of the web search provider is not valid',
+    userMessage: 'The API address of the web search provider is not valid',
     i18nKey: 'web_search_api_host_invalid',
   },
 }

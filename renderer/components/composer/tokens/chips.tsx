@@ -110,7 +110,8 @@ interface IconSlotProps {
 
 /** The picture of a chip; where it can be removed, the button for that takes its place under the pointer. */
 function InlineTokenIconSlot({ children, onRemove, removeLabel = 'Remove' }: IconSlotProps) {
-  const box = 'relative inline-flex h-[1em] min-w-[1em] shrink-0 translate-y-[0.12em] items-center justify-center'
+  const box =
+    'relative inline-flex h-[1em] min-w-[1em] shrink-0 translate-y-[0.12em] items-center justify-center'
   if (!onRemove) return <span className={box}>{children}</span>
   return (
     <span className={box}>

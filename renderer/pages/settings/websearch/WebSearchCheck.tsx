@@ -1,4 +1,5 @@
 import type { WebSearchCapability, WebSearchProviderId } from '@shared/data/preference'
+import type { IpcError } from '@shared/ipc/IpcError'
 import { CircleCheckIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -28,7 +29,8 @@ export function WebSearchCheck({ providerId, capability }: WebSearchCheckProps) 
         : ipcApi.request('web_search.search_keywords', { providerId, keywords: [WEB_SEARCH_CHECK_KEYWORD] }))
       setOutcome('works')
     } catch (error) {
-      setOutcome({ failure: formatErrorMessage(error) })
+      const { i18nKey } = ((error as IpcError).data ?? {}) as { i18nKey?: string }
+      setOutcome({ failure: i18nKey ? t(`error.${i18nKey}`) : formatErrorMessage(error) })
     }
   }
   const failure = typeof outcome === 'object' ? outcome.failure : undefined
