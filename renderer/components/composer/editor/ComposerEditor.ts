@@ -352,6 +352,15 @@ export class ComposerEditor {
     return field !== undefined
   }
 
+  /** The next blank behind the current one that nobody has filled yet. False when there is none. */
+  focusEmptyVariable = (): boolean => {
+    const fields = [...this.element.querySelectorAll<HTMLInputElement>('[data-prompt-variable]')]
+    const current = fields.indexOf(document.activeElement as HTMLInputElement)
+    const field = fields.slice(current + 1).find(({ value }) => value === '')
+    field?.focus()
+    return field !== undefined
+  }
+
   // ---- for components -------------------------------------------------------------------------------------------
 
   /** Hears of each change of the text; gives back what ends it. */

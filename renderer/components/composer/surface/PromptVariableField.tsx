@@ -1,7 +1,10 @@
-import { useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 
 import { readPromptVariable } from '../document/promptVariables'
 import type { ComposerChip, ComposerEditor } from '../editor/ComposerEditor'
+
+const isEnterAlone = ({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
+  key === 'Enter' && !(shiftKey || ctrlKey || metaKey || altKey)
 
 interface PromptVariableFieldProps {
   editor: ComposerEditor
@@ -43,6 +46,8 @@ export function PromptVariableField({ editor, chip }: PromptVariableFieldProps) 
         else if (key === 'ArrowRight' && selectionStart === text.length) editor.leaveChip(chip, 1)
         else if (key === 'ArrowLeft' && selectionEnd === 0) editor.leaveChip(chip, -1)
         else if (key === 'Backspace' && !text) editor.removeChip(chip)
+        // Who presses it in a blank that stays empty means to send.
+        else if (isEnterAlone(event) && text && editor.focusEmptyVariable()) return event.preventDefault()
         else if (!['Enter', 'Tab'].includes(key) || !editor.pressKey(nativeEvent)) return
         event.preventDefault()
       }}

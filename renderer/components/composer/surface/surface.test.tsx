@@ -7,6 +7,7 @@ import { renderUi } from '@renderer/components/kit/testing'
 import { cacheService } from '@renderer/services/cache/CacheService'
 import { receiveQuotes } from '@renderer/services/quotes'
 
+import { createPastedContent } from '../clipboard/paste'
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerDraft } from '../document/draft'
 import { ComposerEditor } from '../editor/ComposerEditor'
@@ -70,6 +71,17 @@ it('begins a quotation on a line of its own, without the blank ones around it', 
   quote({}, 'three')
   expect(editor.getText()).toBe('>   one\n> two\n\nWho?\n> three\n\n')
   stop()
+})
+
+it('goes on to the next blank of a text before it sends it', async () => {
+  const { editor, onSendDraft } = await open()
+  editor.insertTemplate(createPastedContent('To ${who} in ${language}, ${tone}'))
+  await expect.element(field().getByRole('textbox', { name: 'who' })).toHaveFocus()
+  await userEvent.keyboard('Ann{Enter}French{Enter}')
+  expect(onSendDraft).not.toHaveBeenCalled()
+  await expect.element(field().getByRole('textbox', { name: 'tone' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(onSendDraft.mock.lastCall![0].text).toBe('To Ann in French, ${tone}')
 })
 
 it('walks through what was sent, and comes back to the draft', async () => {
