@@ -1,4 +1,4 @@
-import { Fragment, type KeyboardEvent, type ReactNode } from 'react'
+import { Fragment, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
 
 import { cn, MenuDivider, MenuItem, MenuList, Scrollbar } from '@renderer/components/kit'
 
@@ -42,8 +42,15 @@ export function SettingsMenu({
   const items = groups.flatMap((group) => group.items)
   const active = items.find((item) => isBelow(path, item.path))
   const shrinking = canShrink && '@max-3xl/settings:hidden'
+  const menu = useRef<HTMLElement>(null)
+  const activePath = active?.path
+  useEffect(() => {
+    // Links lead to pages whose entry may lie below the edge.
+    if (activePath) menu.current?.querySelector('[aria-current=page]')?.scrollIntoView({ block: 'nearest' })
+  }, [activePath])
   return (
     <nav
+      ref={menu}
       aria-label={label}
       data-ui="settings.menu"
       className={cn(
