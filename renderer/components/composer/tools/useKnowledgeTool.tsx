@@ -43,7 +43,11 @@ export function useKnowledgeTool({ editor, configuredIds, isAvailable }: Knowled
       searchAliases: ['knowledge base'],
       icon: <BookOpenIcon aria-hidden />,
       isDisabled: !isAvailable || bases.length === 0 || tokens.some(({ kind }) => kind === 'file'),
-      disabledReason: isAvailable ? undefined : t('chat.input.knowledge_base_unavailable'),
+      disabledReason: isAvailable
+        ? data?.items.length === 0
+          ? t('knowledge.empty')
+          : undefined
+        : t('chat.input.knowledge_base_unavailable'),
       items: bases.map((base) => {
         const token = toToken(base)
         const isActive = chosen.has(token.id)
