@@ -111,6 +111,7 @@ export function AssistantSelector({
             setIsLibraryOpen(false)
             onChange(id)
           }}
+          onOpenAssistantChat={onChange}
         />
       </OpenedOnce>
     </>
