@@ -1,4 +1,5 @@
 import type { CustomParameter } from '@shared/data/assistant'
+import { parseJSON } from '@shared/utils/parseJson'
 import { PlusIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
@@ -65,9 +66,11 @@ function CustomParameterRow({ parameter, onChange, onRemove }: CustomParameterRo
   const { t } = useTranslation()
   const { name, type, value } = parameter
   const setValue = (next: unknown) => onChange({ ...parameter, value: next } as CustomParameter)
+  const isNoJson =
+    type === 'json' && typeof value === 'string' && value !== '' && parseJSON(value) === undefined
   const valueLabel = `${name} ${t('library.config.basic.param.value')}`.trim()
   return (
-    <div className="flex items-center gap-2 px-4 py-2">
+    <div className="flex flex-wrap items-center gap-2 px-4 py-2">
       <Input
         aria-label={t('common.name')}
         placeholder={t('common.name')}
@@ -108,6 +111,7 @@ function CustomParameterRow({ parameter, onChange, onRemove }: CustomParameterRo
             aria-label={valueLabel}
             placeholder={type === 'json' ? '{"key": "value"}' : undefined}
             value={typeof value === 'string' ? value : JSON.stringify(value)}
+            aria-invalid={isNoJson}
             className="h-8"
             onChange={(event) => setValue(event.target.value)}
           />
@@ -116,6 +120,9 @@ function CustomParameterRow({ parameter, onChange, onRemove }: CustomParameterRo
       <Button variant="ghost" size="icon-sm" aria-label={t('common.delete')} onClick={onRemove}>
         <Trash2Icon aria-hidden />
       </Button>
+      {isNoJson && (
+        <p className="w-full text-xs text-destructive">{t('library.config.basic.param.not_json')}</p>
+      )}
     </div>
   )
 }
