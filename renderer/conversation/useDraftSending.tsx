@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { composeMessage } from '@renderer/components/composer/composeMessage'
 import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
+import { keepUntilSent } from '@renderer/components/composer/drafts'
 import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
 import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
 import { toast } from '@renderer/components/kit'
@@ -36,7 +37,7 @@ export function useDraftSending(options: DraftSendingOptions) {
 
   /** Before what was written meanwhile. */
   const giveBack = (draft: ComposerDraft) => editor.setDraft(joinDrafts(draft, editor.draft))
-  const sendNow = async (draft: ComposerDraft) => {
+  const composeAndSend = async (draft: ComposerDraft) => {
     queue.serve()
     setIsSending(true)
     try {
@@ -45,6 +46,11 @@ export function useDraftSending(options: DraftSendingOptions) {
     } finally {
       setIsSending(false)
     }
+  }
+  const sendNow = (draft: ComposerDraft) => {
+    const sent = composeAndSend(draft)
+    keepUntilSent(topicId, draft, sent)
+    return sent
   }
   const send = async (draft: ComposerDraft) => {
     editor.clear()

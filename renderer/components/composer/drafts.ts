@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react'
 import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@renderer/services/shareStructure'
 
-import type { ComposerDraft, ComposerDraftToken } from './document/draft'
+import { type ComposerDraft, type ComposerDraftToken, joinDrafts } from './document/draft'
 import { ComposerEditor } from './editor/ComposerEditor'
 
 const logger = loggerService.withContext('Drafts')
@@ -17,8 +17,10 @@ const keyOf = (conversationId: string) => DRAFTS + conversationId
 export const hasDraft = (conversationId: string): boolean =>
   localStorage.getItem(keyOf(conversationId)) !== null
 
-export function readDraft(conversationId: string): ComposerDraft {
-  const stored = parseJSON(localStorage.getItem(keyOf(conversationId)) ?? '')
+export const readDraft = (conversationId: string): ComposerDraft => readKey(keyOf(conversationId))
+
+function readKey(key: string): ComposerDraft {
+  const stored = parseJSON(localStorage.getItem(key) ?? '')
   if (!isRecord(stored) || typeof stored['text'] !== 'string') return { text: '', tokens: [] }
   const { text, tokens } = stored
   return { text, tokens: Array.isArray(tokens) ? (tokens as ComposerDraftToken[]).filter(isWhole) : [] }
@@ -36,8 +38,32 @@ export const keepDraft = (conversationId: string, draft: ComposerDraft): void =>
 /** The conversation is gone, and with it what was written and what waits there. */
 export function dropDraft(conversationId: string): void {
   write(keyOf(conversationId), undefined)
+  write(sendingKeyOf(conversationId), undefined)
   write(followupsKeyOf(conversationId), undefined)
   write(modelsKeyOf(conversationId), undefined)
+}
+
+const sendingKeyOf = (conversationId: string): string => `${DRAFTS}sending.${conversationId}`
+
+/** The program may end before a message has arrived. Then its text stands in the field again after the next start. */
+export function keepUntilSent(conversationId: string, draft: ComposerDraft, sent: Promise<unknown>): void {
+  const key = sendingKeyOf(conversationId)
+  write(key, draft)
+  const forget = () => write(key, undefined)
+  const settled = sent.then(forget, forget)
+  // Who holds the lock still lives and sends.
+  void navigator.locks.request(key, () => settled)
+}
+
+async function takeUnsent(conversationId: string): Promise<ComposerDraft | undefined> {
+  const key = sendingKeyOf(conversationId)
+  if (localStorage.getItem(key) === null) return undefined
+  return navigator.locks.request(key, { ifAvailable: true }, (lock) => {
+    if (!lock) return undefined
+    const draft = readKey(key)
+    write(key, undefined)
+    return draft
+  })
 }
 
 const modelsKeyOf = (conversationId: string): string => `${DRAFTS}models.${conversationId}`
@@ -71,6 +97,9 @@ export function useDraftEditor(conversationId: string): ComposerEditor {
     return made
   })
   useEffect(() => {
+    void takeUnsent(conversationId).then(
+      (unsent) => unsent && editor.setDraft(joinDrafts(unsent, editor.draft)),
+    )
     // What was sent in one window must not stand in another as if it were still to be sent.
     const follow = ({ key }: StorageEvent) => {
       const isElsewhere = key === keyOf(conversationId) && !document.hasFocus()
