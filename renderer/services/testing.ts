@@ -125,6 +125,6 @@ Object.assign(window, {
   api,
   runtime: {
     process: { platform: 'linux', env: { NODE_ENV: 'development' } },
-    ipc: { on: () => () => {}, send: () => {} },
+    ipc: { on: () => () => {}, send: () => {}, invoke: () => wire(undefined) },
   },
 })

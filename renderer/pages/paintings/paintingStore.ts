@@ -47,6 +47,13 @@ export const usePaintingState = (): PaintingState =>
 export const changePainting = (change: Partial<PaintingData>): void =>
   update({ current: { ...state.current, ...change } })
 
+// Who closes the window leaves the painting as well.
+window.addEventListener('beforeunload', () => {
+  savePainting(state.current).catch((error: unknown) =>
+    logger.error('The last changes of a painting could not be stored', error as Error),
+  )
+})
+
 /** Another painting comes to the front once this one is stored. */
 export async function showPainting(next: PaintingData): Promise<void> {
   const { current } = state

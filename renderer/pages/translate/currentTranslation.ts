@@ -9,6 +9,12 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('TranslatePage')
 
+/** What is to be translated, for the next start. */
+const KEPT_TEXT = 'zentri.translate.text'
+const KEEP_AFTER_MS = 500
+/** Drafts of messages need room in the same place. */
+const LONGEST_KEPT = 500_000
+
 /**
  * What the page works on. It stands outside of it, since a translation goes on while another tab is in front. A
  * translation that was stopped or broke is shown as far as it came, and never counts as a whole one.
@@ -21,14 +27,34 @@ interface CurrentTranslation {
   detectedLanguage?: TranslateLangCode
 }
 
-let current: CurrentTranslation = { sourceText: '', translatedContent: '', status: 'idle' }
+let current: CurrentTranslation = {
+  sourceText: localStorage.getItem(KEPT_TEXT) ?? '',
+  translatedContent: '',
+  status: 'idle',
+}
 const listeners = new Set<() => void>()
 let running: AbortController | undefined
 
 export function updateTranslation(change: Partial<CurrentTranslation>): void {
+  const { sourceText } = current
   current = { ...current, ...change }
   for (const listener of listeners) listener()
+  if (current.sourceText !== sourceText) keeping ??= window.setTimeout(keepText, KEEP_AFTER_MS)
 }
+
+let keeping: number | undefined
+function keepText(): void {
+  clearTimeout(keeping)
+  keeping = undefined
+  const { sourceText } = current
+  try {
+    if (sourceText && sourceText.length <= LONGEST_KEPT) localStorage.setItem(KEPT_TEXT, sourceText)
+    else localStorage.removeItem(KEPT_TEXT)
+  } catch (error) {
+    logger.warn('The text to translate could not be kept', error as Error)
+  }
+}
+window.addEventListener('beforeunload', keepText)
 
 export function useCurrentTranslation(): CurrentTranslation {
   return useSyncExternalStore(subscribe, () => current)

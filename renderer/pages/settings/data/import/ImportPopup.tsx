@@ -1,3 +1,4 @@
+import { IpcChannel } from '@shared/ipc/channels'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -27,6 +28,7 @@ function ImportDialog({ source, open, resolve }: { source: ImportSource } & Popu
   const isRunning = progress !== undefined
 
   const run = async () => {
+    const { ipc } = window.runtime
     setResult(undefined)
     try {
       const file = await window.api.file.open({
@@ -36,7 +38,10 @@ function ImportDialog({ source, open, resolve }: { source: ImportSource } & Popu
       if (!file) return
       setProgress(0)
       const text = new TextDecoder().decode(file.content)
+      // The person couldn't tell what is missing when only a part has come in.
+      const hold = await ipc.invoke(IpcChannel.Application_PreventQuit, 'Conversations are being imported')
       setResult(await importService.importConversations(text, source, setProgress))
+      await ipc.invoke(IpcChannel.Application_AllowQuit, hold)
     } catch (error) {
       setResult({ success: false, topicsCount: 0, messagesCount: 0, error: formatErrorMessage(error) })
     } finally {
