@@ -13,6 +13,7 @@ import {
   requestSingleInstanceLock,
   setPath,
 } from './instance/index'
+import { messages } from './messages'
 import { currentRoute, runningGate, startServer } from './server/index'
 import { closeTabBrowsers, openTabBrowser } from './tabs/tabBrowser'
 import type { TabBrowser, TabBrowserOptions } from './tabs/types'
@@ -151,8 +152,11 @@ class App implements RuntimeApp {
 
   // ---- the end ------------------------------------------------------------------------------------------
 
+  closeWindows = async (): Promise<void> => this.desk?.endAll()
+
   whenHeard = async (): Promise<void> => {
     if (this.desk) await runningGate().whenHeard()
+    await messages.whenAnswered()
   }
 
   quit(): void {

@@ -4,6 +4,7 @@ import type { MessageListener, Messages, RequestHandler } from './types'
 /** Keeps who answers and who listens on which channel; knows neither server nor windows. */
 export function createMessages(): Messages {
   const handlers = new Map<string, RequestHandler>()
+  const unanswered = new Set<Promise<unknown>>()
   const listeners = new Map<string, Set<{ listener: MessageListener }>>()
 
   return {
@@ -25,7 +26,13 @@ export function createMessages(): Messages {
     async request(event, channel, args) {
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`Nobody answers on the channel "${channel}"`)
-      return await handler(event, ...(args as never[]))
+      const answer = Promise.resolve(handler(event, ...(args as never[])))
+      unanswered.add(answer)
+      return await answer.finally(() => unanswered.delete(answer))
+    },
+
+    async whenAnswered() {
+      while (unanswered.size > 0) await Promise.allSettled(unanswered)
     },
 
     deliver(event, channel, args) {

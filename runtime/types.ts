@@ -112,7 +112,12 @@ export interface RuntimeApp {
    * handed this start's arguments, and this process should end.
    */
   requestSingleInstanceLock(userData: string): Promise<boolean>
-  /** Resolves when what windows said right before their end has arrived, which may be after "closed" and "will-quit". */
+  /** Closes all windows at the end of the program; a page that hangs can hold it up for a moment only. */
+  closeWindows(): Promise<void>
+  /**
+   * Resolves when what windows said right before their end has arrived, which may be after "closed" and "will-quit", and
+   * when everything that pages have asked for is done.
+   */
   whenHeard(): Promise<void>
   /** Asks politely: "before-quit", closing all windows, "will-quit", then the exit. */
   quit(): void
@@ -374,6 +379,8 @@ export interface Messages {
   on(channel: string, listener: MessageListener): Unsubscribe
   /** What the server calls for each arriving request; tests call it with an event of their own. */
   request(event: MessageEvent, channel: string, args: unknown[]): Promise<unknown>
+  /** Resolves when no request is left without its reply. */
+  whenAnswered(): Promise<void>
   deliver(event: MessageEvent, channel: string, args: unknown[]): void
 }
 

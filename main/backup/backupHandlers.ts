@@ -49,5 +49,7 @@ export const backupHandlers: HandlersOf<typeof backupRoutes> = {
 /** Nothing can be written any more when all is ready, so the program starts anew by itself. */
 async function restartUnlessWaiting(restoring: ReturnType<typeof backupManager.restore>) {
   const progress = await restoring
-  return progress.needs === 'restart' ? application.restart() : progress
+  if (progress.needs === 'passphrase') return progress
+  void application.restart()
+  return undefined
 }

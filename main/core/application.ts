@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 
 import { app, dialogs, messages, type Page } from '@runtime'
 
 import { IpcChannel } from '@shared/ipc/channels'
+import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { bootConfigService } from './bootConfig'
@@ -28,8 +28,8 @@ const logger = loggerService.withContext('Application')
 
 /** The longest a shutdown may take; jobs, sessions and services share it. */
 export const SHUTDOWN_TIMEOUT_MS = 10_000
-/** What windows said right before their end is still to be done, and may be this late. */
-const LAST_WORDS_MS = 1000
+/** What people did last is still to be done; whatever takes longer is ended by its service. */
+const LAST_WISHES_MS = 1000
 
 interface RelaunchOptions {
   execPath?: string
@@ -228,7 +228,10 @@ class Application {
     return (this.shutdownInProgress ??= this.endServices())
   }
 
-  /** Ends the services in good order, unless that takes too long, and starts the program anew. */
+  /**
+   * Ends the services in good order, unless that takes too long, and starts the program anew. It waits for the requests of
+   * pages, so none of these may wait for it.
+   */
   async restart(): Promise<never> {
     const timer = setTimeout(() => {
       logger.warn('Shutdown timed out before relaunch — relaunching anyway')
@@ -280,7 +283,9 @@ class Application {
     } catch (error) {
       logger.warn('bootConfig flush error:', error)
     }
-    await Promise.race([app.whenHeard(), delay(LAST_WORDS_MS, undefined, { ref: false })])
+    // Pages store what was just typed when they go, and the services that take it must still be there.
+    await app.closeWindows()
+    await endsWithin(app.whenHeard(), LAST_WISHES_MS)
     await LifecycleManager.getInstance().stopAll()
     await LifecycleManager.getInstance().destroyAll()
     logger.info(`Shutdown complete (${formatDuration(performance.now() - start)})`)
@@ -333,7 +338,7 @@ class Application {
       })
     }
     // A page may ask for a restart, not say which program starts. Answers on their way are stored first.
-    handle(IpcChannel.Application_Relaunch, () => this.restart())
+    handle(IpcChannel.Application_Relaunch, () => void this.restart())
     handle(IpcChannel.Application_PreventQuit, (reason, page) => {
       const hold = this.preventQuit(reason)
       this.ipcQuitHolds.set(hold.id, hold)

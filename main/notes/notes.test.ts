@@ -7,7 +7,6 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { application } from '../core/application'
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
-import { IpcApiService } from '../core/ipc/IpcApiService'
 import { WindowManager } from '../services/windows/WindowManager'
 import { createNote, importNotes, storeLast } from './noteFiles'
 import { notesHandlers } from './notesHandlers'
@@ -94,7 +93,7 @@ it('has the last text stored when the program ends in the same moment', async ()
     data: new TextEncoder().encode('new'),
     expectedVersion: await readFileVersion(file),
   }
-  const ending = await testApp({ services: { IpcApiService, WindowManager, NotesService } })
+  const ending = await testApp({ services: { WindowManager, NotesService } })
   void notesHandlers['notes.store_last'](draft, { senderId: null })
   await ending.stop()
   expect(readFileSync(file, 'utf8')).toBe('new')

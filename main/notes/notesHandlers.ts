@@ -12,8 +12,6 @@ function callerOf({ senderId }: HandlerContext): string {
 }
 
 export const notesHandlers: HandlersOf<typeof notesRoutes> = {
-  'notes.follow': (_, context) => service().follow(callerOf(context)),
-  'notes.stored': (_, context) => service().noteStored(callerOf(context)),
   'notes.search': async ({ folder, keyword, options }, context) => {
     await refusePrivateFiles(folder)
     return service().search(callerOf(context), folder, keyword, options)

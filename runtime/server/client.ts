@@ -40,6 +40,7 @@ export interface PageIdentity {
 /** Kinds of frames: [kind, number or channel, ...]. */
 export type ClientFrame =
   | ['ask', number, string, unknown[]]
+  | ['ended']
   | ['tell', string, unknown[]]
   | ['state', PageState]
   | ['leave', string]
@@ -47,6 +48,7 @@ export type ServerFrame =
   | ['reply', number, unknown]
   | ['failure', number, unknown]
   | ['push', string, unknown[]]
+  | ['end']
 
 /** What a page knows of its window before anybody else does. */
 export interface PageState {
@@ -65,9 +67,11 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
   const LOOK_MS = 250
   /** Windows in waiting lie hidden for hours, and people move the one that they work in. */
   const UNFOCUSED_LOOK_MS = 1_000
+  /** What takes longer is no reason to keep a window open. */
+  const LAST_ANSWER_MS = 1_000
 
   const listeners = new Map<string, Set<{ listener: (...args: never[]) => void }>>()
-  const questions = new Map<number, PromiseWithResolvers<unknown>>()
+  const questions = new Map<number, PromiseWithResolvers<unknown> & { askedAt: number }>()
   // Only this document's messages go on after a break; a reloaded page begins anew.
   const documentId = crypto.randomUUID()
   const say = (frame: ClientFrame) => link.send(codec.encode(frame))
@@ -91,6 +95,7 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
   }
 
   function hear(frame: ServerFrame): void {
+    if (frame[0] === 'end') return end()
     if (frame[0] === 'push') {
       for (const { listener } of listeners.get(frame[1]) ?? []) {
         try {
@@ -108,7 +113,7 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
   }
 
   function invoke<Reply>(channel: string, ...args: unknown[]): Promise<Reply> {
-    const question = Promise.withResolvers<unknown>()
+    const question = { ...Promise.withResolvers<unknown>(), askedAt: performance.now() }
     const number = ++lastQuestion
     try {
       say(['ask', number, channel, args])
@@ -117,6 +122,18 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
       question.reject(error)
     }
     return question.promise as Promise<Reply>
+  }
+
+  /**
+   * The window closes. The browser would not tell the page, or only when nothing large gets through any more. Fields that
+   * are stored when they are left are left now, and who stores something in several steps still gets the answers.
+   */
+  function end(): void {
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    dispatchEvent(new Event('beforeunload', { cancelable: true }))
+    const isYoung = ({ askedAt }: { askedAt: number }) => performance.now() - askedAt < LAST_ANSWER_MS
+    const look = () => ([...questions.values()].some(isYoung) ? setTimeout(look, 5) : say(['ended']))
+    setTimeout(look)
   }
 
   /** No event tells of a moved window, so its place is looked at now and then. */

@@ -33,6 +33,7 @@ export class PageConnection {
   /** Whether the browser or the new document itself was the first to tell of it. */
   private isAnnounced = false
   private isEarly = false
+  private ended: PromiseWithResolvers<void> | undefined
 
   constructor(private readonly visitor: Visitor) {}
 
@@ -69,6 +70,14 @@ export class PageConnection {
     socket.on('error', () => socket.terminate())
   }
 
+  /** Tells the page that its window closes; resolves when it has stored everything. */
+  async end(): Promise<void> {
+    if (!this.socket) return // Nothing was done there yet.
+    this.ended = Promise.withResolvers()
+    this.say(['end'])
+    await this.ended.promise
+  }
+
   /** The page is gone, and its last words may still be on their way: resolves when they have arrived. */
   finish(): Promise<void> {
     const { socket } = this
@@ -102,6 +111,8 @@ export class PageConnection {
         return void this.answer(event, frame[1], frame[2], frame[3], link)
       case 'tell':
         return messages.deliver(event, frame[1], frame[2])
+      case 'ended':
+        return this.ended?.resolve()
       case 'state':
         return this.visitor.onState(frame[1])
       case 'leave':

@@ -144,6 +144,11 @@ export class Desk implements PageHost {
     return true
   }
 
+  /** At once and without asking, but each page has its last word. */
+  async endAll(): Promise<void> {
+    await Promise.all([...this.windows].map((window) => window.tryClose()))
+  }
+
   /** For what the browser does only for a page. */
   findOwnPage(): BrowserPage | undefined {
     return [...this.windows].find((window) => window.page.isOwn())?.page

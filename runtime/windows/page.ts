@@ -46,6 +46,8 @@ export interface WindowSide {
   onPaint(): void
   /** The user closes the window; false keeps it. */
   mayClose(): Promise<boolean>
+  /** Closes it, once the page has stored everything. */
+  end(): Promise<void>
 }
 
 /** Shown until the first page is known. */
@@ -275,6 +277,9 @@ export class BrowserPage implements Page {
       .finally(() => this.prepared.resolve())
   }
 
+  /** Resolves when the page has stored everything; one that hangs never does. */
+  end = async (): Promise<void> => this.admission?.connection.end()
+
   /** The window is gone, or never came. */
   destroy(): void {
     if (this.destroyed) return
@@ -432,8 +437,11 @@ export class BrowserPage implements Page {
     const isLeaving = performance.now() - this.leavingSince < LEAVING_MS
     this.leavingSince = -Infinity
     this.order('answering a dialog', async () => {
-      const accept = type === 'beforeunload' && (isLeaving || (await this.window.mayClose()))
+      const isClosing = type === 'beforeunload' && !isLeaving && (await this.window.mayClose())
+      // The page has more to say than gets through when the browser closes it. A refusal would keep a Mac from logging out.
+      const accept = (type === 'beforeunload' && isLeaving) || (isClosing && process.platform === 'darwin')
       await this.command('Page.handleJavaScriptDialog', { accept })
+      if (isClosing && !accept) await this.window.end()
     })
   }
 

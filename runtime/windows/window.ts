@@ -65,7 +65,7 @@ export class BrowserWindow implements AppWindow {
   private normalBounds: Rectangle
   /** Gives the window its shape, if it has one of its own. */
   private cut: ((native: NativeWindow) => Promise<void>) | undefined
-  private isEnding = false
+  private ending: Promise<void> | undefined
   private isReleased = false
   private destroyed = false
   private settling: NodeJS.Timeout | undefined
@@ -89,6 +89,7 @@ export class BrowserWindow implements AppWindow {
         onState: (state) => this.learn(state),
         onPaint: () => this.ready(),
         mayClose: () => this.mayUserClose(),
+        end: () => this.end(),
       },
       options.webPreferences ?? {},
     )
@@ -259,7 +260,7 @@ export class BrowserWindow implements AppWindow {
   // ---- the end ------------------------------------------------------------------------------------------
 
   close(): void {
-    if (!this.destroyed && !this.isEnding && this.mayClose()) void this.end()
+    if (!this.destroyed && !this.ending && this.mayClose()) void this.end()
   }
 
   destroy(): void {
@@ -270,14 +271,14 @@ export class BrowserWindow implements AppWindow {
 
   /** Asks like the close button, and tells when the window is gone or whether it stays. */
   async tryClose(): Promise<boolean> {
-    if (!this.destroyed && !this.isEnding && !this.mayClose()) return false
+    if (!this.destroyed && !this.ending && !this.mayClose()) return false
     await this.end()
     return true
   }
 
   /** The browser has closed the window, or has never opened it: whoever was not asked hears of it now. */
   leave(): void {
-    if (!this.destroyed && !this.isEnding && !this.isReleased) this.mayClose()
+    if (!this.destroyed && !this.ending && !this.isReleased) this.mayClose()
     this.vanish()
   }
 
@@ -303,7 +304,7 @@ export class BrowserWindow implements AppWindow {
     } catch (error) {
       this.report(error, 'looking at a window')
     }
-    return this.destroyed || this.isEnding || this.mayClose()
+    return this.destroyed || this.ending !== undefined || this.mayClose()
   }
 
   private mayClose(): boolean {
@@ -313,12 +314,17 @@ export class BrowserWindow implements AppWindow {
     return this.isReleased
   }
 
-  private async end(): Promise<void> {
-    this.isEnding = true
-    if (!this.target) return this.destroy()
-    // The page may still tell what it must on its way out; one that hangs gets no more than a moment.
+  private end(): Promise<void> {
+    return (this.ending ??= this.closeInGoodOrder())
+  }
+
+  private async closeInGoodOrder(): Promise<void> {
+    if (!this.target || this.destroyed) return this.destroy()
+    // A page that hangs gets no more than a moment.
+    const patience = delay(END_PATIENCE_MS, undefined, { ref: false })
+    await Promise.race([this.page.end(), this.gone.promise, patience])
     this.desk.dismiss(this.target)
-    await Promise.race([this.gone.promise, delay(END_PATIENCE_MS, undefined, { ref: false })])
+    await Promise.race([this.gone.promise, patience])
     this.destroy()
   }
 

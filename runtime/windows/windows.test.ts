@@ -164,6 +164,47 @@ it('hears the last words of a page that closes', async () => {
   expect(heard).toHaveBeenCalledExactlyOnceWith(expect.anything(), 'draft')
 })
 
+it.each(['user', 'program'])('lets a page store everything before the %s closes it', async (who) => {
+  const window = await freshWindow()
+  const stored = vi.fn()
+  const stops = [
+    messages.handle('look', () => {}),
+    messages.handle('store', (_event, text: string) => stored(text.length)),
+  ]
+  await window.page.executeScript(`{
+    const field = document.body.appendChild(document.createElement('input'))
+    field.onblur = async () => {
+      await api.invoke('look')
+      await api.invoke('store', 'x'.repeat(3_000_000))
+    }
+    field.focus()
+  }`)
+  if (who === 'user') void window.page.executeScript('void setTimeout(() => close())')
+  else void app.closeWindows()
+  await next(window, 'closed')
+  expect(stored).toHaveBeenCalledWith(3_000_000)
+  for (const stop of stops) stop()
+})
+
+it('knows when everything is done that pages have asked for, also those that are gone', async () => {
+  const window = await freshWindow()
+  const [asked, done] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const isDone = vi.fn()
+  const stop = messages.handle('store', async () => {
+    asked.resolve()
+    await done.promise
+    isDone()
+  })
+  await window.page.executeScript(`void api.invoke('store')`)
+  await asked.promise
+  window.destroy()
+  const heard = app.whenHeard()
+  done.resolve()
+  await heard
+  expect(isDone).toHaveBeenCalled()
+  stop()
+})
+
 it('knows a close from a reload and from a step within the page', async () => {
   const window = await freshWindow()
   const asked = vi.fn()

@@ -48,8 +48,8 @@ export const restoreOutcomeSchema = z.object({
 })
 export type RestoreOutcome = z.infer<typeof restoreOutcomeSchema>
 
-/** Comes only when the keys of the backup are sealed and can't be opened yet; else the program starts anew. */
-const waitingRestoreSchema = z.object({ needs: z.literal('passphrase'), wasWrong: z.boolean() })
+/** There only when the keys of the backup are sealed and can't be opened yet; else the program starts anew. */
+const waitingRestoreSchema = z.object({ needs: z.literal('passphrase'), wasWrong: z.boolean() }).optional()
 
 export const backupRoutes = {
   /** The name that a backup made now would get. */

@@ -30,7 +30,7 @@ import { logoRoutes } from './logo'
 import { mcpRoutes, type McpEvents } from './mcp'
 import { navigationRoutes, type NavigationEvents } from './navigation'
 import { noteServiceRoutes } from './noteServices'
-import { notesRoutes, type NotesEvents } from './notes'
+import { notesRoutes } from './notes'
 import { notificationRoutes, type NotificationEvents } from './notification'
 import { openClawRoutes } from './openClaw'
 import { oauthRoutes, type OAuthEvents } from './oauth'
@@ -121,7 +121,6 @@ export interface IpcEvents
     LocalModelEvents,
     McpEvents,
     NavigationEvents,
-    NotesEvents,
     NotificationEvents,
     OAuthEvents,
     ProtocolEvents,

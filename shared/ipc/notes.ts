@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 import { AbsoluteFilePathSchema, FileVersionSchema } from '../data/file'
-import { defineRoute, nothing } from './define'
+import { defineRoute } from './define'
 
 export const noteSearchOptionsSchema = z.strictObject({
   caseSensitive: z.boolean().default(false),
@@ -40,10 +40,6 @@ export interface NoteSearchHit {
 const path = AbsoluteFilePathSchema
 
 export const notesRoutes = {
-  /** Notes are written in this window: at the end of the program it is asked by "notes.store_now". */
-  'notes.follow': defineRoute({ input: nothing, output: nothing }),
-  /** The answer to that: everything is in its file. */
-  'notes.stored': defineRoute({ input: nothing, output: nothing }),
   /**
    * The notes below a folder that have the keyword in their name or text, best first. A new search of a window ends
    * the one before it, which then answers what nobody needs: an empty list.
@@ -81,8 +77,4 @@ export const notesRoutes = {
     }),
     output: path,
   }),
-}
-
-export interface NotesEvents {
-  'notes.store_now': null
 }

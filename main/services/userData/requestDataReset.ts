@@ -5,7 +5,7 @@ import { t } from '../../core/i18n'
 import { canonicalUserData } from './installation'
 import { type ResetOperation, writeMarker } from './resetMarker'
 
-/** Asks the user, and comes back only when the answer is no. */
+/** Asks the user first. */
 export async function requestDataReset(parent?: AppWindow): Promise<void> {
   const { response } = await dialogs.showMessageBox(
     {
@@ -18,14 +18,14 @@ export async function requestDataReset(parent?: AppWindow): Promise<void> {
     },
     parent,
   )
-  if (response === 1) await stageDataReset('full_reset')
+  if (response === 1) stageDataReset('full_reset')
 }
 
 /**
  * Leaves the order for the next start and brings it about. Once the order is written there is no way back; when it
  * can't be written, this fails and nothing has changed. What the pages have stored goes with the browser's profile.
  */
-async function stageDataReset(operation: ResetOperation): Promise<never> {
+function stageDataReset(operation: ResetOperation): void {
   writeMarker({
     version: 1,
     status: 'pending',
@@ -33,5 +33,5 @@ async function stageDataReset(operation: ResetOperation): Promise<never> {
     canonicalPath: canonicalUserData(),
     operation,
   })
-  return application.restart()
+  void application.restart()
 }

@@ -18,6 +18,6 @@ export const userDataHandlers: HandlersOf<typeof userDataRoutes> = {
       if (!(error instanceof RelocationValidationError)) throw error
       throw new IpcError(error.reason, error.message)
     }
-    await application.restart()
+    void application.restart()
   },
 }

@@ -29,28 +29,27 @@ export async function storeLast(session: FileEditSession): Promise<void> {
   toast.info(i18n.t('notes.kept_beside', { name }))
 }
 
-async function storeAll(): Promise<void> {
-  await Promise.all(
-    getFileEditSessions().map((session) => {
-      const { handle } = session.getState()
-      const isNote = handle.kind === 'path' && /\.(?:md|markdown)$/i.test(handle.path)
-      return isNote ? storeLast(session) : session.save()
-    }),
-  )
+const storing = new Set<FileEditSession>()
+
+function storeAll(): void {
+  for (const session of getFileEditSessions()) {
+    const { handle } = session.getState()
+    const isNote = handle.kind === 'path' && /\.(?:md|markdown)$/i.test(handle.path)
+    if (!isNote) void session.save()
+    if (!isNote || storing.has(session)) continue // A window that closes may say so twice.
+    storing.add(session)
+    void storeLast(session).finally(() => storing.delete(session))
+  }
 }
 
 let isFollowing = false
 
 /**
- * Follows the end of the window and of the program, from the first note on and also while other pages are shown. The
- * window may stay after all, as when it only hides.
+ * Follows the end of the window, from the first note on and also while other pages are shown. It may stay after all, as
+ * when it only hides.
  */
 export function storeAtTheEnd(): void {
   if (isFollowing) return
   isFollowing = true
-  const tell = (work: Promise<unknown>) =>
-    void work.catch((error: unknown) => logger.error('The main process does not answer', error as Error))
-  window.addEventListener('beforeunload', () => void storeAll())
-  ipcApi.on('notes.store_now', () => tell(storeAll().then(() => ipcApi.request('notes.stored'))))
-  tell(ipcApi.request('notes.follow'))
+  window.addEventListener('beforeunload', storeAll)
 }

@@ -146,7 +146,10 @@ function browserOf(app: StartedApp): number | undefined {
   const browsers = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' })
     .split('\n')
     .filter(
-      (line) => line.includes(`--user-data-dir=${app.userData}`) && line.includes('--remote-debugging-pipe'),
+      (line) =>
+        line.includes(`--user-data-dir=${app.userData}`) &&
+        line.includes('--remote-debugging-pipe') &&
+        !line.includes('--type='),
     )
     .map((line) => line.trim().split(/\s+/, 2).map(Number))
   // A process that it has just started still looks like the browser itself.
