@@ -1,7 +1,6 @@
 import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { EditorState, TextSelection } from '@tiptap/pm/state'
-import type { EditorView } from '@tiptap/pm/view'
+import { EditorState } from '@tiptap/pm/state'
 
 import { findDocumentEnd } from './blocks/documentEnds'
 import { registerBuiltInCommands } from './commands/builtInCommands'
@@ -40,7 +39,6 @@ export class NoteEditor {
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
-        handleKeyPress: (view, event) => !this.surroundings.checksSpelling && typeLetter(view, event),
         handlePaste: (_, event) => pasteInto(this.tiptap, event),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },
@@ -107,31 +105,6 @@ export class NoteEditor {
     this.#lastDoc = this.tiptap.state.doc
     this.tiptap.destroy()
   }
-}
-
-/**
- * Letters go straight into the text. Otherwise the browser writes them, and the editor has to find out what it did: in a long
- * note that takes a good part of a frame. What comes in other ways, as from the keyboards of many languages, is left to it,
- * and so is everything while it checks the spelling: it only does where it has written itself.
- */
-function typeLetter(view: EditorView, { key: letter, charCode }: KeyboardEvent): boolean {
-  const { selection } = view.state
-  // Enter has a name, and some keys write more than the one unit of text that `charCode` holds.
-  if (letter !== String.fromCharCode(charCode)) return false
-  if (!(selection instanceof TextSelection) || !isCursorKnown(view, selection)) return false
-  const write = () => view.state.tr.insertText(letter).scrollIntoView()
-  const { from, to } = selection
-  if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, letter, write)))
-    view.dispatch(write())
-  return true
-}
-
-/** After an arrow key the browser may be ahead: the editor doesn't look at the cursor when a key went through an input method. */
-function isCursorKnown(view: EditorView, { anchor, head }: TextSelection): boolean {
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!
-  const isAt = (position: number, node: globalThis.Node | null, offset: number) =>
-    !!node && view.dom.contains(node) && view.posAtDOM(node, offset) === position
-  return isAt(head, focusNode, focusOffset) && isAt(anchor, anchorNode, anchorOffset)
 }
 
 /** A page that is closed while it is hidden says nothing any more, so the next editor clears up behind it. */

@@ -13,6 +13,7 @@ import { YamlFrontMatter } from './nodes/sources'
 import { OutlineIds } from './outline/OutlineIds'
 import { createNoteTable } from './tables/NoteTable'
 import type { TableAction } from './tables/TableView'
+import { createTyping } from './typing'
 import { FormulaNodeView } from './views/FormulaNodeView'
 import { FrontMatterNodeView } from './views/FrontMatterNodeView'
 import { ImagePlaceholderNodeView, MathPlaceholderNodeView } from './views/Placeholders'
@@ -63,5 +64,6 @@ export function createRichEditorExtensions(surroundings: EditorSurroundings): Ex
     PortalStore,
     CommandMenu,
     OutlineIds,
+    createTyping(() => surroundings.checksSpelling === true),
   ]
 }

@@ -60,22 +60,54 @@ it('goes to both ends of a note, past what is not text', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('Very Gone')
 })
 
-it.each([
-  ['a letter of two units', ['😀', '!'], '😀!abc\n'],
-  ['a key that writes two letters', ['لا', '!'], 'لا!abc\n'],
-  ['a key through an input method, right after an arrow', ['ArrowRight', 'é', '!'], 'aé!bc\n'],
-])('writes whole keys where the cursor is: %s', async (_, keys, markdown) => {
-  const { onChange } = await open('abc\n')
-  const sent = keys.map((key) => {
-    const isArrow = key.startsWith('Arrow')
-    const windowsVirtualKeyCode = isArrow ? 39 : 229
-    const event = { type: 'keyDown', key, windowsVirtualKeyCode, text: isArrow ? undefined : key }
-    return cdp().send('Input.dispatchKeyEvent', event)
-  })
+type Input = readonly [method: 'dispatchKeyEvent' | 'imeSetComposition' | 'insertText', event: object]
+
+const press = (key: string, windowsVirtualKeyCode: number, more?: object): Input => [
+  'dispatchKeyEvent',
+  { type: 'keyDown', key, windowsVirtualKeyCode, ...more },
+]
+/** A key through an input method, or one that writes by itself what isn't on most keyboards. */
+const write = (text: string): Input => press(text, 229, { text })
+/** A key of an input method, which shows what it has so far. */
+const compose = (text: string): Input[] => [
+  press('Process', 229, { code: 'KeyN' }),
+  ['imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length }],
+]
+const RIGHT = press('ArrowRight', 39)
+const NEXT_LINE = [press('End', 35), press('Enter', 13, { text: '\r' })]
+const ALL = press('a', 65, { modifiers: 2 })
+const HELLO = [...compose('n'), ...compose('ni'), ['insertText', { text: '你' }], ...compose('好')] as Input[]
+
+it.each<[string, string, Input[], string]>([
+  ['a letter of two units', 'abc\n', [write('😀'), write('!')], '😀!abc\n'],
+  ['a key that writes two letters', 'abc\n', [write('لا'), write('!')], 'لا!abc\n'],
+  ['a letter of two units, over several blocks', '# abc\n\ndef\n', [ALL, write('😀'), write('!')], '😀!\n'],
+  [
+    'a key through an input method, right after an arrow',
+    'abc\n',
+    [RIGHT, write('é'), write('!')],
+    'aé!bc\n',
+  ],
+  ['an input method, right after Enter', 'abc\n', [...NEXT_LINE, ...HELLO], 'abc\n\n你好\n'],
+  ['an input method, over a formula', '$x$ abc\n', [RIGHT, ...HELLO], '你好 abc\n'],
+])('writes whole keys where the cursor is: %s', async (_, text, keys, markdown) => {
+  const { onChange } = await open(text)
+  const sent = keys.map(([method, event]) => cdp().send(`Input.${method}`, event as never))
   // Keys that come while the page is busy are handled in one go.
   for (const end = performance.now() + 200; performance.now() < end;);
   await Promise.all(sent)
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(markdown)
+})
+
+it('pastes Markdown also while an input method writes', async () => {
+  const { onChange } = await open('```\n```\n')
+  for (const [method, event] of compose('ni')) await cdp().send(`Input.${method}`, event as never)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'a\nb')
+  clipboardData.setData('text/html', '<p>a</p><p>b</p>')
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(paste)
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('```\nnia\nb\n```\n')
 })
 
 it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {
