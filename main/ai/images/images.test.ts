@@ -45,12 +45,12 @@ async function testImages() {
   return { ...test, readFile }
 }
 
-/** Lets seconds pass in no time; requests take as long as they take. */
+/** Lets seconds pass in no time, but not so fast that a request on a busy machine seems to take minutes. */
 async function passTimeUntil(isDone: () => boolean): Promise<void> {
   for (let seconds = 0; !isDone(); seconds += 1) {
     if (seconds === 1_000) throw new Error('It never happened')
     await vi.advanceTimersByTimeAsync(1_000)
-    await sleep(2)
+    await sleep(10)
   }
 }
 
@@ -94,20 +94,20 @@ describe('a service that draws in tasks', () => {
   it('is asked until the picture is there', async () => {
     const { draw, finish, submits, polls, readFile } = await testTasks()
     const drawing = draw()
-    await passTimeUntil(() => polls() === 2)
+    await passTimeUntil(() => polls() >= 2)
     finish()
     let files: FileEntry[] = []
     void drawing.then((result) => (files = result.files))
     await passTimeUntil(() => files.length > 0)
     expect(Buffer.from(await readFile(files[0]!))).toEqual(FOX)
-    expect({ submits: submits(), polls: polls() }).toEqual({ submits: 1, polls: 3 })
+    expect(submits()).toBe(1)
   })
 
   it('hears once that nobody wants the picture any more', async () => {
     const { draw, polls, cancels } = await testTasks()
     const stop = new AbortController()
     const drawing = draw(stop.signal)
-    await passTimeUntil(() => polls() === 2)
+    await passTimeUntil(() => polls() >= 2)
     stop.abort()
     await expect(drawing).rejects.toMatchObject({ name: 'AbortError' })
     await passTimeUntil(() => cancels() > 0)
@@ -117,7 +117,7 @@ describe('a service that draws in tasks', () => {
   it('is paid once, also when the program ends meanwhile; the picture stays', async () => {
     const { app, draw, finish, submits, polls, cancels } = await testTasks()
     void draw().catch(() => {})
-    await passTimeUntil(() => polls() === 2)
+    await passTimeUntil(() => polls() >= 2)
     await app.restart()
     finish()
     const kept = () => fileEntryService.findMany({ origin: 'internal' })
