@@ -41,7 +41,7 @@ export function Message({ parts, isUnfolded = false, ...fields }: MessageProps) 
     ...fields,
   }
   const renderConfig = { ...defaultMessageRenderConfig, thoughtAutoCollapse: !isUnfolded }
-  const state = { partsByMessageId: { [id]: parts }, renderConfig }
+  const state = { messages: [message], partsByMessageId: { [id]: parts }, renderConfig }
   return (
     <MessageListProvider
       value={{ state: state as unknown as MessageListState, actions, meta: { selectionLayer: false } }}
