@@ -1,5 +1,6 @@
 import { startModelServer } from '../modelServer'
 import { prepareChats } from '../support/longChats'
+import { measureWork } from '../support/measureWork'
 import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
@@ -19,19 +20,7 @@ await chats.write('Open', 0)
 await page.reload()
 const middle = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!
 
-const cdp = await page.context().newCDPSession(page)
-await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
-
-/** How long the page's thread has worked, in milliseconds: other programs on a busy machine must not count. */
-async function workOf(action: () => Promise<unknown>): Promise<number> {
-  const read = async () => {
-    const { metrics } = await cdp.send('Performance.getMetrics')
-    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
-  }
-  const before = await read()
-  await action()
-  return (await read()) - before
-}
+const workOf = await measureWork(page)
 
 /** Opens a topic and waits until its composer has the cursor. */
 const open = (topicId: string): Promise<void> =>

@@ -5,8 +5,8 @@ import type { Locator } from 'playwright-core'
 
 import { askDataApi } from '../support/askDataApi'
 import { openRoute } from '../support/longChats'
+import { measureWork } from '../support/measureWork'
 import { startApp } from '../support/startApp'
-import { getLateShare, typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
 
 const PROVIDERS = 78
@@ -19,6 +19,7 @@ const WORDS = ['gpt mini', 'claude', 'qwen', 'embed', 'service']
 const app = await startApp()
 process.once('exit', () => process.kill(app.pid))
 const { page } = app
+const workOf = await measureWork(page)
 const ask = <Answer>(method: string, path: string, body?: unknown): Promise<Answer> =>
   askDataApi(page, method, path, body)
 const middle = (times: number[]): number => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!
@@ -74,15 +75,19 @@ async function measureOpening(): Promise<number> {
   return middle(times)
 }
 
+/** For a letter, with all that the list draws after it. */
 async function measureSearch(field: Locator): Promise<number> {
-  const times: number[] = []
+  let work = 0
   for (const word of WORDS) {
     await field.fill('')
     await page.waitForTimeout(300)
-    times.push(...(await typeLetters(page, word)))
+    work += await workOf(async () => {
+      await page.keyboard.type(word, { delay: 50 })
+      await page.waitForTimeout(300)
+    })
   }
   await field.fill('')
-  return getLateShare(times)
+  return work / WORDS.join('').length
 }
 
 await connectServices()
@@ -92,9 +97,9 @@ await page.getByRole('button', { name: 'Model', exact: true }).waitFor()
 await page.waitForTimeout(1000)
 
 const letterIn = (list: string, find: () => Promise<Locator>): Benchmark => ({
-  name: `letters after which the next frame does not show yet what is left of ${list}`,
-  unit: '%',
-  target: 5,
+  name: `work for a letter that narrows ${list}`,
+  unit: 'ms',
+  target: 16,
   run: async () => measureSearch(await find()),
 })
 
@@ -105,14 +110,14 @@ export const benchmarks: Benchmark[] = [
     target: 100,
     run: measureOpening,
   },
-  letterIn('them', async () => {
+  letterIn(`a list of ${MODELS} models`, async () => {
     await page.getByRole('button', { name: 'Model', exact: true }).click()
     return page.getByPlaceholder('Search models')
   }),
-  letterIn(`${MOST_MODELS} models of a service in the settings`, async () => {
+  letterIn(`${MOST_MODELS} models of a service`, async () => {
     await page.keyboard.press('Escape')
     await openRoute(page, '/settings/provider?id=own-0')
     return page.getByPlaceholder('Search models')
   }),
-  letterIn(`${PROVIDERS} services there`, async () => page.getByPlaceholder('Search providers')),
+  letterIn(`${PROVIDERS} services`, async () => page.getByPlaceholder('Search providers')),
 ]

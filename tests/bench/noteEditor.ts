@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 
 import { openRoute } from '../support/longChats'
+import { measureWork } from '../support/measureWork'
 import { startApp } from '../support/startApp'
 import { getLateShare, typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
@@ -20,8 +21,7 @@ writeFileSync(path.join(notes, 'Long.md'), writeLongNote())
 const app = await startApp({ folder })
 process.once('exit', () => process.kill(app.pid))
 const { page } = app
-const cdp = await page.context().newCDPSession(page)
-await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
+const workOf = await measureWork(page)
 
 function writeLongNote(): string {
   const sentence =
@@ -34,12 +34,6 @@ function writeLongNote(): string {
     { length: BLOCKS_OF_CODE },
     (_, part) => `## Part ${part}\n\n${text}${code}\n\n${list}\n`,
   ).join('\n')
-}
-
-/** How long the page's thread has worked, in milliseconds: other programs on a busy machine must not count. */
-async function readWork(): Promise<number> {
-  const { metrics } = await cdp.send('Performance.getMetrics')
-  return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
 }
 
 /** In the middle of the note, beside code that is coloured. */
@@ -56,12 +50,6 @@ async function openNote(): Promise<void> {
   await page.keyboard.type('x', { delay: 500 })
 }
 
-async function measureWork(): Promise<number> {
-  const before = await readWork()
-  await page.keyboard.type('x'.repeat(LETTERS), { delay: 50 })
-  return ((await readWork()) - before) / LETTERS
-}
-
 await openNote()
 
 export const benchmarks: Benchmark[] = [
@@ -69,7 +57,7 @@ export const benchmarks: Benchmark[] = [
     name: `work for a letter in a note of 1 MB with ${BLOCKS_OF_CODE} blocks of code`,
     unit: 'ms',
     target: 16,
-    run: measureWork,
+    run: async () => (await workOf(() => page.keyboard.type('x'.repeat(LETTERS), { delay: 50 }))) / LETTERS,
   },
   {
     name: 'letters there that the next frame does not show yet',

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import { startModelServer } from '../modelServer'
 import { openRoute, prepareChats } from '../support/longChats'
 import { hasBrowser, startApp } from '../support/startApp'
+import { measureWork } from '../support/measureWork'
 import type { Benchmark } from './types'
 
 const MESSAGES = 50
@@ -63,12 +64,7 @@ async function measureSwitches(): Promise<Switch> {
     await openRoute(page, `/app/chat?topicId=${topic.id}`)
     await untilSeen(page, topic.lastMessageId)
   }
-  const tools = await page.context().newCDPSession(page)
-  await tools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const readWork = async () => {
-    const { metrics } = await tools.send('Performance.getMetrics')
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
-  }
+  const workOf = await measureWork(page)
   const switchTabs = () =>
     page.evaluate(
       async ([count, messages]) => {
@@ -97,9 +93,8 @@ async function measureSwitches(): Promise<Switch> {
       [SWITCHES, [one.lastMessageId, other.lastMessageId]],
     )
   await switchTabs() // The first times are slower.
-  const before = await readWork()
-  const frames = await switchTabs()
-  const work = (await readWork()) - before
+  let frames: number[] = []
+  const work = await workOf(async () => (frames = await switchTabs()))
   await app.quit()
   return { frames: median(frames), work: work / SWITCHES }
 }
