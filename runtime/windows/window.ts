@@ -3,7 +3,7 @@ import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promi
 import { GoneError } from '../browser/devtools'
 import type { WindowBounds } from '../browser/protocol'
 import { displays } from '../desktop/displays'
-import { isX11Session } from '../desktop/x11/index'
+import { isWaylandSession, isX11Session } from '../desktop/x11/index'
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
 import type { PageState } from '../server/client'
@@ -151,13 +151,13 @@ export class BrowserWindow implements AppWindow {
     if (takesFocus) this.focus()
   }
 
-  /** Where a window can't be taken off the screen it is made small. */
+  /** Where a window can't be taken off the screen it is made small, unless it could not come back. */
   private async conceal(): Promise<void> {
     if (this.visible) return // It was shown again meanwhile.
     if (this.native) {
       this.isOffScreen = true
       await this.native.x11.hide(this.native.id)
-    } else if (!this.desk.headless) {
+    } else if (!this.desk.headless && !isWaylandSession()) {
       await this.enter('minimized')
     }
   }

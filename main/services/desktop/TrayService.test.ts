@@ -7,6 +7,7 @@ import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
 import { application } from '../../core/application'
+import { isLinux } from '../../core/platform'
 import { IpcApiService } from '../../core/ipc/IpcApiService'
 import { CommandService } from '../command/CommandService'
 import { MainWindowService } from '../windows/MainWindowService'
@@ -55,6 +56,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   vi.restoreAllMocks()
+  vi.unstubAllEnvs()
   await app.stop()
 })
 
@@ -77,3 +79,26 @@ it('starts hidden where there is an icon, and in sight elsewhere', async () => {
   await app.restart()
   await vi.waitFor(() => expect(mainWindow().isVisible()).toBe(true))
 })
+
+it.runIf(isLinux)(
+  'hides no window on Wayland, which would not give it back, but opens a new one',
+  async () => {
+    vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+    const quit = vi.spyOn(application, 'quit').mockImplementation(() => {})
+    const service = () => app.get('MainWindowService')
+    mainWindow().close()
+    expect(mainWindow()).toBeUndefined()
+    service().toggleMainWindow()
+    expect(mainWindow().isVisible()).toBe(true)
+    await app.get('PreferenceService').set('app.tray.on_close', false)
+    mainWindow().focus()
+    service().toggleMainWindow()
+    expect([mainWindow(), quit.mock.calls]).toEqual([undefined, []])
+
+    await app.get('PreferenceService').set('app.tray.on_launch', true)
+    await app.restart()
+    expect(mainWindow()).toBeUndefined()
+    service().showMainWindow()
+    expect(mainWindow().isVisible()).toBe(true)
+  },
+)

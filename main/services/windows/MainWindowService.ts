@@ -1,6 +1,7 @@
 import path from 'node:path'
 
 import { app, type AppWindow, type CloseRequest, type Page } from '@runtime'
+import { isWaylandSession } from '@runtime/desktop/x11'
 
 import { isAccountPage } from '@shared/data/provider'
 import { IpcChannel } from '@shared/ipc/channels'
@@ -23,7 +24,7 @@ import { isWebAddress, openLocalPath } from '../desktop/openOutside'
 import { replaceDevtoolsFont } from './devtoolsFont'
 import { guardForeignPage, openOrRefuse } from './foreignPages'
 import { windowColors } from './windowOptions'
-import { type WindowOptionSet, WindowType } from './windowTypes'
+import { WindowType } from './windowTypes'
 import { keepZoom } from './zoom'
 
 const logger = loggerService.withContext('MainWindowService')
@@ -42,6 +43,7 @@ export class MainWindowService extends BaseService {
   private readonly created = new Emitter<AppWindow>()
   private mainWindow: AppWindow | undefined
   private mustStay = false
+  private isHiding = false
   /** Until then the window is only opening, and comes forward by itself. */
   private hasHadFocus = false
   private lastCrash = -Infinity
@@ -65,7 +67,9 @@ export class MainWindowService extends BaseService {
 
   protected override onReady(): void {
     // Here and not when all services are up: the browser opens the window while they start.
-    this.openMainWindow()
+    const isHidden = this.preferences.get('app.tray.enabled') && this.preferences.get('app.tray.on_launch')
+    // Where a hidden window could not come back, the first one opens when it is wanted.
+    if (!isHidden || !isWaylandSession()) this.openMainWindow(undefined, !isHidden)
   }
 
   protected override onDestroy(): void {
@@ -74,8 +78,9 @@ export class MainWindowService extends BaseService {
 
   // ---- bringing it forward ----------------------------------------------------------------------------
 
-  openMainWindow(initData?: unknown): void {
-    this.windowManager.open(WindowType.Main, { initData, options: this.options() })
+  openMainWindow(initData?: unknown, show = true): void {
+    // Except on X11, a window that waits hidden for its page flickers: the browser shows every new one at once.
+    this.windowManager.open(WindowType.Main, { initData, options: { ...windowColors(), show } })
   }
 
   /** Brings the main window forward, creating it when there is none. */
@@ -93,8 +98,15 @@ export class MainWindowService extends BaseService {
     const window = this.livingWindow()
     if (!window?.isVisible()) return this.showMainWindow()
     if (window.isFullScreen()) return
-    if (window.isFocused()) window.hide()
+    if (window.isFocused()) this.hide(window)
     else window.focus()
+  }
+
+  private hide(window: AppWindow): void {
+    if (!isWaylandSession()) return window.hide()
+    this.isHiding = true
+    window.close()
+    this.isHiding = false
   }
 
   /** For when nothing else is left that could bring it back. */
@@ -122,14 +134,6 @@ export class MainWindowService extends BaseService {
   }
 
   // ---- a new main window ------------------------------------------------------------------------------
-
-  private options(): WindowOptionSet {
-    return {
-      ...windowColors(),
-      // Except on X11, a window that waits hidden for its page flickers: the browser shows every new one at once.
-      show: !(this.preferences.get('app.tray.enabled') && this.preferences.get('app.tray.on_launch')),
-    }
-  }
 
   private setUp(window: AppWindow): void {
     this.mainWindow = window
@@ -159,9 +163,11 @@ export class MainWindowService extends BaseService {
 
   /** On macOS too: the browser's icon in the dock would neither bring the window back nor end the program. */
   private handleClose(window: AppWindow, request: CloseRequest): void {
-    if (!application.isQuitting && this.preferences.get('app.tray.on_close') && hasTray()) {
-      // One that fills the screen would leave it black on some desktops: it closes, and a new one comes back.
-      if (window.isFullScreen()) return
+    const hides = this.isHiding || (this.preferences.get('app.tray.on_close') && hasTray())
+    if (!application.isQuitting && hides) {
+      // One that fills the screen would leave it black on some desktops, and Wayland gives none back: it closes, and
+      // a new one comes in its place.
+      if (window.isFullScreen() || isWaylandSession()) return
       request.prevent()
       window.hide()
       return

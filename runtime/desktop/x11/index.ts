@@ -57,6 +57,10 @@ export function isX11Session(): boolean {
   return process.platform === 'linux' && Boolean(process.env.DISPLAY) && !process.env.WAYLAND_DISPLAY
 }
 
+/** There a window that was hidden or made small comes back only by the hand of its user. */
+export const isWaylandSession = (): boolean =>
+  process.platform === 'linux' && Boolean(process.env.WAYLAND_DISPLAY)
+
 let shared: Promise<X11 | null> | null = null
 
 /** One connection, shared by all callers. Fails when the session is X11 and its server can't be reached. */
