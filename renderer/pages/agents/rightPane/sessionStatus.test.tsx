@@ -18,20 +18,17 @@ const answer = (status: string, ...parts: object[]) =>
   ({ id: 'a', role: 'assistant', metadata: { status }, parts }) as unknown as UiMessage
 
 it('follows the list of tasks that an agent keeps', () => {
-  const { todos } = buildSessionStatus([
-    answer(
-      'success',
-      tool('TaskCreate', { subject: 'Measure', activeForm: 'Measuring' }),
-      tool('TaskCreate', { subject: 'Print' }, { task: { id: '2' } }),
-      tool('TaskUpdate', { taskId: '1', status: 'completed' }),
-      tool('TaskUpdate', { taskId: '9', status: 'running' }),
-    ),
-  ])
-  expect(todos.map(({ title, status }) => `${title}: ${status}`)).toEqual([
-    'Measure: completed',
-    'Print: pending',
-    '9: in_progress',
-  ])
+  const list = [
+    tool('TaskCreate', { subject: 'Measure', activeForm: 'Measuring' }),
+    tool('TaskCreate', { subject: 'Print' }, { task: { id: '2' } }),
+    tool('TaskUpdate', { taskId: '1', status: 'completed' }),
+    tool('TaskUpdate', { taskId: '9', status: 'running' }),
+  ]
+  const todosOf = (status: string) =>
+    buildSessionStatus([answer(status, ...list)]).todos.map((todo) => `${todo.title}: ${todo.status}`)
+  expect(todosOf('pending')).toEqual(['Measure: completed', 'Print: pending', '9: in_progress'])
+  // Nobody works on it any more.
+  expect(todosOf('success')).toEqual(['Measure: completed', 'Print: pending', '9: pending'])
 })
 
 it('shows a helper as at work only while somebody hears of it', () => {

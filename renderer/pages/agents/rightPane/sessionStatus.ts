@@ -88,6 +88,10 @@ export function buildSessionStatus(
       runs.set(run.id, { ...run, status: 'pending', activeText: undefined })
     todos.delete(run.id)
   }
+  // What was begun and not finished waits for the next turn.
+  if (!messages.some(({ metadata }) => metadata?.status === 'pending')) {
+    for (const todo of todos.values()) if (todo.status === 'in_progress') todo.status = 'pending'
+  }
   return { todos: [...todos.values()], runs: [...runs.values()], files: [...files.values()] }
 }
 
