@@ -84,9 +84,10 @@ function FilePreviewShell({ header, children }: FilePreviewShellProps) {
         <div
           data-ui="ui.file-preview-shell.file-preview-header"
           data-testid="file-preview-header"
-          className="flex h-(--navbar-height) shrink-0 items-center gap-2 border-b px-3"
+          // Where both have no room beside each other, the tools stand below the name.
+          className="flex min-h-(--navbar-height) shrink-0 flex-wrap items-center gap-x-2 border-b px-3 py-1"
         >
-          <div className="min-w-0 flex-1 truncate">{header}</div>
+          <div className="min-w-0 flex-1 basis-44 truncate">{header}</div>
           <FilePreviewToolbarPortalHost />
         </div>
         <div className="min-h-0 flex-1 overflow-hidden">{children}</div>
