@@ -29,8 +29,16 @@ export type AskUserQuestionToolInput = z.infer<typeof AskUserQuestionToolInputSc
 export const parseAskUserQuestionToolInput = (value: unknown): AskUserQuestionToolInput | undefined =>
   AskUserQuestionToolInputSchema.safeParse(value).data
 
-/** They stand in the input once the user has answered, and in some outputs. */
+/** As the program of agents tells them to the model: "What?"="This", "When?"="Now". */
+const TOLD_ANSWERS = /"(.*?)"="(.*?)"(?=[,.\s]|$)/gs
+
+/** They stand in the input once the user has answered, or in the output. */
 export function getAskUserQuestionAnswers(value: unknown): Record<string, string> | undefined {
+  if (typeof value === 'string') {
+    return Object.fromEntries(
+      [...value.matchAll(TOLD_ANSWERS)].map(([, question, answer]) => [question, answer]),
+    )
+  }
   const answers = isRecord(value) ? value['answers'] : undefined
   if (!isRecord(answers)) return undefined
   return Object.fromEntries(

@@ -3,7 +3,7 @@ import type { MessagePart } from '@shared/data/message'
 import { describe, expect, it } from 'vitest'
 
 import { isToolAutoApproved } from './mcpApproval'
-import { parseAskUserQuestionToolInput } from './askUserQuestion'
+import { getAskUserQuestionAnswers, parseAskUserQuestionToolInput } from './askUserQuestion'
 import { extractOutputMetadata } from './outputMetadata'
 import { getNextTaskOrdinalId, getTaskTitle } from './taskRecords'
 import { normalizeOutputString, parseOutput, toText, truncateOutput } from './toolOutputs'
@@ -107,6 +107,13 @@ it('refuses a question with a single choice', () => {
     true,
     false,
   ])
+})
+
+it('finds the answers to questions in what the agent was told', () => {
+  const output =
+    'Your questions have been answered: "Who says "no"?"="Nobody", "What?"="Nuts, Milk". You can now continue.'
+  expect(getAskUserQuestionAnswers(output)).toEqual({ 'Who says "no"?': 'Nobody', 'What?': 'Nuts, Milk' })
+  expect(getAskUserQuestionAnswers('The user said "no"')).toEqual({})
 })
 
 it('finds what tasks are called', () => {
