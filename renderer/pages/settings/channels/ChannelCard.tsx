@@ -29,7 +29,11 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
   const [areLogsShown, setAreLogsShown] = useState(false)
   const { id, name, isActive, agentId } = channel
   const isConnected = isActive && status?.connected
-  const fault = !agentId ? t('agent.channels.no_agent') : isActive && !isConnected ? status?.error : undefined
+  // A new one has nothing yet to connect with.
+  const config = channel.config as Record<string, unknown>
+  const isBegun = platform.credentials.length === 0 || platform.credentials.some(({ key }) => config[key])
+  const isFailing = isActive && !isConnected && isBegun
+  const fault = !agentId ? t('agent.channels.no_agent') : isFailing ? status?.error : undefined
 
   const remove = async () => {
     const isSure = await popup.confirm({
