@@ -11,10 +11,10 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
-  EmptyState,
   Field,
   FieldError,
   FieldLabel,
+  Input,
   type PopupComponentProps,
   Select,
   SelectContent,
@@ -24,6 +24,7 @@ import {
   toast,
 } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
+import { useCreateKnowledgeBase } from '@renderer/hooks/knowledge'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -54,6 +55,8 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
   const { data } = useQuery('/knowledge-bases', { query: { sortBy: 'name', sortOrder: 'asc', limit: 1000 } })
   const bases = data?.items.filter(({ status }) => status !== 'failed')
   const [chosenBase, setChosenBase] = useState<string>()
+  const [newBase, setNewBase] = useState('')
+  const { createBase } = useCreateKnowledgeBase()
   const baseId = chosenBase ?? bases?.[0]?.id
   const stats = analyzeMessagesContent(messages)
   const offered = Object.values(CONTENT_TYPES).filter((type) => countOf(stats, type) > 0)
@@ -62,9 +65,11 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
   const [isSaving, setIsSaving] = useState(false)
   const [failure, setFailure] = useState<string>()
 
+  const canSave = (baseId ?? newBase.trim()) && selected.length > 0
+
   const save = async (event: FormEvent) => {
     event.preventDefault()
-    if (!baseId || isSaving) return
+    if (!canSave || isSaving) return
     const { text, files } =
       messages.length === 1
         ? processMessageContent(messages[0]!, selected)
@@ -80,7 +85,8 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
     setIsSaving(true)
     setFailure(undefined)
     try {
-      await ipcApi.request('knowledge.add_items', { baseId, items, conflictStrategy: 'rename' })
+      const target = baseId ?? (await createBase({ name: newBase.trim() })).id
+      await ipcApi.request('knowledge.add_items', { baseId: target, items, conflictStrategy: 'rename' })
       toast.success(t('chat.save.topic.knowledge.success', { count: items.length }))
       resolve({ success: true, savedCount: items.length })
     } catch (error) {
@@ -94,10 +100,19 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
         <DialogHeader>
           <DialogTitle>{t('chat.save.knowledge.title')}</DialogTitle>
         </DialogHeader>
-        {bases?.length === 0 ? (
-          <EmptyState compact title={t('knowledge.empty')} description={t('knowledge.empty_description')} />
-        ) : (
-          <form className="grid gap-4" onSubmit={(event) => void save(event)}>
+        <form className="grid gap-4" onSubmit={(event) => void save(event)}>
+          {bases?.length === 0 ? (
+            <Field>
+              <FieldLabel htmlFor={id}>{t('knowledge.add.title')}</FieldLabel>
+              <Input
+                id={id}
+                autoFocus
+                placeholder={t('common.name')}
+                value={newBase}
+                onChange={({ target }) => setNewBase(target.value)}
+              />
+            </Field>
+          ) : (
             <Field>
               <FieldLabel htmlFor={id}>{t('chat.save.knowledge.base')}</FieldLabel>
               <Select value={baseId ?? ''} onValueChange={setChosenBase}>
@@ -113,32 +128,32 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
                 </SelectContent>
               </Select>
             </Field>
-            <fieldset className="grid gap-1 text-sm">
-              <legend className="pb-1.5 font-medium">{t('chat.save.knowledge.kinds')}</legend>
-              {offered.map((type) => (
-                <label key={type} className="flex h-7 items-center gap-2">
-                  <Checkbox
-                    checked={!left.includes(type)}
-                    onCheckedChange={(isChosen) =>
-                      setLeft(isChosen ? left.filter((other) => other !== type) : [...left, type])
-                    }
-                  />
-                  <span className="flex-1">{t(`chat.save.knowledge.kind.${type}`)}</span>
-                  <span className="text-muted-foreground">{countOf(stats, type)}</span>
-                </label>
-              ))}
-            </fieldset>
-            {failure && <FieldError>{failure}</FieldError>}
-            <DialogFooter>
-              <Button type="button" variant="outline" onClick={() => resolve(undefined)}>
-                {t('common.cancel')}
-              </Button>
-              <Button type="submit" loading={isSaving} disabled={!baseId || selected.length === 0}>
-                {t('common.save')}
-              </Button>
-            </DialogFooter>
-          </form>
-        )}
+          )}
+          <fieldset className="grid gap-1 text-sm">
+            <legend className="pb-1.5 font-medium">{t('chat.save.knowledge.kinds')}</legend>
+            {offered.map((type) => (
+              <label key={type} className="flex h-7 items-center gap-2">
+                <Checkbox
+                  checked={!left.includes(type)}
+                  onCheckedChange={(isChosen) =>
+                    setLeft(isChosen ? left.filter((other) => other !== type) : [...left, type])
+                  }
+                />
+                <span className="flex-1">{t(`chat.save.knowledge.kind.${type}`)}</span>
+                <span className="text-muted-foreground">{countOf(stats, type)}</span>
+              </label>
+            ))}
+          </fieldset>
+          {failure && <FieldError>{failure}</FieldError>}
+          <DialogFooter>
+            <Button type="button" variant="outline" onClick={() => resolve(undefined)}>
+              {t('common.cancel')}
+            </Button>
+            <Button type="submit" loading={isSaving} disabled={!canSave}>
+              {t('common.save')}
+            </Button>
+          </DialogFooter>
+        </form>
       </DialogContent>
     </Dialog>
   )
