@@ -69,7 +69,7 @@ const domCodeToToken: Readonly<Record<string, string>> = {
 }
 
 const isShortcutToken = (text: string): boolean => TOKENS.has(text)
-const isShortcutModifier = (text: string): boolean => MODIFIERS.includes(text)
+export const isShortcutModifier = (text: string): boolean => MODIFIERS.includes(text)
 const isShortcutFunctionKey = (text: string): boolean => FUNCTION_KEYS.includes(text)
 const isShortcutBinding = (binding: readonly string[]): boolean => binding.every(isShortcutToken)
 

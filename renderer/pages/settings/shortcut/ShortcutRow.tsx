@@ -2,6 +2,7 @@ import type { GlobalShortcutState } from '@shared/data/cache'
 import {
   formatKeyDisplay,
   getShortcutBindingFromKeyboardEvent,
+  isShortcutModifier,
   isValidShortcut,
   type ShortcutPreference,
 } from '@shared/command'
@@ -36,17 +37,19 @@ interface ShortcutRowProps {
   onStore: (patch: Partial<ShortcutPreference>) => Promise<boolean>
 }
 
+const FAULT_MS = 4000
+
 export function ShortcutRow(props: ShortcutRowProps) {
   const { shortcut, state, isRecording, onRecord, findConflictLabel, onStore } = props
   const { label, preference, defaultPreference } = shortcut
   const { t } = useTranslation()
-  const [conflict, setConflict] = useTemporaryValue<string | undefined>(undefined)
+  const [fault, setFault] = useTemporaryValue<string | undefined>(undefined, FAULT_MS)
   const isBound = preference.binding.length > 0
   const hasOtherKeys = preference.binding.join() !== defaultPreference.binding.join()
 
   const store = async (next: ShortcutPreference) => {
     const taken = findConflictLabel(next)
-    setConflict(taken)
+    setFault(taken && t('settings.shortcuts.conflict', { name: taken }))
     if (taken === undefined && (await onStore(next))) onRecord(false)
   }
 
@@ -65,9 +68,7 @@ export function ShortcutRow(props: ShortcutRowProps) {
       label={<span className={cn(!preference.enabled && 'text-muted-foreground')}>{label}</span>}
       help={preference.enabled && state && tellState(state, t)}
       error={
-        conflict !== undefined
-          ? t('settings.shortcuts.conflict', { name: conflict })
-          : preference.enabled && state?.state === 'refused' && t('settings.shortcuts.system_conflict')
+        fault ?? (preference.enabled && state?.state === 'refused' && t('settings.shortcuts.system_conflict'))
       }
       className="group"
     >
@@ -90,10 +91,16 @@ export function ShortcutRow(props: ShortcutRowProps) {
           isRecording={isRecording}
           isDimmed={!preference.enabled}
           onRecord={(next) => {
-            setConflict(undefined)
+            setFault(undefined)
             onRecord(next)
           }}
-          onChoose={(binding) => void store({ binding, enabled: true })}
+          onChoose={(binding) => {
+            if (isValidShortcut(binding)) return void store({ binding, enabled: true })
+            // Who has pressed a modifier first is still at it.
+            const isComplete = !binding.every(isShortcutModifier)
+            const key = formatKeyDisplay('CommandOrControl', isMac)
+            setFault(isComplete ? t('settings.shortcuts.needs_modifier', { key }) : undefined)
+          }}
         />
         {isBound ? (
           toggle
@@ -141,7 +148,7 @@ function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoo
     if (event.code === 'Escape') return changeRecording(false)
     const keys = getShortcutBindingFromKeyboardEvent(event.nativeEvent, platform)
     setPressed(keys)
-    if (isValidShortcut(keys)) onChoose(keys)
+    onChoose(keys)
   }
   const shown = isRecording ? pressed : binding
   return (
