@@ -10,6 +10,7 @@ import {
   useEnableKnowledgeBaseEmbedding,
   useUpdateKnowledgeBase,
 } from '@renderer/hooks/knowledge'
+import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { KnowledgeEmbeddingModelSelect } from '../KnowledgeEmbeddingModelSelect'
@@ -30,8 +31,17 @@ export function RagConfigPanel({ base }: { base: ListedKnowledgeBase }) {
   const initial = createKnowledgeRagConfigFormValues(base)
   const [values, setValues] = useState(initial)
   const { faults, isDirty, canSave } = getKnowledgeRagConfigFormState(initial, values)
-  const { save, isSaving } = useSave(base)
   const change = (patch: Partial<KnowledgeRagConfigFormValues>) => setValues((now) => ({ ...now, ...patch }))
+  const keptModel = { embeddingModelId: initial.embeddingModelId }
+  const { save, isSaving } = useSave(base, () => change(keptModel))
+  useWhenLeft(() => {
+    if (!canSave || isSaving) return
+    // Another model means work for all that the base holds, which only the button begins.
+    const isModelKept = base.itemCount > 0 && values.embeddingModelId !== initial.embeddingModelId
+    if (isModelKept) toast.info(t('knowledge.rag.model_kept', { name: base.name }))
+    const left = isModelKept ? { ...values, ...keptModel } : values
+    if (getKnowledgeRagConfigFormState(initial, left).isDirty) void save(initial, left)
+  })
   return (
     <form
       className="@container/settings flex min-h-0 flex-1 flex-col"
@@ -167,7 +177,8 @@ export function RagConfigPanel({ base }: { base: ListedKnowledgeBase }) {
   )
 }
 
-function useSave(base: ListedKnowledgeBase) {
+/** Another base may be made instead, and this one stays as it is. */
+function useSave(base: ListedKnowledgeBase, onRestore: () => void) {
   const { t } = useTranslation()
   const { open } = useKnowledgePage()
   const { updateBase } = useUpdateKnowledgeBase()
@@ -189,7 +200,10 @@ function useSave(base: ListedKnowledgeBase) {
     let storing: () => Promise<unknown> = () => updateBase(base.id, patch)
     if (embeddingModelId !== initial.embeddingModelId) {
       const route = resolveEmbeddingModelChangeRoute(base.itemCount, initial.embeddingModelId)
-      if (route === 'restore') return open({ kind: 'restoreBase', base, embeddingModelId })
+      if (route === 'restore') {
+        onRestore()
+        return open({ kind: 'restoreBase', base, embeddingModelId })
+      }
       if (embeddingModelId === null) {
         storing = () => updateBase(base.id, { ...patch, embeddingModelId, dimensions: null })
       } else {

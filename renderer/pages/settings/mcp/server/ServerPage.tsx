@@ -1,3 +1,4 @@
+import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { McpServerRecord } from '@shared/data/mcp'
 import { ArrowLeftIcon, TrashIcon } from 'lucide-react'
 import { useState } from 'react'
@@ -25,6 +26,7 @@ import {
   useMcpServerTitle,
 } from '@renderer/hooks/mcpServers'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -73,6 +75,7 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
       form.reset(toMcpFormDefaultValues(stored))
       void toast.success(t('settings.mcp.updateSuccess'))
     } catch (error) {
+      if (isDataApiNotFoundError(error)) return // It was left because it is deleted.
       logger.error('Failed to save MCP server settings:', error)
       void popup.error({
         title: t('settings.mcp.updateError'),
@@ -82,6 +85,16 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
     }
   }
   const submit = () => form.handleSubmit(save)()
+  useWhenLeft(() => {
+    if (!isDirty || isSubmitting) return
+    const values = { ...form.getValues() }
+    const stored = toMcpFormDefaultValues(server)
+    // No server can do without them.
+    for (const field of ['name', 'command', 'baseUrl'] as const) {
+      if (!values[field].trim()) values[field] = stored[field]
+    }
+    void save(values)
+  })
   const toggle = async (isActive: boolean) => {
     // First the person sees that the changes are stored, then the server runs with them.
     if (isActive && isDirty) return submit()
