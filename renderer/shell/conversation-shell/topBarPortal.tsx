@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use, useState } from 'react'
+import { Activity, createContext, type ReactNode, use, useState } from 'react'
 import { createPortal } from 'react-dom'
 
 import { useActiveComposerOverride } from '@renderer/components/composer/overrides'
@@ -6,7 +6,7 @@ import { cn } from '@renderer/components/kit'
 
 interface TopBarTarget {
   target: HTMLElement | null
-  setTarget: (target: HTMLElement | null) => void
+  setTarget: (target: HTMLElement) => void
 }
 
 const TopBarContext = createContext<TopBarTarget | null>(null)
@@ -28,7 +28,10 @@ export function ConversationTopBarPortalHost({
   const bar = use(TopBarContext)
   return (
     <div
-      ref={bar?.setTarget}
+      // A hidden tab takes its refs back; followed, an open dialog would lose what is typed in it.
+      ref={(element) => {
+        if (element) bar?.setTarget(element)
+      }}
       data-ui="chat.conversation-top-bar-portal"
       className={cn('@container/top-bar flex min-w-0 flex-1 items-center gap-1', className)}
     >
@@ -37,10 +40,11 @@ export function ConversationTopBarPortalHost({
   )
 }
 
-/** Draws in place where there is no such bar, and nothing while a question has the composer's place. */
+/** Draws in place where there is no such bar. Hidden, with what is open in it, while a question has the composer's place. */
 export function ConversationTopBarPortal({ children }: { children: ReactNode }) {
   const bar = use(TopBarContext)
   const override = useActiveComposerOverride()
   if (!bar) return children
-  return bar.target && !override ? createPortal(children, bar.target) : null
+  if (!bar.target) return null
+  return createPortal(<Activity mode={override ? 'hidden' : 'visible'}>{children}</Activity>, bar.target)
 }
