@@ -16,6 +16,7 @@ import {
   FieldLabel,
   Input,
   TextareaInput,
+  UnsavedInput,
 } from '../kit'
 
 interface PromptEditDialogProps {
@@ -43,7 +44,13 @@ export function PromptEditDialog({ open, onOpenChange, prompt }: PromptEditDialo
   )
 }
 
-function PromptForm({ prompt, onClose }: { prompt?: Prompt; onClose: () => void }) {
+interface PromptFormProps {
+  /** Absent: a new one. */
+  prompt?: Prompt
+  onClose: () => void
+}
+
+export function PromptForm({ prompt, onClose }: PromptFormProps) {
   const { t } = useTranslation()
   const { createPrompt, updatePrompt } = usePromptMutations()
   const [title, setTitle] = useState(prompt?.title ?? '')
@@ -71,6 +78,7 @@ function PromptForm({ prompt, onClose }: { prompt?: Prompt; onClose: () => void 
         if (isComplete && !isSaving) void save()
       }}
     >
+      <UnsavedInput when={title !== (prompt?.title ?? '') || content !== (prompt?.content ?? '')} />
       <Field>
         <FieldLabel htmlFor="prompt-title">{t('common.name')}</FieldLabel>
         <Input id="prompt-title" autoFocus value={title} onChange={(event) => setTitle(event.target.value)} />

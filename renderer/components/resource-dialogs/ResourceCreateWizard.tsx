@@ -17,6 +17,7 @@ import {
   Input,
   Scrollbar,
   TextareaInput,
+  UnsavedInput,
 } from '../kit'
 import { EmojiAvatarPicker } from './fields/EmojiAvatarPicker'
 import { KnowledgeBaseField } from './fields/KnowledgeBaseField'
@@ -171,6 +172,7 @@ function WizardContent({
         goOn()
       }}
     >
+      <UnsavedInput when={Boolean(values.name || values.description || values.prompt)} />
       <StepRail steps={steps} current={stepIndex} isDisabled={isSubmitting} onBackTo={setStepIndex} />
       <Scrollbar key={stepIndex} className="-mx-1 min-h-0 flex-1 px-1">
         {steps[stepIndex]!.render({

@@ -2,7 +2,7 @@ import { type MiniApp, MiniAppUrlSchema } from '@shared/data/miniApp'
 import { type ChangeEvent, type FormEvent, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Input, Label, PageSidePanel, toast, uuid } from '@renderer/components/kit'
+import { Button, Input, Label, PageSidePanel, toast, UnsavedInput, uuid } from '@renderer/components/kit'
 import { MiniAppIcon } from '@renderer/components/mini-app'
 import { useMiniApps } from '@renderer/hooks/miniApps'
 import { checkEntityImageSize, prepareEntityImageBytes } from '@renderer/services/images'
@@ -92,6 +92,7 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
       }
     >
       <form id={formId} className="flex flex-col gap-4 pr-3" onSubmit={submit}>
+        <UnsavedInput when={name !== (app?.name ?? '') || url !== (app?.url ?? '')} />
         <Label className="flex flex-col items-start gap-1.5">
           {t('settings.miniApps.custom.name')}
           <Input autoFocus value={name} onChange={(event) => setName(event.target.value)} />

@@ -1,6 +1,6 @@
 import type { Prompt } from '@shared/data/prompt'
 import { PencilIcon, PlusIcon, Trash2Icon } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -11,15 +11,15 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
-  Input,
   popup,
   type PopupComponentProps,
   Skeleton,
-  TextareaInput,
   toast,
 } from '@renderer/components/kit'
 import { useMutation, useQuery } from '@renderer/hooks/dataApi'
 import { formatErrorMessage } from '@renderer/services/errors'
+
+import { PromptForm } from '../../resource-dialogs'
 
 /** The texts that the user keeps, to be changed and added to. */
 export const PromptsPopup = createPopup<void, PopupComponentProps<void>>(PromptsDialog)
@@ -130,48 +130,3 @@ const PromptListSkeleton = () => (
     ))}
   </div>
 )
-
-function PromptForm({ prompt, onClose }: { prompt: Prompt | undefined; onClose: () => void }) {
-  const { t } = useTranslation()
-  const { trigger: create } = useMutation('POST', '/prompts', CHANGED)
-  const { trigger: update } = useMutation('PATCH', '/prompts/:id', CHANGED)
-  const [title, setTitle] = useState(prompt?.title ?? '')
-  const [content, setContent] = useState(prompt?.content ?? '')
-  const save = async (event: FormEvent) => {
-    event.preventDefault()
-    const body = { title, content }
-    try {
-      await (prompt ? update({ params: { id: prompt.id }, body }) : create({ body }))
-      onClose()
-    } catch (error) {
-      void toast.error(formatErrorMessage(error))
-    }
-  }
-  return (
-    <form className="flex flex-col gap-3" onSubmit={(event) => void save(event)}>
-      <Input
-        autoFocus
-        aria-label={t('common.name')}
-        placeholder={t('common.name')}
-        value={title}
-        onChange={(event) => setTitle(event.target.value)}
-      />
-      <TextareaInput
-        aria-label={t('library.config.prompt.label')}
-        placeholder={t('library.config.prompt.label')}
-        className="max-h-[40vh] min-h-40"
-        value={content}
-        onChange={(event) => setContent(event.target.value)}
-      />
-      <p className="text-xs text-muted-foreground">{t('settings.prompts.variables_help')}</p>
-      <DialogFooter>
-        <Button type="button" variant="ghost" onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button type="submit" disabled={!title.trim() || !content.trim()}>
-          {t('common.save')}
-        </Button>
-      </DialogFooter>
-    </form>
-  )
-}

@@ -2,10 +2,13 @@ import { XIcon } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
 import {
   type ComponentProps,
+  createContext,
   type MouseEvent,
   type PointerEvent,
   type Ref,
   useCallback,
+  useContext,
+  useEffect,
   useRef,
   useState,
 } from 'react'
@@ -23,14 +26,55 @@ import {
   useOpenDialogLayer,
   useTabPageElement,
 } from '../layers'
+import { popup } from '../popup/popup'
 import { mergeUiProps, UiDataSlot } from '../uiProps'
 
 /** How long the closing animation runs. */
 export const DIALOG_CLOSE_DURATION_MS = 200
 
-export function Dialog(props: ComponentProps<typeof Primitive.Root>) {
+export function Dialog({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
+  const { t } = useTranslation()
   const isInTab = useTabPageElement() !== null
-  return <Primitive.Root modal={!isInTab} {...props} />
+  const hasUnsavedInput = useRef(false)
+  const tellUnsavedInput = useCallback((isThere: boolean) => void (hasUnsavedInput.current = isThere), [])
+  const isAsking = useRef(false)
+
+  const changeOpen = async (open: boolean) => {
+    // A press beside the dialog is reported twice.
+    if (isAsking.current) return
+    if (!open && hasUnsavedInput.current) {
+      isAsking.current = true
+      const isDropped = await popup.confirm({
+        title: t('common.unsaved.title'),
+        okText: t('common.unsaved.drop'),
+        cancelText: t('common.unsaved.keep'),
+        okButtonProps: { danger: true },
+      })
+      isAsking.current = false
+      if (!isDropped) return
+    }
+    onOpenChange?.(open)
+  }
+  return (
+    <UnsavedInputContext value={tellUnsavedInput}>
+      <Primitive.Root modal={!isInTab} onOpenChange={(open) => void changeOpen(open)} {...rest} />
+    </UnsavedInputContext>
+  )
+}
+
+const UnsavedInputContext = createContext<(isThere: boolean) => void>(() => {})
+
+/**
+ * Stands in a form that is stored with a button. Once something was typed, Escape, a press beside the dialog and its
+ * cross ask first; a button that cancels doesn't.
+ */
+export function UnsavedInput({ when }: { when: boolean }) {
+  const tell = useContext(UnsavedInputContext)
+  useEffect(() => {
+    tell(when)
+    return () => tell(false)
+  }, [tell, when])
+  return null
 }
 
 export function DialogTrigger(props: ComponentProps<typeof Primitive.Trigger>) {

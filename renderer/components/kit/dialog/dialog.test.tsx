@@ -16,8 +16,10 @@ import {
   Popover,
   PopoverContent,
   PopoverTrigger,
+  PopupHost,
   toast,
   ToastHost,
+  UnsavedInput,
 } from '..'
 import { renderUi } from '../testing'
 
@@ -106,6 +108,41 @@ it('keeps presses inside from its owner, but still lets them close an open popov
   await expect.element(page.getByText('Only mine')).not.toBeInTheDocument()
   await expect.element(panel).toBeVisible()
   expect(onPointerDown).not.toHaveBeenCalled()
+})
+
+it('asks before it drops what was typed', async () => {
+  function Form() {
+    const [text, setText] = useState('')
+    return (
+      <>
+        <UnsavedInput when={text !== ''} />
+        <input aria-label="Name" value={text} onChange={(event) => setText(event.target.value)} />
+      </>
+    )
+  }
+  await renderUi(
+    <>
+      <PopupHost />
+      <Opener>
+        <Form />
+      </Opener>
+    </>,
+  )
+  await open.click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(panel).not.toBeInTheDocument()
+
+  await open.click()
+  await page.getByLabelText('Name').fill('Long')
+  for (const close of [() => userEvent.keyboard('{Escape}'), pressBeside]) {
+    await close()
+    await page.getByRole('button', { name: 'Keep editing' }).click()
+    await expect.element(page.getByLabelText('Name')).toHaveValue('Long')
+    await expect.element(page.getByText('Keep editing')).not.toBeInTheDocument()
+  }
+  await panel.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(panel).not.toBeInTheDocument()
 })
 
 it('stays open while a toast is closed over it', async () => {

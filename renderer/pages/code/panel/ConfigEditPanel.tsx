@@ -5,7 +5,15 @@ import { ChevronDownIcon } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, cn, CodeEditor, PageSidePanel, SegmentedControl } from '@renderer/components/kit'
+import {
+  Alert,
+  Button,
+  cn,
+  CodeEditor,
+  PageSidePanel,
+  SegmentedControl,
+  UnsavedInput,
+} from '@renderer/components/kit'
 
 import { CLAUDE_MODEL_ROLES, type ConfigBlob, readRole } from '../config/options'
 import { writePath } from '../config/settings'
@@ -77,6 +85,7 @@ function PanelForm({
       }
     >
       <div className="flex flex-col gap-5 pt-1 pr-3">
+        <UnsavedInput when={isDirty} />
         {draft.foreign && (
           <Alert
             type="warning"

@@ -5,13 +5,13 @@ import {
   Button,
   CodeEditor,
   Dialog,
-  DialogClose,
   DialogContent,
   DialogDescription,
   DialogFooter,
   DialogHeader,
   DialogTitle,
   DialogTrigger,
+  UnsavedInput,
 } from '@renderer/components/kit'
 import { useSetting } from '@renderer/components/settings'
 
@@ -37,6 +37,7 @@ export function CustomCssDialog() {
         </Button>
       </DialogTrigger>
       <DialogContent size="xl" closeOnOverlayClick={false}>
+        <UnsavedInput when={draft !== css} />
         <DialogHeader>
           <DialogTitle>{t('settings.appearance.css')}</DialogTitle>
           <DialogDescription>{t('settings.appearance.css_help')}</DialogDescription>
@@ -51,9 +52,9 @@ export function CustomCssDialog() {
           className="overflow-hidden rounded-lg border"
         />
         <DialogFooter>
-          <DialogClose asChild>
-            <Button variant="outline">{t('common.cancel')}</Button>
-          </DialogClose>
+          <Button variant="outline" onClick={() => setIsOpen(false)}>
+            {t('common.cancel')}
+          </Button>
           <Button onClick={() => void save()}>{t('common.save')}</Button>
         </DialogFooter>
       </DialogContent>

@@ -16,6 +16,7 @@ import {
   Input,
   isIconName,
   TextareaInput,
+  UnsavedInput,
 } from '@renderer/components/kit'
 import { AssistantSelector } from '@renderer/components/resource-selector'
 import { useAssistants } from '@renderer/hooks/assistants'
@@ -84,6 +85,7 @@ function ActionForm({ editingAction, onOk, onClose }: FormProps) {
         void save()
       }}
     >
+      <UnsavedInput when={name !== (editingAction?.name ?? '') || prompt !== (editingAction?.prompt ?? '')} />
       <Field>
         <FieldLabel htmlFor="selection-action-name">
           {t('selection.settings.user_modal.name.label')}

@@ -10,6 +10,7 @@ import {
   DialogHeader,
   DialogTitle,
   TextareaInput,
+  UnsavedInput,
 } from '@renderer/components/kit'
 
 interface SelectionFilterListModalProps {
@@ -42,12 +43,14 @@ function FilterListForm({
   onClose,
 }: Required<Omit<SelectionFilterListModalProps, 'open'>>) {
   const { t } = useTranslation()
-  const [text, setText] = useState(filterList.join('\n'))
+  const stored = filterList.join('\n')
+  const [text, setText] = useState(stored)
   const save = async () => {
     if (await onSave(parseFilterList(text))) onClose()
   }
   return (
     <>
+      <UnsavedInput when={text !== stored} />
       <DialogHeader>
         <DialogTitle>{t('selection.settings.filter_modal.title')}</DialogTitle>
         <DialogDescription>{t('selection.settings.filter_modal.user_tips')}</DialogDescription>

@@ -25,6 +25,7 @@ import {
   Switch,
   TextareaInput,
   toast,
+  UnsavedInput,
 } from '@renderer/components/kit'
 import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
@@ -185,6 +186,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
         if (!isSaving) void save()
       }}
     >
+      <UnsavedInput when={draft.name !== (task?.name ?? '') || draft.prompt !== (task?.prompt ?? '')} />
       <Scrollbar className="-mx-1 min-h-0 flex-1 px-1">
         <div className="flex flex-col gap-5">
           {!task && (

@@ -11,6 +11,7 @@ import {
   DialogTitle,
   Form,
   toast,
+  UnsavedInput,
   useForm,
 } from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -43,6 +44,7 @@ export function AddServerDialog({ onAdd, onClose }: AddServerDialogProps) {
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent size="xl" closeOnOverlayClick={false} className="max-h-[85vh]">
+        <UnsavedInput when={form.formState.isDirty} />
         <DialogHeader>
           <DialogTitle>{t('settings.mcp.addServer.label')}</DialogTitle>
         </DialogHeader>

@@ -13,6 +13,7 @@ import {
   DialogHeader,
   DialogTitle,
   TextareaInput,
+  UnsavedInput,
 } from '@renderer/components/kit'
 import { formatErrorMessage, formatValidationError } from '@renderer/services/errors'
 
@@ -52,6 +53,7 @@ export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent size="lg" closeOnOverlayClick={false}>
+        <UnsavedInput when={text !== ''} />
         <DialogHeader>
           <DialogTitle>{t('settings.mcp.addServer.importFrom.json')}</DialogTitle>
         </DialogHeader>

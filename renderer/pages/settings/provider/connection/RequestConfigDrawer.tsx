@@ -15,6 +15,7 @@ import {
   PageSidePanelSection,
   SegmentedControl,
   toast,
+  UnsavedInput,
 } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -65,6 +66,8 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
   }))
   const [invalidField, setInvalidField] = useState<EndpointType | keyof ImageEndpointDraft>()
   const headers = useHeadersDraft(provider.settings.extraHeaders)
+  const typed = JSON.stringify([endpointDrafts, imageEndpointDraft, headers.read()])
+  const [initial] = useState(typed)
   const [isSaving, setIsSaving] = useState(false)
 
   const chatTypes = [primaryEndpoint, ...CHAT_ENDPOINT_TYPES.filter((type) => type !== primaryEndpoint)]
@@ -133,6 +136,7 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
       }
     >
       <div className="flex flex-col gap-6 pr-3">
+        <UnsavedInput when={typed !== initial} />
         <PageSidePanelSection title={t('settings.provider.request_config.endpoints')}>
           {chatTypes.map((type) => {
             const id = `provider-request-config-endpoint-${type}`

@@ -4,7 +4,7 @@ import type { TFunction } from 'i18next'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, toast } from '@renderer/components/kit'
+import { Alert, Button, toast, UnsavedInput } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -145,6 +145,7 @@ export function ProviderEditorDrawer({
         ? 'settings.provider.add.address_required'
         : 'settings.provider.api_host_no_valid',
     )
+  const typed = [draft.baseUrl, draft.apiKey, ...Object.values(draft.endpointUrls)]
   const isInvalid = (type: EndpointType) =>
     invalidUrl?.field === 'endpointUrl' && invalidUrl.endpointType === type
   /** "localhost:1234" is enough. */
@@ -168,6 +169,7 @@ export function ProviderEditorDrawer({
       }
     >
       <div className="flex flex-col gap-5 pr-3">
+        <UnsavedInput when={draft.name !== toDraft(mode).name || typed.some(Boolean)} />
         {mode.kind === 'duplicate' && <DuplicateHeader source={mode.source} />}
         <NameField
           name={draft.name}

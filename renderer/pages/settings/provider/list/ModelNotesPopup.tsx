@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, createPopup, type PopupComponentProps, toast } from '@renderer/components/kit'
+import { Button, createPopup, type PopupComponentProps, toast, UnsavedInput } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
@@ -13,6 +13,7 @@ type Props = PopupComponentProps<object> & { providerId: string }
 function ModelNotes({ open, resolve, providerId }: Props) {
   const { t } = useTranslation()
   const { provider, updateProvider } = useProvider(providerId)
+  const stored = provider?.settings.notes ?? ''
   // What is stored counts until the first letter is typed.
   const [draft, setDraft] = useState<string>()
   const [isSaving, setIsSaving] = useState(false)
@@ -45,8 +46,9 @@ function ModelNotes({ open, resolve, providerId }: Props) {
         </div>
       }
     >
+      <UnsavedInput when={draft !== undefined && draft !== stored} />
       <MarkdownEditor
-        value={draft ?? provider?.settings.notes ?? ''}
+        value={draft ?? stored}
         onChange={setDraft}
         placeholder={t('settings.provider.notes.placeholder')}
         height="400px"

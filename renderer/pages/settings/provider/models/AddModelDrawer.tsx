@@ -3,7 +3,7 @@ import { type Provider } from '@shared/data/provider'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button } from '@renderer/components/kit'
+import { Alert, Button, toast, UnsavedInput } from '@renderer/components/kit'
 import { useModelMutations, useModels } from '@renderer/hooks/models'
 import { useProvider } from '@renderer/hooks/providers'
 
@@ -94,7 +94,9 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
         count += 1
       }
     } catch (error) {
-      setFailure(getMessage(error))
+      // The drawer closes when some of the models are there.
+      if (count > 0) toast.error(getMessage(error))
+      else setFailure(getMessage(error))
     }
     // Switching on fails only with a message of its own; the models are there.
     await enableProviderWhenModelsAvailable(provider, enableProvider, count, 'add-model').catch(
@@ -121,6 +123,7 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
       }
     >
       <form className="flex flex-col gap-4 pr-3" onSubmit={(event) => void submit(event)}>
+        <UnsavedInput when={Object.values(form).some(Boolean)} />
         <LabelledInput
           label={t('settings.models.add.model_id')}
           description={t('settings.models.add.model_id_help')}
