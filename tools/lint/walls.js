@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import path from 'node:path'
 
 const root = path.resolve(import.meta.dirname, '../..')
@@ -94,4 +95,16 @@ const walls = {
   },
 }
 
-export default { meta: { name: 'vorelith' }, rules: { walls } }
+/** For Windows and macOS "Keys.tsx" and "keys.ts" are both "./Keys": an import gets the wrong one, and nothing builds. */
+const names = {
+  create(context) {
+    const { dir, name } = path.parse(context.filename)
+    const isTwin = (other) => other !== name && other.toLowerCase() === name.toLowerCase()
+    const scripts = readdirSync(dir).filter((file) => /\.[jt]sx?$/.test(file))
+    const twin = scripts.find((file) => isTwin(path.parse(file).name))
+    const message = `Windows and macOS can't tell the name from that of ${twin} beside it.`
+    return { Program: (node) => twin && context.report({ node, message }) }
+  },
+}
+
+export default { meta: { name: 'vorelith' }, rules: { walls, names } }

@@ -32,7 +32,7 @@ import {
   findRecordAfterDeletion,
   formatHistoryTime,
   type HistoryRecord,
-} from './historyRecords'
+} from './historyRecord'
 
 /** What the page of a history hands on to its table. */
 export interface HistoryPlace {

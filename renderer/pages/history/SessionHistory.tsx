@@ -10,7 +10,7 @@ import { useForgetConversations } from '@renderer/shell/navigation/useForgetConv
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
 import { useSessionMenu } from '../agents/sessions/useSessionMenu'
-import type { HistoryRecord } from './historyRecords'
+import type { HistoryRecord } from './historyRecord'
 import { type HistoryPlace, HistoryRecords } from './HistoryRecords'
 
 const UNKNOWN_SOURCE_ID = 'unknown'

@@ -17,7 +17,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 
 import { useTopicMenu } from '../chat/topics/useTopicMenu'
-import type { HistoryRecord } from './historyRecords'
+import type { HistoryRecord } from './historyRecord'
 import { type HistoryPlace, HistoryRecords } from './HistoryRecords'
 
 const logger = loggerService.withContext('TopicHistory')

@@ -2,7 +2,7 @@ import '@renderer/services/testing'
 
 import { expect, it } from 'vitest'
 
-import { filterHistoryRecords, findRecordAfterDeletion, formatHistoryTime } from './historyRecords'
+import { filterHistoryRecords, findRecordAfterDeletion, formatHistoryTime } from './historyRecord'
 
 it.each([
   ['2026-01-01T00:00:00', '00:00'],

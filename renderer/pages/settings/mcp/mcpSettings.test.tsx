@@ -3,7 +3,7 @@ import type { McpServerLogEntry } from '@shared/ipc/mcp'
 import { describe, expect, it } from 'vitest'
 
 import { getServersFromJson } from './list/ImportDialog'
-import { mergeServerLogs } from './server/serverLogs'
+import { mergeServerLogs } from './server/logEntries'
 import { beginsWithName, parseKeyValues, toMcpFormDefaultValues, toMcpServerFields } from './serverForm'
 import { includeKeywords, isSameMcpServerCandidate, resolveMcpPackageIconUrl } from './servers'
 

@@ -6,7 +6,7 @@ import { describe, expect, it } from 'vitest'
 
 import { parseHeadersJsonDraft } from './connection/headers'
 import { mergeEndpointConfigs, replaceEndpointConfigDomain, validateApiHost } from './connection/endpoints'
-import { toApiKeyEntries, validateApiKey } from './connection/apiKeys'
+import { toApiKeyEntries, validateApiKey } from './connection/keyList'
 import { buildSubmit, followTypedUrl, type ProviderDraft } from './editor/submitValue'
 import { groupProvidersByPreset, membersOf, reorderProviderBlocks } from './list/providerBlocks'
 import { deleteModelsSkippingDefaults } from './models/deleteModels'

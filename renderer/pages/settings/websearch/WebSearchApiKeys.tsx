@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, NormalTooltip } from '@renderer/components/kit'
 import { SettingInput, SettingRow } from '@renderer/components/settings'
 
-import { normalizeApiKeys, parseApiKeys, removeApiKey } from '../provider/connection/apiKeys'
+import { normalizeApiKeys, parseApiKeys, removeApiKey } from '../provider/connection/keyList'
 
 interface WebSearchApiKeysProps {
   keys: readonly string[]

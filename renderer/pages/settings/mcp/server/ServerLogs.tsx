@@ -6,7 +6,7 @@ import { cn } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { mapLogLevelClass, mergeServerLogs } from './serverLogs'
+import { mapLogLevelClass, mergeServerLogs } from './logEntries'
 
 const logger = loggerService.withContext('McpSettings')
 

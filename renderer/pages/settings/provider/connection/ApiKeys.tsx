@@ -9,7 +9,7 @@ import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
 
-import { parseApiKeys, toApiKeyEntries, validateApiKey } from './apiKeys'
+import { parseApiKeys, toApiKeyEntries, validateApiKey } from './keyList'
 import { getEndpointActionErrorMessage } from './endpoints'
 
 interface ApiKeyDraft {
