@@ -214,7 +214,7 @@ function MessageCard({ data: { message } }: NodeProps<FlowCard>) {
       : status === 'error'
         ? t('common.error')
         : status === 'paused'
-          ? t('agent.task.status.paused')
+          ? t('message.chat.completion.paused')
           : undefined
   const text = isContextBoundary ? t('chat.message.flow.context_boundary') : cleanMarkdownContent(preview)
   const onKeyDown = (event: KeyboardEvent) => {

@@ -12,7 +12,7 @@ const tree = {
   siblingsGroups: [{ parentId: 'a', siblingsGroupId: 1, nodes: [node('b', ''), node('d', '')] }],
 } as unknown as MessageTree
 const placesOf = (live?: LiveNode[]) =>
-  buildFlowGraph(tree, live).nodes.map(({ id, x, y }) => `${id} ${x / 276},${y / 184}`)
+  buildFlowGraph(tree, live).nodes.map(({ id, x, y }) => `${id} ${x / 236},${y / 184}`)
 
 it('gives every branch a column, also while an answer comes', () => {
   expect(placesOf()).toEqual(['a 0,0', 'b 0,1', 'c 0,2', 'd 1,1', 'e 2,0'])

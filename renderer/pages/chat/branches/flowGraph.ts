@@ -15,7 +15,8 @@ export interface FlowGraph {
 }
 
 export const CARD = { width: 220, height: 112 } as const
-const GAP = { column: 56, row: 72 } as const
+/** So narrow that the next branch looks in at the edge of the pane, which has room for one card. */
+const GAP = { column: 16, row: 72 } as const
 
 type TreeNode = Omit<MessageTreeNode, 'hasChildren'>
 
