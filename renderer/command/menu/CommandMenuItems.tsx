@@ -29,7 +29,7 @@ interface CommandMenuItemsProps extends CommandMenuSource {
   onSelectItem?: (action: () => void) => void
 }
 
-/** The content of an open menu: the commands of its location, then what the page adds. */
+/** The content of an open menu: what the page offers for this very thing, then the commands of its location. */
 export function CommandMenuItems({
   family,
   location,
@@ -45,19 +45,19 @@ export function CommandMenuItems({
   const { Separator } = menuParts[family]
   return (
     <>
+      {extras.map((item, index) => (
+        <Extra
+          key={item.type === 'separator' ? `separator-${index}` : item.id}
+          item={item}
+          onSelectItem={onSelectItem}
+        />
+      ))}
+      {items.length > 0 && extras.length > 0 && <Separator />}
       {items.map((item, index) => (
         <Command
           key={`${item.type}-${index}`}
           item={item}
           onExecute={runtime.execute}
-          onSelectItem={onSelectItem}
-        />
-      ))}
-      {items.length > 0 && extras.length > 0 && <Separator />}
-      {extras.map((item, index) => (
-        <Extra
-          key={item.type === 'separator' ? `separator-${index}` : item.id}
-          item={item}
           onSelectItem={onSelectItem}
         />
       ))}
