@@ -53,8 +53,9 @@ export function getToastUtilities(
     store.upsert({ ...input, key, type })
     return key
   }
+  /** The same text again stays one toast, so that an impatient user doesn't build a stack of them. */
   const showAs = (type: ToastType) => (input: string | ToastInput) =>
-    show(type, typeof input === 'string' ? { title: input } : input)
+    show(type, typeof input === 'string' ? { title: input, key: `kit-toast:${type}:${input}` } : input)
 
   /** Shows how a promise fares; the promise itself stays the caller's to await. */
   const loading = ({ promise, onError, icon, ...input }: LoadingInput): string => {
