@@ -28,15 +28,21 @@ export interface EntitySelectorProps extends Pick<
   canCreate?: boolean
 }
 
+interface AssistantSelectorProps extends EntitySelectorProps {
+  /** Takes one that was just made or comes from the library; without it that one is chosen like any other. */
+  onStartWith?: (id: string) => void
+}
+
 /** Chooses an assistant, or makes one and chooses that. */
 export function AssistantSelector({
   value,
   onChange,
+  onStartWith = onChange,
   extraItems = [],
   canCreate = true,
   onOpenChange,
   ...frame
-}: EntitySelectorProps) {
+}: AssistantSelectorProps) {
   const { t } = useTranslation()
   const [isCreating, setIsCreating] = useState(false)
   const [isLibraryOpen, setIsLibraryOpen] = useState(false)
@@ -101,7 +107,7 @@ export function AssistantSelector({
       <AssistantCreateWizard
         open={isCreating}
         onOpenChange={setIsCreating}
-        onCreated={({ id }) => onChange(id)}
+        onCreated={({ id }) => onStartWith(id)}
       />
       <OpenedOnce open={isLibraryOpen}>
         <AssistantLibraryDialog
@@ -109,9 +115,9 @@ export function AssistantSelector({
           onOpenChange={setIsLibraryOpen}
           onAssistantAdded={(id) => {
             setIsLibraryOpen(false)
-            onChange(id)
+            onStartWith(id)
           }}
-          onOpenAssistantChat={onChange}
+          onOpenAssistantChat={onStartWith}
         />
       </OpenedOnce>
     </>

@@ -123,7 +123,7 @@ export function ResourceSelector({
             action.onClick()
           },
         }))}
-        listHeight={Math.max(options.length, 2) * ROW_HEIGHT}
+        listHeight={Math.max(options.length, 1) * ROW_HEIGHT}
       >
         {shown.length > 0 ? (
           <DynamicVirtualList

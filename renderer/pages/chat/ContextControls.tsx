@@ -13,6 +13,8 @@ import {
   ContextModelPicker,
   ConversationTopBarPortal,
 } from '@renderer/shell/conversation-shell'
+import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
+import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 interface ContextControlsProps {
   topic: RendererTopic
@@ -35,13 +37,20 @@ const tell = (error: unknown) => void toast.error(formatErrorMessage(error))
 function AssistantPicker({ topic, onClose }: ContextControlsProps) {
   const { t } = useTranslation()
   const { assistant } = useAssistant(topic.assistantId)
-  const { patchTopic } = useTopicMutations()
+  const { createTopic, patchTopic } = useTopicMutations()
+  const navigate = useTabNavigate()
+  const choose = (assistantId: string) => {
+    if (assistantId !== topic.assistantId) patchTopic(topic.id, { assistantId }).catch(tell)
+  }
   return (
     <AssistantSelector
       value={topic.assistantId}
       side="bottom"
-      onChange={(assistantId) => {
-        if (assistantId !== topic.assistantId) patchTopic(topic.id, { assistantId }).catch(tell)
+      onChange={choose}
+      // What was said so far belongs to whom it was said.
+      onStartWith={(assistantId) => {
+        if (topic.activeNodeId === null) choose(assistantId)
+        else createTopic({ assistantId }).then(({ id }) => navigate(urlForTopic(id)), tell)
       }}
       onOpenChange={(isOpen) => {
         if (!isOpen) onClose()
