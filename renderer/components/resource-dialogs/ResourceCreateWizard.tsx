@@ -1,8 +1,9 @@
-import type { Model } from '@shared/data/model'
+import type { Model, UniqueModelId } from '@shared/data/model'
 import { CheckIcon } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useModelById } from '@renderer/hooks/models'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import {
@@ -107,6 +108,7 @@ function WizardContent({
     knowledgeBaseIds: [],
     skillIds: [],
   })
+  const { model } = useModelById(values.modelId as UniqueModelId | null)
   const [stepIndex, setStepIndex] = useState(0)
   const [isSubmitting, setIsSubmitting] = useState(false)
   const [hasFailed, setHasFailed] = useState(false)
@@ -138,6 +140,7 @@ function WizardContent({
           kind={kind}
           value={values.prompt}
           name={values.name}
+          modelName={model?.name}
           className="h-full"
           onChange={(prompt) => change({ prompt })}
         />
