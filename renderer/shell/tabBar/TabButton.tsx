@@ -86,10 +86,13 @@ export function NormalTabButton(props: NormalTabButtonProps) {
         onKeyDown={onKeyDown}
       >
         <TabIcon tab={tab} size={16} />
-        <span dir="auto" className="min-w-0 flex-1 truncate">
-          {tab.title}
+        {/* The name has all the room, and fades where the pointer brings the button that closes. */}
+        <span className="flex min-w-0 flex-1 items-center gap-2 @min-[6rem]:group-[:is(:hover,:focus-within)]/tab:mask-[linear-gradient(to_left,transparent_14px,black_30px)]">
+          <span dir="auto" className="min-w-0 flex-1 truncate">
+            {tab.title}
+          </span>
+          {!isActive && <TabQuestion url={tab.url} />}
         </span>
-        {!isActive && <TabQuestion url={tab.url} />}
       </button>
       <button
         type="button"
@@ -98,7 +101,7 @@ export function NormalTabButton(props: NormalTabButtonProps) {
         // Delete closes the tab that has the focus.
         tabIndex={-1}
         // In a narrow tab the name needs the room more.
-        className="mr-1.5 hidden size-5 shrink-0 items-center justify-center rounded-full text-icon opacity-0 transition-opacity @min-[6rem]:flex group-focus-within/tab:opacity-100 group-hover/tab:opacity-100 hover:bg-accent hover:text-foreground"
+        className="absolute right-1.5 hidden size-5 items-center justify-center rounded-full text-icon opacity-0 transition-opacity @min-[6rem]:flex group-focus-within/tab:opacity-100 group-hover/tab:opacity-100 hover:bg-accent hover:text-foreground"
         onPointerDown={(event) => event.stopPropagation()}
         onClick={onClose}
       >
