@@ -21,10 +21,14 @@ interface SetupPageProps {
   provider?: Provider
   /** Models are in use. */
   onDone: () => void
+  /** Without a service, for now. */
+  onSkip: () => void
+  /** Who has a backup needs no service anew. */
+  onRestore: () => void
 }
 
 /** Connects one model service, a question at a time: which one, its key, its models. */
-export function SetupPage({ provider, onDone }: SetupPageProps) {
+export function SetupPage({ provider, onDone, onSkip, onRestore }: SetupPageProps) {
   const { t } = useTranslation()
   const [step, setStep] = useState<Step>(provider ? { name: 'key', provider } : { name: 'service' })
   const goBack =
@@ -61,7 +65,17 @@ export function SetupPage({ provider, onDone }: SetupPageProps) {
       <Scrollbar className="min-h-0 flex-1 px-6">
         <div className="mx-auto flex min-h-full w-full max-w-xl flex-col pt-[6vh] pb-8">
           {step.name === 'service' && (
-            <ServiceChoice onChoose={(provider) => setStep({ name: 'key', provider })} />
+            <>
+              <ServiceChoice onChoose={(provider) => setStep({ name: 'key', provider })} />
+              <div className="mt-6 -ml-3 flex">
+                <Button variant="ghost" size="sm" onClick={onRestore}>
+                  {t('setup.restore')}
+                </Button>
+                <Button variant="ghost" size="sm" onClick={onSkip}>
+                  {t('setup.skip')}
+                </Button>
+              </div>
+            </>
           )}
           {step.name === 'key' && (
             <ServiceForm

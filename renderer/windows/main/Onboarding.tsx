@@ -39,7 +39,16 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
   if (error) return <ReadFailure error={error} onRetry={refetch} />
   return (
     <div data-ui="app.onboarding" className="h-dvh">
-      <SetupPage key={provider?.id} provider={provider} onDone={finish} />
+      <SetupPage
+        key={provider?.id}
+        provider={provider}
+        onDone={finish}
+        onSkip={finish}
+        onRestore={() => {
+          finish()
+          openSettings('/settings/data')
+        }}
+      />
     </div>
   )
 }
