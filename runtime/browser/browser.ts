@@ -11,6 +11,7 @@ import { DevTools, GoneError } from './devtools'
 import { findBrowser } from './findBrowser'
 import { preparePreferences } from './preferences'
 import { freeProfile } from './profileLock'
+import { reachableProfile, toBrowserCommand } from './shutIn'
 import { isRoot, NO_SECOND_THOUGHTS, switchesFor, type SwitchOptions } from './switches'
 
 /** Less than other questions get, so that a browser that hangs from the start is known for what it is. */
@@ -23,6 +24,8 @@ export interface Browser {
   /** Takes orders at once; the browser answers when it is up. */
   readonly devtools: DevTools
   readonly pid: number
+  /** A folder of its own, and the only one that every browser surely can read. */
+  readonly profile: string
   /** Fails when the browser ends before it was up. */
   readonly ready: Promise<void>
   /** Resolves when the process has ended, for whatever reason. */
@@ -37,19 +40,19 @@ export interface Browser {
 
 /** Starts the installed browser without a window. It ends when its pipe closes, so it never outlives us. */
 export async function startBrowser(options: SwitchOptions): Promise<Browser> {
-  const { profile } = options
   const program = findBrowser()
   if (!program) {
     throw new Error(
       'No Chromium-based browser found: install Chromium, Google Chrome, Microsoft Edge or Brave',
     )
   }
+  const profile = reachableProfile(program, options.profile)
   await freeProfile(profile)
   preparePreferences(profile)
 
   // Else it would put its crash reports among those of the user's own browser.
   const env = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
-  const child = spawn(program, switchesFor(options), {
+  const child = spawn(...toBrowserCommand(program, switchesFor({ ...options, profile })), {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // The pages may still have something to store when Ctrl+C in a terminal reaches a whole group of processes, or
@@ -65,10 +68,12 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
     () => {},
     (error: Error) => void (said += error.message),
   )
+  void ended.then(() => input.destroy()) // What stands between us and some browsers ends only with it.
 
   return {
     devtools,
     pid: child.pid!,
+    profile,
     ended,
     ready: devtools.send('Browser.getVersion', undefined, { patience: START_PATIENCE_MS }).then(
       () => {},
@@ -108,11 +113,12 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
 async function startAgain(program: string, args: string[]): Promise<void> {
   const more = ['remote-debugging-pipe', ...NO_SECOND_THOUGHTS, ...(isRoot ? ['no-sandbox'] : [])]
   const all = [...args, ...more.map((name) => `--${name}`)]
-  const second = spawn(program, all, {
+  const second = spawn(...toBrowserCommand(program, all), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     timeout: SECOND_START_MS,
   })
   await once(second, 'exit')
+  for (const pipe of second.stdio) pipe?.destroy()
 }
 
 /**

@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, readFileSync, statSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -10,6 +10,8 @@ const NAMES = [
   'microsoft-edge',
   'brave-browser',
 ]
+
+const SNAP = '/snap/bin/chromium'
 
 /** Where installers put the browsers when they don't put them on PATH. */
 function usualPlaces(): string[] {
@@ -28,7 +30,7 @@ function usualPlaces(): string[] {
     ]
     return roots.flatMap((root) => (root ? programs.map((program) => path.join(root, program)) : []))
   }
-  return ['/snap/bin/chromium', '/var/lib/flatpak/exports/bin/org.chromium.Chromium']
+  return [SNAP, '/var/lib/flatpak/exports/bin/org.chromium.Chromium']
 }
 
 /** A Mac's program is a folder, and that is what people know of it. */
@@ -54,5 +56,11 @@ export function findBrowser(): string | null {
   const searchPath = process.platform === 'win32' ? '' : (process.env.PATH ?? '')
   const folders = searchPath.split(path.delimiter).filter(path.isAbsolute)
   const onPath = NAMES.flatMap((name) => folders.map((folder) => path.join(folder, name)))
-  return [...onPath, ...usualPlaces()].find(isExecutable) ?? null
+  const isFree = (file: string) => isExecutable(file) && !leadsToSnap(file)
+  return onPath.find(isFree) ?? usualPlaces().find(isExecutable) ?? null
+}
+
+/** Such a browser is shut in, so any other goes first. Ubuntu also has a script that leads there, installed or not. */
+function leadsToSnap(file: string): boolean {
+  return file === SNAP || (statSync(file).size < 10_000 && readFileSync(file, 'utf8').includes(SNAP))
 }

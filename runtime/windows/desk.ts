@@ -70,7 +70,7 @@ export class Desk implements PageHost {
     this.environment = environment
     this.traceHangs = traceHangs
     this.headless = headless
-    this.zoom = new Zoom(this.devtools, (factor) => this.events.emit('zoom-changed', factor))
+    this.zoom = new Zoom(this.devtools, browser.profile, (factor) => this.events.emit('zoom-changed', factor))
     this.opening = this.start()
     this.opening.catch(() => {}) // The browser itself tells why it ended.
     void browser.ended.then(() => {

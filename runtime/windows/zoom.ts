@@ -1,5 +1,4 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -34,6 +33,7 @@ export class Zoom {
 
   constructor(
     private readonly devtools: DevTools,
+    private readonly profile: string,
     private readonly onChanged: (factor: number) => void,
   ) {}
 
@@ -78,7 +78,7 @@ export class Zoom {
   private async apply({ targetId }: Target, factor: number): Promise<void> {
     const { devtools } = this
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
-    const folder = await mkdtemp(path.join(os.tmpdir(), 'window-helper-'))
+    const folder = await mkdtemp(path.join(this.profile, 'window-helper-'))
     let id: string | undefined
     try {
       for (const [name, text] of Object.entries(HELPER)) await writeFile(path.join(folder, name), text)

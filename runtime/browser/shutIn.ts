@@ -1,0 +1,52 @@
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+
+/**
+ * Browsers from Snap and Flatpak see neither hidden folders nor other programs' temporary ones. Undefined: the browser
+ * is none of them; else the folder that it has to itself.
+ */
+function homeOf(program: string): string | undefined {
+  const [, snap] = /\/snap\/bin\/([\w-]+)$/.exec(program) ?? []
+  if (snap) return path.join(os.homedir(), 'snap', snap, 'common')
+  const [, flatpak] = /\/flatpak\/exports\/bin\/([\w.-]+)$/.exec(program) ?? []
+  return flatpak && path.join(os.homedir(), '.var/app', flatpak, 'data')
+}
+
+/** The profile by a path that the browser can use. Where it has to lie elsewhere, a link leads there. */
+export function reachableProfile(program: string, profile: string): string {
+  if (process.platform !== 'linux') return profile
+  mkdirSync(path.dirname(profile), { recursive: true, mode: 0o700 })
+  const usual = path.join(realpathSync(path.dirname(profile)), path.basename(profile))
+  const found = existsSync(usual) ? realpathSync(usual) : undefined
+  const home = homeOf(program)
+  const isInReach = (folder: string) => !home || folder.startsWith(home + path.sep)
+  if (found && isInReach(found)) return found
+  if (!found) rmSync(usual, { force: true }) // A link may lead nowhere any more.
+  if (!home || isInReach(usual)) return usual
+
+  const place = path.join(home, `profile-${createHash('sha256').update(usual).digest('hex').slice(0, 16)}`)
+  // Whoever has removed the link wanted to be rid of what it led to.
+  rmSync(place, { recursive: true, force: true })
+  mkdirSync(home, { recursive: true, mode: 0o700 })
+  try {
+    if (found) renameSync(found, place)
+  } catch {
+    // On another disk: a profile can be made again.
+  }
+  mkdirSync(place, { recursive: true, mode: 0o700 })
+  rmSync(usual, { recursive: true, force: true })
+  symlinkSync(place, usual)
+  return place
+}
+
+/**
+ * The command that starts the browser with what it gets as third and fourth file. Ubuntu takes sockets away from
+ * programs that it shuts in, and those of Node.js are such; plain pipes stay.
+ */
+export function toBrowserCommand(program: string, args: readonly string[]): [string, string[]] {
+  if (!homeOf(program)) return [program, [...args]]
+  const pipes = '3< <(exec cat <&3 4>&- 2>&-) 4> >(exec cat >&4 3<&- 2>&-)'
+  return ['bash', ['-c', `exec "$0" "$@" ${pipes}`, program, ...args]]
+}
