@@ -73,6 +73,8 @@ export function buildPathMap() {
     'app.database.migrations': path.join(PROGRAM_ROOT, 'migrations'),
     'app.temp': temp,
     'app.logs': app.getPath('logs'),
+    // The browser's profile, or a link to it: some browsers have to keep it elsewhere.
+    'app.browser': path.join(userData, 'Browser'),
     // Only the browser leaves any.
     'app.crash_dumps': path.join(userData, 'Browser/Crashpad'),
 

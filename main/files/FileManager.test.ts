@@ -369,5 +369,9 @@ it('keeps pages away from its own folder and from what the program keeps to itse
   await expect(files.createInternalEntry({ source: 'url', url, cleanupPolicy: 'manual' })).rejects.toThrow(
     'local or private',
   )
-  expect([picture, stored, keys, '/missing'].map(mayPagesRead)).toEqual([true, true, false, false])
+  // Some browsers keep their profile elsewhere.
+  const cookies = put('elsewhere/Cookies')
+  symlinkSync(path.dirname(cookies), path.join(app.folder, 'userData/Browser'))
+  const targets = [picture, stored, keys, cookies, '/missing']
+  expect(targets.map(mayPagesRead)).toEqual([true, true, false, false, false])
 })

@@ -6,7 +6,7 @@ import type { PathKey } from '../core/paths'
 import { nearestExistingRealPath } from './pathGuards'
 
 /** Below the program's own folders only what people put there themselves. */
-const PRIVATE: PathKey[] = ['app.userdata', 'zentri.home']
+const PRIVATE: PathKey[] = ['app.userdata', 'app.browser', 'zentri.home']
 const SHOWN: PathKey[] = [
   'feature.agents.data',
   'feature.agents.skills',

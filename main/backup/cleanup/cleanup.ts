@@ -58,7 +58,7 @@ async function runGroup(group: CleanupGroup): Promise<CleanupGroupResult> {
 // ---- caches and sites -------------------------------------------------------------------------------------------
 
 const browserPath = (...segments: string[]): string =>
-  path.join(application.getPath('app.userdata'), 'Browser', ...segments)
+  path.join(application.getPath('app.browser'), ...segments)
 
 /** Below the profile of a browser: what it can fetch and compile again. */
 const NORMAL_CACHE_RELATIVE_PATHS = [
