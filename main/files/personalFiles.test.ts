@@ -86,6 +86,7 @@ describe('the list of a folder', () => {
     put('node_modules/manager.js')
     put('out/manager.js')
     put('readme.md')
+    put('docs/.secret/Re\u0301sume\u0301.txt')
     put('.gitignore', 'out/')
     mkdirSync(at('empty'))
   })
@@ -102,6 +103,8 @@ describe('the list of a folder', () => {
     [{ searchPattern: 'manager', maxDepth: 0 }, ['FileManager.ts', 'manager.test.ts']],
     [{ searchPattern: 'src/man' }, ['FileManager.ts']],
     [{ searchPattern: 'nothing like it' }, []],
+    // As macOS stores names.
+    [{ searchPattern: 'r\u00E9sum', includeHidden: true }, ['Re\u0301sume\u0301.txt']],
   ])('%o', async (options, expected) => {
     expect((await list(options)).map((file) => path.basename(file)).toSorted()).toEqual(expected.toSorted())
   })

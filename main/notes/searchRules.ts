@@ -1,5 +1,7 @@
 import type { NoteSearchOptions, NotesSearchMatch } from '@shared/ipc/notes'
 
+import { foldName } from '../../shared/utils/foldName.ts'
+
 /** How notes are searched and ranked; without any access to the disk. */
 
 const CONTEXT_BEFORE = 2
@@ -22,7 +24,9 @@ export function toPattern(
 }
 
 export function matchesName(name: string, keyword: string, caseSensitive: boolean): boolean {
-  return caseSensitive ? name.includes(keyword) : name.toLowerCase().includes(keyword.toLowerCase())
+  return caseSensitive
+    ? name.normalize().includes(keyword.normalize())
+    : foldName(name).includes(foldName(keyword))
 }
 
 type Visit = (lineNumber: number, line: string, start: number, end: number) => void
@@ -98,7 +102,7 @@ export function calculateRelevanceScore(
   matchCount: number,
   now = Date.now(),
 ): number {
-  const [own, wanted] = [name.toLowerCase(), keyword.toLowerCase()]
+  const [own, wanted] = [foldName(name), foldName(keyword)]
   const nameBonus = own === wanted ? 200 : own.includes(wanted) ? 100 : 0
   const recency = Math.max(0, 10 - (now - updatedAt) / DAY_MS)
   return nameBonus + 2 * Math.min(matchCount, COUNTED_MATCHES) + recency

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { setImmediate as pause } from 'node:timers/promises'
 
 import type { DirectoryEntry, DirectoryListOptions } from '@shared/ipc/fileBridge'
+import { foldName } from '@shared/utils/foldName'
 
 import { loggerService } from '../../core/logger'
 import { EXCLUDED_DIRS, type IgnorePredicate, loadGitignorePredicate } from './ignoreRules'
@@ -43,7 +44,7 @@ export async function listDirectoryEntries(
     logger.error(`Failed to access directory: ${root}`, error as Error)
     throw error
   }
-  const query = options.searchPattern === '.' ? '' : options.searchPattern.toLowerCase()
+  const query = options.searchPattern === '.' ? '' : foldName(options.searchPattern)
   const found = await (options.fuzzy && query
     ? searchFuzzily(root, query, options)
     : searchByName(root, query, options))
@@ -58,7 +59,7 @@ async function searchByName(root: string, query: string, options: Options): Prom
   const found: DirectoryEntry[] = []
   await walk(root, 1, await loadGitignorePredicate(root), options, (entry, name) => {
     const isAsked = entry.isDirectory ? options.includeDirectories : options.includeFiles
-    if (isAsked && name.toLowerCase().includes(query)) found.push(entry)
+    if (isAsked && foldName(name).includes(query)) found.push(entry)
   })
   const names = new Intl.Collator()
   return found.toSorted(
@@ -110,7 +111,7 @@ async function searchFuzzily(root: string, query: string, options: Options): Pro
     ...(depth > 0 ? ['--max-depth', String(depth)] : []),
   ])
   const candidates = files.map((file) => {
-    const relative = file.slice(root.length).replaceAll('\\', '/').replace(/^\//, '').toLowerCase()
+    const relative = foldName(file.slice(root.length).replaceAll('\\', '/').replace(/^\//, ''))
     return { file, relative, name: relative.slice(relative.lastIndexOf('/') + 1) }
   })
   const byName = await rank(candidates, ({ name }) => isFuzzyMatch(name, query), getFuzzyMatchScore, query)

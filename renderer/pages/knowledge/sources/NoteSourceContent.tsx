@@ -1,3 +1,4 @@
+import { foldName } from '@shared/utils/foldName'
 import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -25,7 +26,7 @@ export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceCon
   const { t } = useTranslation()
   const { notes, isLoading } = useNoteFiles()
   const [search, setSearch] = useState('')
-  const shown = notes.filter(({ name }) => name.toLowerCase().includes(search.trim().toLowerCase()))
+  const shown = notes.filter(({ name }) => foldName(name).includes(foldName(search.trim())))
   const isSelected = (note: NoteFile) => selected.some(({ path }) => path === note.path)
   const toggle = (note: NoteFile) =>
     onSelectionChange(
