@@ -87,6 +87,23 @@ it('reads a web page once, and keeps it as a file of the base', async () => {
   )
 })
 
+it('reads a file that was changed when it is indexed anew, and keeps the text of one that is gone', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, write, settle, find } = knowledge
+  const file = write('letter.txt', 'The roof leaks.')
+  await service.addItems(base.id, [fileOf(file)])
+  const [item] = await settle()
+  write('letter.txt', 'The roof is mended.')
+  await service.reindexItems(base.id, [item!.id])
+  await vi.waitFor(async () => expect(await find('mended')).toEqual(['letter.txt']))
+  expect(await find('leaks')).toEqual([])
+
+  rmSync(file)
+  await service.reindexItems(base.id, [item!.id])
+  expect(await outcomes(knowledge)).toEqual(['completed'])
+  expect(await find('mended')).toEqual(['letter.txt'])
+})
+
 describe('a file without text', () => {
   it.each([
     ['empty.txt', '', 'empty.txt: No text found.'],

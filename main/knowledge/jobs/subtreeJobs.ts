@@ -1,8 +1,11 @@
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
 import { loggerService } from '../../core/logger'
 import { shareThread } from '../../core/shareThread'
 import { knowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
 import type { JobHandler } from '../../services/jobs/jobHandler'
+import { copyChangedFile } from '../files/changedFile'
 import type { KnowledgeIngestionService } from '../KnowledgeIngestionService'
 import { purgeKnowledgeSubtreeWithinLock, reclaimKnowledgeIndexSpace } from '../purge'
 import {
@@ -70,6 +73,13 @@ export const createReindexSubtreeJobHandler = (
       const item = resolveLiveKnowledgeItem(id)
       if ('skip' in item) continue
       knowledgeItemService.updateStatus(id, item.type === 'directory' ? 'preparing' : 'processing')
+      try {
+        if (item.type === 'file') await copyChangedFile(item)
+      } catch (error) {
+        // The others needn't wait for it.
+        knowledgeItemService.updateStatus(id, 'failed', { error: getErrorMessage(error) })
+        continue
+      }
       await ingestion.scheduleItem(baseId, id, job.jobId)
       reportKnowledgeProgress(job, Math.round(((index + 1) / rootItemIds.length) * 100), 'enqueuing')
     }
