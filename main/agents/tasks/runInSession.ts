@@ -23,6 +23,8 @@ export async function runInSession(
     ...nullStreamListener,
     id: `agent-task:${runId}`,
     onChunk: (chunk) => {
+      // What is said after a tool has run is a paragraph of its own.
+      if (chunk.type === 'text-start' && text.trim()) text += '\n\n'
       if (chunk.type === 'text-delta') text += chunk.delta
     },
     onDone: succeed,
