@@ -60,14 +60,13 @@ export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
         <p className="text-sm text-muted-foreground">{t('settings.mcp.addServer.importFrom.help')}</p>
         <TextareaInput
           value={text}
-          rows={12}
           spellCheck={false}
           wrap="off"
           autoFocus
           placeholder={EXAMPLE}
           aria-label={t('settings.mcp.addServer.importFrom.json')}
           hasError={fault !== undefined}
-          className="max-h-80 font-mono text-xs"
+          className="max-h-80 min-h-40 font-mono text-xs"
           onValueChange={(value) => {
             setText(value)
             setFault(undefined)
