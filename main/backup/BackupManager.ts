@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { BackupFileRecord, BackupProgressEvent, BackupTarget } from '@shared/ipc/backup'
 
 import { application } from '../core/application'
+import { isPathInside } from '../core/fs'
 import { loggerService } from '../core/logger'
 import {
   dropCarriedKeys,
@@ -12,6 +13,7 @@ import {
   readBackupPassphrase,
   receiveSecretKeys,
 } from '../data/db/carriedKeys'
+import { canonicalPath } from '../services/userData/relocation/places'
 import { WindowType } from '../services/windows/windowTypes'
 import {
   ARCHIVE_ENDING,
@@ -80,6 +82,7 @@ class BackupManager {
       const name = withEnding(fileName ?? createBackupFileName())
       await using work = await createWorkFolder()
       if (store.folder) {
+        await assertApartFromData(store.folder)
         await mkdir(store.folder, { recursive: true })
         await removeUnfinished(store.folder)
       }
@@ -183,6 +186,15 @@ export const backupManager = new BackupManager()
 
 export const backUpIntoFolder = (folder: string, fileName: string, isSlim: boolean) =>
   backupManager.backUp(folderStore(folder), { fileName, isSlim, maxBackups: 0 })
+
+/** Beside the data a backup would go with them, and be part of the next one. */
+async function assertApartFromData(folder: string): Promise<void> {
+  const own = [application.getPath('app.userdata'), application.getPath('app.install')]
+  const [place, ...taken] = await Promise.all([folder, ...own].map(canonicalPath))
+  if (taken.some((root) => isPathInside(place!, root))) {
+    throw new Error('A backup cannot be kept inside application data or installation directory')
+  }
+}
 
 const DAY_MS = 24 * 60 * 60_000
 

@@ -106,6 +106,13 @@ describe('a backup', () => {
     await useName('Works again')
   })
 
+  it('is refused inside the data, where the next one would take it in and a reset delete it', async () => {
+    symlinkSync(dataPlace(''), path.join(disk, 'link'))
+    for (const folder of [dataPlace('Files'), path.join(disk, 'link', 'backups')]) {
+      await expect(backUpIntoFolder(folder, 'lost', true)).rejects.toThrow('inside application data')
+    }
+  })
+
   it('has every database as it was at one moment, however much is written meanwhile', async () => {
     const own = app.get('DbService').getDb().$client
     writeData('KnowledgeBase/base/index.sqlite', '')
