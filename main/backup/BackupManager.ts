@@ -20,6 +20,7 @@ import {
   assertPlainName,
   createBackupFileName,
   isOwnArchive,
+  isUnfinishedArchive,
   UNFINISHED_ENDING,
 } from './archiveNames'
 import { makeArchive } from './makeArchive'
@@ -201,8 +202,7 @@ const DAY_MS = 24 * 60 * 60_000
 /** What a program that was killed in the middle of a backup has left. Younger ones may be another profile's. */
 async function removeUnfinished(folder: string): Promise<void> {
   for (const name of await readdir(folder)) {
-    const [archive, ending] = name.split(UNFINISHED_ENDING)
-    if (ending === undefined || !isOwnArchive(archive!)) continue
+    if (!isUnfinishedArchive(name)) continue
     const place = path.join(folder, name)
     if (Date.now() - (await stat(place)).mtimeMs > DAY_MS) await rm(place, { force: true })
   }

@@ -27,6 +27,10 @@ export function isOwnArchive(fileName: string): boolean {
   return start && end && /^\d+$/.test(fileName.slice(PREFIX.length, -suffix().length))
 }
 
+/** Also what is being written under the names that backups into a chosen folder get; other programs use the ending too. */
+export const isUnfinishedArchive = (fileName: string): boolean =>
+  fileName.startsWith(PREFIX) && fileName.includes(ARCHIVE_ENDING + UNFINISHED_ENDING)
+
 /** Names come from pages and from servers. */
 export function assertPlainName(fileName: string): string {
   if (/[/\\\0]/.test(fileName) || fileName === '.' || fileName === '..' || fileName === '') {

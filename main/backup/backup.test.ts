@@ -73,9 +73,11 @@ describe('a backup', () => {
     symlinkSync(outside, dataPlace('Notes/link'))
     symlinkSync(dataPlace('Notes'), dataPlace('Notes/circle'))
     writeBackupPassphrase(app.get('DbService').getDb(), 'open sesame')
-    const unfinished = path.join(disk, `${createBackupFileName()}.part.new`)
-    writeFileSync(unfinished, 'of a killed program')
-    utimesSync(unfinished, 0, 0)
+    for (const name of [createBackupFileName(), 'zentri-studio.202612311900.zip']) {
+      const unfinished = path.join(disk, `${name}.part.new`)
+      writeFileSync(unfinished, 'of a killed program')
+      utimesSync(unfinished, 0, 0)
+    }
     const { result: archive } = await backUpIntoFolder(disk, 'all', false)
     expect(readdirSync(disk).toSorted()).toEqual(['all.zip', 'linked'])
     expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])
