@@ -296,7 +296,8 @@ export class TopicStreamSubscription {
     for (const anchor of anchors) {
       const key = branchKey(executionId, anchor)
       const branch = this.branches.get(key)
-      if (branch && !branch.closed) this.close(branch, error)
+      // An answer that is complete may still fail to be stored.
+      if (branch && (!branch.closed || error)) this.close(branch, error)
       const record = { ...terminal, ...(anchor !== undefined && { anchorMessageId: anchor }) }
       this.terminals.set(key, { executionId, terminal: record })
       this.ends.tell(this.topicId, executionId, record)

@@ -56,6 +56,17 @@ it('asks again when the main process could not tell what there was', async () =>
   await vi.waitFor(() => expect(shownIn(topic.id)).toBe('12'))
 })
 
+it('says that a complete answer could not be stored', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  await renderHook(() => useExecutionOverlay(topic.id))
+  topic.begin('a')
+  topic.say('All of it')
+  topic.end()
+  topic.end('database or disk is full')
+  await vi.waitFor(() => expect(shownIn(topic.id)).toBe('All of it,data-error'))
+})
+
 it('goes on with the same message after a consent', async () => {
   const topic = new ScriptedTopic([storedMessage('a', { role: 'assistant' })])
   serveTopics(topic)

@@ -1,6 +1,7 @@
 import { toast } from '@renderer/components/kit'
 import { type FileEditSession, getFileEditSessions } from '@renderer/hooks/fileEdit'
 import i18n from '@renderer/i18n'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -20,6 +21,7 @@ export async function storeLast(session: FileEditSession): Promise<void> {
     place = await ipcApi.request('notes.store_last', { path: handle.path, ...draft })
   } catch (error) {
     logger.error('The last text of a note could not be stored', error as Error)
+    toast.error({ title: i18n.t('common.save_failed'), description: formatErrorMessage(error) })
     return session.release()
   }
   if (place === handle.path.replaceAll('\\', '/')) return onStored()

@@ -62,6 +62,7 @@ export function collectErrorText(failure: unknown, depth = 0): string {
 }
 
 export type ErrorCategory =
+  | 'disk_full'
   | 'quota'
   | 'rate_limit'
   | 'auth'
@@ -75,6 +76,7 @@ export type ErrorCategory =
 
 /** The first that fits; a service that is out of credit often calls it too many requests. */
 const categories: [ErrorCategory, (text: string) => boolean][] = [
+  ['disk_full', includesOne('database or disk is full', 'no space left on device')],
   ['quota', isQuotaErrorMessage],
   ['rate_limit', (text) => /rate.?limit|too many requests|\b429\b/i.test(text)],
   ['auth', (text) => /unauthori[sz]ed|authenticat|api.?key|\b40[13]\b/i.test(text)],

@@ -122,6 +122,7 @@ describe('what kind of failure it is', () => {
     ['Cannot connect to API: other side closed', 'network'],
     ['Response stream ended without a finish reason.', 'interrupted'],
     ['Overloaded', 'server'],
+    ['database or disk is full', 'disk_full'],
     ['hm', 'unknown'],
   ])('%s: %s', (message, category) => {
     expect(classifyError({ name: 'Error', message })).toMatchObject({ category })

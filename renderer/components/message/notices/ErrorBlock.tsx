@@ -69,6 +69,7 @@ export function ErrorBlock({ partId, error, message, cachedDiagnosis, isNew = fa
 
 /** The most promising first. */
 const REMEDIES: Record<ErrorCategory, Remedy[]> = {
+  disk_full: [],
   auth: ['settings', 'retry'],
   quota: ['another-model', 'settings'],
   rate_limit: ['retry', 'another-model'],
