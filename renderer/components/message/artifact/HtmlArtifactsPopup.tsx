@@ -1,5 +1,5 @@
 import { CheckIcon, MinusIcon, PlusIcon, SaveIcon } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useCallback, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -14,6 +14,7 @@ import {
   ResizablePanel,
   ResizablePanelGroup,
   SegmentedControl,
+  UnsavedInput,
   useTemporaryValue,
 } from '@renderer/components/kit'
 import { useMessageRenderConfig } from '@renderer/components/message-list'
@@ -40,7 +41,9 @@ export default function HtmlArtifactsPopup({ session }: { session: ArtifactSessi
   const { artifactId, kind, html, title, zoom } = session
   const zoomBy = (step: number) => openPopup({ ...session, zoom: Math.min(200, Math.max(25, zoom + step)) })
 
-  const code = <CodePanel session={session} />
+  /** What the person has written, whichever view is shown. */
+  const [draft, setDraft] = useState<string>()
+  const code = <CodePanel session={session} draft={draft ?? html} onChange={setDraft} />
   const preview = (
     <div data-ui="ui.render-content" className="size-full overflow-hidden">
       <ArtifactPreview artifactId={artifactId} kind={kind} html={html} title={title} zoom={zoom} />
@@ -52,6 +55,7 @@ export default function HtmlArtifactsPopup({ session }: { session: ArtifactSessi
         aria-describedby={undefined}
         className="flex h-full max-w-none flex-col gap-0 overflow-hidden p-0"
       >
+        <UnsavedInput when={draft !== undefined && draft !== html} />
         <div className="flex items-center gap-3 border-b py-2 ps-4 pe-12">
           <DialogTitle className="min-w-0 flex-1 truncate text-sm">{title}</DialogTitle>
           <SegmentedControl
@@ -106,21 +110,29 @@ export default function HtmlArtifactsPopup({ session }: { session: ArtifactSessi
 
 const EDITOR_OPTIONS = { stream: true, lineNumbers: true, keymap: true }
 
-function CodePanel({ session: { html, onSave, editable } }: { session: ArtifactSession }) {
+interface CodePanelProps {
+  session: ArtifactSession
+  draft: string
+  onChange: (draft: string) => void
+}
+
+function CodePanel({ session: { html, onSave, editable }, draft, onChange }: CodePanelProps) {
   const { t } = useTranslation()
   const { fontSize } = useMessageRenderConfig()
   const [isSaved, setIsSaved] = useTemporaryValue(false)
-  const draft = useRef(html)
-  const save = () => {
-    onSave?.(draft.current)
-    setIsSaved(true)
-  }
+  const save = useCallback(
+    (text: string) => {
+      onSave?.(text)
+      setIsSaved(true)
+    },
+    [onSave, setIsSaved],
+  )
   return (
     <div data-ui="ui.html-artifacts-popup" className="relative size-full">
       {editable && onSave ? (
         <>
           <CodeEditor
-            value={html}
+            value={draft}
             language="html"
             fontSize={fontSize - 1}
             height="100%"
@@ -129,7 +141,7 @@ function CodePanel({ session: { html, onSave, editable } }: { session: ArtifactS
             wrapped
             className="h-full"
             options={EDITOR_OPTIONS}
-            onChange={(next) => void (draft.current = next)}
+            onChange={onChange}
             onSave={save}
           />
           <NormalTooltip content={t('code_block.edit.save.label')}>
@@ -138,7 +150,7 @@ function CodePanel({ session: { html, onSave, editable } }: { session: ArtifactS
               size="icon"
               aria-label={t('code_block.edit.save.label')}
               className="absolute right-4 bottom-4"
-              onClick={save}
+              onClick={() => save(draft)}
             >
               {isSaved ? <CheckIcon aria-hidden className="text-success" /> : <SaveIcon aria-hidden />}
             </Button>

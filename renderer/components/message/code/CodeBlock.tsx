@@ -1,7 +1,7 @@
 import { type ReactNode, use, useImperativeHandle, useMemo, useRef, useState } from 'react'
 
 import type { PreviewHandle } from '@renderer/components/diagrams'
-import { CodeEditor } from '@renderer/components/kit'
+import { CodeEditor, useDropQuestion } from '@renderer/components/kit'
 import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { usePreference } from '@renderer/hooks/usePreference'
 
@@ -157,13 +157,14 @@ const EDITOR_OPTIONS = { keymap: true, lineNumbers: true }
 function SourceEditor({ code, language, fontSize, isWrapped, onSave, onCancel, ref }: SourceEditorProps) {
   const [start] = useState(code)
   const draft = useRef(code)
+  const askToDrop = useDropQuestion()
   useImperativeHandle(ref, () => ({ save: () => onSave(draft.current) }))
   return (
     <div
-      onKeyDown={(event) => {
+      onKeyDown={async (event) => {
         if (event.key !== 'Escape' || event.defaultPrevented) return
         event.stopPropagation()
-        onCancel()
+        if (draft.current === start || (await askToDrop())) onCancel()
       }}
     >
       <CodeEditor
