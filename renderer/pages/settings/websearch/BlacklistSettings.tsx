@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, TextareaInput } from '@renderer/components/kit'
 import { SettingHelpText, useSetting } from '@renderer/components/settings'
+import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
 
 import { parseWebSearchBlacklistInput } from './parseWebSearchBlacklistInput'
 
@@ -20,6 +21,9 @@ export function BlacklistSettings() {
     setInvalidEntries(invalid)
     if (invalid.length === 0 && (await store(validDomains))) setDraft(undefined)
   }
+  useWhenLeft(() => {
+    if (draft !== undefined && draft !== saved) void store(parseWebSearchBlacklistInput(draft).validDomains)
+  })
   return (
     <div className="flex flex-col gap-2 px-4 py-3">
       <label htmlFor={id} className="text-sm">
