@@ -14,6 +14,7 @@ import {
   DialogFooter,
   DialogTitle,
   Field,
+  FieldError,
   FieldLabel,
   Input,
   Scrollbar,
@@ -256,10 +257,13 @@ interface BasicInfoStepProps extends WizardStepProps {
 function BasicInfoStep({ kind, modelFilter, values, change }: BasicInfoStepProps) {
   const { t } = useTranslation()
   const id = (name: string) => `create-${kind}-${name}`
+  const [isNamed, setIsNamed] = useState(false)
+  const isNameGone = isNamed && !values.name.trim()
   return (
     <div data-ui="resource-catalog.basic-info-step" className="flex flex-col gap-5">
-      <div className="flex items-end gap-3">
+      <div className="flex items-start gap-3">
         <EmojiAvatarPicker
+          className="mt-7"
           value={values.avatar}
           fallback={getResourceCreateDefaultAvatar(kind)}
           onChange={(avatar) => change({ avatar })}
@@ -271,9 +275,14 @@ function BasicInfoStep({ kind, modelFilter, values, change }: BasicInfoStepProps
             autoFocus
             required
             value={values.name}
+            aria-invalid={isNameGone}
             placeholder={t('library.config.dialogs.create.name_placeholder')}
-            onChange={(event) => change({ name: event.target.value })}
+            onChange={(event) => {
+              change({ name: event.target.value })
+              setIsNamed(true)
+            }}
           />
+          {isNameGone && <FieldError>{t('common.required_field')}</FieldError>}
         </Field>
       </div>
       <Field>

@@ -14,6 +14,7 @@ import {
   DialogTitle,
   Field,
   FieldDescription,
+  FieldError,
   FieldLabel,
   Input,
   Scrollbar,
@@ -207,6 +208,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
               aria-invalid={isMissing(draft.name)}
               onChange={(event) => change({ name: event.target.value })}
             />
+            {isMissing(draft.name) && <FieldError>{t('common.required_field')}</FieldError>}
           </Field>
           <Field>
             <FieldLabel htmlFor="task-prompt">{t('agent.tasks.prompt')}</FieldLabel>
@@ -217,6 +219,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
               aria-invalid={isMissing(draft.prompt)}
               onValueChange={(prompt) => change({ prompt })}
             />
+            {isMissing(draft.prompt) && <FieldError>{t('common.required_field')}</FieldError>}
           </Field>
           <ScheduleFields
             schedule={draft.schedule}
