@@ -16,6 +16,7 @@ export {
   useDialogPortalContainer,
   usePortalContainer,
 } from './layers'
+export { leaveField } from './leaveField'
 export { isLinux, isMac, isWin, platform } from './platform'
 export { createDurationFormatter, formatRelativeTime, getLocaleFirstDayOfWeek } from './time'
 export { mergeUiProps, UiDataSlot } from './uiProps'
@@ -40,6 +41,7 @@ export {
   PopupService,
   popupService,
 } from './popup/PopupService'
+export { useDropQuestion } from './popup/useDropQuestion'
 export { error, getToastUtilities, type LoadingInput, success, toast, type ToastLabels } from './toast/toast'
 export { ToastHost, ToastItem, ToastViewport } from './toast/Toasts'
 export {

@@ -1,5 +1,6 @@
 import type { TabRecord } from '@shared/data/cache'
 
+import { leaveField } from '@renderer/components/kit'
 import { cacheService } from '@renderer/services/cache/CacheService'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -81,6 +82,7 @@ export class TabStore {
 
   private set(list: change.TabList): void {
     if (list === this.list) return
+    if (list.activeTabId !== this.list.activeTabId) leaveField()
     this.list = this.putToSleep(list)
     this.store()
     for (const listener of this.listeners) listener()

@@ -26,14 +26,15 @@ import {
   useOpenDialogLayer,
   useTabPageElement,
 } from '../layers'
-import { popup } from '../popup/popup'
+import { leaveField } from '../leaveField'
+import { useDropQuestion } from '../popup/useDropQuestion'
 import { mergeUiProps, UiDataSlot } from '../uiProps'
 
 /** How long the closing animation runs. */
 export const DIALOG_CLOSE_DURATION_MS = 200
 
 export function Dialog({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
-  const { t } = useTranslation()
+  const askToDrop = useDropQuestion()
   const isInTab = useTabPageElement() !== null
   const hasUnsavedInput = useRef(false)
   const tellUnsavedInput = useCallback((isThere: boolean) => void (hasUnsavedInput.current = isThere), [])
@@ -44,15 +45,11 @@ export function Dialog({ onOpenChange, ...rest }: ComponentProps<typeof Primitiv
     if (isAsking.current) return
     if (!open && hasUnsavedInput.current) {
       isAsking.current = true
-      const isDropped = await popup.confirm({
-        title: t('common.unsaved.title'),
-        okText: t('common.unsaved.drop'),
-        cancelText: t('common.unsaved.keep'),
-        okButtonProps: { danger: true },
-      })
+      const isDropped = await askToDrop()
       isAsking.current = false
       if (!isDropped) return
     }
+    if (!open) leaveField()
     onOpenChange?.(open)
   }
   return (

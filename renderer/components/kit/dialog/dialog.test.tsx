@@ -145,6 +145,20 @@ it('asks before it drops what was typed', async () => {
   await expect.element(panel).not.toBeInTheDocument()
 })
 
+it('leaves the field that is typed in before it closes, since that may be what stores it', async () => {
+  const onBlur = vi.fn()
+  await renderUi(
+    <Opener>
+      <input aria-label="Name" onBlur={onBlur} />
+    </Opener>,
+  )
+  await open.click()
+  await page.getByLabelText('Name').fill('Long')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(panel).not.toBeInTheDocument()
+  expect(onBlur).toHaveBeenCalledOnce()
+})
+
 it('stays open while a toast is closed over it', async () => {
   await renderUi(
     <>
