@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, realpathSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -30,15 +30,20 @@ export function reachableProfile(program: string, profile: string): string {
   // Whoever has removed the link wanted to be rid of what it led to.
   rmSync(place, { recursive: true, force: true })
   mkdirSync(home, { recursive: true, mode: 0o700 })
-  try {
-    if (found) renameSync(found, place)
-  } catch {
-    // On another disk: a profile can be made again.
-  }
+  if (found) move(found, place)
   mkdirSync(place, { recursive: true, mode: 0o700 })
   rmSync(usual, { recursive: true, force: true })
   symlinkSync(place, usual)
   return place
+}
+
+function move(from: string, to: string): void {
+  try {
+    renameSync(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    cpSync(from, to, { recursive: true, verbatimSymlinks: true })
+  }
 }
 
 /**
