@@ -93,6 +93,12 @@ it('says why a search could not be made', async () => {
   await expect.element(page.getByText('No API key')).toBeVisible()
 })
 
+it('does not say of a refused call that it was done', async () => {
+  const given = TEST_CALLS.find(({ name }) => name === 'Write')!
+  await renderUi(call(toTestPart(given, 'output-denied')))
+  expect(shown()).toMatch(/^Writing file .* Canceled$/)
+})
+
 it('opens a file from the line of its call, and the call beside it', async () => {
   const openPath = vi.fn()
   const given = TEST_CALLS.find(({ name }) => name === 'Read')!

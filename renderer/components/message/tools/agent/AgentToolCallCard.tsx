@@ -5,6 +5,7 @@ import { isErrorResult } from '../outputMetadata'
 import { PlainOutput } from '../pieces/PlainOutput'
 import { ToolDisclosure } from '../pieces/ToolDisclosure'
 import { ToolStatusIndicator } from '../pieces/ToolStatusIndicator'
+import { ToolStreamingContext } from '../pieces/streaming'
 import { isValidAgentToolsType } from '../toolNames'
 import { toText } from '../toolOutputs'
 import { isActiveStatus, type ToolStatus } from '../toolResponse'
@@ -36,7 +37,12 @@ export function AgentToolCallCard({ toolCallId, toolName, input, output, status 
   return (
     <ToolDisclosure
       id={`agent-tool:${toolCallId}`}
-      label={item.label}
+      label={
+        // What was refused has not been done, and reads as it did before.
+        <ToolStreamingContext value={isStreaming || status === 'cancelled'}>
+          {item.label}
+        </ToolStreamingContext>
+      }
       trailing={
         (status !== 'done' || hasError) && (
           <ToolStatusIndicator
