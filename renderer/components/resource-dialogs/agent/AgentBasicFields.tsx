@@ -116,7 +116,10 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
           </Select>
         )}
       </SettingRow>
-      <SettingRow label={labelOf('heartbeat_enabled')}>
+      <SettingRow
+        label={labelOf('heartbeat_enabled')}
+        help={t('library.config.agent.field.heartbeat_enabled.help')}
+      >
         {({ id }) => (
           <Switch
             id={id}
