@@ -35,7 +35,7 @@ export function SessionConversation({ session }: { session: AgentSession }) {
         <ConversationGreeting avatar={agent?.configuration?.avatar} title={t('agent.session.greeting')} />
       }
       renderComposer={({ isEmpty, onSend }) =>
-        agent && (
+        agent ? (
           <AgentComposer
             session={session}
             agent={agent}
@@ -45,6 +45,12 @@ export function SessionConversation({ session }: { session: AgentSession }) {
             onSend={onSend}
             onStop={runtime.stop}
           />
+        ) : (
+          session.agentId === null && (
+            <p className="px-6 pt-2 pb-6 text-center text-sm text-muted-foreground">
+              {t('agent.session.agent_deleted')}
+            </p>
+          )
         )
       }
     />

@@ -72,7 +72,7 @@ export function AgentCatalog({ onOpenConversation, ...frame }: ResourceCatalogVi
 function useAgentActions(onOpenConversation: ResourceCatalogViewProps['onOpenConversation']) {
   const { t } = useTranslation()
   const { deleteAgent } = useAgentMutations()
-  return ({ id, configuration }: Agent): ResolvedAction[] => [
+  return ({ id, name, configuration }: Agent): ResolvedAction[] => [
     ...(onOpenConversation
       ? [
           createAction({
@@ -98,7 +98,7 @@ function useAgentActions(onOpenConversation: ResourceCatalogViewProps['onOpenCon
       group: 'danger',
       danger: true,
       confirm: {
-        title: t('library.delete.agent.title'),
+        title: t('library.delete.agent.title', { name }),
         description: t('library.delete.agent.content'),
         confirmText: t('common.delete'),
         destructive: true,
