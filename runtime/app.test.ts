@@ -44,6 +44,20 @@ it('leaves no browser behind, however it ends, and all that this one stored in i
   await browserIsGone()
 })
 
+it('ends well when the browser is gone before it, as after Cmd+Q on a Mac', async () => {
+  const program = runProgram()
+  await program.says(/typed/)
+  const browser = Number.parseInt(
+    browserProcesses().find((line) => !line.includes('--type='))!,
+    10,
+  )
+  program.process.kill('SIGTERM')
+  await program.says(/before-quit/)
+  process.kill(browser, 'SIGKILL')
+  expect(await program.ended).toEqual([0, null])
+  await browserIsGone()
+})
+
 it('asks for a dictionary when the spelling is to be checked, and only then', async () => {
   for (const isWished of [false, true]) {
     wishForSpellCheck(programProfile, isWished, [])

@@ -184,7 +184,8 @@ class App implements RuntimeApp {
 
   /** Nobody could reach a program without its windows, nor refuse its end. */
   private async endWithoutBrowser(): Promise<void> {
-    if (this.isEnding) return
+    // On a Mac, Cmd+Q ends the browser as soon as its windows allow it, and our own end is on its way.
+    if (this.isEnding || this.isQuitting) return
     reportError(new Error('The browser has ended by itself'), 'showing the windows')
     await this.end(1)
   }

@@ -437,6 +437,8 @@ export interface ProgramEntry {
   icon?: string
   /** Links that begin with it and a colon are for this program. */
   scheme: string
+  /** How Wayland calls its windows, to which the desktop then gives name and icon of this entry. */
+  windowClass: string
   /** Program and arguments that start it; the link comes last. */
   command: string[]
   /** Linux: where a script may lie that runs the command; best a path without blanks. */

@@ -36,6 +36,8 @@ export const NO_SECOND_THOUGHTS = ['edge-skip-compat-layer-relaunch', 'do-not-de
 
 const UNWANTED_FEATURES = [
   'AimEnabled',
+  // It looks for televisions in the network, for which macOS and Windows ask the person.
+  'MediaRouter',
   'NavigationPredictor',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',

@@ -27,6 +27,7 @@ it.runIf(['xdg-open', 'xdg-mime', 'gio'].every(isThere))(
       id: 'org.example.Test',
       name: 'Test',
       scheme: 'runtime-test',
+      windowClass: 'test',
       command: ['/bin/sh', '-c', 'printf "%s|" "$@" > "$0"', heard],
       launcher: path.join(home, 'bin/launch'),
     })

@@ -26,7 +26,7 @@ const shareFolder = () => process.env.XDG_DATA_HOME || path.join(os.homedir(), '
 const configFolder = () => process.env.XDG_CONFIG_HOME || path.join(os.homedir(), '.config')
 
 async function registerOnLinux(entry: ProgramEntry): Promise<void> {
-  const { id, name, icon, scheme, launcher, command } = entry
+  const { id, name, icon, scheme, windowClass, launcher, command } = entry
   const folder = path.join(shareFolder(), 'applications')
   const type = `x-scheme-handler/${scheme}`
   const desktopFile = [
@@ -37,6 +37,7 @@ async function registerOnLinux(entry: ProgramEntry): Promise<void> {
     'Terminal=false',
     'Type=Application',
     `MimeType=${type};`,
+    `StartupWMClass=${windowClass}`,
     'NoDisplay=true',
     '',
   ].join('\n')
