@@ -10,3 +10,13 @@ export const platform = facts?.platform
 export const isMac = platform === 'darwin'
 export const isWin = platform === 'win32' || platform === 'win64'
 export const isLinux = platform === 'linux'
+
+/** What removes something from a list; keyboards of Macs mostly lack "Delete". */
+export const isDeleteKey = ({
+  key,
+  ctrlKey,
+  metaKey,
+}: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey'>): boolean =>
+  key === 'Delete' || (key === 'Backspace' && (ctrlKey || metaKey))
+/** As menus write it. */
+export const DELETE_KEY = isMac ? '⌘⌫' : 'Del'

@@ -4,7 +4,14 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, CommandPopupMenu } from '@renderer/command'
 import { FileIcon } from '@renderer/components/file-icon'
-import { Button, Checkbox, cn, DynamicVirtualList, type VirtualListHandle } from '@renderer/components/kit'
+import {
+  Button,
+  Checkbox,
+  cn,
+  DynamicVirtualList,
+  isDeleteKey,
+  type VirtualListHandle,
+} from '@renderer/components/kit'
 
 import { type FileItem, getFormatLabel } from './fileItems'
 import { DETAIL_CLASS_NAME, ROW_CLASS_NAME, TYPE_CLASS_NAME } from './FileListHeader'
@@ -91,7 +98,7 @@ export function FileEntries({
     else if (event.key === 'Enter') onOpen(file)
     else if (event.key === ' ') selection.toggle(file.id)
     else if (event.key === 'F2' && !file.trashed && !file.isMissing) setRenamingId(file.id)
-    else if (event.key === 'Delete' || (event.key === 'Backspace' && hasCommand)) void removeAll(file)
+    else if (isDeleteKey(event)) void removeAll(file)
     else return
     event.preventDefault()
   }

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useResolvedCommand } from '@renderer/command'
-import { Button, Tooltip } from '@renderer/components/kit'
+import { Button, isDeleteKey, Tooltip } from '@renderer/components/kit'
 import { usePersistCache } from '@renderer/hooks/useCache'
 
 import { SIDEBAR_WIDTH } from '../sidebar/useSidebarResize'
@@ -69,7 +69,7 @@ export function AppShellTabBar() {
         else elements.delete(tab.id)
       },
       onKeyDown: (event: KeyboardEvent) => {
-        if (event.key === 'Delete') closeTabs([tab.id])
+        if (isDeleteKey(event)) closeTabs([tab.id])
       },
     }
     return (

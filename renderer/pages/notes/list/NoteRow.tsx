@@ -12,7 +12,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { cn, Spinner, toast } from '@renderer/components/kit'
+import { cn, DELETE_KEY, isDeleteKey, Spinner, toast } from '@renderer/components/kit'
 
 import { useNoteExports } from '../note/useNoteExports'
 import type { NotesTreeNode } from '../noteNodes'
@@ -79,7 +79,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         onClick={() => select(node)}
         onKeyDown={(event) => {
           if (event.key === 'F2') setEditingId(node.id)
-          else if (event.key === 'Delete') {
+          else if (isDeleteKey(event)) {
             const next = findRowBeside(event.currentTarget, node)
             void remove(node).then((isGone) => isGone && next?.focus())
           } else if (event.key === 'ArrowDown') focusRow(event.currentTarget, 1)
@@ -206,7 +206,7 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
       label: t('common.delete'),
       icon: <Trash2Icon aria-hidden />,
       destructive: true,
-      shortcutLabel: 'Del',
+      shortcutLabel: DELETE_KEY,
       onSelect: () => void remove(node),
     },
   ]

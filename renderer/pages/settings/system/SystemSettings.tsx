@@ -52,7 +52,11 @@ function TraySettings() {
   const [hasTray] = useSetting('app.tray.enabled')
   return (
     <>
-      <SettingSwitch preference="app.tray.enabled" label={t('settings.system.tray')} />
+      <SettingSwitch
+        preference="app.tray.enabled"
+        label={t('settings.system.tray')}
+        help={t('settings.system.tray_help')}
+      />
       <SettingSwitch
         preference="app.tray.on_close"
         label={t('settings.system.tray_on_close')}

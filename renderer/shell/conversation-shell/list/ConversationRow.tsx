@@ -3,7 +3,7 @@ import { CircleAlertIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, DotsLoader } from '@renderer/components/kit'
+import { cn, DotsLoader, isDeleteKey } from '@renderer/components/kit'
 import {
   type ResolvedAction,
   ResourceListActionContextMenu,
@@ -59,7 +59,7 @@ export function ConversationRow<Item extends { id: string }>({
         onKeyDown={(event) => {
           if (event.target !== event.currentTarget) return
           if (event.key === 'F2') rename()
-          else if (event.key === 'Delete') actions.remove(item)
+          else if (isDeleteKey(event)) actions.remove(item)
         }}
       >
         {renaming ? (

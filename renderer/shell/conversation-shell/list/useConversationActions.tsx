@@ -11,7 +11,7 @@ import {
 import { useTranslation } from 'react-i18next'
 
 import { telling } from '@renderer/components/error/telling'
-import { OpenInNewWindowIcon } from '@renderer/components/kit'
+import { DELETE_KEY, OpenInNewWindowIcon } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import {
   DESTINATION_LABEL_KEYS,
@@ -106,7 +106,7 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
         icon: <Trash2Icon aria-hidden />,
         danger: true,
         group: 'danger',
-        shortcut: 'Del',
+        shortcut: DELETE_KEY,
         run: telling(remove),
       }),
     }
