@@ -30,7 +30,11 @@ function usualPlaces(): string[] {
     ]
     return roots.flatMap((root) => (root ? programs.map((program) => path.join(root, program)) : []))
   }
-  return [SNAP, '/var/lib/flatpak/exports/bin/org.chromium.Chromium']
+  const names = ['org.chromium.Chromium', 'com.google.Chrome', 'com.microsoft.Edge', 'com.brave.Browser']
+  const flatpaks = ['/var/lib', path.join(os.homedir(), '.local/share')].flatMap((folder) =>
+    names.map((name) => path.join(folder, 'flatpak/exports/bin', name)),
+  )
+  return [SNAP, '/snap/bin/brave', ...flatpaks]
 }
 
 /** A Mac's program is a folder, and that is what people know of it. */

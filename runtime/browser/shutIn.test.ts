@@ -68,9 +68,12 @@ describe.runIf(process.platform === 'linux')('a browser that sees no hidden fold
 
   it('is taken only where there is no other', () => {
     put(path.join(home, 'bin/chromium-browser'), `#!/bin/sh\nexec ${SNAP} "$@"\n`)
-    put(path.join(home, 'bin/google-chrome'), '#!/bin/sh\n')
+    const flatpak = path.join(home, '.local/share/flatpak/exports/bin/com.google.Chrome')
+    put(flatpak, '#!/bin/sh\n')
     vi.stubEnv('PATH', path.join(home, 'bin'))
     vi.stubEnv('VORELITH_BROWSER', '')
+    expect(findBrowser()).toMatch(/snap|flatpak/)
+    put(path.join(home, 'bin/google-chrome'), '#!/bin/sh\n')
     expect(findBrowser()).toBe(path.join(home, 'bin/google-chrome'))
   })
 })
