@@ -8,6 +8,7 @@ interface ConversationResourceViewProps {
   toolbarLeading: ReactNode
   /** Opens a conversation with one of them. */
   onOpenConversation: (id: string) => unknown
+  onClose: () => void
 }
 
 /** The library of assistants or agents, in the place of the conversation. */

@@ -12,6 +12,8 @@ export interface ResourceCatalogViewProps {
   toolbarLeading?: ReactNode
   /** Opens a conversation with an assistant or agent. */
   onOpenConversation?: (id: string) => unknown
+  /** Back to what it stands before. */
+  onClose?: () => void
 }
 
 const CATALOGS = { assistant: AssistantCatalog, agent: AgentCatalog, skill: SkillCatalog }

@@ -1,12 +1,14 @@
+import { XIcon } from 'lucide-react'
 import { type CSSProperties, type ReactNode, useCallback, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '../error/ReadFailure'
-import { DynamicVirtualList, SearchInput, Skeleton } from '../kit'
+import { DynamicVirtualList, IconButton, SearchInput, Skeleton } from '../kit'
 
 interface ResourceGridProps {
   title?: string
   toolbarLeading?: ReactNode
+  onClose?: () => void
   /** What can be added. */
   actions: ReactNode
   search: string
@@ -26,6 +28,7 @@ interface ResourceGridProps {
 export function ResourceGrid({
   title,
   toolbarLeading,
+  onClose,
   actions,
   search,
   onSearch,
@@ -66,6 +69,11 @@ export function ResourceGrid({
             </div>
             {actions}
           </>
+        )}
+        {onClose && (
+          <IconButton label={t('common.close')} onClick={onClose}>
+            <XIcon aria-hidden />
+          </IconButton>
         )}
       </header>
       {error ? (

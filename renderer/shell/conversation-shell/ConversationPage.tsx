@@ -115,6 +115,7 @@ export function ConversationPage({
           kind={libraryKind}
           toolbarLeading={sidebarToggle}
           onOpenConversation={startWith}
+          onClose={page.showConversation}
         />
       </Suspense>
     )
