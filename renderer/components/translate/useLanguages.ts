@@ -30,8 +30,12 @@ export function useLanguages({ enabled = true }: { enabled?: boolean } = {}) {
   return { languages, status, getLanguage, getLabel, refetch } as const
 }
 
-/** In the window's language; as the user wrote it where the system knows no such language. */
+/**
+ * In the window's language; as it is written where that is English, which leaves out needless countries, and where the
+ * system knows no such language.
+ */
 function nameOf({ langCode, value }: Pick<TranslateLanguage, 'langCode' | 'value'>, locale: string): string {
+  if (locale.startsWith('en')) return value
   try {
     const name = new Intl.DisplayNames(locale, { type: 'language', fallback: 'none' }).of(langCode)
     return name ?? value
