@@ -1,7 +1,7 @@
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import type { TFunction } from 'i18next'
-import { useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Alert, Button, toast, UnsavedInput } from '@renderer/components/kit'
@@ -52,6 +52,9 @@ interface ProviderEditorDrawerProps {
 
 const MAIN_ENDPOINT = ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
 
+/** "localhost:1234" is enough. */
+const complete = (url = '') => toWebAddress(url) || url
+
 const toDraft = (mode: ProviderEditorMode): ProviderDraft => ({
   name: mode.kind === 'edit' ? mode.provider.name : '',
   baseUrl: '',
@@ -79,6 +82,7 @@ export function ProviderEditorDrawer({
   const [isSubmitting, setIsSubmitting] = useState(false)
   const [isTouched, setIsTouched] = useState(false)
   const mainUrl = useRef<HTMLInputElement>(null)
+  const formId = useId()
   const change = (part: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...part }))
 
   const changeUrl = (type: EndpointType, url: string) => {
@@ -109,15 +113,22 @@ export function ProviderEditorDrawer({
     onSelectPreset(source)
   }
 
-  const findInvalidUrl = (): InvalidUrl | undefined => {
-    if (mode.kind === 'create-custom') return findInvalidCustomProviderCreationUrl(draft.endpointUrls)
+  const findInvalidUrl = (entered: ProviderDraft): InvalidUrl | undefined => {
+    if (mode.kind === 'create-custom') return findInvalidCustomProviderCreationUrl(entered.endpointUrls)
     if (mode.kind === 'duplicate' && duplicateNeedsBaseUrl(mode.source))
-      return findInvalidCustomProviderEndpointUrl(getDuplicateUrls(mode.source, draft))
+      return findInvalidCustomProviderEndpointUrl(getDuplicateUrls(mode.source, entered))
     return undefined
   }
   const handleSubmit = async () => {
     setIsTouched(true)
-    const invalid = findInvalidUrl()
+    // Enter leaves no field, so that an address may still stand there as it was typed.
+    const urls = Object.entries(draft.endpointUrls).map(([type, url]) => [type, complete(url)])
+    const entered = {
+      ...draft,
+      baseUrl: complete(draft.baseUrl),
+      endpointUrls: Object.fromEntries(urls) as EndpointUrls,
+    }
+    const invalid = findInvalidUrl(entered)
     setInvalidUrl(invalid)
     if (invalid) {
       const isMain = invalid.field === 'textEndpointRequired' || invalid.endpointType === MAIN_ENDPOINT
@@ -125,7 +136,7 @@ export function ProviderEditorDrawer({
       else setIsMoreOpen(true)
       return
     }
-    const value = buildSubmit(mode, draft)
+    const value = buildSubmit(mode, entered)
     if (!value) return
     setIsSubmitting(true)
     try {
@@ -148,9 +159,6 @@ export function ProviderEditorDrawer({
   const typed = [draft.baseUrl, draft.apiKey, ...Object.values(draft.endpointUrls)]
   const isInvalid = (type: EndpointType) =>
     invalidUrl?.field === 'endpointUrl' && invalidUrl.endpointType === type
-  /** "localhost:1234" is enough. */
-  const complete = (urls: EndpointUrls, type: EndpointType) =>
-    toWebAddress(urls[type] ?? '') || (urls[type] ?? '')
 
   return (
     <ProviderSettingsDrawer
@@ -162,7 +170,7 @@ export function ProviderEditorDrawer({
           <Button variant="outline" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button loading={isSubmitting} onClick={() => void handleSubmit()}>
+          <Button type="submit" form={formId} loading={isSubmitting}>
             {t(mode.kind === 'edit' ? 'common.save' : 'common.add')}
           </Button>
         </div>
@@ -171,68 +179,77 @@ export function ProviderEditorDrawer({
       <div className="flex flex-col gap-5 pr-3">
         <UnsavedInput when={draft.name !== toDraft(mode).name || typed.some(Boolean)} />
         {mode.kind === 'duplicate' && <DuplicateHeader source={mode.source} />}
-        <NameField
-          name={draft.name}
-          showError={isTouched && !draft.name.trim()}
-          onNameChange={(name) => change({ name })}
-          onEnter={() => void handleSubmit()}
-        />
-        {mode.kind === 'create-custom' && (
-          <>
-            <BaseUrlField
-              label={t('settings.provider.api_host')}
-              description={t('settings.provider.add.address_help')}
-              placeholder={t('settings.provider.base_url.placeholder')}
-              value={draft.endpointUrls[MAIN_ENDPOINT] ?? ''}
-              error={
-                (invalidUrl?.field === 'textEndpointRequired' || isInvalid(MAIN_ENDPOINT)) && invalidText
-              }
-              inputRef={mainUrl}
-              required
-              onChange={(url) => changeUrl(MAIN_ENDPOINT, url)}
-              onBlur={() => changeUrl(MAIN_ENDPOINT, complete(draft.endpointUrls, MAIN_ENDPOINT))}
-            />
-            <ApiKeyField value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
-            <MoreEndpointsDisclosure
-              open={isMoreOpen}
-              primary={MAIN_ENDPOINT}
-              values={draft.endpointUrls}
-              invalidType={invalidUrl?.field === 'endpointUrl' ? invalidUrl.endpointType : undefined}
-              onToggle={() => setIsMoreOpen(!isMoreOpen)}
-              onChange={changeUrl}
-            />
-            {CUSTOM_PROVIDER_TEXT_ENDPOINTS.filter((type) => draft.endpointUrls[type]?.trim()).length > 1 && (
-              <p className="text-xs text-muted-foreground">
-                {t('settings.provider.add.chat_endpoint', {
-                  name: t(endpointLabelKey(getCustomProviderDefaultChatEndpoint(draft))),
-                })}
-              </p>
-            )}
-          </>
-        )}
-        {mode.kind === 'duplicate' && duplicateNeedsBaseUrl(mode.source) && (
-          <>
-            <BaseUrlField
-              label={t('settings.provider.api_host')}
-              placeholder={
-                mode.source.endpointConfigs?.[mode.source.defaultChatEndpoint ?? MAIN_ENDPOINT]?.baseUrl ??
-                t('settings.provider.base_url.placeholder')
-              }
-              value={draft.baseUrl}
-              error={invalidText}
-              inputRef={mainUrl}
-              onChange={(baseUrl) => {
-                setInvalidUrl(undefined)
-                change({ baseUrl })
-              }}
-              onBlur={() => change({ baseUrl: toWebAddress(draft.baseUrl) || draft.baseUrl })}
-            />
-            <ApiKeyField value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
-          </>
-        )}
-        {mode.kind !== 'edit' && invalidUrl && isMoreOpen && (
-          <Alert type="error" showIcon message={invalidText} />
-        )}
+        <form
+          id={formId}
+          className="contents"
+          onSubmit={(event) => {
+            event.preventDefault()
+            void handleSubmit()
+          }}
+        >
+          <NameField
+            name={draft.name}
+            showError={isTouched && !draft.name.trim()}
+            onNameChange={(name) => change({ name })}
+          />
+          {mode.kind === 'create-custom' && (
+            <>
+              <BaseUrlField
+                label={t('settings.provider.api_host')}
+                description={t('settings.provider.add.address_help')}
+                placeholder={t('settings.provider.base_url.placeholder')}
+                value={draft.endpointUrls[MAIN_ENDPOINT] ?? ''}
+                error={
+                  (invalidUrl?.field === 'textEndpointRequired' || isInvalid(MAIN_ENDPOINT)) && invalidText
+                }
+                inputRef={mainUrl}
+                required
+                onChange={(url) => changeUrl(MAIN_ENDPOINT, url)}
+                onBlur={() => changeUrl(MAIN_ENDPOINT, complete(draft.endpointUrls[MAIN_ENDPOINT]))}
+              />
+              <ApiKeyField value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
+              <MoreEndpointsDisclosure
+                open={isMoreOpen}
+                primary={MAIN_ENDPOINT}
+                values={draft.endpointUrls}
+                invalidType={invalidUrl?.field === 'endpointUrl' ? invalidUrl.endpointType : undefined}
+                onToggle={() => setIsMoreOpen(!isMoreOpen)}
+                onChange={changeUrl}
+              />
+              {CUSTOM_PROVIDER_TEXT_ENDPOINTS.filter((type) => draft.endpointUrls[type]?.trim()).length >
+                1 && (
+                <p className="text-xs text-muted-foreground">
+                  {t('settings.provider.add.chat_endpoint', {
+                    name: t(endpointLabelKey(getCustomProviderDefaultChatEndpoint(draft))),
+                  })}
+                </p>
+              )}
+            </>
+          )}
+          {mode.kind === 'duplicate' && duplicateNeedsBaseUrl(mode.source) && (
+            <>
+              <BaseUrlField
+                label={t('settings.provider.api_host')}
+                placeholder={
+                  mode.source.endpointConfigs?.[mode.source.defaultChatEndpoint ?? MAIN_ENDPOINT]?.baseUrl ??
+                  t('settings.provider.base_url.placeholder')
+                }
+                value={draft.baseUrl}
+                error={invalidText}
+                inputRef={mainUrl}
+                onChange={(baseUrl) => {
+                  setInvalidUrl(undefined)
+                  change({ baseUrl })
+                }}
+                onBlur={() => change({ baseUrl: complete(draft.baseUrl) })}
+              />
+              <ApiKeyField value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
+            </>
+          )}
+          {mode.kind !== 'edit' && invalidUrl && isMoreOpen && (
+            <Alert type="error" showIcon message={invalidText} />
+          )}
+        </form>
         <AvatarSection mode={mode} draft={draft} onChange={change} />
         {mode.kind === 'create-custom' && sources.length > 0 && (
           <PresetInstancePicker sources={sources} onSelect={selectPreset} />

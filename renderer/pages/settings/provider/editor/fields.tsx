@@ -161,12 +161,9 @@ interface NameFieldProps {
   name: string
   showError: boolean
   onNameChange: (name: string) => void
-  onBlur?: () => void
-  onEnter: () => void
-  disableEnter?: boolean
 }
 
-export function NameField({ name, showError, onNameChange, onBlur, onEnter, disableEnter }: NameFieldProps) {
+export function NameField({ name, showError, onNameChange }: NameFieldProps) {
   const { t } = useTranslation()
   const id = useId()
   return (
@@ -184,10 +181,6 @@ export function NameField({ name, showError, onNameChange, onBlur, onEnter, disa
         aria-invalid={showError}
         className="text-sm"
         onChange={(event) => onNameChange(event.target.value)}
-        onBlur={onBlur}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing && !disableEnter) onEnter()
-        }}
       />
       {showError && <FieldFault>{t('settings.provider.add.name.required')}</FieldFault>}
     </Field>
