@@ -1,4 +1,13 @@
-import { existsSync, linkSync, lstatSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import path from 'node:path'
 
 /**
@@ -17,7 +26,11 @@ const installed = builds.find((file) => existsSync(file))
 
 if (installed && idOf(installed) !== idOf(link)) {
   if (lstatSync(link, { throwIfNoEntry: false })) renameSync(link, outdated)
-  linkSync(installed, link)
+  try {
+    linkSync(installed, link)
+  } catch {
+    copyFileSync(installed, link) // Memory sticks and some network drives know no links.
+  }
 }
 try {
   rmSync(outdated, { force: true })

@@ -46,7 +46,9 @@ function changedAt(file: string): number {
 async function build(): Promise<void> {
   console.error('Building Vorelith …')
   const signals: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
-  const builder = spawn(process.execPath, ['tools/build.ts'], { cwd: root, stdio: 'inherit' })
+  // Started at login, Windows would open a console for it.
+  const options = { cwd: root, stdio: 'inherit', windowsHide: true } as const
+  const builder = spawn(process.execPath, ['tools/build.ts'], options)
   let isUnwanted = false
   const stop = () => {
     isUnwanted = true
