@@ -34,6 +34,7 @@ export function ToolCallPreview({
 /** What the views of these tools show in full; everything else that a tool is given stands in a table. */
 const VIEWED_ARGUMENTS: Partial<Record<AgentToolsType, readonly string[]>> = {
   Bash: ['command'],
+  PowerShell: ['command'],
   Edit: ['old_string', 'new_string'],
   MultiEdit: ['edits'],
   Write: ['content'],

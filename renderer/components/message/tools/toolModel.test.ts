@@ -33,6 +33,7 @@ it.each([
   ['half such a name, unknown to the SDK', call('mcp__a'), 'mcp'],
   ['what the provider runs', call('web_search', { providerExecuted: true }), 'provider'],
   ["an agent's tool", call('Bash'), 'provider'],
+  ['the shell that agents have on most computers with Windows', call('PowerShell'), 'provider'],
   ['a tool that nobody knows', call('look_up'), 'mcp'],
 ])('tells who runs %s', (_, part, type) => {
   expect(read(part).tool.type).toBe(type)

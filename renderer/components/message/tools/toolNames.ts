@@ -10,6 +10,7 @@ export const AgentToolsType = {
   TaskOutput: 'TaskOutput',
   TaskStop: 'TaskStop',
   Bash: 'Bash',
+  PowerShell: 'PowerShell',
   Search: 'Search',
   Glob: 'Glob',
   TodoWrite: 'TodoWrite',

@@ -46,6 +46,11 @@ const searches: Describe = ({ pattern, query = pattern }, say) => {
     : { label: say('search', found.target) }
 }
 
+const runsCommand: Describe = ({ command }, say) => {
+  const { verb, target } = readCommand(getString(command) ?? '')
+  return { label: say(verb, target) }
+}
+
 /** The tools that are best told by what they do; the others are called by their names. */
 const ACTIVITIES: Readonly<Record<string, Describe>> = {
   Read: viewsFile,
@@ -61,10 +66,8 @@ const ACTIVITIES: Readonly<Record<string, Describe>> = {
   web_search: searchesWeb,
   WebFetch: viewsPage,
   web_fetch: viewsPage,
-  Bash({ command }, say) {
-    const { verb, target } = readCommand(getString(command) ?? '')
-    return { label: say(verb, target) }
-  },
+  Bash: runsCommand,
+  PowerShell: runsCommand,
 }
 
 /** Undefined when a tool's name says more. */

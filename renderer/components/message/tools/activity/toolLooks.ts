@@ -38,6 +38,7 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   read_file: FileTextIcon,
   fs_read: FileTextIcon,
   Bash: TerminalIcon,
+  PowerShell: TerminalIcon,
   BashOutput: TerminalIcon,
   Search: SearchIcon,
   Glob: FileSearchIcon,

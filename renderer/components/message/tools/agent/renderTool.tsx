@@ -55,6 +55,7 @@ const VIEWS: Record<AgentToolsType, ToolView> = {
   Agent: AgentTool,
   Task: AgentTool,
   Bash: BashTool,
+  PowerShell: BashTool,
   BashOutput: BashOutputTool,
   Edit: EditTool,
   MultiEdit: MultiEditTool,

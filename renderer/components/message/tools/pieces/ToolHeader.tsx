@@ -122,7 +122,7 @@ const getArgsPreview = (args: unknown): string | undefined =>
   isRecord(args) && Object.keys(args).length > 0 ? formatArgPreviewValue(args) : undefined
 
 function getCommand(toolName: string, args: unknown): string | undefined {
-  if (toolName !== 'Bash' && toolName !== 'BashOutput') return undefined
+  if (!['Bash', 'BashOutput', 'PowerShell'].includes(toolName)) return undefined
   const command = isRecord(args) ? args['command'] : undefined
   return typeof command === 'string' && command.trim() ? command : undefined
 }
