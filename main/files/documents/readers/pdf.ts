@@ -3,11 +3,11 @@ import path from 'node:path'
 
 import { extractText, getDocumentProxy } from 'unpdf'
 
-/** Without these tables Chinese, Japanese and Korean pages whose fonts aren't in the file read as empty ones. */
-const CMAPS = path.join(
-  path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json')),
-  'cmaps/',
-)
+/**
+ * Without these tables Chinese, Japanese and Korean pages whose fonts aren't in the file read as empty ones. The reader
+ * takes no folder that ends otherwise, also on Windows.
+ */
+const CMAPS = `${path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))}/cmaps/`
 
 /** Page after page. Empty where the pages are pictures. */
 export async function readPdf(bytes: Uint8Array): Promise<string> {
