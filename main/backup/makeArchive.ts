@@ -147,9 +147,12 @@ export function createExclusion(root: string): (name: string) => boolean {
     journal,
     `${journal}.tmp`,
   ])
-  // Half-written files, and the keys: those travel sealed in the database, or not at all.
+  // A damaged database, half-written files, and the keys: those travel sealed in the database, or not at all.
   return (name) =>
-    excluded.has(name) || name.startsWith('secret-keys.json') || /(^|\/)\.zs-[^/]*\.tmp$/.test(name)
+    excluded.has(name) ||
+    name.startsWith(`${database}.damaged-`) ||
+    name.startsWith('secret-keys.json') ||
+    /(^|\/)\.zs-[^/]*\.tmp$/.test(name)
 }
 
 const SIDECARS = ['-wal', '-shm', '-journal']

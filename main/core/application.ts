@@ -14,6 +14,7 @@ import {
   type Disposable,
   formatDuration,
   LifecycleManager,
+  MendableStartError,
   Phase,
   type ServiceClass,
   ServiceContainer,
@@ -160,12 +161,14 @@ class Application {
   private async handleFatalServiceError({ serviceName, cause }: ServiceInitError): Promise<void> {
     logger.error(`Fatal service initialization error: ${serviceName}`, cause)
     await app.whenReady()
-    const answer = await askAboutFailedService(serviceName)
+    const remedy = cause instanceof MendableStartError ? cause.remedy : undefined
+    const answer = await askAboutFailedService(serviceName, getErrorMessage(cause), remedy?.button)
     if (answer === 'exit') {
       logger.info(`User chose to exit due to ${serviceName} initialization failure`)
       this.forceExit(1)
     }
-    logger.info(`User chose to restart after ${serviceName} initialization failure`)
+    if (answer === 'mend') remedy?.apply()
+    logger.info(`User chose to ${answer} after ${serviceName} initialization failure`)
     await this.relaunch()
   }
 

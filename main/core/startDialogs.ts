@@ -5,18 +5,21 @@ import type { BootConfigLoadError } from './bootConfig'
 // Both stand before preferences and their language are known, so their texts are English.
 
 /** Closing the box means "exit". */
-export async function askAboutFailedService(serviceName: string): Promise<'exit' | 'restart'> {
+export async function askAboutFailedService(
+  serviceName: string,
+  reason: string,
+  remedy?: string,
+): Promise<'exit' | 'restart' | 'mend'> {
   const { response } = await dialogs.showMessageBox({
     type: 'error',
     title: 'Unable to Start',
     message: `Vorelith could not start because ${serviceName} failed to initialize.`,
-    detail:
-      'Try restarting the application. If the problem persists, check the application logs for detailed error information.',
-    buttons: ['Exit', 'Restart'],
+    detail: `${reason}\n\nTry restarting the application. If the problem persists, check the application logs for detailed error information.`,
+    buttons: ['Exit', 'Restart', ...(remedy ? [remedy] : [])],
     defaultId: 1,
     cancelId: 0,
   })
-  return response === 1 ? 'restart' : 'exit'
+  return (['exit', 'restart', 'mend'] as const)[response] ?? 'exit'
 }
 
 const BOOT_CONFIG_TEXTS: Record<

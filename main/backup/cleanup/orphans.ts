@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 
 import { application } from '../../core/application'
-import { hasPendingRestore } from '../../files/store/pendingRestore'
+import { mayGetRowsBack } from '../../files/store/pendingRestore'
 import {
   type CleanupWork,
   type CleanupIssue,
@@ -55,7 +55,7 @@ const knowledgeBases: CleanupWork = {
 async function collectOrphanKnowledgeTargets(): Promise<{ targets: BaseTarget[]; issues: CleanupIssue[] }> {
   const item = 'orphan_knowledge_bases'
   const unseen: CleanupIssue = { item, reason: 'inspection_failed' }
-  if (hasPendingRestore()) return { targets: [], issues: [unseen] }
+  if (mayGetRowsBack()) return { targets: [], issues: [unseen] }
   const { rootPath, artifacts, complete } = await application
     .get('KnowledgeService')
     .inspectOrphanBaseArtifacts()
@@ -75,7 +75,7 @@ async function collectOrphanKnowledgeTargets(): Promise<{ targets: BaseTarget[];
 }
 
 async function removeOrphanKnowledgeTarget(target: BaseTarget): Promise<CleanupStep> {
-  if (hasPendingRestore()) return 'skipped'
+  if (mayGetRowsBack()) return 'skipped'
   const verdict = await inspectTarget(target)
   if (verdict !== 'valid') return verdict === 'missing' ? 'not_found' : 'skipped'
   const isRemoved = await application.get('KnowledgeService').removeOrphanBaseArtifacts(target.baseId)

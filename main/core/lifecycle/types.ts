@@ -76,6 +76,19 @@ export interface GraphNode {
   priority?: number
 }
 
+/** The person can help a service that can't start: they are told why, and the program starts anew after `apply`. */
+export class MendableStartError extends Error {
+  override readonly name = 'MendableStartError'
+
+  constructor(
+    message: string,
+    readonly remedy: { button: string; apply(): void },
+    options?: ErrorOptions,
+  ) {
+    super(message, options)
+  }
+}
+
 /** The failure that stops a start. */
 export class ServiceInitError extends Error {
   override readonly name = 'ServiceInitError'

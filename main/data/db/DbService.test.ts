@@ -4,12 +4,16 @@ import { testApp } from '@tests/support/testApp'
 import { eq, sql } from 'drizzle-orm'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { statSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { describe, expect, it, vi } from 'vitest'
 
+import { application } from '../../core/application'
+import { MendableStartError, type ServiceInitError } from '../../core/lifecycle'
+import { isOwnEntry } from '../../services/userData/ownEntries'
 import type { Db } from './connection'
+import { wasDamagedLately } from './damagedDatabase'
 import { DbService } from './DbService'
 import {
   agentSessionMessageTable,
@@ -48,6 +52,25 @@ describe('the service', () => {
 
     await app.restart()
     expect(app.get('DbService').getDb().select().from(topicTable).all()).toMatchObject([topic])
+  })
+
+  it('offers to begin anew when its file is damaged, and clears nothing of the old one away', async () => {
+    await using app = await testApp({ services: { DbService } })
+    const file = application.getPath('app.database.file')
+    const damage = async () => writeFileSync(file, 'no database '.repeat(1000))
+    const { cause } = (await app.restart(damage).catch((error: unknown) => error)) as ServiceInitError
+    expect(cause).toBeInstanceOf(MendableStartError)
+    expect(wasDamagedLately(file)).toBe(false)
+    ;(cause as MendableStartError).remedy.apply()
+    await app.restart()
+    expect(app.get('DbService').getDb().select().from(topicTable).all()).toEqual([])
+    expect(wasDamagedLately(file)).toBe(true)
+    expect(
+      isOwnEntry(
+        'Data',
+        readdirSync(dirname(file)).find((name) => name.includes('damaged'))!,
+      ),
+    ).toBe(true)
   })
 
   it('offers no old data for migration on a database that it made', async () => {

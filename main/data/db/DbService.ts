@@ -1,6 +1,7 @@
 import { application } from '../../core/application'
 import { BaseService, type Disposable, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { openDatabase, type Db, type Tx } from './connection'
+import { offerNewDatabase } from './damagedDatabase'
 import { applyMigrations } from './migrations'
 import { MIGRATION_V2_STATUS, type MigrationStatusRecord } from './migrationStatus'
 import { appStateTable } from './schema'
@@ -36,17 +37,13 @@ export class DbService extends BaseService {
   }
 
   protected override onInit(): void {
-    const db = openDatabase(application.getPath('app.database.file'))
+    const file = application.getPath('app.database.file')
     try {
-      applyMigrations(db, application.getPath('app.database.migrations'))
-      markAsMigrated(db)
-      new SeedRunner(db).runAll(seeders)
+      this.db = openWithTables(file)
     } catch (error) {
-      db.$client.close()
-      throw error
+      throw offerNewDatabase(file, error)
     }
-    this.db = db
-    this.upkeep = new Upkeep(db)
+    this.upkeep = new Upkeep(this.db)
     this.registerInterval(() => this.upkeep?.run(), UPKEEP_INTERVAL_MS)
   }
 
@@ -74,6 +71,19 @@ export class DbService extends BaseService {
     await this.upkeep?.end()
     this.db?.$client.close()
     this.db = undefined
+  }
+}
+
+function openWithTables(file: string): Db {
+  const db = openDatabase(file)
+  try {
+    applyMigrations(db, application.getPath('app.database.migrations'))
+    markAsMigrated(db)
+    new SeedRunner(db).runAll(seeders)
+    return db
+  } catch (error) {
+    db.$client.close()
+    throw error
   }
 }
 

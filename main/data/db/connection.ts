@@ -17,6 +17,15 @@ export function openDatabase(file: string): Db {
   makePrivate(file)
   loadSecretKeys(join(dirname(file), 'secret-keys.json'))
   const client = new Database(file)
+  try {
+    return prepare(client)
+  } catch (error) {
+    client.close()
+    throw error
+  }
+}
+
+function prepare(client: Database.Database): Db {
   if (DIAGNOSTICS_ENABLED) reportSlowQueries(client)
   client.pragma('journal_mode = WAL')
   client.pragma('synchronous = NORMAL')

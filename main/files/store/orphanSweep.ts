@@ -12,7 +12,7 @@ import { fileRefService } from '../../data/file/FileRefService'
 import { isMissing } from '../pathGuards'
 import { blobName } from './blobs'
 import { findIdsInNotes } from './notePictures'
-import { hasPendingRestore } from './pendingRestore'
+import { hasPendingRestore, mayGetRowsBack } from './pendingRestore'
 
 const logger = loggerService.withContext('FileManager')
 
@@ -117,7 +117,7 @@ async function sweep(
   report: FileSweepReport,
   { isDryRun = false, minimumAgeMs = MINIMUM_AGE_MS }: SweepOptions,
 ): Promise<void> {
-  if (hasPendingRestore()) {
+  if (mayGetRowsBack()) {
     Object.assign(report, { outcome: 'aborted', abortReason: 'pending-restore' })
     return
   }

@@ -1,6 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs'
 
 import { application } from '../../core/application'
+import { wasDamagedLately } from '../../data/db/damagedDatabase'
+
+/** Whether what no row knows may get its rows back: from the next start, or from a person who has lost the database. */
+export const mayGetRowsBack = (): boolean =>
+  hasPendingRestore() || wasDamagedLately(application.getPath('app.database.file'))
 
 /** Whether the next start replaces the data by a backup. Until then nothing may be cleared away. */
 export function hasPendingRestore(): boolean {

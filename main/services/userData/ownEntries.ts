@@ -57,7 +57,7 @@ const FORMER_ENTRIES = [
 export const FORMER_MARK = 'Local Storage'
 
 /** What databases keep beside them, and damaged files put aside. */
-const ENDING = /^(-wal|-shm|-journal|\.tmp|\.(damaged|corrupt)-\d+)?$/
+const ENDING = /^(\.(damaged|corrupt)-\d+)?(-wal|-shm|-journal|\.tmp)?$/
 const UNMISTAKABLE = /^\.zs-[\w.-]+$|^work-failed-[\w-]+\.sqlite$/
 /** Files, agents, knowledge bases and the like are named by their ids. */
 const NAMED_BY_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}(\.\w+)?$/

@@ -1,0 +1,37 @@
+import Database from 'better-sqlite3'
+import { existsSync, readdirSync, renameSync } from 'node:fs'
+import path from 'node:path'
+
+import { untilFreeSync } from '../../core/atomicFiles/heldFiles'
+import { MendableStartError } from '../../core/lifecycle'
+
+const ASIDE = '.damaged-'
+const KEEP_FILES_MS = 30 * 24 * 60 * 60_000
+
+/** For a database that can't be read any more: without a way out nobody could even restore a backup. */
+export function offerNewDatabase(file: string, error: unknown): unknown {
+  const isDamaged = error instanceof Database.SqliteError && /^SQLITE_(?:CORRUPT|NOTADB)/.test(error.code)
+  if (!isDamaged) return error
+  return new MendableStartError(
+    'The file with your chats and settings is damaged. "Begin Anew" puts it aside and starts with empty data. You can then restore a backup in the settings.',
+    { button: 'Begin Anew', apply: () => putAside(file) },
+    { cause: error },
+  )
+}
+
+/** The database goes last: a new one would take the log of the old one for its own. */
+function putAside(file: string): void {
+  const aside = file + ASIDE + Date.now()
+  for (const ending of ['-wal', '-shm', '']) {
+    if (existsSync(file + ending)) untilFreeSync(() => renameSync(file + ending, aside + ending))
+  }
+}
+
+/** The new database knows no files, and those of the old one are still needed when a backup is restored. */
+export function wasDamagedLately(file: string): boolean {
+  const start = path.basename(file) + ASIDE
+  return readdirSync(path.dirname(file)).some(
+    (name) =>
+      name.startsWith(start) && Date.now() - Number.parseInt(name.slice(start.length)) < KEEP_FILES_MS,
+  )
+}
