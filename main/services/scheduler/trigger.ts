@@ -43,7 +43,11 @@ function findFault(trigger: Trigger): string | undefined {
         if (fireTimesOf(trigger).first(Date.now()) !== null) return undefined
         return `The time "${trigger.expr}" never comes`
       } catch (error) {
-        return getErrorMessage(error)
+        const reason = getErrorMessage(error)
+        // The library tells how it reads them, which helps nobody to write one.
+        return reason.startsWith('CronPattern')
+          ? `"${trigger.expr}" is not a cron expression, such as "0 9 * * 1-5" for weekdays at nine`
+          : reason
       }
   }
 }

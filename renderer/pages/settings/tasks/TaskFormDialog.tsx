@@ -148,7 +148,10 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   const [isSubmitted, setIsSubmitted] = useState(false)
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState<string>()
-  const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }))
+  const change = (changes: Partial<Draft>) => {
+    setDraft((now) => ({ ...now, ...changes }))
+    setError(undefined)
+  }
 
   const trigger = scheduleToTrigger(draft.schedule)
   const isTimeoutValid = !draft.timeout.trim() || isWholeMinutes(draft.timeout)
@@ -364,6 +367,7 @@ function ScheduleFields({ schedule, isInvalid, onChange }: ScheduleFieldsProps) 
             id="task-schedule-value"
             value={value}
             aria-invalid={isInvalid}
+            placeholder={kind === 'cron' ? '0 9 * * 1-5' : undefined}
             onChange={(event) => set(event.target.value)}
           />
         </Field>
