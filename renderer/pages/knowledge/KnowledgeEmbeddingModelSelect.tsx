@@ -1,4 +1,4 @@
-import { LOCAL_EMBEDDING_UNIQUE_MODEL_ID } from '@shared/data/localModel'
+import { LOCAL_EMBEDDING_UNIQUE_MODEL_ID, LOCAL_MODEL_SIZES } from '@shared/data/localModel'
 import { isEmbeddingModel, type Model, type UniqueModelId } from '@shared/data/model'
 import { LOCAL_EMBEDDING_PROVIDER_ID } from '@shared/data/provider'
 import type { ComponentProps } from 'react'
@@ -29,7 +29,7 @@ export function KnowledgeEmbeddingModelSelect({
     const isWanted = await popup.confirm({
       title: t('knowledge.rag.download_local_embedding'),
       content: t('settings.dependencies.localModels.embedding.subtitle'),
-      okText: t('settings.dependencies.localModels.download'),
+      okText: `${t('settings.dependencies.localModels.download')} (${LOCAL_MODEL_SIZES.embedding})`,
       cancelText: t('common.cancel'),
     })
     if (!isWanted) return

@@ -1,3 +1,4 @@
+import { LOCAL_MODEL_SIZES } from '@shared/data/localModel'
 import { BoxesIcon, ScanTextIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
@@ -32,8 +33,13 @@ export function LocalModelsSettings() {
 function LocalModelsSection() {
   const { t } = useTranslation()
   const models = [
-    { kind: 'embedding', icon: BoxesIcon, size: '710 MB', ...useLocalModelCard('embedding') },
-    { kind: 'ocr', icon: ScanTextIcon, size: '220 MB', ...useLocalModelCard('ocr') },
+    {
+      kind: 'embedding',
+      icon: BoxesIcon,
+      size: LOCAL_MODEL_SIZES.embedding,
+      ...useLocalModelCard('embedding'),
+    },
+    { kind: 'ocr', icon: ScanTextIcon, size: LOCAL_MODEL_SIZES.ocr, ...useLocalModelCard('ocr') },
   ] as const
   return (
     <section data-ui="settings.local-models-section" className="flex flex-col gap-3">
