@@ -12,7 +12,7 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { useRoutePath } from '@renderer/shell/tabs/useRoute'
 
-import { getTriggerSummary } from './schedule'
+import { getNextRun, getTriggerSummary } from './schedule'
 import { TaskFormDialog } from './TaskFormDialog'
 
 const PAGE_SIZE = 50
@@ -87,7 +87,8 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
   const { t, i18n } = useTranslation()
   const invalidate = useInvalidateCache()
   const [areRunsShown = isNamed, setAreRunsShown] = useState<boolean>()
-  const { id: taskId, agentId, name, enabled, trigger, nextRun, lastRun } = task
+  const { id: taskId, agentId, name, enabled, trigger, lastRun } = task
+  const nextRun = enabled && getNextRun(task)
   const names = { agentId, taskId }
   const { data: lastRuns } = useQuery('/agents/:agentId/tasks/:taskId/logs', {
     params: names,
@@ -122,7 +123,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
   const details = [
     agentName,
     getTriggerSummary(trigger, t, i18n.language),
-    enabled && nextRun && t('agent.tasks.next_run', { time: formatDateTime(nextRun, i18n.language) }),
+    nextRun && t('agent.tasks.next_run', { time: formatDateTime(nextRun, i18n.language) }),
   ]
   return (
     <li className="px-4 py-2">

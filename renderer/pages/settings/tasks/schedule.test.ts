@@ -1,6 +1,14 @@
+import type { Trigger } from '@shared/data/job'
 import { describe, expect, it } from 'vitest'
 
-import { changeKind, keepHiddenFields, type Schedule, scheduleToTrigger, triggerToSchedule } from './schedule'
+import {
+  changeKind,
+  getNextRun,
+  keepHiddenFields,
+  type Schedule,
+  scheduleToTrigger,
+  triggerToSchedule,
+} from './schedule'
 
 describe('a cron expression', () => {
   it.each([
@@ -34,4 +42,20 @@ it('keeps the time when the days change, and the zone when the time does', () =>
   expect(changeKind({ ...daily, kind: 'interval', value: '5' }, 'daily').value).toBe('09:00')
   const old = { kind: 'cron', expr: '0 9 * * *', timezone: 'Asia/Tokyo' } as const
   expect(keepHiddenFields({ kind: 'cron', expr: '0 10 * * *' }, old)).toEqual({ ...old, expr: '0 10 * * *' })
+})
+
+it.each<[string, Trigger, lastRun: string | undefined, next: string | undefined]>([
+  [
+    'a new task',
+    { kind: 'cron', expr: '0 15 * * 1', timezone: 'UTC' },
+    undefined,
+    '2026-03-09T15:00:00.000Z',
+  ],
+  ['an interval', { kind: 'interval', ms: 3_600_000 }, '2026-03-03T11:30:00Z', '2026-03-03T12:30:00.000Z'],
+  ['an interval that never ran', { kind: 'interval', ms: 86_400_000 }, undefined, '2026-03-04T08:00:00.000Z'],
+  ['a single run', { kind: 'once', at: Date.parse('2026-04-01') }, undefined, undefined],
+  ['no expression', { kind: 'cron', expr: 'often' }, undefined, undefined],
+])('knows the next run of %s', (_what, trigger, lastRun, next) => {
+  const task = { trigger, lastRun, createdAt: '2026-03-03T08:00:00Z' }
+  expect(getNextRun(task, Date.parse('2026-03-03T12:00:00Z'))).toBe(next)
 })

@@ -1,4 +1,6 @@
+import type { AgentTask } from '@shared/data/agentTask'
 import type { Trigger } from '@shared/data/job'
+import { Cron } from 'croner'
 import type { TFunction } from 'i18next'
 
 /** How people say when a task runs. Whatever these can't say stays a free cron expression. */
@@ -80,6 +82,27 @@ export function keepHiddenFields(trigger: Trigger, old: Trigger): Trigger {
   if (trigger.kind === 'cron' && old.kind === 'cron') return { ...old, expr: trigger.expr }
   if (trigger.kind === 'interval' && old.kind === 'interval') return { ...old, ms: trigger.ms }
   return trigger
+}
+
+/**
+ * When a task that repeats runs again. The time that is stored was noted with its last run: it knows nothing of a schedule
+ * that was changed since, and a new task has none.
+ */
+export function getNextRun(
+  { trigger, lastRun, createdAt }: Pick<AgentTask, 'trigger' | 'lastRun' | 'createdAt'>,
+  now = Date.now(),
+): string | undefined {
+  if (trigger.kind === 'once') return undefined
+  if (trigger.kind === 'interval') {
+    const next = (lastRun ? Date.parse(lastRun) : (trigger.anchor ?? Date.parse(createdAt))) + trigger.ms
+    return next > now ? new Date(next).toISOString() : undefined
+  }
+  try {
+    const { expr, timezone } = trigger
+    return new Cron(expr, { mode: '5-part', timezone }).nextRun(new Date(now))?.toISOString()
+  } catch {
+    return undefined // What an earlier version has stored may be none, and never runs.
+  }
 }
 
 export function getTriggerSummary(trigger: Trigger, t: TFunction, language: string): string {
