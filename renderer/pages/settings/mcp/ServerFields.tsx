@@ -22,7 +22,7 @@ import {
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 
 import { registryForCommand } from './registries'
-import { beginsWithName, HEADER_SEPARATOR, type McpServerFormValues } from './serverForm'
+import { beginsWithName, HEADER_SEPARATOR, type McpServerFormValues, splitCommand } from './serverForm'
 import { typeLabelKeys } from './typeLabels'
 
 type TextField = {
@@ -38,11 +38,13 @@ interface RowProps {
   /** Said when the field is left empty. */
   required?: string
   onEdit?: (text: string) => void
+  /** It is written, and may be sent at once. */
+  onWritten?: () => void
 }
 
 const controlClassName = 'w-88 max-w-full'
 
-function TextRow({ name, label, help, required, onEdit, ...input }: RowProps) {
+function TextRow({ name, label, help, required, onEdit, onWritten, ...input }: RowProps) {
   return (
     <FormField<McpServerFormValues, typeof name>
       name={name}
@@ -60,6 +62,11 @@ function TextRow({ name, label, help, required, onEdit, ...input }: RowProps) {
                 onEdit?.(event.target.value)
                 field.onChange(event)
               }}
+              onBlur={() => {
+                onWritten?.()
+                field.onBlur()
+              }}
+              onKeyDown={({ key }) => key === 'Enter' && onWritten?.()}
               className={`h-8 text-sm ${controlClassName}`}
             />
           )}
@@ -171,6 +178,13 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
                 // A place for packages of one kind has none of the other.
                 if (registryForCommand(command) !== registryForCommand(getValues('command')))
                   setValue('registryUrl', '', { shouldDirty: true })
+              }}
+              onWritten={() => {
+                const whole = splitCommand(getValues('command'))
+                if (!whole) return
+                setValue('command', whole.command, { shouldDirty: true })
+                const lines = [whole.args, getValues('args')].filter(Boolean)
+                setValue('args', lines.join('\n'), { shouldDirty: true })
               }}
             />
             {args}

@@ -4,7 +4,13 @@ import { describe, expect, it } from 'vitest'
 
 import { getServersFromJson } from './list/ImportDialog'
 import { mergeServerLogs } from './server/logEntries'
-import { beginsWithName, parseKeyValues, toMcpFormDefaultValues, toMcpServerFields } from './serverForm'
+import {
+  beginsWithName,
+  parseKeyValues,
+  splitCommand,
+  toMcpFormDefaultValues,
+  toMcpServerFields,
+} from './serverForm'
 import { includeKeywords, isSameMcpServerCandidate, resolveMcpPackageIconUrl } from './servers'
 
 describe('the form', () => {
@@ -37,6 +43,13 @@ describe('the form', () => {
     const texts = ['', '\nKEY=1', 'KEY=a\nb', 'KEY 1', '=1\nKEY=2']
     expect(texts.filter((text) => !beginsWithName(text))).toEqual(['KEY 1', '=1\nKEY=2'])
   })
+})
+
+it('takes a whole command line apart, but no path', () => {
+  expect(splitCommand(' npx -y "my server" ')).toEqual({ command: 'npx', args: '-y\nmy server' })
+  for (const text of ['npx', '', 'C:\\Program Files\\node.exe', '/opt/my tools/run', '"my tool" -y']) {
+    expect(splitCommand(text)).toBeUndefined()
+  }
 })
 
 describe('a pasted document', () => {

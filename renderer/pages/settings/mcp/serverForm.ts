@@ -73,6 +73,13 @@ export function toMcpServerFields(
   return Object.assign({}, ...edited.map(([, read]) => read())) as Partial<CreateMcpServer>
 }
 
+/** "npx -y some-server", as instructions have it: the program, and its arguments one a line. A path may have blanks. */
+export function splitCommand(text: string): { command: string; args: string } | undefined {
+  const [command, ...args] = text.match(/"[^"]*"|'[^']*'|\S+/g) ?? []
+  if (!command || args.length === 0 || /[\\/"']/.test(command)) return undefined
+  return { command, args: args.map((arg) => arg.replace(/^(["'])(.*)\1$/, '$2')).join('\n') }
+}
+
 const toLines = (map: Readonly<Record<string, string>> = {}) =>
   Object.entries(map)
     .map(([key, value]) => `${key}=${value}`)
