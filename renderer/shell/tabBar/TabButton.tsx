@@ -81,8 +81,7 @@ export function NormalTabButton(props: NormalTabButtonProps) {
         data-ui="app.tab-button.action.select"
         {...tabRole(tab, isActive)}
         title={tab.title}
-        // The name has the room of the button that closes for as long as nobody needs that.
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-full px-3 text-left @min-[6rem]:group-focus-within/tab:pr-7.5 @min-[6rem]:group-hover/tab:pr-7.5"
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-full pr-1 pl-3 text-left"
         onClick={onSelect}
         onKeyDown={onKeyDown}
       >
