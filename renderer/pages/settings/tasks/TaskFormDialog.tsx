@@ -28,10 +28,10 @@ import {
   toast,
   UnsavedInput,
 } from '@renderer/components/kit'
-import { useAgents } from '@renderer/hooks/agents'
+import { useAgents, useSessionMutations } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 import { useInvalidateCache, useQuery } from '@renderer/hooks/dataApi'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import {
@@ -70,6 +70,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
 }
 
 const NO_FOLDER = 'system'
+const CHOOSE_FOLDER = 'choose'
 
 interface Draft {
   agentId: string
@@ -151,6 +152,16 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   const change = (changes: Partial<Draft>) => {
     setDraft((now) => ({ ...now, ...changes }))
     setError(undefined)
+  }
+
+  const { workspaceOfFolder } = useSessionMutations()
+  const chooseFolder = async () => {
+    try {
+      const path = await window.api.file.selectFolder()
+      if (path) change({ workspaceId: (await workspaceOfFolder(path)).id })
+    } catch (failure) {
+      setError(formatErrorMessage(failure))
+    }
   }
 
   const trigger = scheduleToTrigger(draft.schedule)
@@ -236,8 +247,11 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
             options={[
               [NO_FOLDER, t('agent.session.group.no_workdir')],
               ...workspaces.map(({ id, name, path }) => [id, name || path] as const),
+              [CHOOSE_FOLDER, t('agent.session.choose_folder')],
             ]}
-            onChange={(workspaceId) => change({ workspaceId })}
+            onChange={(workspaceId) =>
+              workspaceId === CHOOSE_FOLDER ? void chooseFolder() : change({ workspaceId })
+            }
           />
           <Field>
             <FieldLabel htmlFor="task-timeout">{t('agent.tasks.timeout')}</FieldLabel>
