@@ -99,7 +99,9 @@ describe('what a service sends', () => {
     const { addModel, answer } = await testAi()
     const model = addModel('gpt-4o')
     vi.stubGlobal('fetch', async () => {
-      const body = events.map((data) => (data.startsWith('<') ? data : `data: ${data}\r\n\r\n`)).join('')
+      const body = contentType.includes('event-stream')
+        ? events.map((data) => `data: ${data}\r\n\r\n`).join('')
+        : events.join('')
       return new Response(body, { headers: { 'content-type': contentType } })
     })
     return answer(model)
@@ -130,6 +132,8 @@ describe('what a service sends', () => {
 
   it.each([
     [['Out of credit'], 'text/event-stream', 'Out of credit'],
+    [['{"error":{"message":"Out of credit"}}'], 'application/json', 'Out of credit'],
+    [['{"code":1113,"msg":"Out of credit"}'], 'application/json', 'Out of credit'],
     [['<!doctype html><title>Welcome to our hotel</title>'], 'text/html', 'answered with a web page'],
   ])('is told to the user when it is no answer at all: %j', async (events, contentType, expected) => {
     await expect(hear(events, contentType)).rejects.toMatchObject({

@@ -1,6 +1,6 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 
-import { tidyChatCompletions } from './eventStream'
+import { refuseFailure, tidyChatCompletions } from './eventStream'
 import { refuseWebPage } from './webPages'
 
 /**
@@ -30,7 +30,8 @@ export const customFetch: FetchFunction = async (input, init) => {
 
 async function readable(response: Response, url: URL): Promise<Response> {
   const answer = await refuseWebPage(response, url)
-  return url.pathname.endsWith('/chat/completions') ? tidyChatCompletions(answer) : answer
+  if (!url.pathname.endsWith('/chat/completions')) return answer
+  return tidyChatCompletions(await refuseFailure(answer))
 }
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308])
