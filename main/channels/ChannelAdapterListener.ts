@@ -1,6 +1,8 @@
 import type { ChatChunk } from '@shared/ai/chat'
+import { LiveMessage } from '@shared/ai/LiveMessage'
+import type { DataPart } from '@shared/data/message'
 
-import type { FailedResult, StreamListener } from '../ai/stream/StreamListener'
+import type { ExecutionResult, FailedResult, StreamListener } from '../ai/stream/StreamListener'
 import { loggerService } from '../core/logger'
 import type { ChannelAdapter, MessageId } from './ChannelAdapter'
 import { sanitizeChannelOutput, sanitizePartialOutput } from './content/sanitizeOutput'
@@ -19,15 +21,20 @@ interface Options {
   suppressErrorMessage?: boolean
 }
 
+/** Why an answer that looks complete is not. */
+const CUTS: Record<DataPart<'cut'>['data']['reason'], string> = {
+  length: 'The answer reached its length limit. Write "continue" for the rest.',
+  'content-filter': 'The service stopped here because of its content rules.',
+  steps: 'The agent has made as many steps as it may. Write "continue" to let it go on.',
+}
+
 /** Brings one turn of an agent into one chat, while it grows and as a whole. */
 export class ChannelAdapterListener implements StreamListener {
   readonly id = `channel:${crypto.randomUUID()}`
   /** Resolves when all is said, or could not be. The stream doesn't wait for it: platforms can be slow. */
   readonly delivered: Promise<void>
   private readonly end = Promise.withResolvers<void>()
-  private text = ''
-  /** Said when the agent itself says nothing. */
-  private note = ''
+  private readonly answer = new LiveMessage()
   private isOver = false
   private reply: { adapter: ChannelAdapter; stream: Reply } | undefined
 
@@ -39,20 +46,25 @@ export class ChannelAdapterListener implements StreamListener {
   isAlive = (): boolean => !this.isOver
 
   onChunk(chunk: ChatChunk): void {
-    if (chunk.type === 'data-compaction-anchor') this.note = 'The agent has shortened what it remembers.'
-    // What comes after a call of a tool is a new paragraph.
-    if (chunk.type === 'text-start' && this.text.trim()) this.text += '\n\n'
-    if (chunk.type !== 'text-delta' || !chunk.delta) return
-    this.text += chunk.delta
-    this.open()?.update(() => sanitizePartialOutput(this.text))
+    this.answer.add(chunk)
+    if (chunk.type === 'text-delta') this.open()?.update(() => sanitizePartialOutput(this.readText()))
   }
 
   onDone(): void {
-    void this.finish(sanitizeChannelOutput(this.text).text.trim() || this.note)
+    const said = sanitizeChannelOutput(this.readText()).text.trim()
+    const parts = this.answer.read()
+    const cut = parts.find((part) => part.type === 'data-cut')
+    const isShortened = !said && parts.some(({ type }) => type === 'data-compaction-anchor')
+    const note = cut
+      ? `_(${CUTS[cut.data.reason]})_`
+      : isShortened && 'The agent has shortened what it remembers.'
+    void this.finish([said, note].filter(Boolean).join('\n\n'))
   }
 
-  onPaused(): void {
-    const said = sanitizePartialOutput(this.text).trim()
+  onPaused({ error }: Pick<ExecutionResult, 'error'>): void {
+    // Nobody wanted it.
+    if (error) return this.onError({ error })
+    const said = sanitizePartialOutput(this.readText()).trim()
     void this.finish(said && `${said}\n\n_(stopped)_`)
   }
 
@@ -65,6 +77,12 @@ export class ChannelAdapterListener implements StreamListener {
   /** The turn goes on without it, or never began. */
   onRemoved(): void {
     void this.deliver((reply) => reply.drop())
+  }
+
+  /** What comes after a call of a tool is a new paragraph. */
+  private readText(): string {
+    const texts = this.answer.read().flatMap((part) => (part.type === 'text' ? part.text : []))
+    return texts.filter((text) => text.trim()).join('\n\n')
   }
 
   private async finish(text: string): Promise<void> {

@@ -59,15 +59,9 @@ export class GrowingReply implements Reply {
     }
   }
 
-  async fail(reason: string): Promise<void> {
-    await this.flush.complete()
+  fail(reason: string): Promise<void> {
     const said = this.read().trim()
-    if (this.id === undefined || this.message.isDraft) return this.message.send(`Error: ${reason}`)
-    const { maxLength } = this.message
-    const end = this.format(`${said && '\n\n---\n'}**Error**: ${reason}`)
-    // Whatever there is no room for, the reason stays.
-    const beginning = cutToLength(this.format(said), Math.max(maxLength - end.length, 3))
-    return this.complete(this.id, cutToLength(beginning + end, maxLength))
+    return this.finish(said ? `${said}\n\n---\n**Error**: ${reason}` : `Error: ${reason}`)
   }
 
   drop(): void {

@@ -10,9 +10,13 @@ export interface Reply {
 }
 
 /** For platforms that can't change what was sent. */
-export const plainReply = (send: (text: string) => Promise<void>): Reply => ({
-  update: () => {},
-  finish: send,
-  fail: (reason) => send(`Error: ${reason}`),
-  drop: () => {},
-})
+export function plainReply(send: (text: string) => Promise<void>): Reply {
+  let read = () => ''
+  return {
+    update: (newer) => void (read = newer),
+    finish: send,
+    // What was said before is worth reading, too.
+    fail: (reason) => send([read().trim(), `Error: ${reason}`].filter(Boolean).join('\n\n')),
+    drop: () => {},
+  }
+}

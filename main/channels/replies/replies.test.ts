@@ -71,11 +71,11 @@ it('sends the whole answer when the platform takes no growing one', async () => 
   expect(shown).toEqual(['One and two'])
 })
 
-it('says in the same message why an answer has failed', async () => {
+it('says after all that was said why an answer has failed', async () => {
   const { shown, message, reply } = growingMessage()
   message.maxLength = 40
-  reply.update(() => 'One and more than there is room for')
+  reply.update(() => 'One and more than there is room for in one')
   await vi.waitFor(() => expect(shown).toHaveLength(1))
   await reply.fail('No')
-  expect(shown).toEqual(['One and more than ...\n\n---\n**Error**: No'])
+  expect(shown.join(' ')).toMatch(/^One and more than there is room for in one\s+---\s+\*\*Error\*\*: No$/)
 })

@@ -79,6 +79,16 @@ it('delivers a long answer whole, also when the platform wants a pause', async (
   expect(sent.map(({ text }) => text).join(' ')).toBe(words.join(' '))
 })
 
+it('says when an answer is not complete, and keeps what there is of it', async () => {
+  const { telegram, server, untilSent } = await testTelegram([1])
+  server.reply = { text: 'One and', finish: 'length' }
+  telegram.write(1, 'Count')
+  expect((await untilSent(1))[0]!.text).toMatch(/One and[^]*reached its length limit/)
+  server.reply = { text: 'It is done with', finish: 'content-filter' }
+  telegram.write(1, 'Tell')
+  expect((await untilSent(2))[1]!.text).toMatch(/It is done with[^]*content rules/)
+})
+
 it('lets an agent connect itself, and keeps strangers to the mode of their channel', async () => {
   const { telegram, agentId, manager, channel, change, server, untilSent, workspace } = await testTelegram([
     1,
