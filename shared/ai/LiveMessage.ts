@@ -47,6 +47,9 @@ export class LiveMessage {
       case 'text-start':
       case 'reasoning-start': {
         const type = chunk.type === 'text-start' ? 'text' : 'reasoning'
+        const begun = this.open.get(`${type}:${chunk.id}`) ?? -1
+        // Said anew, after the connection had broken.
+        if (begun >= this.findStep()) return this.change(begun, { text: '' })
         this.open.set(`${type}:${chunk.id}`, this.parts.length)
         return this.push({
           type,

@@ -26,7 +26,8 @@ interface ToolCall {
   state: 'begun' | 'called' | 'answered'
 }
 
-type OpenBlock = { type: 'text' | 'reasoning'; id: string } | { type: 'tool'; call: ToolCall }
+type OpenText = { type: 'text' | 'reasoning'; id: string }
+type OpenBlock = OpenText | { type: 'tool'; call: ToolCall }
 
 /**
  * Turns what one voice of the program says, the agent's own or a subagent's, into the pieces of a message. All of it
@@ -38,6 +39,11 @@ export class AnswerWriter {
   private readonly denied = new Set<string>()
   /** Which response is being streamed, and how much of its text has not come whole yet. */
   private streamed = { messageId: '', length: 0 }
+  private hasComeWhole = false
+  /** Texts of which only the stream has told: its connection may have broken. */
+  private cut: OpenText[] = []
+  /** They are about to be said anew. */
+  private stale: OpenText[] = []
 
   constructor(
     private readonly write: (chunk: ChatChunk) => void,
@@ -55,6 +61,11 @@ export class AnswerWriter {
     this.denied.add(toolCallId)
   }
 
+  /** The connection broke, and the service is asked for the same response: its texts take the place of what had come. */
+  beginAgain(): void {
+    this.stale.push(...this.cut.splice(0))
+  }
+
   // ---- as it is written ---------------------------------------------------------------------------------
 
   takeEvent(event: StreamEvent): void {
@@ -62,6 +73,7 @@ export class AnswerWriter {
       case 'message_start':
         this.streamed = { messageId: event.message.id, length: 0 }
         this.blocks.clear()
+        this.endTexts(this.cut)
         return
       case 'content_block_start':
         return this.beginBlock(event.index, event.content_block)
@@ -70,6 +82,10 @@ export class AnswerWriter {
       case 'content_block_stop':
         return this.endBlock(event.index)
     }
+  }
+
+  private endTexts(texts: OpenText[]): void {
+    for (const { type, id } of texts.splice(0)) this.write({ type: `${type}-end`, id })
   }
 
   private beginBlock(
@@ -82,10 +98,16 @@ export class AnswerWriter {
     else this.takeResults([block])
   }
 
-  private beginText(index: number, type: 'text' | 'reasoning'): void {
-    const id = crypto.randomUUID()
-    this.blocks.set(index, { type, id })
+  private beginText(index: number, type: OpenText['type']): void {
+    this.hasComeWhole = false
+    this.blocks.set(index, { type, id: this.startText(type) })
+  }
+
+  private startText(type: OpenText['type']): string {
+    const at = this.stale.findIndex((text) => text.type === type)
+    const id = at < 0 ? crypto.randomUUID() : this.stale.splice(at, 1)[0]!.id
     this.write({ type: `${type}-start`, id, ...this.ofParent() })
+    return id
   }
 
   private continueBlock(
@@ -112,13 +134,15 @@ export class AnswerWriter {
     const block = this.blocks.get(index)
     this.blocks.delete(index)
     if (!block) return
-    if (block.type !== 'tool') return this.write({ type: `${block.type}-end`, id: block.id })
-    this.completeCall(block.call, parseJSON(block.call.input) ?? {})
+    if (block.type === 'tool') this.completeCall(block.call, parseJSON(block.call.input) ?? {})
+    else if (this.hasComeWhole) this.write({ type: `${block.type}-end`, id: block.id })
+    else this.cut.push(block)
   }
 
   // ---- whole --------------------------------------------------------------------------------------------
 
   takeMessage({ message }: Pick<SDKAssistantMessage, 'message'>): void {
+    this.hasComeWhole = true
     for (const block of message.content) {
       if (block.type === 'text') this.takeText(message.id, block.text)
       else if (isToolUse(block)) this.completeCall(this.beginCall(block), block.input)
@@ -134,8 +158,7 @@ export class AnswerWriter {
 
   writeText(text: string): void {
     if (!text) return
-    const id = crypto.randomUUID()
-    this.write({ type: 'text-start', id, ...this.ofParent() })
+    const id = this.startText('text')
     this.write({ type: 'text-delta', id, delta: text })
     this.write({ type: 'text-end', id })
   }
@@ -143,6 +166,8 @@ export class AnswerWriter {
   /** Nothing of it is left open. */
   finish(): void {
     for (const index of this.blocks.keys()) this.endBlock(index)
+    this.endTexts(this.cut)
+    this.endTexts(this.stale)
     for (const { id, name, state } of this.calls.values()) {
       if (state !== 'answered')
         this.takeResult({ id, name, content: 'Ended without a result', isError: true })

@@ -10,6 +10,7 @@ import { AnswerWriter, type ToolDescription } from './AnswerWriter'
 import type { ConnectionEvent } from './ConnectionEvent'
 import {
   type ClaudeUsage,
+  findCut,
   findFailure,
   mapClaudeCodeFinishReason,
   summarizeSdkMessage,
@@ -129,11 +130,13 @@ export class ClaudeCodeStreamAdapter {
     if (!voice) return logger.warn('Received a result message with no active turn; dropping turn-complete')
     const { subtype, stop_reason: stopReason } = result
     logger.info('Stream completed', { sessionId: result.session_id, durationMs: result.duration_ms })
-    const error = findFailure(result)
+    const cut = findCut(result)
+    const error = cut ? undefined : findFailure(result)
     if (result.subtype === 'success' && !error && result.structured_output !== undefined) {
       voice.writeText(JSON.stringify(result.structured_output))
     }
     voice.finish()
+    if (cut) this.tell({ type: 'chunk', chunk: { type: 'data-cut', data: { reason: cut } } })
     const finishReason = mapClaudeCodeFinishReason(subtype, stopReason)
     this.tell({
       type: 'chunk',
@@ -141,17 +144,6 @@ export class ClaudeCodeStreamAdapter {
     })
     this.voice = undefined
     this.tell({ type: 'turn-complete', ...(error && { error }) })
-  }
-
-  /** The program was cut off: what has come is the answer. False when there is none. */
-  breakOff(): boolean {
-    const { voice } = this
-    if (!voice) return false
-    voice.finish()
-    this.voice = undefined
-    this.tell({ type: 'chunk', chunk: { type: 'finish', finishReason: 'length' } })
-    this.tell({ type: 'turn-complete' })
-    return true
   }
 
   private readonly describeTool = (name: string): ToolDescription => {
@@ -233,6 +225,7 @@ export class ClaudeCodeStreamAdapter {
       case 'commands_changed':
         return this.tell({ type: 'commands', commands: message.commands })
       case 'api_retry':
+        this.voice?.beginAgain()
         return this.voice && this.tellRetry(message, message.error, message.error_status)
       default:
         return logger.debug(`Received system message subtype: ${message.subtype}`)
@@ -254,6 +247,6 @@ export class ClaudeCodeStreamAdapter {
 function speak(voice: AnswerWriter, message: Content): void {
   if (message.type === 'stream_event') voice.takeEvent(message.event)
   else if (message.type === 'user') voice.takeResults(message.message.content)
-  // The text of a failed request is the error with which the turn ends.
-  else if (!message.error) voice.takeMessage(message)
+  // The text of a failed request is the error with which the turn ends; one that broke off was streamed as far as it came.
+  else if (!message.error && !('aborted' in message)) voice.takeMessage(message)
 }

@@ -1,6 +1,6 @@
 import type { SDKMessage, SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 
-import type { MessageStats } from '@shared/data/message'
+import type { DataPart, MessageStats } from '@shared/data/message'
 import { isRecord } from '@shared/utils/isRecord'
 
 import { usageToStats } from '../../ai/core/usage'
@@ -74,16 +74,25 @@ const BY_SUBTYPE: Record<string, FinishReason> = {
 export const mapClaudeCodeFinishReason = (subtype: string, stopReason: string | null): FinishReason =>
   BY_STOP_REASON[stopReason ?? ''] ?? BY_SUBTYPE[subtype] ?? 'other'
 
-/**
- * What went wrong. A failed request of the model ends as a "success" that is marked as an error. At its limit of steps,
- * or when it was interrupted, the agent has only stopped early.
- */
+/** Why the agent has ended before it was done, although nothing went wrong. */
+export function findCut(result: SDKResultMessage): DataPart<'cut'>['data']['reason'] | undefined {
+  if (result.subtype === 'error_max_turns') return 'steps'
+  if (result.stop_reason === 'refusal') return 'content-filter'
+  return 'api_error' in result && result.api_error === 'max_output_tokens' ? 'length' : undefined
+}
+
+/** What went wrong. A failed request of the model ends as a "success" that is marked as an error. */
 export function findFailure(result: SDKResultMessage): Error | undefined {
   const { subtype, is_error: isError, terminal_reason: reason = '' } = result
-  if (!isError || subtype === 'error_max_turns' || reason.startsWith('aborted_')) return undefined
+  // It was interrupted.
+  if (!isError || reason.startsWith('aborted_')) return undefined
   if (subtype !== 'success') return new ClaudeCodeResultError(result.errors.join('; '), subtype)
-  return new ClaudeCodeResultError(result.result, subtype, result.api_error_status ?? undefined)
+  const message = result.result.replace(PROGRAM_WORDS, '')
+  return new ClaudeCodeResultError(message, subtype, result.api_error_status ?? undefined)
 }
+
+/** Around what the service has said; its advice is for those who run the program by themselves. */
+const PROGRAM_WORDS = /^API Error: (?:\d{3} )?| This is a server-side issue.*$/g
 
 class ClaudeCodeResultError extends Error {
   override readonly name = 'ClaudeCodeResultError'

@@ -24,6 +24,7 @@ const whole = (id: string, ...content: object[]) => ({
   message: { id, content },
   parent_tool_use_id: null,
 })
+const retry = { type: 'system', subtype: 'api_retry', attempt: 1, error: 'unknown', error_status: null }
 const text = (text: string) => ({ type: 'text', text })
 const call = (name: string, input: object) => ({ type: 'tool_use', id: 'c1', name, input })
 const result = (content: unknown) => ({
@@ -63,6 +64,27 @@ it.each([
     [whole('m1', text('Hello')), whole('m2', text('Bye'))],
     ['Hello', 'Bye'],
   ],
+  [
+    'what is said anew, since the connection broke',
+    [
+      ...streamed('m1', 'Hello th'),
+      retry,
+      ...streamed('m2', 'Good mor'),
+      retry,
+      ...streamed('m3', 'Hello there'),
+    ],
+    ['Hello there'],
+  ],
+  [
+    'what is said anew without a stream',
+    [...streamed('m1', 'Hello th'), retry, whole('m2', text('Hello there'))],
+    ['Hello there'],
+  ],
+  [
+    'what is left when the service is given up',
+    [...streamed('m1', 'Hello th'), retry, { ...whole('msg_cut_m1', text('Hello th')), aborted: true }],
+    ['Hello th'],
+  ],
 ])('writes down once: %s', (_, messages, texts) => {
   expect(hear([...messages, end()]).parts.map((part) => 'text' in part && part.text)).toEqual(texts)
 })
@@ -86,7 +108,16 @@ it('shows what tools were given and gave, and goes on whatever its size', () => 
 
 it.each([
   ['a failed request', { is_error: true, api_error_status: 401, result: 'Invalid key' }, 'Invalid key'],
-  ['too many steps', { subtype: 'error_max_turns', is_error: true, errors: ['Too many'] }, undefined],
+  [
+    'a service in trouble',
+    {
+      is_error: true,
+      api_error_status: 503,
+      result:
+        'API Error: 503 Overloaded. This is a server-side issue, usually temporary — check your gateway.',
+    },
+    'Overloaded.',
+  ],
   [
     'an interruption',
     { subtype: 'error_during_execution', is_error: true, terminal_reason: 'aborted_tools', errors: [] },
@@ -96,4 +127,14 @@ it.each([
   const last = hear([...streamed('m1', 'Hello'), end(outcome)]).events.at(-1)
   expect(last).toMatchObject({ type: 'turn-complete' })
   expect((last as { error?: Error }).error?.message).toBe(message)
+})
+
+it.each([
+  ['steps', { subtype: 'error_max_turns', is_error: true, errors: ['Too many'] }],
+  ['length', { is_error: true, api_error: 'max_output_tokens', result: 'Set a variable' }],
+  ['content-filter', { is_error: true, stop_reason: 'refusal', result: 'Read the rules' }],
+])('says that an answer is not complete: %s', (reason, outcome) => {
+  const { parts, events } = hear([...streamed('m1', 'Hello'), end(outcome)])
+  expect(parts.at(-1)).toMatchObject({ type: 'data-cut', data: { reason } })
+  expect(events.at(-1)).toEqual({ type: 'turn-complete' })
 })

@@ -1,6 +1,6 @@
 import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
 
-import { nullStreamListener, type StreamListener } from '../../ai/stream/StreamListener'
+import { type FailedResult, nullStreamListener, type StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 
 /** Answers what the agent said in the end; a session that is at work already is left alone. */
@@ -19,6 +19,8 @@ export async function runInSession(
   run.promise.catch(() => {}) // It may fail before anybody waits for it.
   let text = ''
   const succeed = () => run.resolve(text.trim())
+  const fail = ({ error }: Pick<FailedResult, 'error'>) =>
+    run.reject(new Error(error.message ?? 'The agent could not answer'))
   const listener: StreamListener = {
     ...nullStreamListener,
     id: `agent-task:${runId}`,
@@ -28,8 +30,12 @@ export async function runInSession(
       if (chunk.type === 'text-delta') text += chunk.delta
     },
     onDone: succeed,
-    onPaused: () => (signal.aborted ? run.reject(reasonOf(signal)) : succeed()),
-    onError: ({ error }) => run.reject(new Error(error.message ?? 'The agent could not answer')),
+    onPaused: ({ error }) => {
+      if (signal.aborted) run.reject(reasonOf(signal))
+      else if (error) fail({ error })
+      else succeed()
+    },
+    onError: fail,
   }
   const end = () => {
     run.reject(reasonOf(signal))

@@ -32,6 +32,7 @@ export async function runExecution(
   })
   const withTiming = createReasoningTimer()
   let hasBegun = false
+  let isCutTold = false
   let failure: { error: SerializedError } | undefined
   try {
     const stream = await openUnlessAborted(open, signal)
@@ -40,7 +41,8 @@ export async function runExecution(
       await read(stream, signal, (chunk) => {
         if (chunk.type === 'error') failure ??= { error: serializeError(chunk.errorText) }
         const cut = findCut(chunk)
-        if (cut) onChunk(cut)
+        if (cut && !isCutTold) onChunk(cut)
+        isCutTold ||= chunk.type === 'data-cut'
         onChunk(withTiming(chunk))
         idle.reset(patience())
       })

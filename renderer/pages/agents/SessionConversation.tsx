@@ -1,13 +1,17 @@
 import type { AgentSession } from '@shared/data/agent'
-import { useMemo } from 'react'
+import { isToolUIPart } from '@shared/data/message'
+import { useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useDraftEditor } from '@renderer/components/composer/drafts'
+import type { MessageListItem } from '@renderer/components/message-list'
+import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useAgent } from '@renderer/hooks/agents'
+import { useLatest } from '@renderer/hooks/useLatest'
 import { ConversationGreeting, ConversationView } from '@renderer/shell/conversation-shell'
 
 import { AgentComposer } from './composer/AgentComposer'
-import { useSessionHistory } from './messages/useSessionHistory'
+import { type SessionHistory, useSessionHistory } from './messages/useSessionHistory'
 import { useSessionMessageActions } from './messages/useSessionMessageActions'
 import { usePaneActions } from './rightPane/SessionRightPane'
 import { useSessionRuntime } from './useSessionRuntime'
@@ -23,7 +27,12 @@ export function SessionConversation({ session }: { session: AgentSession }) {
   const editor = useDraftEditor(topic.id)
   const sessionActions = useSessionMessageActions(session, history)
   const paneActions = usePaneActions()
-  const actions = useMemo(() => ({ ...sessionActions, ...paneActions }), [sessionActions, paneActions])
+  const continueAnswer = useContinueAnswer(history, runtime.send)
+  const isAlive = session.agentId !== null
+  const actions = useMemo(
+    () => ({ ...sessionActions, ...paneActions, ...(isAlive && { continueAnswer }) }),
+    [sessionActions, paneActions, isAlive, continueAnswer],
+  )
   return (
     <ConversationView
       id={session.id}
@@ -54,5 +63,22 @@ export function SessionConversation({ session }: { session: AgentSession }) {
         )
       }
     />
+  )
+}
+
+/** Asks for the rest, or once more when nothing had come. */
+function useContinueAnswer(history: SessionHistory, send: (input: SendInput) => Promise<unknown>) {
+  const { t } = useTranslation()
+  const latest = useLatest(history)
+  return useCallback(
+    async ({ id }: MessageListItem) => {
+      const { uiMessages } = latest.current
+      const place = uiMessages.findIndex((message) => message.id === id)
+      const hasBegun = uiMessages[place]?.parts.some((part) => part.type === 'text' || isToolUIPart(part))
+      const question = uiMessages.slice(0, place).findLast(({ role }) => role === 'user')
+      const text = t('message.chat.completion.continue_question')
+      await send({ text, options: hasBegun ? {} : { userMessageParts: question?.parts } })
+    },
+    [latest, send, t],
   )
 }

@@ -2,7 +2,13 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
-import { useMessageParts, useOptionalMessageListActions } from '@renderer/components/message-list'
+import {
+  useMessageListState,
+  useMessageParts,
+  useOptionalMessageListActions,
+} from '@renderer/components/message-list'
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
+import { classifyTurn } from '@renderer/services/turnState'
 
 import type { ShownMessage } from '../parts/types'
 import { useRunAction } from '../parts/useRunAction'
@@ -21,25 +27,31 @@ export function RemedyButton({ remedy, message, settingsRoute = '' }: RemedyButt
   const messageParts = useMessageParts(message.id)
   const actions = useOptionalMessageListActions()
   const run = useRunAction()
+  const isLast = useIsLast(message)
   const { continueAnswer, regenerateMessage, renderRegenerateModelPicker, navigateErrorTarget } =
     actions ?? {}
   switch (remedy) {
     case 'continue':
       return (
-        continueAnswer && (
+        continueAnswer &&
+        isLast && (
           <Button size="xs" variant="outline" onClick={() => run(() => continueAnswer(message))}>
             {t('message.chat.completion.continue')}
           </Button>
         )
       )
-    case 'retry':
+    case 'retry': {
+      // An agent has done things already, and goes on from there.
+      const again = isLast ? continueAnswer : undefined
+      const retry = regenerateMessage ? () => regenerateMessage(message.id) : again && (() => again(message))
       return (
-        regenerateMessage && (
-          <Button size="xs" variant="outline" onClick={() => run(() => regenerateMessage(message.id))}>
+        retry && (
+          <Button size="xs" variant="outline" onClick={() => run(retry)}>
             {t('common.retry')}
           </Button>
         )
       )
+    }
     case 'another-model':
       return renderRegenerateModelPicker?.({
         message,
@@ -59,4 +71,14 @@ export function RemedyButton({ remedy, message, settingsRoute = '' }: RemedyButt
         )
       )
   }
+}
+
+/** Nobody has asked anything since, and nobody is answering. */
+function useIsLast({ id, topicId }: ShownMessage): boolean {
+  const isLast = useMessageListState(
+    ({ messages }) =>
+      messages.findLastIndex(({ role }) => role === 'user') < messages.findIndex((other) => other.id === id),
+  )
+  const isTurnActive = useTopicStreamSlice(topicId, (turn) => classifyTurn(turn?.status).isTurnActive)
+  return isLast === true && !isTurnActive
 }

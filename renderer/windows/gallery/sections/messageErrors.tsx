@@ -1,4 +1,4 @@
-import type { MessagePart } from '@shared/data/message'
+import type { DataPart, MessagePart } from '@shared/data/message'
 
 import { Message, text } from '../sampleMessages'
 import { Example, type GallerySection } from '../section'
@@ -19,11 +19,15 @@ const failures: [title: string, parts: MessagePart[]][] = [
   ['Something else', [error('Unexpected end of the answer')]],
 ]
 
-const cut = (reason: 'length' | 'content-filter'): MessagePart => ({ type: 'data-cut', data: { reason } })
+const cut = (reason: DataPart<'cut'>['data']['reason']): MessagePart => ({
+  type: 'data-cut',
+  data: { reason },
+})
 
 const cuts: typeof failures = [
   ['An answer that got too long', [text('Take the train to Cascais and'), cut('length')]],
   ['One that the service withheld', [text('Take the train to'), cut('content-filter')]],
+  ['An agent at its limit', [text('The first ten files are renamed.'), cut('steps')]],
 ]
 
 const Examples = () =>
