@@ -165,6 +165,30 @@ it('draws only the end of a long table anew while it grows, and shows it as one'
   ])
 })
 
+it('draws only the end of a long list anew while it grows, and shows it as one', async () => {
+  const drawnItems = new Set<number>()
+  const components: ChatMarkdownProps['components'] = {
+    strong({ children }) {
+      drawnItems.add(Number(children))
+      return <strong>{children}</strong>
+    },
+  }
+  const listOf = (items: number) =>
+    `Before\n\n${Array.from({ length: items }, (_, item) => `${item + 7}. **${item}** so\n`).join('')}`
+  const screen = await render(<Answer status="streaming" content={listOf(45)} components={components} />)
+  const first = markdown().querySelector('li')!
+  await screen.rerender(<Answer status="streaming" content={listOf(400)} components={components} />)
+  await vi.waitFor(() => expect(markdown().textContent).toMatch(/399 so\s*$/))
+
+  drawnItems.clear()
+  await screen.rerender(<Answer content={`${listOf(410)}\nAfter`} components={components} />)
+  await vi.waitFor(() => expect(markdown().textContent).toMatch(/409 so\s*After$/))
+  expect([0, 100, 300].filter((item) => drawnItems.has(item))).toEqual([])
+  expect(markdown().querySelectorAll('ol')).toHaveLength(1)
+  expect(markdown().querySelector('ol')).toMatchObject({ start: 7, childElementCount: 410 })
+  expect(markdown().querySelector('li')).toBe(first)
+})
+
 it('lets a drawing shrink with the column, whatever its own sides are', async () => {
   const drawing = '<svg width="800" height="200" viewBox="0 0 10 10"><rect width="10" height="10"/></svg>'
   await render(

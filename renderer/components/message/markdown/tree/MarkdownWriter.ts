@@ -19,7 +19,7 @@ import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
 import { remarkTables } from '../syntax/remarkTables'
-import { joinTable, TableCutter } from './longTables'
+import { BlockCutter, joinPieces } from './longBlocks'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
 import { forEachElement, textOf } from './walk'
 
@@ -68,7 +68,7 @@ const EMPTY_NOTE = describePassage('', { type: 'root', children: [] })
 export class MarkdownWriter {
   private readonly reader: PassageReader
   private readonly written = new WeakMap<Passage, Written>()
-  private readonly tables = new TableCutter()
+  private readonly cutter = new BlockCutter()
   private stretches: { blocks: readonly ReactNode[]; element: ReactNode }[] = []
   private readonly notes = new WeakMap<Passage, [label: string, note: Passage][]>()
 
@@ -127,23 +127,23 @@ export class MarkdownWriter {
     const known = this.written.get(passage)
     if (known && !(known.lacksHtml && rehypeRaw) && isSamePlace(known.from, from)) return known
     const written =
-      this.writeLongTable(passage, from, rehypeRaw) ?? this.writePassage(passage, from, rehypeRaw)
+      this.writeLongBlock(passage, from, rehypeRaw) ?? this.writePassage(passage, from, rehypeRaw)
     this.written.set(passage, written)
     return written
   }
 
-  /** Only the rows that are new. */
-  private writeLongTable(passage: Passage, from: Place, rehypeRaw?: Pluggable): Written | undefined {
+  /** Only the rows or items that are new. */
+  private writeLongBlock(passage: Passage, from: Place, rehypeRaw?: Pluggable): Written | undefined {
     const pieces: Written[] = []
     let to = from
-    for (const piece of this.tables.cut(passage) ?? []) {
-      // The table is counted once.
+    for (const piece of this.cutter.cut(passage) ?? []) {
+      // The table or list is counted once.
       const start = pieces.length > 0 ? { ...to, blocks: to.blocks - 1 } : from
       const written = this.writeOnce(piece, start, rehypeRaw)
       pieces.push(written)
       to = written.to
     }
-    const blocks = joinTable(pieces.map((piece) => piece.blocks))
+    const blocks = joinPieces(pieces.map((piece) => piece.blocks))
     return blocks && { from, to, lacksHtml: pieces.some(({ lacksHtml }) => lacksHtml), blocks }
   }
 
