@@ -1,13 +1,16 @@
-import type { ChildProcess } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js'
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 
+import { loggerService } from '../../core/logger'
 import { isWin } from '../../core/platform'
 import { endTree } from '../../services/environment/endTree'
 import { crossPlatformSpawn } from '../../services/environment/spawn'
+
+const logger = loggerService.withContext('McpRuntimeService')
 
 interface Program {
   file: string
@@ -31,6 +34,7 @@ export class StdioTransport implements Transport {
   onerror?: (error: Error) => void
   onmessage?: (message: JSONRPCMessage) => void
   private child: ChildProcess | undefined
+  private guard: ChildProcess | undefined
   private ending: Promise<void> | undefined
   /** The beginning of a message whose end has yet to come. */
   private rest = ''
@@ -42,6 +46,7 @@ export class StdioTransport implements Transport {
     // As the leader of a group it can be ended with all that it has started.
     const child = crossPlatformSpawn(file, args, { env, cwd, detached: !isWin, stdio: 'pipe' })
     this.child = child
+    if (!isWin && child.pid) this.guard = guardGroup(child.pid)
     child.stdin!.on('error', (error) => this.onerror?.(error))
     child.stdout!.setEncoding('utf8').on('data', (text: string) => this.read(text))
     child.stderr!.setEncoding('utf8').on('data', (text: string) => onOutput('stderr', text))
@@ -67,6 +72,7 @@ export class StdioTransport implements Transport {
       child.stdin!.end()
       await (isWin ? endProgram(child) : endGroup(child.pid))
     }
+    this.guard?.kill('SIGKILL')
     this.onclose?.()
   }
 
@@ -91,6 +97,20 @@ export class StdioTransport implements Transport {
       this.onmessage?.(message)
     }
   }
+}
+
+/**
+ * Most servers end when nobody speaks with them any more, but not one that hangs. Should we be killed, this ends it: its
+ * input is closed by the system.
+ */
+function guardGroup(leader: number): ChildProcess {
+  const script = 'read -r _; kill -TERM "-$0"; sleep 1; kill -KILL "-$0"'
+  const guard = spawn('/bin/sh', ['-c', script, String(leader)], {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  })
+  guard.on('error', (error) => logger.warn('Nobody ends this server if the program is killed', { error }))
+  return guard
 }
 
 async function endGroup(leader: number): Promise<void> {

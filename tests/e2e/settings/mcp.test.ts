@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { expect, it } from 'vitest'
@@ -5,7 +6,7 @@ import { expect, it } from 'vitest'
 import type { Assistant } from '@shared/data/assistant'
 import { startModelServer } from '@tests/modelServer'
 import { askDataApi } from '@tests/support/askDataApi'
-import { startApp } from '@tests/support/startApp'
+import { isAlive, startApp } from '@tests/support/startApp'
 
 import { answers, connectService, say, takeModels } from '../conversation/page'
 
@@ -41,3 +42,29 @@ it('runs a server of a link only when the person has seen what it runs, and give
   await answers(page).getByText('You said: Hello').waitFor()
   expect(models.requests.map(({ body }) => JSON.stringify(body)).join()).toContain('"mcp__linked__echo"')
 })
+
+it.skipIf(process.platform === 'win32')(
+  'leaves no server behind that hangs when the program is killed',
+  async () => {
+    await using app = await startApp()
+    const starts = path.join(app.folder, 'starts')
+    const { id } = await askDataApi<{ id: string }>(app.page, 'POST', '/mcp-servers', {
+      name: 'hanging',
+      type: 'stdio',
+      command: process.execPath,
+      args: [program],
+      env: { HANG: '1', STARTS: starts },
+      isActive: true,
+    })
+    // It never answers.
+    await app.page.evaluate(
+      (serverId) => void window.api.ipcApi.request('mcp.server.refresh_tools', { serverId }),
+      id,
+    )
+    await expect.poll(() => existsSync(starts)).toBe(true)
+    const server = Number(readFileSync(starts, 'utf8'))
+    expect(isAlive(server)).toBe(true)
+    await app.kill()
+    await expect.poll(() => isAlive(server)).toBe(false)
+  },
+)
