@@ -16,12 +16,13 @@ export class TranslationBackend implements PersistenceBackend {
   ) {}
 
   persistAssistant({ finalMessage, status }: FinishedAnswer): void {
-    const content = (finalMessage?.parts ?? [])
+    const answer = finalMessage?.parts ?? []
+    const content = answer
       .flatMap((part) => (part.type === 'text' ? part.text : []))
       .join('')
       .trim()
     // Half a translation would look like a whole one.
-    if (status !== 'success' || !content) return
+    if (status !== 'success' || !content || answer.some(({ type }) => type === 'data-cut')) return
     const { targetLanguage, sourceLanguage } = this
     const translation: MessagePart = {
       type: 'data-translation',

@@ -30,6 +30,11 @@ it('translates by the chat model as long as no other is chosen, and keeps the re
       expect(ends).toMatchObject([{ status: 'success' }])
     })
   }
+  server.next({ text: 'Guten', finish: 'length' })
+  await translate('translate:cut')
+  await vi.waitFor(() =>
+    expect(window.payloadsOf('ai.stream.done').at(-1)).toMatchObject({ topicId: 'translate:cut' }),
+  )
   expect(JSON.stringify(server.requests.at(-1)!.call)).toContain('into German')
   expect(JSON.stringify(server.requests.at(-1)!.call)).toContain('Costs $& today')
   const { parts } = messageService.getById(messageId).data

@@ -53,6 +53,15 @@ it('does not take half a translation for a whole one, unless the caller has stop
   end('paused')
   await expect(stopped).rejects.toThrow('stopped before its end')
 
+  const opening = streamId
+  const cut = translateText('Hello', 'de-de')
+  await opened(opening)
+  say('Gut')
+  const chunk = { type: 'data-cut', data: { reason: 'length' } } as const
+  mainProcess.emit('ai.stream.chunk', { topicId: streamId, chunk } as IpcEvents['ai.stream.chunk'])
+  end('success')
+  await expect(cut).rejects.toThrow('length limit')
+
   const controller = new AbortController()
   const before = streamId
   const wanted = translateText('Hello', 'de-de', undefined, controller.signal)

@@ -26,11 +26,13 @@ export async function translateText(
   }
   const streamId = TRANSLATE_STREAM_PREFIX + uuid()
   let gathered = ''
+  let cut: 'too_long' | 'withheld' | undefined
   const end = await followPromptStream({
     streamId,
     signal,
     open: () => ipcApi.request('translate.open', { streamId, text, targetLangCode }),
     onChunk(chunk) {
+      if (chunk.type === 'data-cut') cut = chunk.data.reason === 'length' ? 'too_long' : 'withheld'
       if (chunk.type !== 'text-delta') return
       gathered += chunk.delta
       onResponse?.(gathered, false)
@@ -44,6 +46,7 @@ export async function translateText(
   const translation = gathered.trim()
   // Somebody else has ended it, so this is half a translation; what there is of it stays on the screen.
   if (end.status === 'paused' && !signal?.aborted) throw new Error(i18n.t('translate.error.interrupted'))
+  if (cut) throw new Error(i18n.t(`message.chat.completion.${cut}`))
   if (!translation) throw new Error(i18n.t('translate.error.empty'))
   onResponse?.(translation, true)
   return translation

@@ -63,6 +63,11 @@ describe('a failure, for people', () => {
     ['what a status means', failed(apiCall), 'The API key was refused. no such key'],
     ['the text that was named', { message: 'x', i18nKey: 'no_response' }, 'The model gave no answer'],
     ['our own services', { error: { message: 'gateway is off', type: 'x' } }, 'gateway is off'],
+    [
+      'a broken connection',
+      { message: 'Failed to process successful response' },
+      'The connection ended before the answer was complete. Check the network connection and try again.',
+    ],
     ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "no such file (/a's/b)"],
     ['two files', { message: "EACCES: permission denied, rename '/a' -> '/b'" }, 'permission denied (/a)'],
     ['the disk', { message: 'ENOSPC: no space left on device, write' }, 'no space left on device'],

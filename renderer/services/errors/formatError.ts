@@ -14,6 +14,7 @@ export function formatErrorMessage(failure: unknown): string {
     getTranslatedMessage(failure) ??
     (formatValidationError(failure) || undefined) ??
     getHttpMessage(failure) ??
+    getConnectionMessage(failure) ??
     getServerMessage(failure) ??
     withoutSystemCall(formatErrorDetails(failure))
   )
@@ -76,6 +77,14 @@ function getHttpMessage(failure: unknown): string | undefined {
   const key = `error.http.${String(statusCode)}`
   if (!record || !i18n.exists(key)) return undefined
   return [i18n.t(key), message].filter(Boolean).join(' ')
+}
+
+/** What the model SDK calls a broken connection says nothing to anybody. */
+function getConnectionMessage(failure: unknown): string | undefined {
+  const { message } = fieldsOf(failure)
+  const words = isText(message) ? withoutAttempts(message) : ''
+  if (words.startsWith('Failed to process successful response')) return i18n.t('error.diagnosis.interrupted')
+  return words.startsWith('Cannot connect to API') ? i18n.t('error.diagnosis.network') : undefined
 }
 
 /** As our own HTTP services report failures. */
