@@ -102,25 +102,25 @@ class RunningBrowser implements TabBrowser {
     this.context = context?.browserContextId
   }
 
-  async openTab(): Promise<BrowserTab> {
+  async openTab({ isShown = false } = {}): Promise<BrowserTab> {
     const isFirst = this.byId.size === 0
     let targetId = ''
     const open = async () => {
       const wishes = { url: BLANK, newWindow: isFirst, browserContextId: this.context }
       targetId = (await this.browser.devtools.send('Target.createTarget', wishes)).targetId
     }
-    if (isFirst) await this.openWindow(open)
+    if (isFirst) await this.openWindow(open, isShown)
     else await open()
     const tab = this.byId.get(targetId)
     if (!tab) throw new Error('The browser opened no tab')
     return tab
   }
 
-  private async openWindow(open: () => Promise<void>): Promise<void> {
+  private async openWindow(open: () => Promise<void>, isShown: boolean): Promise<void> {
     const x11 = this.isHeadless ? null : await connectX11()
     if (x11) this.native = await x11.hideNext({ pid: this.browser.pid, role: TABBED }, open)
     else await open()
-    if (!x11) await this.hide()
+    if (!x11 && !isShown) await this.hide()
   }
 
   async show(): Promise<void> {

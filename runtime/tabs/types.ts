@@ -23,7 +23,8 @@ export interface TabBrowser {
   on<E extends keyof TabBrowserEvents>(event: E, listener: (value: TabBrowserEvents[E]) => void): Unsubscribe
   /** The oldest first, those of the user included. */
   readonly tabs: readonly Tab[]
-  openTab(): Promise<Tab>
+  /** `isShown` keeps the new window in sight: Wayland gives none back that was ever hidden. */
+  openTab(options?: { isShown?: boolean }): Promise<Tab>
   show(): Promise<void>
   hide(): Promise<void>
   close(): Promise<void>

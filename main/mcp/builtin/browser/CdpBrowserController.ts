@@ -170,7 +170,7 @@ export class CdpBrowserController {
     newTab = false,
     showWindow = false,
   }: TabChoice & OpenOptions): Promise<Tab> {
-    const window = await this.getOrCreateWindow(privateMode)
+    const window = await this.getOrCreateWindow(privateMode, showWindow)
     const { browser, activeTabId, isFresh } = window
     window.idle.refresh()
     window.isFresh = false
@@ -186,23 +186,23 @@ export class CdpBrowserController {
 
   // ---- windows ------------------------------------------------------------------------------------------------
 
-  private async getOrCreateWindow(privateMode: boolean): Promise<BrowserWindow> {
+  private async getOrCreateWindow(privateMode: boolean, isShown: boolean): Promise<BrowserWindow> {
     const known = await this.windows.get(privateMode)
     if (known && known.browser.tabs.length > 0) return known
     // The person has closed the last tab, and the browser is about to end.
     if (known) await this.closeWindow(privateMode)
     const existing = this.windows.get(privateMode)
     if (existing) return existing
-    const opening = this.openWindow(privateMode)
+    const opening = this.openWindow(privateMode, isShown)
     this.windows.set(privateMode, opening)
     opening.catch(() => this.windows.delete(privateMode))
     return opening
   }
 
-  private async openWindow(privateMode: boolean): Promise<BrowserWindow> {
+  private async openWindow(privateMode: boolean, isShown: boolean): Promise<BrowserWindow> {
     const partition = `mcp-browser-${this.number}${privateMode ? '-private' : ''}`
     const browser = await app.openTabBrowser({ partition, isPrivate: privateMode, isPublicOnly: true })
-    const first = await browser.openTab().catch(async (error: unknown) => {
+    const first = await browser.openTab({ isShown }).catch(async (error: unknown) => {
       await browser.close()
       throw error
     })
