@@ -196,23 +196,22 @@ function useListboxKeys<Item>(
     tabIndex: 0,
     onFocus(event: FocusEvent<HTMLElement>) {
       const box = event.currentTarget
-      // Shift+Tab from a row must leave the list, not come back to it.
-      if (event.target !== box) {
-        box.tabIndex = -1
-        return
-      }
-      if (box.matches(':focus-visible')) {
+      if (event.target === box && box.matches(':focus-visible')) {
         const { activeId, selectedId } = ui.getListboxSnapshot()
         const ids = idsOf()
         const target = [activeId, selectedId].find((id) => id !== null && ids.includes(id)) ?? ids[0]
         if (target != null) focusItem(target)
       }
     },
-    onBlur(event: FocusEvent<HTMLElement>) {
-      if (!event.currentTarget.contains(event.relatedTarget)) event.currentTarget.tabIndex = 0
-    },
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
+      if (event.key === 'Tab' && event.shiftKey) {
+        // From a row it must leave the list, not come back to it.
+        const box = event.currentTarget
+        box.tabIndex = -1
+        setTimeout(() => (box.tabIndex = 0))
+        return
+      }
       const row = (event.target as HTMLElement).closest<HTMLElement>('[role=option]')
       if (event.target !== event.currentTarget && event.target !== row) return
       const ids = idsOf()

@@ -225,6 +225,15 @@ it('is one stop of the keyboard, and reaches rows that are far away', async () =
   await expect.element(row('Shelf 4999')).toHaveAttribute('aria-selected', 'true')
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
   await expect.element(page.getByLabelText('Find')).toHaveFocus()
+
+  // Rows leave the page with the focus when they are scrolled away.
+  await userEvent.keyboard('{Tab}')
+  await expect.element(row('Shelf 4999')).toHaveFocus()
+  page.getByRole('listbox').element().scrollTop = 0
+  await expect.element(row('Shelf 4999')).not.toBeInTheDocument()
+  await userEvent.click(page.getByLabelText('Find'))
+  await userEvent.keyboard('{Tab}')
+  await expect.element(row('Shelf 4999')).toHaveFocus()
 })
 
 it('stores a new name once, and none after Escape', async () => {

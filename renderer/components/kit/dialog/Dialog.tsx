@@ -6,6 +6,7 @@ import {
   type MouseEvent,
   type PointerEvent,
   type Ref,
+  type RefObject,
   useCallback,
   useContext,
   useEffect,
@@ -147,13 +148,12 @@ export function DialogContent({
   onPointerDown,
   onPointerDownOutside,
   onInteractOutside,
-  onOpenAutoFocus,
   onCloseAutoFocus,
   ref,
   ...rest
 }: DialogContentProps) {
   const { t } = useTranslation()
-  const opener = useRef<Element | null>(null)
+  const wayBack = useRef<readonly HTMLElement[]>([])
   const [panel, setPanel] = useState<HTMLDivElement | null>(null)
   const level = useLayer(layer)
   const page = useTabPageElement()
@@ -213,20 +213,13 @@ export function DialogContent({
           // Whoever goes to another tab finds the dialog there when coming back.
           if (page && !page.contains(target) && !container?.contains(target)) event.preventDefault()
         }}
-        onOpenAutoFocus={(event) => {
-          if (!panel?.contains(document.activeElement)) opener.current = document.activeElement
-          onOpenAutoFocus?.(event)
-        }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
           // The primitive knows the way back only to a trigger of its own.
-          if (event.defaultPrevented || !(opener.current instanceof HTMLElement)) return
-          if (opener.current === document.body || !opener.current.isConnected) return
-          event.preventDefault()
-          opener.current.focus()
+          if (!event.defaultPrevented && wayBack.current.some(takesFocus)) event.preventDefault()
         }}
       >
-        <OpenLayer level={level} />
+        <OpenLayer level={level} wayBackRef={wayBack} />
         <LayerScope level={level}>
           <PortalContainerProvider container={panel}>
             {children}
@@ -247,10 +240,37 @@ export function DialogContent({
   )
 }
 
-function OpenLayer({ level }: { level: number }) {
+/** Where the keyboard was last. Menus don't count, since they are gone when somebody comes back from what they opened. */
+let lastFocus: HTMLElement | null = null
+document.addEventListener('focusin', ({ target }) => {
+  const element = target as HTMLElement
+  if (!element.closest('[role=menu]')) lastFocus = element
+})
+
+interface OpenLayerProps {
+  level: number
+  wayBackRef: RefObject<readonly HTMLElement[]>
+}
+
+function OpenLayer({ level, wayBackRef }: OpenLayerProps) {
+  // Read before a field of the dialog takes the keyboard.
+  const [opener] = useState(() => withAncestors(lastFocus))
+  useEffect(() => {
+    wayBackRef.current = opener
+  }, [wayBackRef, opener])
   useOpenDialogLayer(level)
   useInertPage(useTabPageElement())
   return null
+}
+
+/** A row may be gone when its dialog closes; the list around it is still there. */
+function withAncestors(element: HTMLElement | null): HTMLElement[] {
+  return element ? [element, ...withAncestors(element.parentElement)] : []
+}
+
+function takesFocus(element: HTMLElement): boolean {
+  element.focus()
+  return document.activeElement === element && element !== document.body
 }
 
 /**

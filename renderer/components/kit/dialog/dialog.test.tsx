@@ -58,6 +58,42 @@ it('closes beside a press unless told otherwise, and gives the focus back', asyn
   await expect.element(panel).not.toBeInTheDocument()
 })
 
+it('gives the focus back from its own field, and to the list when the row is gone', async () => {
+  function Rows() {
+    const [rows, setRows] = useState(['one', 'two'])
+    const [asked, setAsked] = useState<string>()
+    return (
+      <>
+        <div role="listbox" aria-label="Rows" tabIndex={0}>
+          {rows.map((row) => (
+            <Button key={row} role="option" aria-selected={false} onClick={() => setAsked(row)}>
+              {row}
+            </Button>
+          ))}
+        </div>
+        <Dialog open={asked !== undefined} onOpenChange={() => setAsked(undefined)}>
+          <DialogContent>
+            <DialogTitle>Rename</DialogTitle>
+            <input autoFocus aria-label="Name" />
+            <Button onClick={() => setRows(rows.filter((row) => row !== asked))}>Delete</Button>
+          </DialogContent>
+        </Dialog>
+      </>
+    )
+  }
+  await renderUi(<Rows />)
+  const two = page.getByRole('option', { name: 'two' })
+  await two.click()
+  await expect.element(page.getByLabelText('Name')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(two).toHaveFocus()
+
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('listbox')).toHaveFocus()
+})
+
 it('holds the menus that open inside, and works by keyboard alone', async () => {
   const onSelect = vi.fn()
   await renderUi(

@@ -49,11 +49,6 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
           event.preventDefault()
           okButton.current.focus()
         }}
-        onCloseAutoFocus={(event) => {
-          if (!props.focusOnClose) return
-          event.preventDefault()
-          props.focusOnClose()
-        }}
       >
         <PopupMessage
           icon={icon}

@@ -36,8 +36,6 @@ export interface ConfirmProps {
   width?: number | string
   style?: CSSProperties
   className?: string
-  /** Called when the popup has closed, in place of giving the focus back. */
-  focusOnClose?: () => void
   /** Popups are always centred; callers may say so. */
   centered?: boolean
 }

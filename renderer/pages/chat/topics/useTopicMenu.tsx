@@ -43,8 +43,8 @@ export function useTopicMenu() {
   const forget = useForgetConversations('assistants')
 
   const nameOf = ({ name }: Topic) => name || t('chat.conversation.new')
-  const ask = (title: string, content: string, okText: string, focusOnClose?: () => void) =>
-    popup.confirm({ title, content, okText, okButtonProps: { danger: true }, focusOnClose })
+  const ask = (title: string, content: string, okText: string) =>
+    popup.confirm({ title, content, okText, okButtonProps: { danger: true } })
 
   const generateName = async ({ id }: Topic) => {
     startTopicRenaming(id)
@@ -71,15 +71,9 @@ export function useTopicMenu() {
   }
   const remove = async (topic: Topic, onRemoved: () => void) => {
     const { id: topicId, activeNodeId } = topic
-    let isSure = activeNodeId === null && !hasDraft(topicId)
-    isSure ||= await ask(
-      t('chat.topics.delete_title', { name: nameOf(topic) }),
-      t('chat.topics.delete_confirm'),
-      t('common.delete'),
-      // The row that had the focus may be gone.
-      () => focusRow(isSure ? undefined : topicId),
-    )
-    if (!isSure) return
+    const isEmpty = activeNodeId === null && !hasDraft(topicId)
+    const title = t('chat.topics.delete_title', { name: nameOf(topic) })
+    if (!isEmpty && !(await ask(title, t('chat.topics.delete_confirm'), t('common.delete')))) return
     await dataApiService.delete('/topics/:topicId', { params: { topicId } })
     forget([topicId])
     onRemoved()
@@ -152,10 +146,4 @@ export function useTopicMenu() {
       telling(() => patchTopic(topicId, { name, isNameManuallyEdited: true }))(),
     remove: (topic: Topic, onRemoved: () => void) => telling(() => remove(topic, onRemoved))(),
   }
-}
-
-/** The row of a topic, or of the one that is open. */
-function focusRow(topicId?: string): void {
-  const row = topicId ? `[data-topic="${topicId}"]` : '[data-topic][aria-current=page]'
-  document.querySelector<HTMLElement>(row)?.focus()
 }
