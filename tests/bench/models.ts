@@ -65,7 +65,7 @@ async function measureOpening(): Promise<number> {
       }
       return { time: measure() }
     })
-    await page.getByRole('button', { name: 'Model', exact: true }).click()
+    await page.getByRole('button', { name: /^Model\b/ }).click()
     times.push(await opening.evaluate(({ time }) => time))
     await page.keyboard.press('Escape')
     await page.getByPlaceholder('Search models').waitFor({ state: 'detached' })
@@ -93,7 +93,7 @@ async function measureSearch(field: Locator): Promise<number> {
 await connectServices()
 await page.evaluate(() => window.api.preference.set('app.onboarding.provider_setup.status', 'completed'))
 await page.reload()
-await page.getByRole('button', { name: 'Model', exact: true }).waitFor()
+await page.getByRole('button', { name: /^Model\b/ }).waitFor()
 await page.waitForTimeout(1000)
 
 const letterIn = (list: string, find: () => Promise<Locator>): Benchmark => ({
@@ -111,7 +111,7 @@ export const benchmarks: Benchmark[] = [
     run: measureOpening,
   },
   letterIn(`a list of ${MODELS} models`, async () => {
-    await page.getByRole('button', { name: 'Model', exact: true }).click()
+    await page.getByRole('button', { name: /^Model\b/ }).click()
     return page.getByPlaceholder('Search models')
   }),
   letterIn(`${MOST_MODELS} models of a service`, async () => {

@@ -1,6 +1,7 @@
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { ChevronDownIcon } from 'lucide-react'
+import { useId } from 'react'
 
 import { Button, type ButtonProps, cn, ModelAvatar } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
@@ -19,18 +20,25 @@ export function ModelSelectorTriggerButton({
   placeholder,
   compact = false,
   className,
+  'aria-describedby': help,
   ...rest
 }: ModelSelectorTriggerButtonProps) {
+  const valueId = useId()
   const provider = providers.find(({ id }) => id === model?.providerId)
   return (
     <Button
       variant="outline"
       size={compact ? 'lg' : 'default'}
       {...rest}
+      // The label of the field takes the place of what stands in a button.
+      aria-describedby={help ? `${valueId} ${help}` : valueId}
       className={cn('justify-start gap-2 px-2 font-normal', compact ? 'h-9' : 'h-7.5', className)}
     >
       {model && <ModelAvatar model={model} size={20} />}
-      <span className={cn('min-w-0 flex-1 truncate text-left', !model && 'text-muted-foreground')}>
+      <span
+        id={valueId}
+        className={cn('min-w-0 flex-1 truncate text-left', !model && 'text-muted-foreground')}
+      >
         {model?.name ?? placeholder}
       </span>
       {provider && (

@@ -62,7 +62,10 @@ export function SettingsMenu({
     >
       {header && <div className={cn(shrinking)}>{header}</div>}
       <Scrollbar className="min-h-0 flex-1 [scrollbar-gutter:auto]">
-        <MenuList className={settingsSubmenuListClassName} onKeyDown={walk}>
+        <MenuList
+          className={settingsSubmenuListClassName}
+          onKeyDown={(event) => walkByArrows(event, 'button')}
+        >
           {groups.map((group, index) => (
             <Fragment key={group.title ?? index}>
               {index > 0 && <MenuDivider className={settingsSubmenuDividerClassName} />}
@@ -93,10 +96,11 @@ export function SettingsMenu({
 
 const isBelow = (path: string, parent: string) => path === parent || path.startsWith(`${parent}/`)
 
-/** One press of Tab leads past the whole menu. */
-function walk(event: KeyboardEvent<HTMLElement>): void {
-  const items = [...event.currentTarget.querySelectorAll('button')]
-  const index = items.indexOf(event.target as HTMLButtonElement)
+/** For a list of which one row alone has a `tabIndex` of 0: one press of Tab leads past all of it. */
+export function walkByArrows(event: KeyboardEvent<HTMLElement>, rows: string): void {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(rows)]
+  const index = items.indexOf(event.target as HTMLElement)
+  if (index < 0) return
   const next = {
     ArrowUp: items[index - 1],
     ArrowDown: items[index + 1],

@@ -138,6 +138,7 @@ export function TranslatePage() {
     }
   }
 
+  const modelName = translateModel?.name ?? t('translate.choose_model')
   const model = (
     <ModelSelector
       value={translateModel}
@@ -150,10 +151,10 @@ export function TranslatePage() {
           variant="ghost"
           size="sm"
           className="max-w-40 min-w-0 @min-[760px]/translate:max-w-60"
-          aria-label={t('translate.model')}
+          aria-label={`${t('translate.model')}: ${modelName}`}
         >
           {translateModel && <ModelAvatar model={translateModel} size={18} />}
-          <span className="truncate">{translateModel?.name ?? t('translate.choose_model')}</span>
+          <span className="truncate">{modelName}</span>
         </Button>
       }
     />

@@ -20,6 +20,7 @@ interface ContextModelPickerProps {
 /** Which model answers in a conversation, in its top bar. */
 export function ContextModelPicker({ model, fallback, onSelect, onClose }: ContextModelPickerProps) {
   const { t } = useTranslation()
+  const name = model?.name ?? fallback
   return (
     <ModelSelector
       value={model}
@@ -33,10 +34,10 @@ export function ContextModelPicker({ model, fallback, onSelect, onClose }: Conte
       }}
       trigger={
         <ContextButton
-          aria-label={t('common.model')}
+          aria-label={name ? `${t('common.model')}: ${name}` : t('common.model')}
           isIconSpare
           icon={model ? <ModelAvatar model={model} size={20} /> : <SparklesIcon aria-hidden />}
-          label={model?.name ?? fallback}
+          label={name}
           className="max-w-64 text-muted-foreground"
         />
       }

@@ -54,11 +54,14 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
   await expect.poll(() => rows.first().innerText()).toContain('House')
 
   await page.getByRole('tab', { name: /chat/i }).first().click()
-  await page.getByRole('button', { name: 'Model', exact: true }).click()
+  await page.getByRole('button', { name: /^Model\b/ }).click()
   await page.keyboard.type('trio two')
   await page.getByTestId(/model-selector-item-.*trio\/two/).waitFor()
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Model', exact: true }).getByText('two').waitFor()
+  await page
+    .getByRole('button', { name: /^Model\b/ })
+    .getByText('two')
+    .waitFor()
   await say(page, 'Good morning')
   await page.getByText('You said: Good morning').waitFor()
   expect(house.requests.at(-1)!.headers['authorization']).toBe('Bearer right')

@@ -21,6 +21,7 @@ export function PermissionModeControl({ agent, onClose }: { agent: Agent; onClos
   const { updateAgent } = useAgentMutations()
   const stored = agent.configuration?.permission_mode ?? 'default'
   const current = PERMISSION_MODES.find(({ mode }) => mode === stored) ?? PERMISSION_MODES[0]
+  const title = t(`agent.settings.permissionMode.${current.mode}.title`)
   const change = (permission_mode: string) => {
     updateAgent(agent.id, { configuration: { permission_mode } }).catch((error: unknown) =>
       toast.error(formatErrorMessage(error)),
@@ -32,11 +33,11 @@ export function PermissionModeControl({ agent, onClose }: { agent: Agent; onClos
         <Button
           variant="ghost"
           size="sm"
-          aria-label={t('agent.settings.permissionMode.title')}
+          aria-label={`${t('agent.settings.permissionMode.title')}: ${title}`}
           className="min-w-0 gap-1.5 px-2 font-normal text-muted-foreground"
         >
           <ShieldIcon aria-hidden />
-          <span className="truncate">{t(`agent.settings.permissionMode.${current.mode}.title`)}</span>
+          <span className="truncate">{title}</span>
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent

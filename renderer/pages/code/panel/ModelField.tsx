@@ -22,28 +22,31 @@ export const ModelField = ({ label, value, filter, onSelect }: ModelFieldProps) 
     filter={filter}
     showTagFilter
     onSelect={onSelect}
-    trigger={<ModelSelectorTrigger aria-label={label} value={value} />}
+    trigger={<ModelSelectorTrigger label={label} value={value} />}
   />
 )
 
 interface TriggerProps extends Omit<ComponentProps<typeof Button>, 'value'> {
+  label: string
   value: UniqueModelId | null
 }
 
-function ModelSelectorTrigger({ value, className, ...rest }: TriggerProps) {
+function ModelSelectorTrigger({ label, value, className, ...rest }: TriggerProps) {
   const { t } = useTranslation()
   const { model } = useModelById(value)
   const name = model?.name || (isUniqueModelId(value) ? parseUniqueModelId(value).modelId : undefined)
+  const text = name ?? t('code.model_placeholder')
   return (
     <Button
       variant="outline"
       size="sm"
+      aria-label={`${label}: ${text}`}
       {...rest}
       className={cn('group w-full justify-start gap-2 px-2.5 font-normal', className)}
     >
       {model && <ModelAvatar model={model} size={18} />}
       <span className={cn('min-w-0 flex-1 truncate text-left', !name && 'text-muted-foreground')}>
-        {name ?? t('code.model_placeholder')}
+        {text}
       </span>
       <ChevronDownIcon
         aria-hidden

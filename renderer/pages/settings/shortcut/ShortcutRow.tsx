@@ -150,11 +150,13 @@ function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoo
     setPressed(keys)
     onChoose(keys)
   }
-  const shown = isRecording ? pressed : binding
+  const shown = (isRecording ? pressed : binding).map((token) => formatKeyDisplay(token, isMac))
+  const emptyText = isRecording ? t('settings.shortcuts.press') : t('settings.shortcuts.none')
   return (
     <button
       type="button"
       aria-label={t('settings.shortcuts.change', { name: label })}
+      aria-description={shown.join(' ') || emptyText}
       aria-pressed={isRecording}
       className={cn(
         'flex h-8 min-w-24 items-center justify-end gap-1 rounded-md px-2 text-xs text-muted-foreground hover:bg-accent',
@@ -167,16 +169,14 @@ function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoo
     >
       {shown.length > 0 ? (
         <KbdGroup>
-          {shown.map((token) => (
-            <Kbd key={token} className="bg-secondary text-secondary-foreground">
-              {formatKeyDisplay(token, isMac)}
+          {shown.map((key) => (
+            <Kbd key={key} className="bg-secondary text-secondary-foreground">
+              {key}
             </Kbd>
           ))}
         </KbdGroup>
-      ) : isRecording ? (
-        t('settings.shortcuts.press')
       ) : (
-        t('settings.shortcuts.none')
+        emptyText
       )}
     </button>
   )

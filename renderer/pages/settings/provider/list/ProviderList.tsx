@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
 import { Button, Scrollbar, Sortable, toast } from '@renderer/components/kit'
+import { walkByArrows } from '@renderer/components/settings'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useReorder } from '@renderer/hooks/reorder'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -63,6 +64,8 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
   )
 
   const idsInSight = useIdsInSight(list, entries)
+  const listedIds = useMemo(() => entries.flatMap(membersOf).map(({ id }) => id), [entries])
+  const tabStopId = selectedId && listedIds.includes(selectedId) ? selectedId : listedIds[0]
 
   const reorder = async (oldIndex: number, newIndex: number) => {
     const items = entries.map((entry) => ({ providerIds: membersOf(entry).map(({ id }) => id) }))
@@ -94,7 +97,10 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
         )}
         {/* One menu for all: each would listen to every key. */}
         <CommandContextMenu location="webcontents.context" extraItems={clicked && getMenu(clicked)}>
-          <div onContextMenu={noteClicked}>
+          <div
+            onContextMenu={noteClicked}
+            onKeyDown={(event) => walkByArrows(event, '[data-provider] > button:first-child')}
+          >
             <Sortable<ProviderListEntry<Provider>>
               items={entries}
               itemKey={keyOfEntry}
@@ -110,6 +116,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
                       key={provider.id}
                       provider={provider}
                       selected={provider.id === selectedId}
+                      isTabStop={provider.id === tabStopId}
                       isInSight={dragging || idsInSight.has(provider.id)}
                       onSelect={actions.select}
                       getMenu={getMenu}

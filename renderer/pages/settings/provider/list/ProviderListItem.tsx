@@ -11,6 +11,8 @@ import { getProviderDisplayName } from '@renderer/hooks/providers'
 interface ProviderListItemProps {
   provider: Provider
   selected: boolean
+  /** The arrow keys lead to the others. */
+  isTabStop: boolean
   /** Otherwise the row is bare: there for the keyboard, screen readers and dragging, and nothing to draw. */
   isInSight: boolean
   /** These two are the same for all rows and for good: a row takes a while to draw. */
@@ -22,6 +24,7 @@ interface ProviderListItemProps {
 export const ProviderListItemWithContextMenu = memo(function ProviderListItemWithContextMenu({
   provider,
   selected,
+  isTabStop,
   isInSight,
   onSelect,
   getMenu,
@@ -42,6 +45,7 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
     >
       <button
         type="button"
+        tabIndex={isTabStop ? 0 : -1}
         aria-current={selected ? 'page' : undefined}
         title={name}
         className="flex h-full min-w-0 flex-1 items-center gap-2.5 rounded-lg pl-2 text-left"
