@@ -162,7 +162,7 @@ export function TranslatePage() {
   return (
     <PageFrame list={<HistoryPanel onSelect={takeUp} />}>
       <div className="@container/translate flex size-full flex-col gap-3 px-4 pt-2.5 pb-4">
-        <div className="flex items-center justify-between gap-2">
+        <div className="flex flex-wrap items-center justify-between gap-2 @min-[480px]/translate:flex-nowrap">
           <LanguageBar
             detectedLanguage={settings.source === 'auto' ? detectedLanguage : undefined}
             onSwap={swap}

@@ -46,7 +46,7 @@ export function PinnedTabButton({ tab, isActive, onSelect, drag, tabRef, onKeyDo
         data-ui="app.pinned-tab-button.action.select"
         {...tabRole(tab, isActive)}
         aria-label={tab.title}
-        className={cn(look(isActive), 'w-8 justify-center')}
+        className={cn(look(isActive), 'w-8 shrink-0 justify-center')}
         style={placeOf(drag)}
         onPointerDown={drag.onPointerDown}
         onClick={onSelect}

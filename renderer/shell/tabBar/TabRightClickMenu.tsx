@@ -49,7 +49,7 @@ export function TabRightClickMenu({ isPinned, capabilities, children, ...actions
       onOpenChange={setIsOpen}
     >
       {/* Keeps the tab lit while its menu is open. */}
-      <div data-menu-open={isOpen || undefined} className="group/menu flex min-w-0 shrink">
+      <div data-menu-open={isOpen || undefined} className="group/menu contents">
         {children}
       </div>
     </CommandContextMenu>

@@ -106,7 +106,11 @@ function Panel({
         align={align}
         sideOffset={sideOffset}
         forceMount={forceMount}
-        className={cn(panelLook, 'w-72 origin-(--radix-popover-content-transform-origin) p-4', className)}
+        className={cn(
+          panelLook,
+          'max-h-(--radix-popover-content-available-height) w-72 origin-(--radix-popover-content-transform-origin) overflow-y-auto p-4',
+          className,
+        )}
         {...mergeUiProps(rest, 'part:popover-content')}
         style={{ zIndex: level, ...style }}
       >

@@ -43,6 +43,7 @@ export function CustomTag({
   className,
   style,
   children,
+  'aria-pressed': pressed,
   ...rest
 }: CustomTagProps) {
   const { t } = useTranslation()
@@ -67,7 +68,10 @@ export function CustomTag({
         ...style,
       }}
     >
-      <Label {...(canPress && { type: 'button' as const })} className="inline-flex items-center gap-1">
+      <Label
+        {...(canPress && { type: 'button', 'aria-pressed': pressed })}
+        className="inline-flex items-center gap-1"
+      >
         {icon}
         {children}
       </Label>

@@ -82,7 +82,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
   return (
     <nav
       aria-label={t('settings.menu.provider')}
-      className="isolate flex h-full w-60 shrink-0 flex-col border-r-[0.5px] @max-4xl/settings:w-48"
+      className="isolate flex h-full w-60 shrink-0 flex-col border-r-[0.5px] @max-4xl/settings:w-48 @max-md/settings:w-32"
     >
       <div className="flex flex-col px-2.5 pt-2.5 pb-2">
         <ProviderListSearchField
