@@ -2,13 +2,14 @@
  * The component library: everything a page is built from. Import from here only.
  * Looks come from the tokens of `renderer/styles/tokens.css`; `renderer/windows/gallery` shows every part.
  * Heavy parts (editor, emoji data, date picker) load on first use, never with this file; and since no module
- * here does anything by being imported (`package.json` says so), a page holds only the parts that it uses.
+ * here does anything for others by being imported (`package.json` says so), a page holds only the parts that it uses.
  */
 
 // Foundations
 export { type ClassInput, classNames, cn } from './classes'
 export { generateColorFromChar, getForegroundColor } from './color'
 export { joinPath } from './joinPath'
+export { leaveBackwards } from './leaveBackwards'
 export {
   DialogPortalContainerProvider,
   layers,

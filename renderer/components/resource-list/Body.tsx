@@ -17,7 +17,7 @@ import {
   GroupedSortableVirtualList,
   GroupedVirtualList,
 } from '../grouped-list'
-import { cn, EmptyState, type VirtualListHandle } from '../kit'
+import { cn, EmptyState, leaveBackwards, type VirtualListHandle } from '../kit'
 import {
   type RevealRequest,
   useResourceListActions,
@@ -205,13 +205,7 @@ function useListboxKeys<Item>(
     },
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
-      if (event.key === 'Tab' && event.shiftKey) {
-        // From a row it must leave the list, not come back to it.
-        const box = event.currentTarget
-        box.tabIndex = -1
-        setTimeout(() => (box.tabIndex = 0))
-        return
-      }
+      leaveBackwards(event)
       const row = (event.target as HTMLElement).closest<HTMLElement>('[role=option]')
       if (event.target !== event.currentTarget && event.target !== row) return
       const ids = idsOf()

@@ -16,7 +16,7 @@ export function ChatWindow({ route, outputted, loading, messages }: ChatWindowPr
   return (
     // Turned round, it opens at its end and stays there.
     <Scrollbar id="messages" className="flex min-h-0 flex-1 flex-col-reverse px-4 py-3">
-      <div className="mb-auto">
+      <div role="log" aria-busy={loading} className="mb-auto">
         <ShortMessages
           messages={messages}
           isWaiting={loading && !outputted}

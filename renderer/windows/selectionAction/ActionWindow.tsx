@@ -76,7 +76,7 @@ export function ActionWindow({
         >
           {text.trim()}
         </button>
-        {children}
+        <div aria-live="polite">{children}</div>
       </div>
       <footer className="flex h-10 shrink-0 items-center gap-1 px-2">
         {isLoading ? (

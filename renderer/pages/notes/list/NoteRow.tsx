@@ -62,6 +62,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
       <button
         type="button"
         role="treeitem"
+        tabIndex={-1}
         data-note={node.id}
         aria-selected={isSelected}
         aria-expanded={isFolder ? isExpanded : undefined}

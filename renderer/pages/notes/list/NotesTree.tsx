@@ -1,7 +1,7 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { type FocusEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { DynamicVirtualList, type VirtualListHandle } from '@renderer/components/kit'
+import { DynamicVirtualList, leaveBackwards, type VirtualListHandle } from '@renderer/components/kit'
 import { flattenTree } from '@renderer/components/tree-view'
 import { formatErrorMessage } from '@renderer/services/errors'
 
@@ -17,7 +17,7 @@ const ADAPTER = {
 
 export function NotesTree() {
   const { t } = useTranslation()
-  const { nodes, error, isLoading, expandedIds, selectedId, move } = useNotesPage()
+  const { nodes, error, isLoading, expandedIds, selectedId, editingId, move } = useNotesPage()
   const rows = useMemo(() => flattenTree(nodes, ADAPTER, expandedIds), [nodes, expandedIds])
   const list = useRef<VirtualListHandle>(null)
   const [dragged, setDragged] = useState<string>()
@@ -31,6 +31,27 @@ export function NotesTree() {
     list.current?.scrollToIndex(selectedIndex, { align: 'auto' })
   }, [selectedIndex, selectedId])
 
+  /** One press of Tab leads past the whole tree; the arrow keys walk through it. */
+  const tree = useRef<HTMLDivElement>(null)
+  const reachedId = useRef<string>(undefined)
+  const focusReached = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
+    if (target !== currentTarget) reachedId.current = target.dataset['note'] ?? reachedId.current
+    else if (target.matches(':focus-visible')) {
+      const drawn = [...target.querySelectorAll<HTMLElement>('[data-note]')]
+      const ids = [reachedId.current, selectedId]
+      const row =
+        ids.flatMap((id) => drawn.find(({ dataset }) => dataset['note'] === id) ?? [])[0] ?? drawn[0]
+      row?.focus()
+    }
+  }
+
+  const wasEditing = useRef(false)
+  useEffect(() => {
+    // The field of a name takes the focus away with it.
+    if (wasEditing.current && !editingId && document.activeElement === document.body) tree.current?.focus()
+    wasEditing.current = editingId !== undefined
+  }, [editingId])
+
   if (error) {
     return (
       <p role="alert" className="px-4.5 py-6 text-sm text-muted-foreground">
@@ -43,9 +64,13 @@ export function NotesTree() {
   }
   return (
     <div
+      ref={tree}
       role="tree"
+      tabIndex={0}
       aria-label={t('title.notes')}
       className="min-h-0 flex-1"
+      onFocus={focusReached}
+      onKeyDown={leaveBackwards}
       onDragOver={(event) => dragged && event.preventDefault()}
       onDrop={(event) => {
         if (!dragged) return
