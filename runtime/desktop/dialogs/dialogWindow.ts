@@ -22,6 +22,15 @@ export type DialogHelpers = Record<string, (...args: never[]) => Promise<unknown
 type Size = Pick<Rectangle, 'width' | 'height'>
 type Wish = { kind: 'done'; result: unknown } | { kind: string; id: number; args: never[] }
 
+const openDialogs = new Map<AppWindow, AppWindow>()
+
+/** Another program's window may have come between the two. */
+export function focusDialogOf(parent: AppWindow): void {
+  const dialog = openDialogs.get(parent)
+  // One that is still being drawn comes to the front by itself.
+  if (dialog?.isVisible()) dialog.focus()
+}
+
 /** Shows a dialog in a window of its own. Resolves with the page's result, or null when the window was closed. */
 export async function runDialog<Result>(
   content: DialogContent,
@@ -39,6 +48,7 @@ export async function runDialog<Result>(
     darkTheme: isDark,
     backgroundColor: isDark ? '#17191c' : '#fbfcfd',
   })
+  if (parent) openDialogs.set(parent, window)
   const closed = new Promise<null>((resolve) => window.once('closed', () => resolve(null)))
   // Focusing the parent focuses the dialog; closing the parent closes it.
   const stops = [parent?.on('focus', () => window.focus()), parent?.on('closed', () => window.destroy())]
@@ -60,6 +70,7 @@ export async function runDialog<Result>(
     throw error
   } finally {
     for (const stop of stops) stop?.()
+    if (parent) openDialogs.delete(parent)
     window.destroy()
   }
 }

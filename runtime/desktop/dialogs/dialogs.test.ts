@@ -129,14 +129,21 @@ it('chooses the folder that is open, also a new one', async () => {
   expect(await answer).toEqual({ canceled: false, filePaths: [path.join(folder, 'drafts')] })
 })
 
-it('lets nobody choose twice at the same time in one window', async () => {
-  const parent = createWindow({ show: false })
-  onTestFinished(() => parent.destroy())
+it('lets nobody choose twice at the same time in one window, and shows the first dialog again', async () => {
+  const [parent, other] = [createWindow({ show: false }), createWindow({ show: false })]
+  onTestFinished(() => [parent, other].forEach((window) => window.destroy()))
+  await newPage()
   await newPage()
   const options = { defaultPath: folder, properties: ['openDirectory' as const] }
   const answer = dialogs.showOpenDialog(options, parent)
   expect(await dialogs.showOpenDialog(options, parent)).toEqual({ canceled: true, filePaths: [] })
-  await press(await openedPage(), 'Enter')
+  const page = await openedPage()
+  await vi.waitFor(async () => {
+    other.focus()
+    await dialogs.showOpenDialog(options, parent)
+    expect(other.isFocused()).toBe(false)
+  })
+  await press(page, 'Enter')
   expect(await answer).toEqual({ canceled: false, filePaths: [folder] })
 })
 

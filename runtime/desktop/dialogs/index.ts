@@ -13,7 +13,7 @@ import path from 'node:path'
 
 import { getPath } from '../../instance/index'
 import type { AppWindow, Dialogs, FileFilter } from '../../types'
-import { runDialog } from './dialogWindow'
+import { focusDialogOf, runDialog } from './dialogWindow'
 import { createFolder, findPlaces, findSaveTarget, listFolder } from './folders'
 import { texts, type DialogTexts } from './texts'
 
@@ -127,8 +127,11 @@ async function pickFiles(
   parent?: AppWindow,
 ): Promise<string[] | null> {
   if (!parent) return showPicker(title, options)
-  // A double click asks twice, but chooses once. The dialog that is open has come to the front by itself.
-  if (choosing.has(parent)) return null
+  // A double click asks twice, but chooses once.
+  if (choosing.has(parent)) {
+    focusDialogOf(parent)
+    return null
+  }
   choosing.add(parent)
   try {
     return await showPicker(title, options, parent)
