@@ -9,7 +9,7 @@
 export { type ClassInput, classNames, cn } from './classes'
 export { generateColorFromChar, getForegroundColor } from './color'
 export { joinPath } from './joinPath'
-export { leaveBackwards } from './leaveBackwards'
+export { leaveBackwards, walkByArrows } from './listKeys'
 export {
   DialogPortalContainerProvider,
   layers,

@@ -1,6 +1,6 @@
-import { Fragment, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
+import { Fragment, type ReactNode, useEffect, useRef } from 'react'
 
-import { cn, MenuDivider, MenuItem, MenuList, Scrollbar } from '@renderer/components/kit'
+import { cn, MenuDivider, MenuItem, MenuList, Scrollbar, walkByArrows } from '@renderer/components/kit'
 
 import {
   settingsSubmenuDividerClassName,
@@ -95,19 +95,3 @@ export function SettingsMenu({
 }
 
 const isBelow = (path: string, parent: string) => path === parent || path.startsWith(`${parent}/`)
-
-/** For a list of which one row alone has a `tabIndex` of 0: one press of Tab leads past all of it. */
-export function walkByArrows(event: KeyboardEvent<HTMLElement>, rows: string): void {
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(rows)]
-  const index = items.indexOf(event.target as HTMLElement)
-  if (index < 0) return
-  const next = {
-    ArrowUp: items[index - 1],
-    ArrowDown: items[index + 1],
-    Home: items[0],
-    End: items.at(-1),
-  }[event.key]
-  if (!next) return
-  event.preventDefault()
-  next.focus()
-}

@@ -8,7 +8,7 @@ export {
   SettingsContentColumn,
   SettingTitle,
 } from './SettingLayout'
-export { SettingsMenu, walkByArrows } from './SettingsMenu'
+export { SettingsMenu } from './SettingsMenu'
 export { SettingNumber } from './SettingNumber'
 export { SettingSelect } from './SettingSelect'
 export { SettingSwitch } from './SettingSwitch'

@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
-import { cn, reorderVisibleSubset } from '@renderer/components/kit'
+import { cn, reorderVisibleSubset, walkByArrows } from '@renderer/components/kit'
 import { ProfilePopup } from '@renderer/components/profile/ProfilePopup'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { usePersistCache } from '@renderer/hooks/useCache'
@@ -64,6 +64,7 @@ export function Sidebar() {
               'min-h-0 flex-1 overflow-y-auto py-1 [scrollbar-width:none]',
               layout === 'full' && 'px-2',
             )}
+            onKeyDown={(event) => walkByArrows(event, 'button')}
           >
             <List entries={entries} active={active} onReorder={reorder} />
           </div>

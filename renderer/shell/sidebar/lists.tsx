@@ -34,6 +34,7 @@ export function IconList({ entries, active, onReorder, onContextMenuOpenChange }
                 variant="ghost"
                 aria-label={entry.label}
                 aria-current={isActive ? 'page' : undefined}
+                tabIndex={entry === findTabStop(entries, active) ? 0 : -1}
                 className={cn(
                   'relative size-9 rounded-full p-0 text-muted-foreground',
                   isActive &&
@@ -73,6 +74,7 @@ export function FullList({ entries, active, onReorder, onContextMenuOpenChange }
                 label={entry.label}
                 active={isActive}
                 aria-current={isActive ? 'page' : undefined}
+                tabIndex={entry === findTabStop(entries, active) ? 0 : -1}
                 className="data-[active=true]:bg-(--sidebar-active-bg)"
                 onClick={guardClick(entry.key, (event: MouseEvent) => entry.onOpen(wantsNewTab(event)))}
                 onAuxClick={(event) => event.button === 1 && entry.onOpen(true)}
@@ -88,6 +90,10 @@ export function FullList({ entries, active, onReorder, onContextMenuOpenChange }
 }
 
 const keyOf = ({ key }: SidebarEntry) => key
+
+/** The arrow keys lead to the others. */
+const findTabStop = (entries: readonly SidebarEntry[], active: SidebarActiveState) =>
+  entries.find((entry) => entry.isActive(active)) ?? entries[0]
 
 /** As links do. */
 const wantsNewTab = ({ ctrlKey, metaKey }: MouseEvent): boolean => ctrlKey || metaKey

@@ -6,8 +6,7 @@ import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } fr
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
-import { Button, Scrollbar, Sortable, toast } from '@renderer/components/kit'
-import { walkByArrows } from '@renderer/components/settings'
+import { Button, Scrollbar, Sortable, toast, walkByArrows } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useReorder } from '@renderer/hooks/reorder'
 import { useLatest } from '@renderer/hooks/useLatest'

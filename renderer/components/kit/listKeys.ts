@@ -1,0 +1,26 @@
+import type { KeyboardEvent } from 'react'
+
+/** For a list that hands the focus on to a row: Shift+Tab from the row must leave the list, not come back to it. */
+export function leaveBackwards(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Tab' || !event.shiftKey) return
+  const list = event.currentTarget
+  list.tabIndex = -1
+  setTimeout(() => (list.tabIndex = 0))
+}
+
+/** For a list of which one row alone has a `tabIndex` of 0: one press of Tab leads past all of it. */
+export function walkByArrows(event: KeyboardEvent<HTMLElement>, rows: string): void {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(rows)]
+  const index = items.indexOf(event.target as HTMLElement)
+  if (index < 0) return
+  const next = {
+    ArrowUp: items[index - 1],
+    ArrowDown: items[index + 1],
+    Home: items[0],
+    End: items.at(-1),
+  }[event.key]
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}
