@@ -128,7 +128,7 @@ function useCreateTopic(
   open: (topicId: string) => void,
 ): (assistantId?: string) => Promise<void> {
   const { assistants } = useAssistants()
-  const { createTopic } = useTopicMutations()
+  const { createTopic, refreshTopics } = useTopicMutations()
   const isCreating = useRef(false)
   return async (chosenAssistantId) => {
     if (isCreating.current) return
@@ -142,7 +142,10 @@ function useCreateTopic(
           other.assistantId === assistantId &&
           !hasDraft(other.id),
       )
-      open((unused ?? (await createTopic({ assistantId }))).id)
+      if (unused) return open(unused.id)
+      // Who begins a chat writes at once, and must not have to wait for the lists.
+      open((await createTopic({ assistantId })).id)
+      await refreshTopics()
     } catch (error) {
       toast.error(formatErrorMessage(error))
     } finally {

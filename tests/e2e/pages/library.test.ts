@@ -23,6 +23,11 @@ it('has assistants that answer at once, and takes up skills that are dropped on 
   await page.getByRole('button', { name: 'Assistant: Summariser' }).waitFor()
   await say(page, 'hi')
   await answers(page).getByText('You said: hi').waitFor()
+  // That chat stays with whom it was begun; the next assistant begins another.
+  await page.getByRole('button', { name: /^Assistant: / }).click()
+  await page.getByText('Assistant library').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Add' }).first().click()
+  await page.getByRole('heading', { name: 'What would you like to know?' }).waitFor()
 
   const skill = (name: string) => `---\nname: ${name}\ndescription: Any\n---\n`
   const files = ['charts.zip', 'notes.txt', 'tides'].map((name) => path.join(folder, name))
