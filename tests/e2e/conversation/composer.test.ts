@@ -66,12 +66,15 @@ it('sends what was pasted and dropped, also when the program was closed in betwe
   await today.quit()
 
   await using tomorrow = await startApp({ folder: today.folder })
-  await composer(tomorrow.page).getByText('notes.md').waitFor()
+  await composer(tomorrow.page).getByText('Pasted text').hover()
+  await tomorrow.page.getByRole('button', { name: 'Paste as text' }).waitFor()
   await tomorrow.page.keyboard.press('Enter')
   await untilAnswered(tomorrow.page)
   const request = lastRequest(server)
   for (const part of ['s'.repeat(1500), 'l'.repeat(1501), 'data:image/png', 'What the notes say', '/Plans'])
     expect(request).toContain(part)
+  await questions(tomorrow.page).getByRole('button', { name: 'notes.md' }).click()
+  await tomorrow.page.getByRole('tab', { name: 'notes.md' }).waitFor()
 })
 
 it('sends each waiting message once, in order, wherever the user is, and fills in texts and other chats', async () => {

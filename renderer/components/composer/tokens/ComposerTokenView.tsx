@@ -14,10 +14,17 @@ interface ComposerTokenViewProps extends ComposerTokenChipProps {
   readOnlyFilePreview?: ReadOnlyFilePreview
   /** In the card of a pasted text. */
   secondaryAction?: ReactNode
+  /** Shows the file of a sent message. */
+  onOpen?: () => void
 }
 
 /** A token by its kind, in the editor and in sent messages alike. */
-export function ComposerTokenView({ readOnlyFilePreview, secondaryAction, ...chip }: ComposerTokenViewProps) {
+export function ComposerTokenView({
+  readOnlyFilePreview,
+  secondaryAction,
+  onOpen,
+  ...chip
+}: ComposerTokenViewProps) {
   switch (chip.token.kind) {
     case 'link':
       return <LinkComposerToken {...chip} />
@@ -31,6 +38,7 @@ export function ComposerTokenView({ readOnlyFilePreview, secondaryAction, ...chi
           {...chip}
           readOnlyFilePreview={readOnlyFilePreview}
           secondaryAction={secondaryAction}
+          onOpen={onOpen}
         />
       )
     default:

@@ -24,12 +24,15 @@ interface FileComposerTokenProps extends ComposerTokenChipProps {
   readOnlyFilePreview?: ReadOnlyFilePreview
   /** In the card of a pasted text. */
   secondaryAction?: ReactNode
+  /** Shows the file of a sent message. */
+  onOpen?: () => void
 }
 
 /** A file in a text: images show themselves, long pasted texts their beginning. */
 export function FileComposerToken({
   readOnlyFilePreview,
   secondaryAction,
+  onOpen,
   ...props
 }: FileComposerTokenProps) {
   const { token, readOnly = false } = props
@@ -46,19 +49,30 @@ export function FileComposerToken({
       className={cn(
         'h-[1.65em] items-center rounded-md border bg-card px-1.5 align-middle text-[0.92em]',
         props.selected && 'border-primary no-underline ring-1 ring-primary',
+        onOpen && 'cursor-pointer hover:border-input',
         props.className,
       )}
       icon={<FileTokenImageIcon previewUrl={shown.previewUrl} fallbackIcon={fallbackIcon} />}
       interactionProps={{
         title: undefined,
         ...(readOnly && { tabIndex: 0, 'aria-label': token.label }),
+        ...(onOpen && {
+          role: 'button',
+          onClick: onOpen,
+          onKeyDown: (event) => {
+            if (event.key === 'Enter') onOpen()
+          },
+        }),
       }}
     />
   )
   if ((file.composerFileKind ?? readOnlyFilePreview?.composerFileKind) === 'pasted-text') {
     return (
       <HoverCard openDelay={200} closeDelay={100}>
-        <HoverCardTrigger asChild>{chip}</HoverCardTrigger>
+        <HoverCardTrigger asChild>
+          {/* The chip itself would not pass on what opens the card. */}
+          <span className="inline-block">{chip}</span>
+        </HoverCardTrigger>
         <HoverCardContent className="p-0">
           <PastedTextTokenPreviewCard
             file={file}

@@ -2,6 +2,7 @@ import {
   type ComposerMessageSnapshot,
   type ComposerMessageToken,
   type FilePart,
+  filePartToMetadata,
   type MessagePart,
   readZentriMeta,
 } from '@shared/data/message'
@@ -17,6 +18,9 @@ import {
   getDisplayComposerTokens,
   splitAtComposerTokens,
 } from '@renderer/components/composer/tokens/messageTokens'
+import { useOptionalMessageListActions } from '@renderer/components/message-list'
+
+import { useRunAction } from '../parts/useRunAction'
 
 /** Sent questions with the tokens that were written into them, in the place of what they stand for. */
 
@@ -28,12 +32,17 @@ interface TokenChipProps {
 }
 
 export function ComposerMessageTokenChip({ token, readOnlyFilePreviews }: TokenChipProps) {
+  const { previewFile } = useOptionalMessageListActions() ?? {}
+  const run = useRunAction()
   const sourceId = token.kind === 'file' ? readComposerFileTokenIdSuffix(token.id) : undefined
+  const preview = sourceId ? readOnlyFilePreviews?.get(sourceId) : undefined
+  const file = preview && filePartToMetadata({ type: 'file', filename: token.label, ...preview })
   return (
     <ComposerTokenView
       token={token}
       readOnly
-      readOnlyFilePreview={sourceId ? readOnlyFilePreviews?.get(sourceId) : undefined}
+      readOnlyFilePreview={preview}
+      onOpen={file && previewFile && (() => run(() => previewFile(file)))}
     />
   )
 }
