@@ -1,5 +1,6 @@
-import { ChevronRightIcon, SearchIcon, SquareMinusIcon } from 'lucide-react'
+import { ChevronRightIcon, SearchIcon, SquareMinusIcon, XIcon } from 'lucide-react'
 import { type ComponentProps, isValidElement, type MouseEvent, type ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { CommandId } from '@shared/command'
 
 import { CommandHint } from '@renderer/command'
@@ -98,6 +99,7 @@ interface SearchProps extends Omit<ComponentProps<typeof Input>, 'value' | 'onCh
 }
 
 export function Search({ icon, className, ...rest }: SearchProps) {
+  const { t } = useTranslation()
   const { query } = useResourceListControls()
   const { setQuery } = useResourceListActions()
   const glyph = icon === undefined ? <SearchIcon aria-hidden size={12} /> : icon
@@ -106,14 +108,28 @@ export function Search({ icon, className, ...rest }: SearchProps) {
       {glyph && <span className="pointer-events-none absolute left-2.5 text-muted-foreground">{glyph}</span>}
       <Input
         {...mergeUiProps(rest, 'chat.search')}
+        // Escape empties such a field.
+        type="search"
         value={query}
         className={cn(
-          'h-8 border-transparent bg-transparent shadow-none not-focus:hover:bg-sidebar-accent/60',
+          'h-8 border-transparent bg-transparent shadow-none not-focus:hover:bg-sidebar-accent/60 [&::-webkit-search-cancel-button]:hidden',
           glyph && 'pl-7.5',
+          query && 'pr-7.5',
           className,
         )}
         onChange={(event) => setQuery(event.target.value)}
       />
+      {query && (
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={t('common.clear')}
+          className="absolute right-1 size-6"
+          onClick={() => setQuery('')}
+        >
+          <XIcon aria-hidden size={14} />
+        </Button>
+      )}
     </div>
   )
 }
