@@ -146,6 +146,7 @@ export const CREATED_ON_USE: ReadonlySet<PathKey> = new Set<PathKey>([
   'app.userdata.data',
   'app.database.file',
   'app.database.answers',
+  'app.temp',
   'app.logs',
   'zentri.home',
   'feature.agents.data',
