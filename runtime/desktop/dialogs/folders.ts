@@ -1,6 +1,7 @@
 import { access, mkdir, readdir, stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { getPath } from '../../instance/index'
 import { fillText, texts } from './texts'
@@ -109,6 +110,10 @@ async function isFolder(candidate: string): Promise<boolean> {
   }
 }
 
+/** Windows looks half a minute for a drive of a network that is out of reach; until then it counts as there. */
+const ANSWER_MS = 500
+const isThere = (place: string) => Promise.race([isFolder(place), delay(ANSWER_MS, true, { ref: false })])
+
 /** The user's own folders, then the disks. */
 export async function findPlaces(): Promise<Place[]> {
   const own = (['home', 'desktop', 'documents', 'downloads'] as const).map((icon) => ({
@@ -116,14 +121,14 @@ export async function findPlaces(): Promise<Place[]> {
     name: texts[icon],
     path: getPath(icon, ''),
   }))
-  const there = await Promise.all(own.map((place) => isFolder(place.path)))
+  const there = await Promise.all(own.map((place) => isThere(place.path)))
   return [...own.filter((_place, index) => there[index]), ...(await findDisks())]
 }
 
 async function findDisks(): Promise<Place[]> {
   if (process.platform === 'win32') {
     const letters = Array.from({ length: 26 }, (_, index) => `${String.fromCharCode(65 + index)}:\\`)
-    const there = await Promise.all(letters.map(isFolder))
+    const there = await Promise.all(letters.map(isThere))
     return letters
       .filter((_disk, index) => there[index])
       .map((disk) => ({ icon: 'disk', name: disk, path: disk }))
