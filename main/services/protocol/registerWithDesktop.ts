@@ -6,8 +6,8 @@ import { VORELITH_PROTOCOL } from '@shared/ipc/protocol'
 
 import { application } from '../../core/application'
 import { parseCommandLine } from '../../core/commandLine'
-import { isDev, isLinux } from '../../core/platform'
-import { PROGRAM_NAME } from '../../core/program'
+import { isDev, isLinux, isWin } from '../../core/platform'
+import { PROGRAM_NAME, PROGRAM_ROOT } from '../../core/program'
 
 /** The desktop knows the program by this name: links, notifications and global shortcuts hang on it. */
 const DESKTOP_ID = 'io.vorelith.Vorelith'
@@ -33,6 +33,7 @@ export async function registerWithDesktop(): Promise<void> {
 function startCommand(): string[] {
   const { APPIMAGE } = process.env
   if (APPIMAGE) return [APPIMAGE]
+  if (isWin) return [process.execPath, path.join(PROGRAM_ROOT, 'main/services/app/startHidden.ts')]
   const command = [process.execPath, ...process.execArgv, path.resolve(process.argv[1]!)]
   // Its user data lie elsewhere, and so does the way to the running program.
   return isDev && isLinux ? ['env', 'NODE_ENV=development', ...command] : command
