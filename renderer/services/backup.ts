@@ -23,6 +23,10 @@ const KNOWN_FAILURES: [pattern: RegExp, textKey: string][] = [
   [/backup file not found/i, 'error.backup.not_found'],
   [/inside application data/i, 'error.backup.own_folder'],
   [/no space left|disk quota exceeded|disk is full|not enough free space/i, 'error.backup.disk_full'],
+  [
+    /read-only file system|(?:EACCES|EPERM).*\.part/i,
+    'settings.data.local.directory.select_error_write_permission',
+  ],
   [/server answered 507/i, 'error.backup.server_full'],
   // What was cut off has lost the list of its files, which stands at the end.
   [/central directory/i, 'error.backup.incomplete'],
