@@ -1,13 +1,16 @@
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -113,6 +116,19 @@ describe('a backup', () => {
     for (const folder of [dataPlace('Files'), path.join(disk, 'link', 'backups')]) {
       await expect(backUpIntoFolder(folder, 'lost', true)).rejects.toThrow('inside application data')
     }
+  })
+
+  it('is not made of a damaged database, and says so', async () => {
+    const own = app.get('DbService').getDb().$client
+    const { rootpage } = own
+      .prepare<[], { rootpage: number }>("SELECT rootpage FROM sqlite_master WHERE name = 'message'")
+      .get()!
+    own.pragma('wal_checkpoint(TRUNCATE)')
+    const file = openSync(application.getPath('app.database.file'), 'r+')
+    writeSync(file, Buffer.alloc(4096, 7), 0, 4096, (rootpage - 1) * 4096)
+    closeSync(file)
+    await expect(backUpIntoFolder(disk, 'damaged', true)).rejects.toThrow('live database is damaged')
+    expect(readdirSync(disk)).toEqual([])
   })
 
   it('has every database as it was at one moment, however much is written meanwhile', async () => {

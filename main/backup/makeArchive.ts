@@ -3,6 +3,8 @@ import { copyFile, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/p
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
 import { application } from '../core/application'
 import { fsyncDirectoryOf } from '../core/atomicFiles/atomicWrite'
 import { untilFree } from '../core/atomicFiles/heldFiles'
@@ -80,7 +82,13 @@ async function checkArchive(
   const database = `Data/${databaseName}`
   const input = { file, folder: work.folder, wanted: [database] }
   await runInThread({ task: 'unpack', input }, options)
-  await runInThread({ task: 'checkDatabase', input: { file: path.join(work.folder, database) } }, options)
+  try {
+    await runInThread({ task: 'checkDatabase', input: { file: path.join(work.folder, database) } }, options)
+  } catch (cause) {
+    options.signal?.throwIfAborted()
+    // Its bytes are those of the live one. Such a backup would only take the place of a good one.
+    throw new Error(`The live database is damaged: ${getErrorMessage(cause)}`, { cause })
+  }
 }
 
 async function copyOwnDatabase(folder: string, signal: AbortSignal | undefined): Promise<string> {

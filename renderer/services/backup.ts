@@ -21,6 +21,7 @@ const KNOWN_FAILURES: [pattern: RegExp, textKey: string][] = [
   [/not from Vorelith|metadata\.json/i, 'error.backup.not_this_app'],
   [/unsupported (v1 )?backup/i, 'error.backup.unsupported_version'],
   [/backup file not found/i, 'error.backup.not_found'],
+  [/live database is damaged/i, 'error.backup.damaged_data'],
   [/inside application data/i, 'error.backup.own_folder'],
   [/no space left|disk quota exceeded|disk is full|not enough free space/i, 'error.backup.disk_full'],
   [
