@@ -26,6 +26,7 @@ export { uuid } from './uuid'
 // Hooks
 export { useCloseBeforeAction } from './hooks/useCloseBeforeAction'
 export { useDrag } from './hooks/useDrag'
+export { useFocusAfterEdit } from './hooks/useFocusAfterEdit'
 export { useResizeDrag } from './hooks/useResizeDrag'
 export { useTemporaryValue } from './hooks/useTemporaryValue'
 export { useTimer } from './hooks/useTimer'

@@ -1,7 +1,12 @@
 import { type FocusEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { DynamicVirtualList, leaveBackwards, type VirtualListHandle } from '@renderer/components/kit'
+import {
+  DynamicVirtualList,
+  leaveBackwards,
+  useFocusAfterEdit,
+  type VirtualListHandle,
+} from '@renderer/components/kit'
 import { flattenTree } from '@renderer/components/tree-view'
 import { formatErrorMessage } from '@renderer/services/errors'
 
@@ -45,12 +50,7 @@ export function NotesTree() {
     }
   }
 
-  const wasEditing = useRef(false)
-  useEffect(() => {
-    // The field of a name takes the focus away with it.
-    if (wasEditing.current && !editingId && document.activeElement === document.body) tree.current?.focus()
-    wasEditing.current = editingId !== undefined
-  }, [editingId])
+  useFocusAfterEdit(editingId !== undefined, tree)
 
   if (error) {
     return (
