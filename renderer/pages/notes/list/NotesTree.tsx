@@ -39,7 +39,9 @@ export function NotesTree() {
   /** One press of Tab leads past the whole tree; the arrow keys walk through it. */
   const tree = useRef<HTMLDivElement>(null)
   const reachedId = useRef<string>(undefined)
+  const hasFocus = useRef(false)
   const focusReached = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
+    hasFocus.current = true
     if (target !== currentTarget) reachedId.current = target.dataset['note'] ?? reachedId.current
     else if (target.matches(':focus-visible')) {
       const drawn = [...target.querySelectorAll<HTMLElement>('[data-note]')]
@@ -51,6 +53,10 @@ export function NotesTree() {
   }
 
   useFocusAfterEdit(editingId !== undefined, tree)
+  useEffect(() => {
+    // A note with another name has another row, and the old one goes without a word.
+    if (hasFocus.current && document.activeElement === document.body) tree.current?.focus()
+  }, [rows])
 
   if (error) {
     return (
@@ -70,6 +76,9 @@ export function NotesTree() {
       aria-label={t('title.notes')}
       className="min-h-0 flex-1"
       onFocus={focusReached}
+      onBlur={() => {
+        hasFocus.current = false
+      }}
       onKeyDown={leaveBackwards}
       onDragOver={(event) => dragged && event.preventDefault()}
       onDrop={(event) => {
