@@ -233,6 +233,11 @@ export class ComposerEditor {
     return this.#lent?.borrower
   }
 
+  /** The user has written in a borrowed text. */
+  get isLentChanged(): boolean {
+    return this.#lent?.isChanged === true
+  }
+
   /** What must not be lost: the text that waits, and what the user has made of a borrowed one. */
   get keptDraft(): ComposerDraft {
     if (!this.#lent) return this.draft

@@ -10,7 +10,7 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
-import { toast } from '@renderer/components/kit'
+import { toast, useDropQuestion } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
@@ -42,6 +42,7 @@ interface ComposerProps {
 export function Composer(props: ComposerProps) {
   const { topic, history, editor, editing, isTurnActive, onLocate, onSend, onStop } = props
   const { edited, stopEditing } = editing
+  const askToDrop = useDropQuestion()
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { isModelMissing } = useAssistant(topic.assistantId)
@@ -83,6 +84,9 @@ export function Composer(props: ComposerProps) {
       void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
     }
   }
+  const leaveEditing = async () => {
+    if (!editor.isLentChanged || (await askToDrop())) stopEditing()
+  }
   useKeysAnywhere(editor, stop)
 
   return (
@@ -93,7 +97,7 @@ export function Composer(props: ComposerProps) {
       onPause={stop}
       onKeyDown={({ key }) => {
         if (key !== 'Escape') return false
-        if (edited) stopEditing()
+        if (edited) void leaveEditing()
         else stop()
         return true
       }}
