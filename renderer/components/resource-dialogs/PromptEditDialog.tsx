@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { usePromptMutations } from '@renderer/hooks/prompts'
+import { useFormDraft } from '@renderer/hooks/useFormDraft'
 import { formatErrorMessage } from '@renderer/services/errors'
 
 import {
@@ -53,8 +54,9 @@ interface PromptFormProps {
 export function PromptForm({ prompt, onClose }: PromptFormProps) {
   const { t } = useTranslation()
   const { createPrompt, updatePrompt } = usePromptMutations()
-  const [title, setTitle] = useState(prompt?.title ?? '')
-  const [content, setContent] = useState(prompt?.content ?? '')
+  const stored = { title: prompt?.title ?? '', content: prompt?.content ?? '' }
+  const [values, setValues] = useFormDraft(`prompt.${prompt?.id ?? 'new'}`, stored)
+  const { title, content } = values
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState<string>()
   const isComplete = title.trim() !== '' && content !== ''
@@ -63,7 +65,7 @@ export function PromptForm({ prompt, onClose }: PromptFormProps) {
     setIsSaving(true)
     setError(undefined)
     try {
-      await (prompt ? updatePrompt(prompt.id, { title, content }) : createPrompt({ title, content }))
+      await (prompt ? updatePrompt(prompt.id, values) : createPrompt(values))
       onClose()
     } catch (failure) {
       setError(formatErrorMessage(failure))
@@ -78,10 +80,15 @@ export function PromptForm({ prompt, onClose }: PromptFormProps) {
         if (isComplete && !isSaving) void save()
       }}
     >
-      <UnsavedInput when={title !== (prompt?.title ?? '') || content !== (prompt?.content ?? '')} />
+      <UnsavedInput when={title !== stored.title || content !== stored.content} />
       <Field>
         <FieldLabel htmlFor="prompt-title">{t('common.name')}</FieldLabel>
-        <Input id="prompt-title" autoFocus value={title} onChange={(event) => setTitle(event.target.value)} />
+        <Input
+          id="prompt-title"
+          autoFocus
+          value={title}
+          onChange={(event) => setValues({ ...values, title: event.target.value })}
+        />
       </Field>
       <Field>
         <FieldLabel htmlFor="prompt-content">{t('library.config.prompt.label')}</FieldLabel>
@@ -91,7 +98,7 @@ export function PromptForm({ prompt, onClose }: PromptFormProps) {
           value={content}
           aria-describedby="prompt-help"
           className="max-h-[40vh] min-h-32"
-          onValueChange={setContent}
+          onValueChange={(next) => setValues({ ...values, content: next })}
         />
         <FieldDescription id="prompt-help">{t('settings.prompts.variables_help')}</FieldDescription>
       </Field>

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useModelById } from '@renderer/hooks/models'
+import { useFormDraft } from '@renderer/hooks/useFormDraft'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import {
@@ -100,7 +101,7 @@ function WizardContent({
   onCancel,
 }: WizardContentProps) {
   const { t } = useTranslation()
-  const [values, setValues] = useState<ResourceCreateValues>({
+  const [values, setValues] = useFormDraft<ResourceCreateValues>(`create.${kind}`, {
     avatar: getResourceCreateDefaultAvatar(kind),
     name: '',
     description: '',

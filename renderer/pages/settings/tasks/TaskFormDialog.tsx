@@ -31,6 +31,7 @@ import {
 import { useAgents, useSessionMutations } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 import { useInvalidateCache, useQuery } from '@renderer/hooks/dataApi'
+import { useFormDraft } from '@renderer/hooks/useFormDraft'
 import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -132,7 +133,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   const { data: workspaces = [] } = useQuery('/agent-workspaces')
   const { channels } = useChannels()
   const invalidate = useInvalidateCache()
-  const [draft, setDraft] = useState<Draft>(() =>
+  const [draft, setDraft] = useFormDraft<Draft>(`task.${task?.id ?? 'new'}`, () =>
     task
       ? draftOf(task)
       : {
