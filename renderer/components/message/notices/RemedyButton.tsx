@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
 import {
+  type MessageListActions,
   useMessageListState,
   useMessageParts,
   useOptionalMessageListActions,
@@ -27,31 +28,33 @@ export function RemedyButton({ remedy, message, settingsRoute = '' }: RemedyButt
   const messageParts = useMessageParts(message.id)
   const actions = useOptionalMessageListActions()
   const run = useRunAction()
-  const isLast = useIsLast(message)
   const { continueAnswer, regenerateMessage, renderRegenerateModelPicker, navigateErrorTarget } =
     actions ?? {}
   switch (remedy) {
     case 'continue':
       return (
-        continueAnswer &&
-        isLast && (
-          <Button size="xs" variant="outline" onClick={() => run(() => continueAnswer(message))}>
+        continueAnswer && (
+          <ContinueButton message={message} onPress={continueAnswer}>
             {t('message.chat.completion.continue')}
-          </Button>
+          </ContinueButton>
         )
       )
-    case 'retry': {
-      // An agent has done things already, and goes on from there.
-      const again = isLast ? continueAnswer : undefined
-      const retry = regenerateMessage ? () => regenerateMessage(message.id) : again && (() => again(message))
-      return (
-        retry && (
-          <Button size="xs" variant="outline" onClick={() => run(retry)}>
+    case 'retry':
+      if (regenerateMessage) {
+        return (
+          <Button size="xs" variant="outline" onClick={() => run(() => regenerateMessage(message.id))}>
             {t('common.retry')}
           </Button>
         )
+      }
+      // An agent has done things already, and goes on from there.
+      return (
+        continueAnswer && (
+          <ContinueButton message={message} onPress={continueAnswer}>
+            {t('common.retry')}
+          </ContinueButton>
+        )
       )
-    }
     case 'another-model':
       return renderRegenerateModelPicker?.({
         message,
@@ -73,12 +76,25 @@ export function RemedyButton({ remedy, message, settingsRoute = '' }: RemedyButt
   }
 }
 
-/** Nobody has asked anything since, and nobody is answering. */
-function useIsLast({ id, topicId }: ShownMessage): boolean {
+interface ContinueButtonProps {
+  message: ShownMessage
+  onPress: NonNullable<MessageListActions['continueAnswer']>
+  children: ReactNode
+}
+
+/** Only while nobody has asked anything since, and nobody is answering. */
+function ContinueButton({ message, onPress, children }: ContinueButtonProps) {
+  const { id, topicId } = message
+  const run = useRunAction()
   const isLast = useMessageListState(
     ({ messages }) =>
       messages.findLastIndex(({ role }) => role === 'user') < messages.findIndex((other) => other.id === id),
   )
   const isTurnActive = useTopicStreamSlice(topicId, (turn) => classifyTurn(turn?.status).isTurnActive)
-  return isLast === true && !isTurnActive
+  if (!isLast || isTurnActive) return null
+  return (
+    <Button size="xs" variant="outline" onClick={() => run(() => onPress(message))}>
+      {children}
+    </Button>
+  )
 }
