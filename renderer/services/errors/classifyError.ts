@@ -111,13 +111,21 @@ const statusCategories: Record<number, ErrorCategory[]> = {
   403: ['quota', 'auth'],
   429: ['quota', 'rate_limit'],
 }
+/** Of any status from 500 on: the service was reached, even if a "Gateway Time-out" sounds like the network. */
+const serverCategories: ErrorCategory[] = [
+  'quota',
+  'rate_limit',
+  'context_too_long',
+  'model_not_found',
+  'server',
+]
 
 /** What kind of trouble it is, and the key of the text that says what to do. */
 export function classifyError(error: Failure): { category: ErrorCategory; i18nKey: string } {
   // After several attempts the last one has the status.
   const status = error.statusCode ?? fieldsOf(error.lastError)['statusCode']
   const text = [status, collectErrorText(error), error.name].filter(Boolean).join(' ')
-  const possible = statusCategories[Number(status)]
+  const possible = Number(status) >= 500 ? serverCategories : statusCategories[Number(status)]
   const category =
     categories.find(([name, fits]) => (possible?.includes(name) ?? true) && fits(text))?.[0] ??
     possible?.at(-1) ??

@@ -137,6 +137,7 @@ describe('what kind of failure it is', () => {
     [401, 'See our billing page', 'auth'],
     [403, 'Insufficient balance', 'quota'],
     [403, 'no', 'auth'],
+    [504, 'Gateway Time-out', 'server'],
     [429, 'Slow down', 'rate_limit'],
     [500, 'no', 'server'],
   ])('goes by the status first: %i %s', (statusCode, responseBody, category) => {
