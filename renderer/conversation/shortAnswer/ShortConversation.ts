@@ -38,6 +38,7 @@ const EMPTY: ShortConversationState = Object.freeze({ messages: [], isLoading: f
 export class ShortConversation {
   private state = EMPTY
   private readonly listeners = new Set<() => void>()
+  private asked: ShortQuestion | undefined
   /** Ends the answer that is coming. */
   private end: ((error?: SerializedError) => void) | undefined
 
@@ -51,6 +52,7 @@ export class ShortConversation {
   /** Resolves when the answer has ended, however it did. A question that is still being answered is given up. */
   ask = async ({ text, prompt, assistantId, modelId }: ShortQuestion): Promise<void> => {
     this.stop()
+    this.asked = { text, prompt, assistantId, modelId }
     const question = prompt ? `${prompt}\n\n${text}` : text
     const messages = [...this.state.messages, createMessage('user', [{ type: 'text', text: question }])]
     this.publish({ messages, isLoading: true, hasOutput: false })
@@ -95,6 +97,17 @@ export class ShortConversation {
     } catch (error) {
       end(serializeError(error))
     }
+  }
+
+  /** Asks the question of an answer once more. The last answer makes room for the new one. */
+  askAgain = (answerId: string): void => {
+    this.stop()
+    const { messages } = this.state
+    const place = messages.findIndex(({ id }) => id === answerId)
+    const [question] = messages[place - 1]?.parts ?? []
+    if (question?.type !== 'text') return
+    if (place === messages.length - 1) this.publish({ ...EMPTY, messages: messages.slice(0, place - 1) })
+    void this.ask({ ...this.asked, text: question.text, prompt: undefined })
   }
 
   /** Ends the answer and keeps what was said. */

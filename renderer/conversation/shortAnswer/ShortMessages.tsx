@@ -18,6 +18,8 @@ interface ShortMessagesProps {
   isWaiting: boolean
   /** The question was put together from a feature and a text that the person knows. */
   hidesFirst?: boolean
+  /** Asks the question of a failed answer once more. */
+  onRetry?: (answerId: string) => void
 }
 
 const NOWHERE = { assistantId: '', topicId: '' }
@@ -26,9 +28,13 @@ const NOWHERE = { assistantId: '', topicId: '' }
  * A short conversation without all that surrounds a kept one. The view opens at its end and stays there while text
  * comes, unless somebody has scrolled away: put it into an element that scrolls and has `flex-col-reverse`.
  */
-export function ShortMessages({ messages, isWaiting, hidesFirst = false }: ShortMessagesProps) {
+export function ShortMessages({ messages, isWaiting, hidesFirst = false, onRetry }: ShortMessagesProps) {
   const { renderConfig } = useMessageListRenderConfig()
-  const actions = useMessagePlatformActions()
+  const platformActions = useMessagePlatformActions()
+  const actions = useMemo(
+    () => ({ ...platformActions, ...(onRetry && { regenerateMessage: onRetry }) }),
+    [platformActions, onRetry],
+  )
   const items = useMemo(() => messages.map((message) => toMessageListItem(message, NOWHERE)), [messages])
   const parts = useMemo(() => Object.fromEntries(messages.map(({ id, parts }) => [id, parts])), [messages])
   const { messageFont, fontSize } = renderConfig

@@ -20,14 +20,14 @@ beforeEach(() => {
 })
 
 function Conversation() {
-  const { messages, isLoading, hasOutput, ask, stop, clear } = useShortConversation()
+  const { messages, isLoading, hasOutput, ask, askAgain, stop, clear } = useShortConversation()
   return (
     <>
       <button onClick={() => void ask({ prompt: 'Explain:', text: 'Tides' })}>Ask</button>
       <button onClick={stop}>Stop</button>
       <button onClick={clear}>Clear</button>
       <output>{isLoading ? 'loading' : 'idle'}</output>
-      <ShortMessages messages={messages} isWaiting={isLoading && !hasOutput} />
+      <ShortMessages messages={messages} isWaiting={isLoading && !hasOutput} onRetry={askAgain} />
     </>
   )
 }
@@ -72,7 +72,7 @@ it.each(['Stop', 'Clear', 'leaving'])('ends the answer on its way with %s', asyn
   else await expect.element(screen.getByText('The moon')).not.toBeInTheDocument()
 })
 
-it('shows why there is no answer', async () => {
+it('shows why there is no answer, and asks again', async () => {
   const screen = await render(<Conversation />)
   await screen.getByText('Ask').click()
   const error = { name: 'Error', message: 'The service has gone fishing', stack: null }
@@ -80,6 +80,13 @@ it('shows why there is no answer', async () => {
   mainProcess.emit('ai.stream.error', payload as IpcEvents['ai.stream.error'])
   await expect.element(screen.getByText('The service has gone fishing')).toBeVisible()
   await expect.element(screen.getByText('idle')).toBeVisible()
+
+  await screen.getByRole('button', { name: 'Retry' }).click()
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(2))
+  expect(latest().messages).toMatchObject([{ role: 'user', parts: [{ text: 'Explain:\n\nTides' }] }])
+  sayText('1', 'The moon pulls.')
+  await expect.element(screen.getByText('The moon pulls.')).toBeVisible()
+  await expect.element(screen.getByText('The service has gone fishing')).not.toBeInTheDocument()
 })
 
 it('closes thoughts that were broken off, and leaves all others alone', () => {

@@ -7,6 +7,6 @@ export function useShortConversation() {
   const [conversation] = useState(() => new ShortConversation())
   const state = useSyncExternalStore(conversation.subscribe, conversation.getState)
   useEffect(() => conversation.clear, [conversation])
-  const { ask, stop, clear } = conversation
-  return { ...state, ask, stop, clear }
+  const { ask, askAgain, stop, clear } = conversation
+  return { ...state, ask, askAgain, stop, clear }
 }

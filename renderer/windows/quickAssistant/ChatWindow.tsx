@@ -10,9 +10,10 @@ interface ChatWindowProps {
   outputted: boolean
   loading: boolean
   messages: readonly UiMessage[]
+  onRetry: (answerId: string) => void
 }
 
-export function ChatWindow({ route, outputted, loading, messages }: ChatWindowProps) {
+export function ChatWindow({ route, outputted, loading, messages, onRetry }: ChatWindowProps) {
   return (
     // Turned round, it opens at its end and stays there.
     <Scrollbar id="messages" className="flex min-h-0 flex-1 flex-col-reverse px-4 py-3">
@@ -20,6 +21,7 @@ export function ChatWindow({ route, outputted, loading, messages }: ChatWindowPr
         <ShortMessages
           messages={messages}
           isWaiting={loading && !outputted}
+          onRetry={onRetry}
           hidesFirst={route === 'summary' || route === 'explanation'}
         />
       </div>

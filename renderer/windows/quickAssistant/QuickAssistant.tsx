@@ -38,7 +38,7 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
   const [translation, setTranslation] = useState(NO_TRANSLATION)
   const features = useRef<FeatureMenusHandle>(null)
   const { assistant, model } = useQuickModel()
-  const { messages, isLoading, hasOutput, ask, stop, clear } = useShortConversation()
+  const { messages, isLoading, hasOutput, ask, askAgain, stop, clear } = useShortConversation()
   const { copyText, notifyError } = useMessagePlatformActions()
 
   const isHome = route === 'home'
@@ -126,7 +126,13 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
           <TranslateWindow text={subject.text} onProgress={followTranslation} />
         </Suspense>
       ) : (
-        <ChatWindow route={route} outputted={hasOutput} loading={isLoading} messages={messages} />
+        <ChatWindow
+          route={route}
+          outputted={hasOutput}
+          loading={isLoading}
+          messages={messages}
+          onRetry={askAgain}
+        />
       )}
       <Footer
         route={route}
