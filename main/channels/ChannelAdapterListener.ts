@@ -26,6 +26,7 @@ const CUTS: Record<DataPart<'cut'>['data']['reason'], string> = {
   length: 'The answer reached its length limit. Write "continue" for the rest.',
   'content-filter': 'The service stopped here because of its content rules.',
   steps: 'The agent has made as many steps as it may. Write "continue" to let it go on.',
+  interrupted: 'The answer was interrupted. Write "continue" for the rest.',
 }
 
 /** Brings one turn of an agent into one chat, while it grows and as a whole. */

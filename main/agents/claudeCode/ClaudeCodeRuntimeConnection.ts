@@ -184,6 +184,7 @@ export class ClaudeCodeRuntimeConnection {
       failure = error
     }
     this.usage?.commitAll()
+    if (isClaudeCodeTruncationError(failure) && this.adapter.breakOff()) failure = undefined
     this.query = undefined
     this.options.request.close()
     const error = this.isClosed ? undefined : this.explain(this.despair ?? failure)
@@ -251,9 +252,7 @@ export class ClaudeCodeRuntimeConnection {
 
 function describeFailure(failure: unknown): Error {
   if (!(failure instanceof Error)) return new Error('The program has failed', { cause: failure })
-  const [, reason] = isClaudeCodeTruncationError(failure)
-    ? [failure, failure.message]
-    : (/^Claude Code process (?:exited with|terminated by) (.+)$/.exec(failure.message) ?? [])
+  const [, reason] = /^Claude Code process (?:exited with|terminated by) (.+)$/.exec(failure.message) ?? []
   return reason ? new Error(t('agent.session.program_ended', { reason })) : failure
 }
 

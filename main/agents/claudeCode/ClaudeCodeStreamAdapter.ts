@@ -146,6 +146,18 @@ export class ClaudeCodeStreamAdapter {
     this.tell({ type: 'turn-complete', ...(error && { error }) })
   }
 
+  /** The program was cut off: what has come is the answer. False when there is none. */
+  breakOff(): boolean {
+    const { voice } = this
+    if (!voice) return false
+    voice.finish()
+    this.voice = undefined
+    this.tell({ type: 'chunk', chunk: { type: 'data-cut', data: { reason: 'interrupted' } } })
+    this.tell({ type: 'chunk', chunk: { type: 'finish', finishReason: 'length' } })
+    this.tell({ type: 'turn-complete' })
+    return true
+  }
+
   private readonly describeTool = (name: string): ToolDescription => {
     const known = this.tools.get(name)
     if (known) return known

@@ -41,11 +41,12 @@ const end = (more = {}) => ({
   ...more,
 })
 
-function hear(messages: object[]) {
+function hear(messages: object[], isBrokenOff = false) {
   const events: ConnectionEvent[] = []
   const adapter = new ClaudeCodeStreamAdapter((event) => events.push(event))
   adapter.beginTurn()
   for (const message of messages) adapter.handleMessage(message as SDKMessage)
+  if (isBrokenOff) adapter.breakOff()
   const answer = new LiveMessage()
   for (const event of events) if (event.type === 'chunk') answer.add(event.chunk)
   return { parts: answer.read(), events }
@@ -133,8 +134,9 @@ it.each([
   ['steps', { subtype: 'error_max_turns', is_error: true, errors: ['Too many'] }],
   ['length', { is_error: true, api_error: 'max_output_tokens', result: 'Set a variable' }],
   ['content-filter', { is_error: true, stop_reason: 'refusal', result: 'Read the rules' }],
+  ['interrupted', undefined],
 ])('says that an answer is not complete: %s', (reason, outcome) => {
-  const { parts, events } = hear([...streamed('m1', 'Hello'), end(outcome)])
+  const { parts, events } = hear([...streamed('m1', 'Hello'), ...(outcome ? [end(outcome)] : [])], !outcome)
   expect(parts.at(-1)).toMatchObject({ type: 'data-cut', data: { reason } })
   expect(events.at(-1)).toEqual({ type: 'turn-complete' })
 })

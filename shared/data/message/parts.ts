@@ -53,8 +53,11 @@ export type DataParts = {
     trigger?: string
   }
   'conversation-reset': Record<string, never>
-  /** The service has ended the answer before it was complete, or an agent has made as many steps as it may. */
-  cut: { reason: 'length' | 'content-filter' | 'steps' }
+  /**
+   * The service has ended the answer before it was complete, an agent has made as many steps as it may, or its program was
+   * cut off.
+   */
+  cut: { reason: 'length' | 'content-filter' | 'steps' | 'interrupted' }
   error: { name: string | null; message: string | null; stack: string | null; [field: string]: unknown }
   video: { url?: string; filePath?: string; videoPath?: string; startTime?: number }
   'agent-task-event': {

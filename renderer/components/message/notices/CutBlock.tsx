@@ -17,13 +17,14 @@ const TEXTS = {
   length: 'message.chat.completion.too_long',
   'content-filter': 'message.chat.completion.withheld',
   steps: 'message.chat.completion.too_many_steps',
+  interrupted: 'message.chat.completion.interrupted',
 } satisfies Record<Reason, string>
 
 /** An answer that looks complete, and is not. */
 export function CutBlock({ reason, message }: CutBlockProps) {
   const { t } = useTranslation()
   const hasText = useMessageParts(message.id).some((part) => part.type === 'text' && part.text.trim())
-  const hasMore = reason === 'steps' || (reason === 'length' && hasText)
+  const hasMore = reason === 'steps' || (reason !== 'content-filter' && hasText)
   const remedies: Remedy[] = hasMore ? ['continue'] : ['another-model', 'retry']
   return (
     <div
