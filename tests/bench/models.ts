@@ -116,6 +116,7 @@ export const benchmarks: Benchmark[] = [
   }),
   letterIn(`${MOST_MODELS} models of a service`, async () => {
     await page.keyboard.press('Escape')
+    await page.getByPlaceholder('Search models').waitFor({ state: 'detached' })
     await openRoute(page, '/settings/provider?id=own-0')
     return page.getByPlaceholder('Search models')
   }),
