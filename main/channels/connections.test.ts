@@ -53,9 +53,9 @@ it('holds one socket after the other, however often they break, until the key is
 
 it('gives up a line on which nobody answers, and no other', async () => {
   const { signal } = new AbortController()
-  const hold = (url: string) => holdSocket(url, signal, () => {}, { pingEveryMs: 20 })
+  const hold = (url: string, pingEveryMs: number) => holdSocket(url, signal, () => {}, { pingEveryMs })
   const dead = await startSockets({ autoPong: false })
-  expect(await hold(dead.url)).toMatchObject({ code: 1000 })
+  expect(await hold(dead.url, 20)).toMatchObject({ code: 1000 })
   const living = await startSockets()
   let count = 0
   living.server.on('connection', (socket) =>
@@ -64,5 +64,5 @@ it('gives up a line on which nobody answers, and no other', async () => {
       if (count === 5) socket.close(4001)
     }),
   )
-  expect(await hold(living.url)).toMatchObject({ code: 4001 })
+  expect(await hold(living.url, 200)).toMatchObject({ code: 4001 })
 })
