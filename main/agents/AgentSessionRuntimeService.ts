@@ -66,8 +66,7 @@ export class AgentSessionRuntimeService extends BaseService {
         respondToolApproval: (response) => this.respondToolApproval(response),
       }),
       toolApprovalRegistry.onDidSettle(({ approval, ...decision }) => {
-        const { approvalId, toolCallId, toolName, presentation } = approval
-        if (toolName === 'ExitPlanMode' && decision.approved) endPlanning(approval.sessionId)
+        const { approvalId, toolCallId, presentation } = approval
         if (presentation === 'message') return closeApprovalCard({ approvalId, ...decision })
         const session = this.sessions.get(approval.sessionId)
         if (session) application.get('AiStreamManager').resolveToolApproval(session.topicId, toolCallId)
@@ -209,14 +208,6 @@ export class AgentSessionRuntimeService extends BaseService {
   listActiveWork() {
     return [...this.sessions.values()].filter(({ isBusy }) => isBusy).map((session) => session.describe())
   }
-}
-
-/** The program carries an accepted plan out, and so the agent is no longer one that only plans. */
-function endPlanning(sessionId: string): void {
-  const { agentId } = agentSessionService.getById(sessionId)
-  const agent = agentId ? agentService.getAgent(agentId) : null
-  if (agent?.configuration?.permission_mode !== 'plan') return
-  agentService.updateAgent(agent.id, { configuration: { permission_mode: 'default' } })
 }
 
 function isSessionOf(sessionId: string, agentId: string | null): boolean {
