@@ -7,6 +7,7 @@ import { askDataApi } from '../support/askDataApi'
 import { openRoute } from '../support/longChats'
 import { measureWork } from '../support/measureWork'
 import { startApp } from '../support/startApp'
+import { getLateShare, typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
 
 const PROVIDERS = 78
@@ -75,19 +76,17 @@ async function measureOpening(): Promise<number> {
   return middle(times)
 }
 
-/** For a letter, with all that the list draws after it. */
-async function measureSearch(field: Locator): Promise<number> {
+/** What a letter costs, with all that the list draws after it, and how many come later than with the next frame. */
+async function measureSearch(field: Locator): Promise<{ work: number; lateShare: number }> {
+  const times: number[] = []
   let work = 0
   for (const word of WORDS) {
     await field.fill('')
     await page.waitForTimeout(300)
-    work += await workOf(async () => {
-      await page.keyboard.type(word, { delay: 50 })
-      await page.waitForTimeout(300)
-    })
+    work += await workOf(async () => times.push(...(await typeLetters(page, word))))
   }
   await field.fill('')
-  return work / WORDS.join('').length
+  return { work: work / times.length, lateShare: getLateShare(times) }
 }
 
 await connectServices()
@@ -96,12 +95,27 @@ await page.reload()
 await page.getByRole('button', { name: /^Model\b/ }).waitFor()
 await page.waitForTimeout(1000)
 
-const letterIn = (list: string, find: () => Promise<Locator>): Benchmark => ({
-  name: `work for a letter that narrows ${list}`,
-  unit: 'ms',
-  target: 16,
-  run: async () => measureSearch(await find()),
-})
+function lettersIn(list: string, find: () => Promise<Locator>): Benchmark[] {
+  let lateShare = Number.NaN
+  return [
+    {
+      name: `work for a letter that narrows ${list}`,
+      unit: 'ms',
+      target: 16,
+      async run() {
+        const measured = await measureSearch(await find())
+        lateShare = measured.lateShare
+        return measured.work
+      },
+    },
+    {
+      name: 'letters there after which the next frame does not show yet what is left',
+      unit: '%',
+      target: 5,
+      run: async () => lateShare,
+    },
+  ]
+}
 
 export const benchmarks: Benchmark[] = [
   {
@@ -110,15 +124,15 @@ export const benchmarks: Benchmark[] = [
     target: 100,
     run: measureOpening,
   },
-  letterIn(`a list of ${MODELS} models`, async () => {
+  ...lettersIn(`a list of ${MODELS} models`, async () => {
     await page.getByRole('button', { name: /^Model\b/ }).click()
     return page.getByPlaceholder('Search models')
   }),
-  letterIn(`${MOST_MODELS} models of a service`, async () => {
+  ...lettersIn(`${MOST_MODELS} models of a service`, async () => {
     await page.keyboard.press('Escape')
     await page.getByPlaceholder('Search models').waitFor({ state: 'detached' })
     await openRoute(page, '/settings/provider?id=own-0')
     return page.getByPlaceholder('Search models')
   }),
-  letterIn(`${PROVIDERS} services`, async () => page.getByPlaceholder('Search providers')),
+  ...lettersIn(`${PROVIDERS} services`, async () => page.getByPlaceholder('Search providers')),
 ]
