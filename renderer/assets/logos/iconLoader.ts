@@ -30,6 +30,9 @@ const catalogOf = ({ kind }: IconRef) => (kind === 'provider' ? providerLogos : 
 /** All provider logos, for choosing one. */
 export const loadProviderIconCatalog = providerLogos.load
 
+/** All model logos, for drawing them at once. */
+export const loadModelIconCatalog = modelLogos.load
+
 /**
  * The logo that a ref names. Nothing while its catalogue loads, and for good when there is none; callers show
  * a letter meanwhile.

@@ -1,5 +1,5 @@
 /** Logos by name: cheap to refer to, loaded when the first one is shown. */
-export { loadProviderIconCatalog, useIcon } from './iconLoader'
+export { loadModelIconCatalog, loadProviderIconCatalog, useIcon } from './iconLoader'
 export {
   getModelLogoRef,
   type IconRef,

@@ -3,14 +3,13 @@ import type { TFunction } from 'i18next'
 import { PinIcon, PinOffIcon } from 'lucide-react'
 import { type ComponentProps, memo } from 'react'
 
-import { Button, Checkbox, ModelAvatar } from '@renderer/components/kit'
-
-import { usePainted } from '@renderer/hooks/usePainted'
+import { Button, Checkbox } from '@renderer/components/kit'
 
 import { ModelSelectorDetailCard } from './ModelDetailCard'
 import type { ModelItem } from './modelItems'
+import { ModelLogo } from './ModelLogo'
 import { ModelSelectorRow } from './ModelSelectorRow'
-import { getModelDisplayTags, getModelTagTextKey, ModelTag, ModelTagPicture } from './modelTags'
+import { getModelDisplayTags, ModelTag, ModelTagPictures } from './modelTags'
 
 interface ModelRowProps {
   item: ModelItem
@@ -46,8 +45,6 @@ export const ModelRow = memo(function ModelRow({
   t,
 }: ModelRowProps) {
   const { model, modelId, provider, providerName, isPinned, isInPinnedGroup } = item
-  // Logos and tags are most of the work.
-  const drawn = usePainted(item)
   return (
     <ModelSelectorDetailCard item={item} provider={provider} portalContainer={detailPortalContainer}>
       <ModelSelectorRow
@@ -68,10 +65,10 @@ export const ModelRow = memo(function ModelRow({
         }
         leading={
           <span aria-hidden className="contents">
-            <Logo model={drawn.model} />
+            <ModelLogo model={model} />
           </span>
         }
-        trailing={<Tags item={drawn} isPointed={isPointed} t={t} />}
+        trailing={<Tags item={item} isPointed={isPointed} t={t} />}
         actions={
           showPinActions &&
           (isPinned || isFocused ? (
@@ -101,20 +98,12 @@ export const ModelRow = memo(function ModelRow({
   )
 })
 
-const Logo = memo(function Logo({ model }: Pick<ModelItem, 'model'>) {
-  return <ModelAvatar model={model} size={24} className="border border-border" />
-})
-
 const Tags = memo(function Tags({
   item: { model, provider },
   isPointed,
   t,
 }: Pick<ModelRowProps, 'item' | 'isPointed' | 't'>) {
-  return getModelDisplayTags(model, {}, provider).map((tag) =>
-    isPointed ? (
-      <ModelTag key={tag} tag={tag} size={10} showLabel={false} />
-    ) : (
-      <ModelTagPicture key={tag} tag={tag} size={10} label={t(getModelTagTextKey(tag))} />
-    ),
-  )
+  const tags = getModelDisplayTags(model, {}, provider)
+  if (!isPointed) return <ModelTagPictures tags={tags} t={t} />
+  return tags.map((tag) => <ModelTag key={tag} tag={tag} size={10} showLabel={false} />)
 })

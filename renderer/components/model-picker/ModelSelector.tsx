@@ -18,7 +18,9 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { openRoute } from '@renderer/services/openRoute'
 
 import { collectCandidates, prepareSearch, sortProvidersByPriority } from './modelItems'
+import { LogoPicture } from './ModelLogo'
 import { ModelPanel } from './ModelPanel'
+import { TagPicture } from './modelTags'
 import { getMalformedSelectionWarning, normalizeSelectedIdsFromValue } from './selection'
 import { SelectorShell } from './SelectorShell'
 
@@ -90,6 +92,10 @@ export function ModelSelector({
   const selectedIds = useSelectedIds({ multiple, selectionType, value })
   useEffect(() => (isOpen ? prepareSearch(candidates) : undefined), [isOpen, candidates])
 
+  const approach = () => {
+    setIsNear(true)
+    for (const picture of [LogoPicture, TagPicture]) picture.prepare()
+  }
   const changeOpen = (next: boolean) => {
     if (next === isOpen) return
     setIsNear(next)
@@ -116,7 +122,7 @@ export function ModelSelector({
         open={isOpen}
         onOpenChange={changeOpen}
         trigger={trigger}
-        onApproach={() => setIsNear(true)}
+        onApproach={approach}
         label={t('common.model')}
         panelRef={setPanel}
         className="w-90"

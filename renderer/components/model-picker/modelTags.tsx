@@ -1,5 +1,6 @@
 import { MODALITY, type Modality, type Model, MODEL_CAPABILITY, isFreeModel } from '@shared/data/model'
 import { isBuiltinWebSearchAvailable, type Provider, SERVER_TOOL } from '@shared/data/provider'
+import type { TFunction } from 'i18next'
 import {
   ArrowUpDownIcon,
   BoxesIcon,
@@ -15,7 +16,7 @@ import {
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { CustomTag, type CustomTagProps, getTagStyle } from '@renderer/components/kit'
+import { CustomTag, type CustomTagProps, getTagStyle, makeSheetPicture } from '@renderer/components/kit'
 
 interface TagLook {
   icon: LucideIcon
@@ -112,23 +113,42 @@ export const ModelTag = memo(function ModelTag({
   )
 })
 
-interface ModelTagPictureProps {
-  tag: ModelDisplayTag
-  size: number
-  label: string
+const PICTURE_SIZE = 10
+
+export const TagPicture = makeSheetPicture({
+  width: 26,
+  height: 17,
+  loadDrawings: async () =>
+    Object.fromEntries(
+      MODEL_DISPLAY_TAGS.map((tag) => {
+        const { icon: Icon, color } = looks[tag]
+        return [
+          tag,
+          (_theme, { width, height, ...place }) => (
+            <svg
+              {...place}
+              width={width}
+              height={height}
+              style={{ color: getTagStyle(color, PICTURE_SIZE).color }}
+            >
+              <rect width={width} height={height} rx="8.5" fill={`${color}20`} />
+              <Icon x="8" y="3.5" size={PICTURE_SIZE} />
+            </svg>
+          ),
+        ]
+      }),
+    ),
+})
+
+interface ModelTagPicturesProps {
+  tags: readonly ModelDisplayTag[]
+  t: TFunction
 }
 
-/** Looks like a `ModelTag` without words, but is half as much to draw: each letter of a search brings fifty of them. */
-export const ModelTagPicture = memo(function ModelTagPicture({ tag, size, label }: ModelTagPictureProps) {
-  const { icon: Icon, color } = looks[tag]
-  return (
-    <span
-      role="img"
-      aria-label={label}
-      className="inline-flex shrink-0 rounded-full"
-      style={getTagStyle(color, size)}
-    >
-      <Icon size={size} />
-    </span>
-  )
-})
+/** They look like small `ModelTag`s without words, but cost next to nothing: each letter of a search brings fifty of them. */
+export const ModelTagPictures = ({ tags, t }: ModelTagPicturesProps) =>
+  tags.map((tag, place) => (
+    <TagPicture key={place} name={tag} role="img" aria-label={t(getModelTagTextKey(tag))}>
+      <ModelTag tag={tag} size={PICTURE_SIZE} showLabel={false} showTooltip={false} />
+    </TagPicture>
+  ))

@@ -11,12 +11,11 @@ import {
   CustomTag,
   DotsLoader,
   IndicatorLight,
-  ModelAvatar,
   NormalTooltip,
 } from '@renderer/components/kit'
 import { getModelDisplayTags, ModelTag } from '@renderer/components/model-picker'
-import { getModelTagTextKey, ModelTagPicture } from '@renderer/components/model-picker/modelTags'
-import { usePainted } from '@renderer/hooks/usePainted'
+import { ModelLogo } from '@renderer/components/model-picker/ModelLogo'
+import { ModelTagPictures } from '@renderer/components/model-picker/modelTags'
 import { healthCheckErrorToDisplayString } from '@renderer/services/errors'
 import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
 
@@ -82,7 +81,6 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
   const { model, provider, status, showId, isDefault, disabled, onEdit, onDelete } = props
   const { t } = useTranslation()
   const [isNear, approach] = useIsNear()
-  const drawn = usePainted(model)
   return (
     <div
       className={cn(
@@ -91,7 +89,7 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
       )}
       {...approach}
     >
-      <Logo model={drawn} />
+      <ModelLogo model={model} />
       <div className="flex min-w-0 flex-1 items-center gap-2">
         <span className="truncate text-sm" title={model.apiModelId}>
           {model.name}
@@ -102,7 +100,7 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
       </div>
       <ModelHealth status={status} />
       <ModelTagsWithLabel
-        model={drawn}
+        model={model}
         provider={provider}
         size={10}
         showTooltip={isNear}
@@ -132,9 +130,6 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
   )
 })
 
-const Logo = memo(function Logo({ model }: { model: Model }) {
-  return <ModelAvatar model={model} size={24} className="border border-border" />
-})
 const inOneLine = { flexWrap: 'nowrap' } as const
 
 const shownWhenNear = 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100'
@@ -193,12 +188,10 @@ export const ModelTagsWithLabel = memo(function ModelTagsWithLabel({
   const tags = getModelDisplayTags(model, { showFree, showReasoning, showToolsCalling }, provider)
   return (
     <div data-ui="settings.model-tags-with-label" className="flex shrink-0 flex-wrap gap-1" style={style}>
-      {tags.map((tag) =>
-        showTooltip ? (
-          <ModelTag key={tag} tag={tag} size={size} showLabel={false} />
-        ) : (
-          <ModelTagPicture key={tag} tag={tag} size={size} label={t(getModelTagTextKey(tag))} />
-        ),
+      {showTooltip ? (
+        tags.map((tag) => <ModelTag key={tag} tag={tag} size={size} showLabel={false} />)
+      ) : (
+        <ModelTagPictures tags={tags} t={t} />
       )}
     </div>
   )
