@@ -439,6 +439,19 @@ describe('other models', () => {
     expect((await statistics()).totals).toMatchObject({ requestCount: 4 })
   })
 
+  it('say in their own words why they do nothing', async () => {
+    const { ai, addModel, server } = await testAi()
+    const embedding = addModel('text-embedding-3-small', { provider: { providerId: 'a' } })
+    const ranking = addModel('bge-reranker-v2-m3', { provider: { providerId: 'b' } })
+    for (const path of ['/v1/embeddings', '/v1/rerank', '/v1/models'])
+      server.serve(path, { code: 30001, message: 'No credit left', data: null })
+    const refused = /^No credit left$/
+    await expect(ai.embedMany({ uniqueModelId: embedding, values: ['one'] })).rejects.toThrow(refused)
+    const question = { uniqueModelId: ranking, query: 'one', documents: ['one'] }
+    await expect(ai.rerank(question)).rejects.toThrow(refused)
+    await expect(ai.listModels({ providerId: 'a', throwOnError: true })).rejects.toThrow(refused)
+  })
+
   it('are listed by their service', async () => {
     const { ai, addModel } = await testAi({ models: ['gpt-4o', 'brand-new'] })
     addModel('gpt-4o', { provider: { providerId: 'mine' } })

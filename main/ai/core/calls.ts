@@ -9,6 +9,7 @@ import { providerRegistryService } from '../../data/provider/ProviderRegistrySer
 import { providerService } from '../../data/provider/ProviderService'
 import { renderPersistedToolOutputs } from '../context/persistedOutputs'
 import { mergeProviderModelsWithRegistry } from '../providers/mergeModels'
+import { refuseFailures } from '../providers/fetch/refusals'
 import { listModels as listRemoteModels } from '../providers/modelList'
 import type {
   AiRequest,
@@ -171,7 +172,10 @@ export async function embedMany(request: EmbeddingRequest) {
   const target = await resolveTarget({ ...records, request })
   const { providerId, providerSettings, modelId: model } = target.sdkConfig
   const onProviderCall = createProviderCallHandler(captureUsage(records, target))
-  const executor = await createExecutor(providerId, providerSettings)
+  const executor = await createExecutor(providerId, {
+    ...providerSettings,
+    fetch: refuseFailures(providerSettings.fetch),
+  })
   try {
     const { embeddings, usage } = await executor.embedMany({
       model,
@@ -192,7 +196,10 @@ export async function rerank(request: RerankRequest) {
   const { providerId, providerSettings, modelId: model } = sdkConfig
   const { headers = {}, maxRetries } = agentParams.options
   const known = Object.entries(headers).filter((entry): entry is [string, string] => entry[1] !== undefined)
-  const executor = await createExecutor(providerId, providerSettings)
+  const executor = await createExecutor(providerId, {
+    ...providerSettings,
+    fetch: refuseFailures(providerSettings.fetch),
+  })
   try {
     const { ranking } = await executor.rerank({
       model,

@@ -10,6 +10,7 @@ import { hideKeys } from '../core/hideKeys'
 import { createExecutor, type ImageCall } from '../core/RuntimeExecutor'
 import { traceRequests } from '../observability/traceModelCalls'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
+import { refuseFailures } from '../providers/fetch/refusals'
 import { resolveSdkConfig } from '../providers/sdkConfig'
 import { getProviderAndModel, type RequestRecords } from '../requests/records'
 import { createCaptureContext, createProviderCallHandler } from '../requests/usageRecording'
@@ -45,7 +46,7 @@ async function generateDirectly(
   const endpoint = resolveEffectiveEndpoint(provider, model)
   const { sdkConfig, credentialReceipt } = await resolveSdkConfig(provider, model, endpoint)
   const { providerId, providerOptionsKey, providerSettings: given, modelId } = traceRequests(sdkConfig)
-  const providerSettings = { ...given, fetch: acceptAnyImages(given.fetch) }
+  const providerSettings = { ...given, fetch: acceptAnyImages(refuseFailures(given.fetch)) }
   const registration = Object.hasOwn(WIRE_REGISTRY, providerId)
     ? WIRE_REGISTRY[providerId]!
     : { ...DEFAULT_DIFFUSION_REGISTRATION, key: providerOptionsKey.split('.')[0] }

@@ -15,6 +15,7 @@ import type { JobContext, JobHandler } from '../../services/jobs/jobHandler'
 import { hideKeys } from '../core/hideKeys'
 import { type Span, withActiveSpan } from '../observability/spans'
 import { traceRequests } from '../observability/traceModelCalls'
+import { refuseFailures } from '../providers/fetch/refusals'
 import {
   generationAborted,
   type ImageModelDescriptor,
@@ -107,10 +108,10 @@ async function draw(job: JobContext<ImageJobInput>): Promise<ImageJobOutput> {
     messageRef: null,
   })
   const start = Date.now()
-  const transport = await resolveImageTransport(
-    findImageService(provider, model) ?? '',
-    config.providerSettings,
-  )
+  const transport = await resolveImageTransport(findImageService(provider, model) ?? '', {
+    ...config.providerSettings,
+    fetch: refuseFailures(config.providerSettings.fetch),
+  })
   if (!transport) {
     throw new Error(`Image generation job: no async transport for '${providerId}' (model '${modelId}')`)
   }

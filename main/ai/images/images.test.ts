@@ -327,32 +327,36 @@ it('a picture outlives the window that asked for it, unless the page stops it', 
   expect(fileEntryService.findMany({ origin: 'internal' })).toHaveLength(1)
 })
 
+async function testService({ preset, model, host = '' }: Service) {
+  const test = await testImages()
+  const baseUrl = test.server.url + host
+  const presets = providerRegistryService.getProviderPreset(preset, ['endpointConfigs'], preset)
+  const uniqueModelId = test.addModel(model, {
+    provider: {
+      providerId: preset,
+      presetProviderId: preset,
+      endpointConfigs: Object.fromEntries(
+        Object.keys(presets.endpointConfigs ?? {}).map((type) => [type, { baseUrl }]),
+      ),
+      defaultChatEndpoint: undefined,
+    },
+  })
+  return { ...test, uniqueModelId }
+}
+
+it.each(SERVICES)('$preset says in its own words why $model draws nothing', async (service) => {
+  const { server, ai, uniqueModelId } = await testService(service)
+  const draw = () => ai.generateImage({ uniqueModelId, prompt: 'Draw a fox', cleanupPolicy: 'manual' })
+  for (const refusal of [{ error: { message: 'No credit left' }, data: [] }, Buffer.from('No credit left')]) {
+    server.serve(service.path, refusal)
+    await expect(draw()).rejects.toThrow(/No credit left$/)
+  }
+})
+
 describe('a picture is stored and changed by', () => {
   it.each(SERVICES)('$preset: $model', async (service) => {
-    const {
-      preset,
-      model,
-      path,
-      answer,
-      editPath = path,
-      host = '',
-      cannotEdit,
-      isContentOnly,
-      task,
-    } = service
-    const { server, ai, addModel, readFile } = await testImages()
-    const baseUrl = server.url + host
-    const presets = providerRegistryService.getProviderPreset(preset, ['endpointConfigs'], preset)
-    const uniqueModelId = addModel(model, {
-      provider: {
-        providerId: preset,
-        presetProviderId: preset,
-        endpointConfigs: Object.fromEntries(
-          Object.keys(presets.endpointConfigs ?? {}).map((type) => [type, { baseUrl }]),
-        ),
-        defaultChatEndpoint: undefined,
-      },
-    })
+    const { path, answer, editPath = path, cannotEdit, isContentOnly, task } = service
+    const { server, ai, uniqueModelId, readFile } = await testService(service)
     const draw = async (picture: string, inputImages?: string[]) => {
       server.serve(path, answer(picture))
       server.serve(editPath, answer(picture))

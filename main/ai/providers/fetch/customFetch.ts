@@ -1,6 +1,7 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 
-import { refuseFailure, tidyChatCompletions } from './eventStream'
+import { tidyChatCompletions } from './eventStream'
+import { refuseFailure } from './refusals'
 import { refuseWebPage } from './webPages'
 
 /**

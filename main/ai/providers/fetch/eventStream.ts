@@ -1,5 +1,4 @@
 import { isRecord } from '@shared/utils/isRecord'
-import { parseJSON } from '@shared/utils/parseJson'
 
 import { loggerService } from '../../../core/logger'
 
@@ -13,19 +12,6 @@ export function tidyChatCompletions(response: Response): Response {
   const isEvents = response.headers.get('content-type')?.includes('text/event-stream')
   if (!response.ok || !response.body || !isEvents) return response
   return new Response(response.body.pipeThrough(createTidyStream()), response)
-}
-
-/** Some services say "200 OK" and then, in one piece, what went wrong. */
-export async function refuseFailure(response: Response): Promise<Response> {
-  if (!response.ok || !response.headers.get('content-type')?.includes('application/json')) return response
-  const text = await response.text()
-  const answer = parseJSON(text)
-  if (isRecord(answer) && !answer['choices']) {
-    const { error = answer } = answer
-    const { message, msg = message } = isRecord(error) ? error : { message: error }
-    throw new Error(typeof msg === 'string' && msg ? msg : text.slice(0, MAX_MESSAGE))
-  }
-  return new Response(text, response)
 }
 
 function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {

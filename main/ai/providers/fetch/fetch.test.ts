@@ -13,6 +13,7 @@ import {
 } from './customFetch'
 import { buildGrokCliFetch, rewriteGrokCliResponsesBody } from './grokCli'
 import { createQuorHardenedFetch } from './quor'
+import { refuseFailures } from './refusals'
 import { type AuthenticatedFetch, serveSignIns } from './signIn'
 import { generateSignature, SignatureClient, zentriAiFetch } from './signature'
 
@@ -126,6 +127,24 @@ describe('requests', () => {
     passOn(other.url.replace('127.0.0.1', 'localhost'))
     await expect(ask()).rejects.toThrow('passes requests on to localhost')
     expect(other.requests).toHaveLength(0)
+  })
+
+  it.each<[answer: object | string, reason?: string]>([
+    [{ error: { code: 400, message: 'No credit' }, id: 'request-1', data: [] }, 'No credit'],
+    [{ error: 'bad_request', message: 'No credit' }, 'No credit'],
+    [{ detail: [{ msg: 'No credit' }] }, 'No credit'],
+    ['No credit', 'No credit'],
+    [{ data: [], message: 'success' }],
+    [{ task_id: '1', message: 'Submitted' }],
+    [{ id: '1', status: 'failed', error: 'No fox' }],
+    [{ error: null, data: [{ url: 'https://a.example/fox.png' }] }],
+    ['{"data": [{"b64'],
+  ])('take %j for what it is', async (answer, reason) => {
+    const text = typeof answer === 'string' ? answer : JSON.stringify(answer)
+    server.serve('/v1/images/generations', Buffer.from(text))
+    const asked = refuseFailures(customFetch)(`${server.url}/v1/images/generations`, post())
+    if (reason) await expect(asked).rejects.toThrow(new Error(reason))
+    else expect(await (await asked).text()).toBe(text)
   })
 
   it('leave with the User-Agent that they want', async () => {

@@ -2,6 +2,7 @@ import type { ImageModelV4File } from '@ai-sdk/provider'
 import { isRecord } from '@shared/utils/isRecord'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
+import { findReason } from '../fetch/refusals'
 import { fileToDataUrl, parseOpenAIImageResults, recordsOf, textsOf, toBlob } from './imageTexts'
 import type {
   ImagePollOptions,
@@ -56,7 +57,8 @@ export class FluxTransport implements ImageTaskTransport {
       query: async () => {
         const answer = await this.ask(`/tasks/${encodeURIComponent(taskId)}`, { signal })
         const status = String(answer['status']).toLowerCase()
-        if (/fail|error|moderated|not found/.test(status)) throw new TaskFailedError(String(answer['status']))
+        if (/fail|error|moderated|not found/.test(status))
+          throw new TaskFailedError(findReason(answer) ?? String(answer['status']))
         const images = readImages(answer)
         return images.length > 0 || /ready|succe/.test(status) ? images : undefined
       },

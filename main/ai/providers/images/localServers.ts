@@ -42,12 +42,13 @@ export class OllamaTransport implements ImageTaskTransport {
 }
 
 export class OvmsTransport implements ImageTaskTransport {
-  constructor(private readonly settings: Pick<ProviderSettings, 'baseURL'>) {}
+  constructor(private readonly settings: Pick<ProviderSettings, 'baseURL' | 'fetch'>) {}
 
   async submit(input: ImageSubmitInput): Promise<ImageSubmitResult> {
     const { modelId: model, prompt = '', size = '512x512', seed = 0, providerParams, signal } = input
     const { num_inference_steps: steps } = providerParams
-    const response = await fetch(`${this.settings.baseURL || DEFAULT_OVMS_BASE_URL}/images/generations`, {
+    const { baseURL, fetch: ask = fetch } = this.settings
+    const response = await ask(`${baseURL || DEFAULT_OVMS_BASE_URL}/images/generations`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({

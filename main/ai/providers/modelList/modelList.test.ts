@@ -204,7 +204,7 @@ describe('a list that fails', () => {
       { error: { message: 'Wrong key' } },
       'Wrong key',
     ],
-    ['a page instead of JSON', 'gemini', 'google-generate-content', 200, 'Welcome', 'Invalid JSON response'],
+    ['words instead of JSON', 'gemini', 'google-generate-content', 200, 'Quota used up', 'Quota used up'],
     ['an empty refusal', 'anthropic', 'anthropic-messages', 500, {}, 'Unknown error'],
   ]
   it.each(cases)(

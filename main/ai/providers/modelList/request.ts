@@ -17,6 +17,7 @@ import { providerService } from '../../../data/provider/ProviderService'
 import { hideKeys } from '../../core/hideKeys'
 import { getBaseUrl, missingAddress } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
+import { refuseFailures } from '../fetch/refusals'
 import { defaultHeaders, requireSendable } from '../requestHeaders'
 import type { ListOptions } from './index'
 
@@ -45,7 +46,7 @@ export async function getFromApi<Body>({ responseSchema, ...request }: ListReque
     const { value } = await get({
       ...request,
       validateUrl: false,
-      fetch: customFetch,
+      fetch: refuseFailures(customFetch),
       successfulResponseHandler: createJsonResponseHandler(responseSchema),
       failedResponseHandler: createJsonErrorResponseHandler({
         errorSchema: ApiErrorSchema,
