@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import { describe, expect, it, vi } from 'vitest'
 
-import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
+import { getKnowledgeNoteText, type KnowledgeAddItemInput } from '@shared/data/knowledge'
 import { testKnowledge } from '@tests/support/testKnowledge'
 
 import { application } from '../core/application'
@@ -102,6 +102,27 @@ it('reads a file that was changed when it is indexed anew, and keeps the text of
   await service.reindexItems(base.id, [item!.id])
   expect(await outcomes(knowledge)).toEqual(['completed'])
   expect(await find('mended')).toEqual(['letter.txt'])
+})
+
+it('reads a note that was changed when it is indexed anew, and keeps the text of one that is gone', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, write, settle, find } = knowledge
+  const source = write('House.md', '# Roof\nIt leaks.')
+  const data = { source, content: getKnowledgeNoteText(source, '# Roof\nIt leaks.') }
+  await service.addItems(base.id, [{ type: 'note', data }])
+  const [item] = await settle()
+  write('House.md', '# Attic\nIt is mended.')
+  await service.reindexItems(base.id, [item!.id])
+  await vi.waitFor(async () => expect(await find('mended')).toEqual(['House.md']))
+  expect(await find('leaks')).toEqual([])
+  expect(knowledgeItemService.getById(item!.id).data).toMatchObject({
+    content: 'House\n\n# Attic\nIt is mended.',
+  })
+
+  rmSync(source)
+  await service.reindexItems(base.id, [item!.id])
+  expect(await outcomes(knowledge)).toEqual(['completed'])
+  expect(await find('mended')).toEqual(['House.md'])
 })
 
 describe('a file without text', () => {

@@ -18,7 +18,7 @@ import { applicationDatabase, type DataSource, isOneOf } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { cutPage } from '../db/keysetCursor'
 import { timesOf } from '../db/rows'
-import { knowledgeItemTable as items } from '../db/schema'
+import { knowledgeItemTable as items, type StoredKnowledgeItemData } from '../db/schema'
 import { registerDataService } from '../registry'
 import { knowledgeBaseService } from './KnowledgeBaseService'
 import { decodeKnowledgeItemListCursor, encodeKnowledgeItemListCursor } from './knowledgeItemCursor'
@@ -308,6 +308,10 @@ export class KnowledgeItemService {
     return this.patchItemData(id, [type], { relativePath }, `${type} snapshot relative path`)
   }
 
+  updateNoteContent(id: string, content: string): KnowledgeItem {
+    return this.patchItemData(id, ['note'], { content }, 'note content')
+  }
+
   updateDirectoryRelativePath(id: string, relativePath: string): KnowledgeItem {
     return this.patchItemData(id, ['directory'], { relativePath }, 'directory relative path')
   }
@@ -315,7 +319,7 @@ export class KnowledgeItemService {
   patchItemData(
     id: string,
     allowedTypes: readonly KnowledgeItemType[],
-    patch: { relativePath?: string; indexedRelativePath?: string; processedBy?: string },
+    patch: Partial<StoredKnowledgeItemData>,
     label: string,
   ): KnowledgeItem {
     const row = this.database.withWriteTx((tx) => {
@@ -330,7 +334,7 @@ export class KnowledgeItemService {
         .run()
       return getRow(tx, id)
     })
-    logger.info(`Updated knowledge item ${label}`, { id, ...patch })
+    logger.info(`Updated knowledge item ${label}`, { id })
     announce([id])
     return rowToItem(row)
   }

@@ -1,6 +1,14 @@
+import path from 'node:path'
+
 import { sanitizeFilename } from '@shared/data/file'
 
-import { type ReservedPaths, reserveImportedFileRelativePath, writeFileIntoKnowledgeBaseAt } from './layout'
+import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
+import {
+  getKnowledgeBaseFilePath,
+  type ReservedPaths,
+  reserveImportedFileRelativePath,
+  writeFileIntoKnowledgeBaseAt,
+} from './layout'
 
 /** Notes and web pages become Markdown files of their base, so that they can be read like all others. */
 
@@ -26,6 +34,9 @@ export const removeOkfFrontmatter = (text: string): string => text.replace(FRONT
 
 const SNAPSHOT_TITLE_MAX = 80
 
+/** The names that are taken, or the earlier snapshot, which is written anew under the name that people know. */
+type Place = ReservedPaths | string
+
 export async function captureUrlSnapshotFile(
   baseId: string,
   url: string,
@@ -41,16 +52,18 @@ export async function captureNoteSnapshotFile(
   baseId: string,
   source: string,
   content: string,
-  reserved: ReservedPaths,
+  place: Place,
 ): Promise<string> {
-  const title = headingOf(content) || firstLineOf(content) || source
+  // A note is called what its file is called; other texts bring no more than a title.
+  const name = path.isAbsolute(source) ? path.basename(source, path.extname(source)) : ''
+  const title = name || headingOf(content) || firstLineOf(content) || source
   const slug = toSlug(title) || toSlug(source) || 'note'
   const frontmatter = serializeOkfFrontmatter({
     type: 'Note',
     title: title.slice(0, SNAPSHOT_TITLE_MAX),
     timestamp: new Date().toISOString(),
   })
-  return writeSnapshot(baseId, slug, frontmatter + content, reserved)
+  return writeSnapshot(baseId, slug, frontmatter + content, place)
 }
 
 function buildUrlSnapshotFile(url: string, markdown: string, timestamp: string, pageTitle?: string) {
@@ -62,13 +75,12 @@ function buildUrlSnapshotFile(url: string, markdown: string, timestamp: string, 
 const deriveUrlSnapshotSlug = (markdown: string, url: string, pageTitle?: string): string =>
   toSlug(pageTitle?.trim() || headingOf(markdown)) || toSlug(urlStem(url)) || 'page'
 
-async function writeSnapshot(
-  baseId: string,
-  slug: string,
-  text: string,
-  reserved: ReservedPaths,
-): Promise<string> {
-  const relativePath = reserveImportedFileRelativePath(`${slug}.md`, false, reserved)
+async function writeSnapshot(baseId: string, slug: string, text: string, place: Place): Promise<string> {
+  if (typeof place === 'string') {
+    await atomicWriteFile(getKnowledgeBaseFilePath(baseId, place), text)
+    return place
+  }
+  const relativePath = reserveImportedFileRelativePath(`${slug}.md`, false, place)
   return writeFileIntoKnowledgeBaseAt(baseId, relativePath, text)
 }
 

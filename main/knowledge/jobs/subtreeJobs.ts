@@ -5,7 +5,7 @@ import { shareThread } from '../../core/shareThread'
 import { knowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
 import type { JobHandler } from '../../services/jobs/jobHandler'
-import { copyChangedFile } from '../files/changedFile'
+import { takeChangedSource } from '../files/changedSource'
 import type { KnowledgeIngestionService } from '../KnowledgeIngestionService'
 import { purgeKnowledgeSubtreeWithinLock, reclaimKnowledgeIndexSpace } from '../purge'
 import {
@@ -74,7 +74,7 @@ export const createReindexSubtreeJobHandler = (
       if ('skip' in item) continue
       knowledgeItemService.updateStatus(id, item.type === 'directory' ? 'preparing' : 'processing')
       try {
-        if (item.type === 'file') await copyChangedFile(item)
+        await takeChangedSource(item)
       } catch (error) {
         // The others needn't wait for it.
         knowledgeItemService.updateStatus(id, 'failed', { error: getErrorMessage(error) })

@@ -85,6 +85,16 @@ export function getKnowledgeItemConflictKey({ type, data }: KnowledgeSource): st
   }
 }
 
+/** What a base keeps of a note: its text under the name by which the person knows it. */
+export function getKnowledgeNoteText(path: string, text: string): string {
+  const name = withoutMd(lastSegment(path))
+  const isNamed = text
+    .trimStart()
+    .replace(/^#+\s*/, '')
+    .startsWith(name)
+  return isNamed ? text : `${name}\n\n${text}`
+}
+
 const lastSegment = (path = '') => path.split(/[\\/]/).findLast(Boolean) ?? ''
 
 const withoutMd = (name: string) => name.replace(/\.md$/i, '')

@@ -1,3 +1,4 @@
+import { AbsoluteFilePathSchema } from '@shared/data/file'
 import { getKnowledgeItemDisplayTitle, type KnowledgeItem } from '@shared/data/knowledge'
 import { EyeIcon, RotateCwIcon, ScissorsLineDashedIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -45,6 +46,11 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
     })
     if (isSure) await tell(deleteItem(item))
   }
+  const reindex = async (item: KnowledgeItem) => {
+    await reindexItem(item)
+    const reason = await findWhyUnchanged(item)
+    if (reason) toast.info(t(reason))
+  }
   const getMenu = (item: KnowledgeItem): CommandMenuExtraItem[] => [
     {
       type: 'item',
@@ -71,7 +77,7 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
       label: t('knowledge.data_source.actions.reindex'),
       icon: <RotateCwIcon aria-hidden />,
       enabled: canAdd,
-      onSelect: () => void tell(reindexItem(item)),
+      onSelect: () => void tell(reindex(item)),
     },
     { type: 'separator' },
     {
@@ -84,4 +90,12 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
     },
   ]
   return { getMenu, preview: previewSource, tell }
+}
+
+/** Whoever has an item indexed anew may expect newer words than the base can get. */
+async function findWhyUnchanged({ type, data }: KnowledgeItem): Promise<string | undefined> {
+  if (type === 'url') return data.relativePath && 'knowledge.data_source.reindexed.saved_page'
+  const isFile = type !== 'directory' && AbsoluteFilePathSchema.safeParse(data.source).success
+  if (!isFile || (await window.api.file.get(data.source))) return undefined
+  return 'knowledge.data_source.reindexed.source_gone'
 }

@@ -1,4 +1,4 @@
-import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
+import { getKnowledgeNoteText, type KnowledgeAddItemInput } from '@shared/data/knowledge'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -114,14 +114,9 @@ function AddKnowledgeItemDialog({ adder, addition }: AddKnowledgeItemDialogProps
   )
 }
 
-async function readNote({ path, name }: NoteFile): Promise<KnowledgeAddItemInput> {
-  const content = await window.api.fs.readText(path)
-  // The first line is what a note is called.
-  const isNamed = content
-    .trimStart()
-    .replace(/^#+\s*/, '')
-    .startsWith(name)
-  return { type: 'note', data: { source: path, content: isNamed ? content : `${name}\n\n${content}` } }
+async function readNote({ path }: NoteFile): Promise<KnowledgeAddItemInput> {
+  const content = getKnowledgeNoteText(path, await window.api.fs.readText(path))
+  return { type: 'note', data: { source: path, content } }
 }
 
 interface UrlSourceContentProps {
