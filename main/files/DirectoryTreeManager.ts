@@ -104,12 +104,15 @@ export class DirectoryTreeManager extends BaseService {
     return true
   }
 
-  rename(treeId: string, oldPath: string, newName: string, windowId: string | null): Promise<boolean> {
-    const consumer = this.consumers.get(treeId)
-    const tree = consumer?.windowId === windowId && this.trees.get(consumer!.key)
-    if (!tree) return Promise.resolve(false)
+  async rename(treeId: string, oldPath: string, newName: string, windowId: string | null): Promise<boolean> {
+    const builder = await this.findBuilder(treeId, windowId)
     const folder = oldPath.replaceAll('\\', '/').replace(/\/[^/]*$/, '')
-    return tree.builder.then((builder) => builder.rename(oldPath, `${folder}/${newName}`))
+    return builder?.rename(oldPath, `${folder}/${newName}`) ?? false
+  }
+
+  async look(treeId: string, folder: string, windowId: string | null): Promise<void> {
+    const builder = await this.findBuilder(treeId, windowId)
+    builder?.look(folder)
   }
 
   dispose(treeId: string, windowId: string | null): void {
@@ -117,6 +120,12 @@ export class DirectoryTreeManager extends BaseService {
   }
 
   // ---- the working parts --------------------------------------------------------------------------------------------
+
+  /** Of a tree that is this window's. */
+  private findBuilder(treeId: string, windowId: string | null): Promise<DirectoryTreeBuilder> | undefined {
+    const consumer = this.consumers.get(treeId)
+    return consumer?.windowId === windowId ? this.trees.get(consumer.key)?.builder : undefined
+  }
 
   private deliver(treeId: string, consumer: Consumer, payload: TreeMutationPayload): void {
     const { pending, windowId } = consumer

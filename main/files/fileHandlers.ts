@@ -93,6 +93,7 @@ export const fileHandlers: HandlersOf<typeof fileRequestSchemas> = {
   'file.tree.dispose': ({ treeId }, { senderId }) => trees().dispose(treeId, senderId),
   'file.tree.rename': ({ treeId, oldPath, newName }, { senderId }) =>
     trees().rename(treeId, oldPath, newName, senderId),
+  'file.tree.look': ({ treeId, folder }, { senderId }) => trees().look(treeId, folder, senderId),
 }
 
 function getPathOrNull(id: string) {

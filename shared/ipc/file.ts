@@ -149,6 +149,11 @@ export const fileRequestSchemas = {
     input: z.strictObject({ treeId: id, oldPath: AbsoluteFilePathSchema, newName: SafeNameSchema }),
     output: z.boolean(),
   }),
+  /** The page has made something in the folder and waits to go on with it, so the tree looks there at once. */
+  'file.tree.look': defineRoute({
+    input: z.strictObject({ treeId: id, folder: AbsoluteFilePathSchema }),
+    output: nothing,
+  }),
 }
 
 export interface FileEvents {

@@ -116,6 +116,11 @@ export class DirectoryTreeBuilder {
     return true
   }
 
+  /** For whoever has just made something in the folder and can't wait until its events have settled. */
+  look(folder: string): void {
+    this.queue(() => this.compare(toNative(folder), new Set()))
+  }
+
   // ---- the first look -----------------------------------------------------------------------------------------------
 
   private async init(): Promise<void> {

@@ -41,6 +41,8 @@ interface UnsavedText {
 
 /** All that is edited in this window, by its place. */
 const sessions = new Map<string, FileEditSession>()
+/** Also those that no view shows now: one that was hidden comes back to its session, wherever the file is by then. */
+const everySession = new Set<WeakRef<FileEditSession>>()
 
 const keyOf = (handle: FileHandle) =>
   handle.kind === 'path' ? handle.path.replaceAll('\\', '/') : `entry:${handle.entryId}`
@@ -65,6 +67,7 @@ export class FileEditSession {
     private readonly acceptsMixedLineEnds = false,
   ) {
     this.state = this.unread()
+    everySession.add(new WeakRef(this))
   }
 
   getState = (): FileEditState => this.state
@@ -332,8 +335,13 @@ export async function changePlaceOfEditedFiles(
   change: () => Promise<string | undefined>,
 ): Promise<void> {
   const old = path.replaceAll('\\', '/')
-  const isConcerned = (key: string) => key === old || key.startsWith(`${old}/`)
-  const concerned = () => [...sessions].filter(([key]) => isConcerned(key))
+  const concerned = () =>
+    [...everySession].flatMap((reference) => {
+      const session = reference.deref()
+      if (!session) everySession.delete(reference)
+      const key = session && keyOf(session.getState().handle)
+      return key === old || key?.startsWith(`${old}/`) ? [[key, session!] as const] : []
+    })
   await Promise.all(concerned().map(([, session]) => session.save()))
   const held = concerned()
   for (const [, session] of held) session.hold()
@@ -341,14 +349,15 @@ export async function changePlaceOfEditedFiles(
   try {
     next = (await change())?.replaceAll('\\', '/')
   } finally {
-    for (const [key] of held) sessions.delete(key)
     for (const [key, session] of held) {
+      const isListed = sessions.get(key) === session
+      if (isListed) sessions.delete(key)
       if (next === undefined) {
         session.discard()
         continue
       }
       const place = next + key.slice(old.length)
-      sessions.set(place, session)
+      if (isListed) sessions.set(place, session)
       session.release(createFilePathHandle(place))
     }
   }

@@ -2,10 +2,18 @@ import { mainProcess } from '@renderer/services/testing'
 
 import { createFilePathHandle, fileErrorCodes, type FileVersion } from '@shared/data/file'
 import { IpcError } from '@shared/ipc/IpcError'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 
-import { decodeFileText, encodeFileText, MAX_EDITABLE_BYTES, readFile, useFileEditSession } from '.'
+import {
+  changePlaceOfEditedFiles,
+  decodeFileText,
+  encodeFileText,
+  getFileEditSession,
+  MAX_EDITABLE_BYTES,
+  readFile,
+  useFileEditSession,
+} from '.'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
 
@@ -144,4 +152,21 @@ it('takes no foreign text for its own after a write whose record failed', async 
   await act(() => result.current.setDraft('mine'))
   await act(() => result.current.save())
   expect(result.current.conflict).toBe(true)
+})
+
+it('follows its file also while another page is shown', async () => {
+  const session = getFileEditSession(createFilePathHandle('/notes/New note.txt'))
+  const hide = session.open()
+  await vi.waitFor(() => expect(session.getState().draft).toBe('one\n'))
+  hide()
+  await changePlaceOfEditedFiles('/notes', async () => '/papers')
+  onTestFinished(session.open())
+  const places: string[] = []
+  mainProcess.answer('file.write_if_unchanged', ({ handle }: { handle: { path: string } }) => {
+    places.push(handle.path)
+    return versionOf()
+  })
+  session.setDraft('two')
+  await session.save()
+  expect(places).toEqual(['/papers/New note.txt'])
 })

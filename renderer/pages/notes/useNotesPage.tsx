@@ -109,7 +109,9 @@ function useController() {
         if (!target) throw new Error('No folder path selected')
         const name = t(kind === 'file' ? 'notes.untitled_note' : 'notes.untitled_folder')
         const path = await (kind === 'file' ? addNote : addDir)(target, name)
-        await setFolderExpandedByPath(target, true)
+        // Its name is typed next, and must find the field there.
+        if (treeId) void ipcApi.request('file.tree.look', { treeId, folder: target }).catch(() => {}) // It looks anyway.
+        void setFolderExpandedByPath(target, true)
         if (kind === 'file') openPath(path)
         else setSelectedId(path)
         setEditingId(path)
