@@ -1,4 +1,4 @@
-import { type Agent, extractAgentSessionId } from '@shared/data/agent'
+import { extractAgentSessionId } from '@shared/data/agent'
 import { serializeError } from '@shared/ai/serializedError'
 import { isRecord } from '@shared/utils/isRecord'
 
@@ -15,7 +15,7 @@ import {
   ServicePhase,
 } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import { agentService } from '../data/agent/AgentService'
+import { agentService, type AgentUpdated } from '../data/agent/AgentService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
 import { giveAssistantFirstModel } from './builtin/builtinAgents'
 import { removeAgentDataDirectory } from './dataDirectory'
@@ -75,7 +75,7 @@ export class AgentSessionRuntimeService extends BaseService {
       application
         .get('PreferenceService')
         .subscribeChange('chat.default_model_id', (modelId) => giveAssistantFirstModel(modelId)),
-      agentService.onAgentUpdated(({ agent }) => void this.followAgent(agent)),
+      agentService.onAgentUpdated((update) => void this.followAgent(update)),
       agentService.onAgentDeleted(({ agentId }) => void this.forgetAgent(agentId)),
       agentSessionService.onDidDelete((ids) => ids.forEach((id) => void this.closeSession(id))),
     ]) {
@@ -143,9 +143,9 @@ export class AgentSessionRuntimeService extends BaseService {
 
   // ---- agents that change or go ---------------------------------------------------------------------------
 
-  private async followAgent(agent: Agent): Promise<void> {
-    const sessions = [...this.sessions.values()].filter(({ id }) => isSessionOf(id, agent.id))
-    await Promise.all(sessions.map((session) => session.follow(agent)))
+  private async followAgent(update: AgentUpdated): Promise<void> {
+    const sessions = [...this.sessions.values()].filter(({ id }) => isSessionOf(id, update.agentId))
+    await Promise.all(sessions.map((session) => session.follow(update)))
   }
 
   /** Its work ends, also in the sessions that it leaves behind, and so does its folder. */

@@ -116,14 +116,19 @@ export class ClaudeCodeRuntimeConnection {
     const wanted = { facts: this.config.facts, live }
     const isPatched = !hasSameToolPolicy(this.config, wanted)
     if (isPatched) {
-      if (live.permissionMode !== permissionMode)
-        await this.query.setPermissionMode(live.permissionMode as never)
+      if (live.permissionMode !== permissionMode) await this.changeMode(this.query, live.permissionMode)
       this.config = wanted
     }
     const changed = getChangedRebuildFacts(this.config, fresh)
     if (changed.length === 0) return isPatched ? 'patched' : 'current'
     logger.info('Connection configuration requires rebuild', { sessionId, changed })
     return 'rebuild'
+  }
+
+  private async changeMode(query: Query, mode: string): Promise<void> {
+    // With an accepted plan it goes back to the mode before, which the person has just taken from it.
+    if (mode === 'plan') await query.setPermissionMode('default')
+    await query.setPermissionMode(mode as never)
   }
 
   getSupportedCommands = async () => this.query?.supportedCommands()
@@ -206,6 +211,7 @@ export class ClaudeCodeRuntimeConnection {
         return true
       }
       if ('session_id' in message && message.session_id) this.followConversation(message.session_id)
+      if (message.type === 'system' && message.subtype === 'status') this.followMode(message.permissionMode)
       this.usage?.take(message, this.adapter.isTurnActive)
       if (message.type === 'result') this.usage?.commitAll()
       // It would ask again for minutes, without a word why.
@@ -236,6 +242,14 @@ export class ClaudeCodeRuntimeConnection {
     if (resumeToken === this.resumeToken) return
     this.resumeToken = resumeToken
     this.tell({ type: 'resume-token', resumeToken })
+  }
+
+  /** Within a turn the program alone changes it, between turns we do. */
+  private followMode(permissionMode: string | undefined): void {
+    const { facts, live } = this.config
+    if (!permissionMode || permissionMode === live.permissionMode || !this.adapter.isTurnActive) return
+    this.config = { facts, live: { ...live, permissionMode } }
+    this.tell({ type: 'permission-mode', permissionMode })
   }
 
   private explain(failure: unknown): Error | undefined {

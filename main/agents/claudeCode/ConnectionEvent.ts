@@ -32,6 +32,8 @@ export type ConnectionEvent =
   | { type: 'compaction-start' }
   | { type: 'compaction-end'; anchor?: CompactionAnchor; error?: string }
   | { type: 'commands'; commands: SlashCommand[] }
+  /** It has changed this by itself: it begins to plan, or its plan was accepted. */
+  | { type: 'permission-mode'; permissionMode: string }
   /** The program goes on by this from now on, also after a restart. */
   | { type: 'resume-token'; resumeToken: string }
   /** The program is gone; with an error, unasked. Nothing comes after it. */

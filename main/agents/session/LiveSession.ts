@@ -2,13 +2,13 @@ import { v7 } from 'uuid'
 
 import type { ChatChunk } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
-import { type Agent, buildAgentSessionTopicId } from '@shared/data/agent'
+import { buildAgentSessionTopicId } from '@shared/data/agent'
 
 import { prepareTraceEnv } from '../../ai/observability/OtlpReceiver'
 import type { StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
-import { agentService } from '../../data/agent/AgentService'
+import { agentService, type AgentUpdated } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import type { ConnectionEvent } from '../claudeCode/ConnectionEvent'
 import { textOf, toSdkContent } from '../claudeCode/userMessage'
@@ -298,9 +298,10 @@ export class LiveSession {
   }
 
   /** The agent was changed. What it may do holds at once, the rest from the next turn on. */
-  async follow({ model }: Agent): Promise<void> {
+  async follow({ agent: { model }, updates }: AgentUpdated): Promise<void> {
     const { last, program } = this
     if (!program.running || !last) return
+    if (updates.configuration?.permission_mode) program.obeyAgent({ isTurnOver: !this.speaker })
     if (!model) return this.stop()
     const fits = await program.fits({ ...last.options, modelId: model })
     if (!fits && !this.isBusy && !program.background) await program.close()

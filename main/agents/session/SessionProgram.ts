@@ -47,6 +47,8 @@ export class SessionProgram {
   private closing: Promise<unknown> = Promise.resolve()
   private idleTimer: NodeJS.Timeout | undefined
   private contextUsageReadAt = 0
+  /** In the middle of a turn. */
+  private isModeChosen = false
 
   constructor(private readonly session: Surroundings) {
     const { sessionId } = session
@@ -111,12 +113,19 @@ export class SessionProgram {
   async fits(options: TurnOptions): Promise<boolean> {
     const { sessionId } = this.session
     try {
-      const config = await deriveConnectionConfig(sessionId, options)
+      const permissionMode = options.permissionMode ?? this.state.get('permission_mode')
+      const config = await deriveConnectionConfig(sessionId, { ...options, permissionMode })
       return (await this.running?.connection.reconcile(config)) !== 'rebuild'
     } catch (error) {
       logger.warn('Connection reconcile threw; starting anew', { sessionId }, serializeError(error))
       return false
     }
+  }
+
+  /** The person has chosen what the agent may do. A running turn ends with what it may do now. */
+  obeyAgent({ isTurnOver }: { isTurnOver: boolean }): void {
+    this.isModeChosen = !isTurnOver
+    if (isTurnOver) this.state.remove('permission_mode')
   }
 
   /** It runs, and has nothing to do. */
@@ -149,6 +158,7 @@ export class SessionProgram {
     toolApprovalRegistry.abort(this.session.sessionId, 'stream-ended')
     this.endBackgroundWork()
     this.state.remove('slash_commands', 'background_tasks', 'task_events', 'api_retry', 'compaction')
+    this.obeyAgent({ isTurnOver: true })
   }
 
   // ---- what it does beside its answers --------------------------------------------------------------------
@@ -162,6 +172,8 @@ export class SessionProgram {
       case 'resume-token':
         this.resumeToken = event.resumeToken
         return
+      case 'permission-mode':
+        return state.set('permission_mode', event.permissionMode)
       case 'background-work':
         return event.isActive ? this.beginBackgroundWork() : this.endBackgroundWork()
       case 'background-tasks':
@@ -188,6 +200,7 @@ export class SessionProgram {
         return state.remove('api_retry')
       case 'turn-complete':
         state.remove('api_retry')
+        if (this.isModeChosen) this.obeyAgent({ isTurnOver: true })
         return void this.refreshContextUsage()
     }
   }

@@ -31,6 +31,8 @@ export interface SharedCacheSchema {
   }
   /** By session and message: "agent.session.flow_parts.<session>.<message>". */
   [key: `agent.session.flow_parts.${string}`]: MessagePart[]
+  /** Once the program has changed it by itself, as when a plan is accepted; absent while the agent's setting holds. */
+  [key: `agent.session.permission_mode.${string}`]: string
   [key: `agent.session.slash_commands.${string}`]: { name: string; description: string }[]
   /** Task id → what is known of the task. */
   [key: `agent.session.task_events.${string}`]: Record<string, Record<string, unknown>>

@@ -81,6 +81,55 @@ it('makes an agent, gives it a folder and a task, and keeps what it did', async 
   await page.getByText('The rows are lower now').waitFor()
 })
 
+it('says what an agent may do in the one session in which its plan was accepted', async () => {
+  const { page } = app
+  const mode = (title: string) => button(`Permission Mode: ${title}`)
+  const change = async (from: string, to: string) => {
+    await mode(from).click()
+    await page.getByRole('menuitemradio', { name: to }).click()
+    await mode(to).waitFor()
+  }
+  const say = async (text: string, answer: string) => {
+    server.next(answer)
+    const field = page.getByRole('textbox', { name: 'Describe a task' })
+    await field.fill(text)
+    await field.press('Enter')
+    await page.getByText(answer).waitFor()
+  }
+  const isPlanning = () => server.requests.at(-1)!.call!.prompt.includes('Plan mode is active')
+  const { items } = await ask<{ items: { id: string }[] }>('GET', '/agent-sessions')
+  await ask('PATCH', `/agent-sessions/${items[0]!.id}`, { name: 'Rows' })
+
+  // What was allowed before the plan is not allowed again with it.
+  await change('Ask for approval', 'Accept edits')
+  await change('Accept edits', 'Plan only')
+  const file = path.join(app.folder, 'festival', 'rows.css')
+  server.next(
+    { toolCalls: [{ name: 'ExitPlanMode', input: {} }] },
+    { toolCalls: [{ name: 'Write', input: { file_path: file, content: 'high' } }] },
+  )
+  const done = say('Plan higher rows', 'The rows are higher now')
+  await button(/allow/i).first().click()
+  await page.getByText('Write file').waitFor()
+  await button(/allow/i).first().click()
+  await done
+  await mode('Ask for approval').waitFor()
+  await picture('accepted')
+
+  await button('New session').first().click()
+  await mode('Plan only').waitFor()
+  await say('And the columns?', 'They would be wider')
+  expect(isPlanning()).toBe(true)
+
+  await page.getByText('Rows', { exact: true }).last().click()
+  await say('Are they high?', 'They are')
+  expect(isPlanning()).toBe(false)
+  await change('Ask for approval', 'Plan only')
+  await say('And higher ones?', 'They would be too high')
+  expect(isPlanning()).toBe(true)
+  await change('Plan only', 'Ask for approval')
+})
+
 it('shows what a helper says beside the answer, and none of it within', async () => {
   const { page } = app
   const sessionCount = async () => (await ask<{ items: unknown[] }>('GET', '/agent-sessions')).items.length

@@ -80,7 +80,7 @@ export function AgentComposer(props: AgentComposerProps) {
       onSendDraft={(draft) => void send(draft)}
       controls={
         <>
-          <PermissionModeControl agent={agent} onClose={editor.focus} />
+          <PermissionModeControl sessionId={session.id} agent={agent} onClose={editor.focus} />
           <ContextUsageRing sessionId={session.id} model={model} />
           <SessionControls session={session} agent={agent} isNew={isNew} onClose={editor.focus} />
         </>

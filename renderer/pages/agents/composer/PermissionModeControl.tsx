@@ -12,20 +12,25 @@ import {
   DropdownMenuTrigger,
   toast,
 } from '@renderer/components/kit'
-import { useAgentMutations } from '@renderer/hooks/agents'
 import { formatErrorMessage } from '@renderer/services/errors'
 
+import { usePermissionMode } from './usePermissionMode'
+
+interface PermissionModeControlProps {
+  sessionId: string
+  agent: Agent
+  onClose: () => void
+}
+
 /** How much the agent may do without asking, always in sight. */
-export function PermissionModeControl({ agent, onClose }: { agent: Agent; onClose: () => void }) {
+export function PermissionModeControl({ sessionId, agent, onClose }: PermissionModeControlProps) {
   const { t } = useTranslation()
-  const { updateAgent } = useAgentMutations()
-  const stored = agent.configuration?.permission_mode ?? 'default'
-  const current = PERMISSION_MODES.find(({ mode }) => mode === stored) ?? PERMISSION_MODES[0]
+  const { mode: currentMode, changeMode } = usePermissionMode(sessionId, agent)
+  const current = PERMISSION_MODES.find(({ mode }) => mode === currentMode) ?? PERMISSION_MODES[0]
   const title = t(`agent.settings.permissionMode.${current.mode}.title`)
-  const change = (permission_mode: string) => {
-    updateAgent(agent.id, { configuration: { permission_mode } }).catch((error: unknown) =>
-      toast.error(formatErrorMessage(error)),
-    )
+  const change = (mode: string) => {
+    if (mode === current.mode) return
+    changeMode(mode).catch((error: unknown) => toast.error(formatErrorMessage(error)))
   }
   return (
     <DropdownMenu>

@@ -17,6 +17,8 @@ import { useSkillsTool } from '@renderer/components/composer/tools/useSkillsTool
 import { useAgentMutations } from '@renderer/hooks/agents'
 import { useModelById } from '@renderer/hooks/models'
 
+import { usePermissionMode } from './usePermissionMode'
+
 /** What can be brought into a message for an agent, and what the agent may do. */
 export function useAgentTools(session: AgentSession, agent: Agent) {
   const { id, model: modelId, mcps, configuration } = agent
@@ -26,13 +28,8 @@ export function useAgentTools(session: AgentSession, agent: Agent) {
   const attachment = useAttachmentTool(supportedExts)
   const prompts = usePromptsTool()
   const notes = useNotesTool()
-  const permissions = usePermissionModeTool(
-    configuration?.permission_mode,
-    useCallback(
-      (permission_mode: string) => updateAgent(id, { configuration: { permission_mode } }),
-      [updateAgent, id],
-    ),
-  )
+  const { mode, changeMode } = usePermissionMode(session.id, agent)
+  const permissions = usePermissionModeTool(mode, changeMode)
   const thinking = useReasoningEffortTool(
     model,
     configuration?.reasoning_effort,
