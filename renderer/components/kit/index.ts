@@ -32,6 +32,7 @@ export { useTemporaryValue } from './hooks/useTemporaryValue'
 export { useTimer } from './hooks/useTimer'
 
 // Popups and toasts, from anywhere in a window's code
+export { askToDrop } from './popup/askToDrop'
 export { ConfirmActionPopup } from './popup/ConfirmActionPopup'
 export { ContentPopup } from './popup/ContentPopup'
 export { createPopup, type Popup, popup } from './popup/popup'
@@ -43,7 +44,6 @@ export {
   PopupService,
   popupService,
 } from './popup/PopupService'
-export { useDropQuestion } from './popup/useDropQuestion'
 export { error, getToastUtilities, type LoadingInput, success, toast, type ToastLabels } from './toast/toast'
 export { ToastHost, ToastItem, ToastViewport } from './toast/Toasts'
 export {
@@ -70,8 +70,8 @@ export {
   DialogPortal,
   DialogTitle,
   DialogTrigger,
-  UnsavedInput,
 } from './dialog/Dialog'
+export { UnsavedInput, UnsavedInputContext } from './dialog/UnsavedInput'
 export {
   ContextMenu,
   ContextMenuCheckboxItem,

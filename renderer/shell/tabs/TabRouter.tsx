@@ -1,11 +1,13 @@
 import type { TabRecord } from '@shared/data/cache'
 import { createMemoryHistory, createRouter, RouterProvider } from '@tanstack/react-router'
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, useCallback, useEffect, useRef, useState } from 'react'
+
+import { UnsavedInputContext } from '@renderer/components/kit'
 
 import { RouteErrorFallback, RouteMissing } from './RouteErrorFallback'
 import { getRouteTree } from './routeTree'
 import { ShownContext } from './TabPage'
-import { CurrentTabProvider } from './TabsProvider'
+import { CurrentTabProvider, useTabActions } from './TabsProvider'
 
 interface TabRouterProps {
   tab: TabRecord
@@ -43,10 +45,15 @@ export const TabRouter = memo(function TabRouter({ tab, isActive, onUrlChange }:
     }
   }, [router, tab.url])
 
+  const tabs = useTabActions()
+  const holdInput = useCallback(() => tabs!.holdInput(tab.id), [tabs, tab.id])
+
   return (
     <ShownContext value={isActive}>
       <CurrentTabProvider value={tab.id}>
-        <RouterProvider router={router} />
+        <UnsavedInputContext value={holdInput}>
+          <RouterProvider router={router} />
+        </UnsavedInputContext>
       </CurrentTabProvider>
     </ShownContext>
   )

@@ -1,6 +1,6 @@
 import type { TabRecord } from '@shared/data/cache'
 
-import { leaveField } from '@renderer/components/kit'
+import { askToDrop, leaveField } from '@renderer/components/kit'
 import { cacheService } from '@renderer/services/cache/CacheService'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -21,6 +21,8 @@ export class TabStore {
   private readonly listeners = new Set<() => void>()
   private readonly lru = new TabLruManager()
   private readonly heldAwake = new Set<string>()
+  /** One for each form in which something is typed and not stored. */
+  private readonly unsavedInputs = new Set<{ tabId: string }>()
 
   constructor(private readonly options: TabStoreOptions) {
     const { normalTabs, activeTabId } = cacheService.getPersist('ui.tabs.session')
@@ -41,15 +43,21 @@ export class TabStore {
   readonly findTab = (id: string | undefined): TabRecord | undefined =>
     change.allTabs(this.list).find((tab) => tab.id === id)
 
-  /** Shows an address and answers the id of its tab. */
+  /** Shows an address and answers the id of its tab. One in which something typed would be lost asks before it goes there. */
   readonly openTab = (url: string, options?: change.OpenTabOptions): string => {
     const [list, id] = change.openTab(this.list, url, options)
-    this.set(list)
+    if (this.findTab(id)?.url === url || !this.hasUnsavedInput(id)) this.set(list)
+    else void this.askAndMove(id, url, options)
     return id
   }
-  readonly closeTabs = (ids: readonly string[], activateId?: string): void => {
-    for (const id of ids) this.heldAwake.delete(id)
-    this.set(change.closeTabs(this.list, ids, activateId))
+  /** Asks first where something typed would be lost. */
+  readonly closeTabs = (ids: readonly string[], activateId = this.list.activeTabId): void => {
+    const asked = ids.filter(this.hasUnsavedInput)
+    this.drop(
+      ids.filter((id) => !asked.includes(id)),
+      activateId,
+    )
+    void this.askAndDrop(asked, activateId)
   }
   readonly closeTab = (id: string): void => this.closeTabs([id])
   readonly updateTab = (id: string, patch: Partial<TabRecord>): void =>
@@ -65,13 +73,50 @@ export class TabStore {
     return this.options.includePinnedTabs ? this.detach : undefined
   }
 
-  private readonly detach = (id: string): void => {
+  private readonly detach = async (id: string): Promise<void> => {
+    if (!(await this.mayDrop(id))) return
     const tab = this.findTab(id)
     if (!tab) return
-    ipcApi.request('tab.detach', tab).then(
-      () => this.closeTab(id),
-      (error: unknown) => logger.error('Failed to open a tab in a window of its own', error),
-    )
+    try {
+      await ipcApi.request('tab.detach', tab)
+      this.drop([id])
+    } catch (error) {
+      logger.error('Failed to open a tab in a window of its own', error)
+    }
+  }
+
+  /** Whether the page of a tab may go; shows it and asks when something typed would be lost. */
+  readonly mayDrop = async (id: string): Promise<boolean> => {
+    if (!this.hasUnsavedInput(id)) return true
+    this.setActiveTab(id)
+    return askToDrop()
+  }
+
+  /** Tells that something is typed in a tab and not stored; gives back what ends this. */
+  readonly holdInput = (tabId: string): (() => void) => {
+    const input = { tabId }
+    this.unsavedInputs.add(input)
+    return () => void this.unsavedInputs.delete(input)
+  }
+
+  private readonly hasUnsavedInput = (id: string): boolean =>
+    [...this.unsavedInputs].some(({ tabId }) => tabId === id)
+
+  /** One after the other; the first that is kept ends it and stays in front. */
+  private async askAndDrop(ids: readonly string[], activateId: string): Promise<void> {
+    for (const id of ids) {
+      if (!(await this.mayDrop(id))) return
+      this.drop([id], activateId)
+    }
+  }
+
+  private async askAndMove(id: string, url: string, options?: change.OpenTabOptions): Promise<void> {
+    if (await this.mayDrop(id)) this.set(change.openTab(this.list, url, { ...options, id })[0])
+  }
+
+  private drop(ids: readonly string[], activateId?: string): void {
+    for (const id of ids) this.heldAwake.delete(id)
+    this.set(change.closeTabs(this.list, ids, activateId))
   }
 
   /** Keeps the page of a tab that has something to lose; see `useKeepTabAwake`. */
@@ -89,7 +134,7 @@ export class TabStore {
   }
 
   private putToSleep(list: change.TabList): change.TabList {
-    const isHeld = (id: string) => this.heldAwake.has(id)
+    const isHeld = (id: string) => this.heldAwake.has(id) || this.hasUnsavedInput(id)
     const ids = this.lru.checkAndGetDormantCandidates(change.allTabs(list), list.activeTabId, isHeld)
     return ids.reduce((next, id) => change.updateTab(next, id, { isDormant: true }), list)
   }

@@ -13,6 +13,7 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
+  UnsavedInput,
 } from '@renderer/components/kit'
 import { renderUi } from '@renderer/components/kit/testing'
 import { cacheService } from '@renderer/services/cache/CacheService'
@@ -30,6 +31,7 @@ function FormPage() {
   const path = useRoutePath()
   const navigate = useTabNavigate()
   const [isOpen, setIsOpen] = useState(false)
+  const [answer, setAnswer] = useState('')
   useEffect(() => {
     effects.push(`${path} shown`)
     return () => void effects.push(`${path} hidden`)
@@ -42,7 +44,8 @@ function FormPage() {
       <Dialog open={isOpen} onOpenChange={setIsOpen}>
         <DialogContent aria-describedby={undefined}>
           <DialogTitle>Really?</DialogTitle>
-          <input aria-label="First" />
+          <UnsavedInput when={answer !== ''} />
+          <input aria-label="Answer" value={answer} onChange={(event) => setAnswer(event.target.value)} />
           <input aria-label="Reason" />
         </DialogContent>
       </Dialog>
@@ -67,7 +70,7 @@ function FormPage() {
 const Glyph = () => <svg />
 definePages([
   { path: '/app/chat', titleKey: 'title.notes', icon: Glyph, page: () => <p>The notes</p> },
-  { path: '/app/form', titleKey: 'title.files', icon: Glyph, page: FormPage, isRepeatable: true },
+  { path: '/app/form', titleKey: 'title.files', icon: Glyph, page: FormPage },
   { path: '/app/launchpad', titleKey: 'title.launchpad', icon: Glyph, page: () => <p>All places</p> },
   { path: '/settings', titleKey: 'title.settings', icon: Glyph, page: () => <p>All settings</p> },
 ] as unknown as PageRow[])
@@ -120,6 +123,40 @@ it('keeps what was typed, in pages and in their dialogs, while another tab is se
   await tab('Notes').click()
   await expect.element(page.getByText('The notes')).toBeVisible()
   expect(page.getByRole('menuitem').query()).toBeNull()
+})
+
+it('asks before a tab in which something typed would be lost closes or goes elsewhere', async () => {
+  await openWindow()
+  openRoute('/app/form')
+  await page.getByRole('button', { name: 'Ask' }).click()
+  const answer = page.getByLabelText('Answer')
+  await answer.fill('No')
+  openRoute('/settings')
+  await tab('Notes').click()
+  await expect.element(page.getByText('The notes')).toBeVisible()
+
+  await tab('Notes').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Close other tabs' }).click()
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(answer).toBeVisible()
+  expect(shownTabs()).toEqual(['Notes', 'Files'])
+
+  await answer.click()
+  await userEvent.keyboard('{Control>}ww{/Control}')
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(page.getByText('Keep editing')).not.toBeInTheDocument()
+  await expect.element(answer).toHaveValue('No')
+
+  await tab('Notes').click()
+  openRoute('/app/form/2')
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(answer).toBeVisible()
+
+  await tab('Notes').click()
+  await tab('Files').click({ button: 'middle' })
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(page.getByText('The notes')).toBeVisible()
+  expect(shownTabs()).toEqual(['Notes'])
 })
 
 it('follows quick steps of a page and addresses from outside, in hidden tabs too', async () => {

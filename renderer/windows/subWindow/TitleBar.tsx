@@ -7,6 +7,7 @@ import { BackToMainWindowIcon, cn, NavbarHeader, NavbarIcon, Tooltip } from '@re
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { TabIcon } from '@renderer/shell/tabs/TabIcon'
+import { useTabActions } from '@renderer/shell/tabs/TabsProvider'
 
 const logger = loggerService.withContext('SubWindow')
 
@@ -16,6 +17,7 @@ const PINNED = 'isPinned'
 /** Names the tab, keeps its window above the others and moves it back into the main window. */
 export function TitleBar({ tab }: { tab: MovedTab }) {
   const { t } = useTranslation()
+  const tabs = useTabActions()
   const [isPinned, setIsPinned] = useState(() => PINNED in sessionStorage)
 
   const togglePin = async () => {
@@ -29,10 +31,12 @@ export function TitleBar({ tab }: { tab: MovedTab }) {
       logger.error('Failed to keep the window on top', error)
     }
   }
-  const goBack = () => {
-    ipcApi
-      .request('tab.attach', tab)
-      .catch((error: unknown) => logger.error('Back to main window failed', error))
+  const goBack = async () => {
+    try {
+      if (await tabs?.mayDrop(tab.id)) await ipcApi.request('tab.attach', tab)
+    } catch (error) {
+      logger.error('Back to main window failed', error)
+    }
   }
 
   return (

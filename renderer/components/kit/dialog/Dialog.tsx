@@ -2,7 +2,6 @@ import { XIcon } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
 import {
   type ComponentProps,
-  createContext,
   type MouseEvent,
   type PointerEvent,
   type Ref,
@@ -28,51 +27,38 @@ import {
   useTabPageElement,
 } from '../layers'
 import { leaveField } from '../leaveField'
-import { useDropQuestion } from '../popup/useDropQuestion'
+import { askToDrop } from '../popup/askToDrop'
 import { mergeUiProps, UiDataSlot } from '../uiProps'
+import { UnsavedInputContext } from './UnsavedInput'
 
 /** How long the closing animation runs. */
 export const DIALOG_CLOSE_DURATION_MS = 200
 
 export function Dialog({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
-  const askToDrop = useDropQuestion()
   const isInTab = useTabPageElement() !== null
-  const hasUnsavedInput = useRef(false)
-  const tellUnsavedInput = useCallback((isThere: boolean) => void (hasUnsavedInput.current = isThere), [])
-  const isAsking = useRef(false)
+  const holdAround = useContext(UnsavedInputContext)
+  const unsavedInputs = useRef(0)
+  const hold = useCallback(() => {
+    const release = holdAround()
+    unsavedInputs.current++
+    return () => {
+      unsavedInputs.current--
+      release()
+    }
+  }, [holdAround])
 
   const changeOpen = async (open: boolean) => {
-    // A press beside the dialog is reported twice.
-    if (isAsking.current) return
-    if (!open && hasUnsavedInput.current) {
-      isAsking.current = true
-      const isDropped = await askToDrop()
-      isAsking.current = false
-      if (!isDropped) return
+    if (!open) {
+      if (unsavedInputs.current > 0 && !(await askToDrop())) return
+      leaveField()
     }
-    if (!open) leaveField()
     onOpenChange?.(open)
   }
   return (
-    <UnsavedInputContext value={tellUnsavedInput}>
+    <UnsavedInputContext value={hold}>
       <Primitive.Root modal={!isInTab} onOpenChange={(open) => void changeOpen(open)} {...rest} />
     </UnsavedInputContext>
   )
-}
-
-const UnsavedInputContext = createContext<(isThere: boolean) => void>(() => {})
-
-/**
- * Stands in a form that is stored with a button. Once something was typed, Escape, a press beside the dialog and its
- * cross ask first; a button that cancels doesn't.
- */
-export function UnsavedInput({ when }: { when: boolean }) {
-  const tell = useContext(UnsavedInputContext)
-  useEffect(() => {
-    tell(when)
-    return () => tell(false)
-  }, [tell, when])
-  return null
 }
 
 export function DialogTrigger(props: ComponentProps<typeof Primitive.Trigger>) {

@@ -1,7 +1,7 @@
 import { type ReactNode, use, useImperativeHandle, useMemo, useRef, useState } from 'react'
 
 import type { PreviewHandle } from '@renderer/components/diagrams'
-import { CodeEditor, useDropQuestion } from '@renderer/components/kit'
+import { askToDrop, CodeEditor, UnsavedInput } from '@renderer/components/kit'
 import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { usePreference } from '@renderer/hooks/usePreference'
 
@@ -157,16 +157,17 @@ const EDITOR_OPTIONS = { keymap: true, lineNumbers: true }
 function SourceEditor({ code, language, fontSize, isWrapped, onSave, onCancel, ref }: SourceEditorProps) {
   const [start] = useState(code)
   const draft = useRef(code)
-  const askToDrop = useDropQuestion()
+  const [isChanged, setIsChanged] = useState(false)
   useImperativeHandle(ref, () => ({ save: () => onSave(draft.current) }))
   return (
     <div
       onKeyDown={async (event) => {
         if (event.key !== 'Escape' || event.defaultPrevented) return
         event.stopPropagation()
-        if (draft.current === start || (await askToDrop())) onCancel()
+        if (!isChanged || (await askToDrop())) onCancel()
       }}
     >
+      <UnsavedInput when={isChanged} />
       <CodeEditor
         value={start}
         language={language}
@@ -174,7 +175,10 @@ function SourceEditor({ code, language, fontSize, isWrapped, onSave, onCancel, r
         expanded
         wrapped={isWrapped}
         options={EDITOR_OPTIONS}
-        onChange={(next) => void (draft.current = next)}
+        onChange={(next) => {
+          draft.current = next
+          setIsChanged(next !== start)
+        }}
         onSave={onSave}
       />
     </div>

@@ -10,7 +10,7 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
-import { toast, useDropQuestion } from '@renderer/components/kit'
+import { askToDrop, toast } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
@@ -42,7 +42,6 @@ interface ComposerProps {
 export function Composer(props: ComposerProps) {
   const { topic, history, editor, editing, isTurnActive, onLocate, onSend, onStop } = props
   const { edited, stopEditing } = editing
-  const askToDrop = useDropQuestion()
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { isModelMissing } = useAssistant(topic.assistantId)
