@@ -219,3 +219,35 @@ it('adds the items of a page to a menu, and runs them once it has closed', async
   await vi.waitFor(() => expect(ran).toHaveBeenCalledExactlyOnceWith('Delete'))
   expect(wasOpen).toBe(false)
 })
+
+it('leaves the focus where the action of a menu has put it', async () => {
+  const onSelect = () => requestAnimationFrame(() => document.querySelector('input')!.focus())
+  const menu = {
+    location: 'webcontents.context',
+    extraItems: [{ type: 'item', id: 'write', label: 'Write', onSelect }],
+  } as const
+  const screen = await render(
+    <Page>
+      <input />
+      <CommandPopupMenu {...menu} deferActionsUntilClosed>
+        <button>Menu</button>
+      </CommandPopupMenu>
+      <CommandContextMenu {...menu}>
+        <button>Card</button>
+      </CommandContextMenu>
+    </Page>,
+  )
+  for (const [name, button] of [
+    ['Menu', 'left'],
+    ['Card', 'right'],
+  ] as const) {
+    await screen.getByRole('button', { name }).click({ button })
+    await screen.getByRole('menuitem', { name: 'Write' }).click()
+    await expect.element(screen.getByRole('menu')).not.toBeInTheDocument()
+    // A menu that is gone gives the focus back in a task of its own.
+    await new Promise((resolve) => setTimeout(resolve))
+    const input = screen.getByRole('textbox').element() as HTMLElement
+    expect(document.activeElement).toBe(input)
+    input.blur()
+  }
+})

@@ -15,9 +15,7 @@ import {
 import { wishForMessage } from '@renderer/shell/navigation/wishedMessage'
 import { useCurrentTabId } from '@renderer/shell/tabs/TabsProvider'
 
-const BRANCH_PANEL_ID = 'branch'
-
-const TRACE_PANEL_ID = 'trace'
+import { BRANCH_PANEL_ID, TRACE_PANEL_ID } from './panelIds'
 
 const TracePane = lazy(async () => ({
   default: (await import('@renderer/components/trace/TracePane')).TracePane,

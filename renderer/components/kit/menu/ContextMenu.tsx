@@ -78,6 +78,7 @@ export interface ContextMenuContentProps extends ComponentProps<typeof Primitive
 export function ContextMenuContent({
   portalContainer,
   onPointerUpCapture,
+  onCloseAutoFocus,
   className,
   style,
   children,
@@ -97,6 +98,11 @@ export function ContextMenuContent({
         {...mergeUiProps(rest, 'part:context-menu-content')}
         style={{ zIndex: level, ...style }}
         onPointerUpCapture={useGuardedPointerUp(onPointerUpCapture)}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event)
+          // The action that was chosen may have given the focus to someone meanwhile.
+          if (document.activeElement !== document.body) event.preventDefault()
+        }}
       >
         <LayerScope level={level}>{children}</LayerScope>
       </Primitive.Content>

@@ -32,6 +32,7 @@ import { useTopicMutations } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { useRightPanelState } from '@renderer/shell/conversation-shell'
 
 import { buildFlowGraph, CARD, findNeighbour, type FlowGraph, type FlowNode } from './flowGraph'
@@ -77,7 +78,7 @@ const nodeTypes = { message: MessageCard }
 const MOTION = { duration: 200 }
 
 interface CardActions {
-  open: (message: FlowNode) => void
+  open: (message: FlowNode) => Promise<void>
   step: (message: FlowNode, key: string) => boolean
   getMenu: (message: FlowNode) => ReturnType<typeof actionsToCommandMenuExtraItems>
 }
@@ -119,10 +120,11 @@ function BranchMap({
   const handlers = useLatest({ menu, onShowMessage })
   const actions = useMemo<CardActions>(
     () => ({
-      open: ({ id, isOnActivePath }) => {
-        const { menu: current, onShowMessage: show } = handlers.current
-        if (isOnActivePath) show(id)
-        else void current.goTo(id).then(() => show(id))
+      async open({ id, isOnActivePath, isAwaitingInput }) {
+        if (!isOnActivePath) await handlers.current.menu.goTo(id)
+        // The place to write is all that there is to see of it.
+        if (isAwaitingInput) void EventEmitter.emit(EVENT_NAMES.FOCUS_CHAT_COMPOSER, { topicId })
+        else handlers.current.onShowMessage(id)
       },
       step({ id }, key) {
         const next = findNeighbour(latest.current.graph, id, key)
@@ -136,7 +138,7 @@ function BranchMap({
       },
       getMenu: (message) => handlers.current.menu.getItems(message),
     }),
-    [handlers, latest],
+    [topicId, handlers, latest],
   )
   return (
     <div ref={box} role="group" aria-label={t('chat.message.flow.title')} className="relative size-full">
@@ -233,7 +235,7 @@ function MessageCard({ data: { message } }: NodeProps<FlowCard>) {
           !isOnActivePath && 'text-muted-foreground',
           isActive && 'border-success hover:border-success',
         )}
-        onClick={() => open(message)}
+        onClick={() => void open(message)}
         onKeyDown={onKeyDown}
       >
         <Handle type="target" position={Position.Top} className={anchorLook} />

@@ -14,6 +14,7 @@ import { askToDrop, toast } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
+import { isRenderableConversationMessage } from '@renderer/conversation/tree/messageTree'
 import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages'
 import { useReferenceMenu } from '@renderer/conversation/references/useReferenceMenu'
 import { useAssistant } from '@renderer/hooks/assistants'
@@ -22,6 +23,7 @@ import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import { ContextControls } from '../ContextControls'
+import { BranchHeader } from './BranchHeader'
 import { SelectedModels } from './SelectedModels'
 import { useChatTools } from './useChatTools'
 import type { EditedMessage, useMessageEditing } from './useMessageEditing'
@@ -87,6 +89,8 @@ export function Composer(props: ComposerProps) {
     if (!editor.isLentChanged || (await askToDrop())) stopEditing()
   }
   useKeysAnywhere(editor, stop)
+  const last = history.uiMessages.at(-1)
+  const begun = last && !isTurnActive && !isRenderableConversationMessage(last) ? last : undefined
 
   return (
     <ComposerSurface
@@ -101,7 +105,11 @@ export function Composer(props: ComposerProps) {
         return true
       }}
       header={
-        edited && <EditingHeader onLocate={() => void onLocate(edited.message.id)} onCancel={stopEditing} />
+        edited ? (
+          <EditingHeader onLocate={() => void onLocate(edited.message.id)} onCancel={stopEditing} />
+        ) : (
+          begun && <BranchHeader topicId={topic.id} messageId={begun.id} onLeave={editor.focus} />
+        )
       }
       queueContent={queueContent}
       menus={menus}
