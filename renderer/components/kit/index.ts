@@ -307,7 +307,7 @@ export { EmojiAvatar } from './emoji/EmojiAvatar'
 export { EmojiPicker, type EmojiPickerProps } from './emoji/EmojiPicker'
 export { useRecentEmojis } from './emoji/useRecentEmojis'
 export { ImageViewer, type ImageViewerProps } from './image/ImageViewer'
-export { makeSheetPicture } from './image/pictureSheet'
+export { makeSheetPicture, type SheetPlace } from './image/pictureSheet'
 
 // Texts and source code
 export { CollapsibleSearchBar, type CollapsibleSearchBarProps } from './text/CollapsibleSearchBar'

@@ -2,7 +2,7 @@ import type { Model } from '@shared/data/model'
 import { createElement, memo } from 'react'
 
 import { getModelLogoRef, loadModelIconCatalog } from '@renderer/assets/logos'
-import { makeSheetPicture, ModelAvatar } from '@renderer/components/kit'
+import { makeSheetPicture, ModelAvatar, type SheetPlace } from '@renderer/components/kit'
 
 const SIZE = 24
 
@@ -12,10 +12,17 @@ export const LogoPicture = makeSheetPicture({
   loadDrawings: async () =>
     Object.fromEntries(
       Object.entries(await loadModelIconCatalog()).flatMap(([key, icon]) =>
-        icon ? [[key, (variant, place) => createElement(icon, { variant, ...place })]] : [],
+        icon ? [[key, (variant, place) => createElement(icon, { variant, ...insideOfBorder(place) })]] : [],
       ),
     ),
 })
+
+/** Borders take whole pixels of the screen. */
+function insideOfBorder({ x, y }: SheetPlace) {
+  const border = Math.max(Math.floor(devicePixelRatio), 1) / devicePixelRatio
+  const size = SIZE - 2 * border
+  return { x: x + border, y: y + border, width: size, height: size }
+}
 
 /** The avatar of a model, for long lists. */
 export const ModelLogo = memo(function ModelLogo({ model }: { model: Model }) {

@@ -115,24 +115,20 @@ export const ModelTag = memo(function ModelTag({
 
 const PICTURE_SIZE = 10
 
+/** Larger than the tag, which stands in its middle. */
 export const TagPicture = makeSheetPicture({
-  width: 26,
-  height: 17,
+  width: 28,
+  height: 20,
   loadDrawings: async () =>
     Object.fromEntries(
       MODEL_DISPLAY_TAGS.map((tag) => {
         const { icon: Icon, color } = looks[tag]
         return [
           tag,
-          (_theme, { width, height, ...place }) => (
-            <svg
-              {...place}
-              width={width}
-              height={height}
-              style={{ color: getTagStyle(color, PICTURE_SIZE).color }}
-            >
-              <rect width={width} height={height} rx="8.5" fill={`${color}20`} />
-              <Icon x="8" y="3.5" size={PICTURE_SIZE} />
+          (_theme, place) => (
+            <svg {...place} style={{ color: getTagStyle(color, PICTURE_SIZE).color }}>
+              <rect x="1" y="1.67" width="26" height="16.67" rx="8.33" fill={`${color}20`} />
+              <Icon x="9" y="5" size={PICTURE_SIZE} />
             </svg>
           ),
         ]
@@ -148,7 +144,7 @@ interface ModelTagPicturesProps {
 /** They look like small `ModelTag`s without words, but cost next to nothing: each letter of a search brings fifty of them. */
 export const ModelTagPictures = ({ tags, t }: ModelTagPicturesProps) =>
   tags.map((tag, place) => (
-    <TagPicture key={place} name={tag} role="img" aria-label={t(getModelTagTextKey(tag))}>
+    <TagPicture key={place} name={tag} role="img" aria-label={t(getModelTagTextKey(tag))} className="-mx-px">
       <ModelTag tag={tag} size={PICTURE_SIZE} showLabel={false} showTooltip={false} />
     </TagPicture>
   ))

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { page } from 'vitest/browser'
+import { cdp, page } from 'vitest/browser'
 
 import { renderUi } from '../testing'
 import { type DrawInSheet, makeSheetPicture } from './pictureSheet'
@@ -9,7 +9,7 @@ afterEach(() => document.documentElement.classList.remove('dark'))
 it('shows what it is given until the sheet is drawn, then the picture in the colours of the theme', async () => {
   const paint =
     (light: string, dark: string): DrawInSheet =>
-    (theme, place) => <rect {...(place as object)} fill={theme === 'light' ? light : dark} />
+    (theme, place) => <rect {...place} fill={theme === 'light' ? light : dark} />
   let deliver = () => {}
   const Picture = makeSheetPicture({
     width: 20,
@@ -37,6 +37,13 @@ it('shows what it is given until the sheet is drawn, then the picture in the col
   document.documentElement.classList.add('dark')
   expect(await readColors(await picture.screenshot({ base64: true, save: false }))).toEqual(['0 0 255'])
   await expect.element(page.getByText('a letter')).toBeVisible()
+
+  const force = (value: string) =>
+    cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'forced-colors', value }] })
+  await force('active')
+  await expect.element(page.getByText('soon')).toBeVisible()
+  await force('')
+  await expect.element(picture).toBeVisible()
 })
 
 async function readColors(png: string): Promise<string[]> {

@@ -2,12 +2,19 @@ import { type ComponentProps, type ReactElement, type ReactNode, useSyncExternal
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 
+import { loggerService } from '@renderer/services/LoggerService'
+
 import { cn } from '../classes'
 
+const logger = loggerService.withContext('pictureSheet')
+
+export type SheetPlace = Record<'x' | 'y' | 'width' | 'height', number>
+
 /** An `svg` for each theme that takes the place and the size it is given. */
-export type DrawInSheet = (theme: 'light' | 'dark', place: ComponentProps<'svg'>) => ReactNode
+export type DrawInSheet = (theme: 'light' | 'dark', place: SheetPlace) => ReactNode
 
 interface SheetOptions {
+  /** Multiples of four stay whole pixels, and thus sharp, on all usual screens. */
   width: number
   height: number
   loadDrawings: () => Promise<Readonly<Record<string, DrawInSheet>>>
@@ -28,7 +35,12 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
   // The picture itself: the browser forgets an address whose picture nobody holds.
   let sheet: HTMLImageElement | undefined
   let drawnFor = 0
+  let drawing = Promise.resolve()
+  let forcedColors: MediaQueryList | undefined
   const listeners = new Set<() => void>()
+  const notify = () => {
+    for (const listener of listeners) listener()
+  }
 
   async function drawSheet() {
     const drawings = Object.entries(await loadDrawings())
@@ -40,22 +52,38 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
         ))}
       </g>
     )
+    const { default: font } =
+      await import('@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?inline')
     const next = await rasterize(
-      <svg xmlns={SVG} width={drawings.length * width} height={2 * height} fontFamily={FONTS}>
+      <svg
+        xmlns={SVG}
+        width={drawings.length * width}
+        height={2 * height}
+        fontFamily={getComputedStyle(document.body).fontFamily}
+      >
+        {/* Fonts that the page has loaded are unknown inside of a picture. */}
+        <style>{`@font-face { font-family: 'Inter Variable'; font-weight: 100 900; src: url(${font}) }`}</style>
         {rowOf('light', 0)}
         {rowOf('dark', height)}
       </svg>,
+      drawings.length * Math.round(width * devicePixelRatio),
+      2 * Math.round(height * devicePixelRatio),
     )
     drawings.forEach(([name], column) => columns.set(name, column))
     if (sheet) URL.revokeObjectURL(sheet.src)
     sheet = next
-    for (const listener of listeners) listener()
+    notify()
   }
 
-  /** Draws the sheet, so that it is there when the first picture is wanted. */
+  /** Draws the sheet, so that it is there when the first picture is wanted, and anew for another zoom or screen. */
   const prepare = () => {
-    if (drawnFor !== devicePixelRatio) void drawSheet()
+    if (drawnFor === devicePixelRatio) return
     drawnFor = devicePixelRatio
+    drawing = drawing.then(drawSheet).catch((error: unknown) => logger.error('Could not draw a sheet', error))
+    matchMedia(`(resolution: ${drawnFor}dppx)`).addEventListener('change', prepare, { once: true })
+    if (forcedColors) return
+    forcedColors = matchMedia('(forced-colors: active)')
+    forcedColors.addEventListener('change', notify)
   }
   const subscribe = (listener: () => void) => {
     listeners.add(listener)
@@ -64,7 +92,8 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
   }
 
   const SheetPicture = ({ name, children, className, style, ...rest }: SheetPictureProps) => {
-    const address = useSyncExternalStore(subscribe, () => sheet?.src)
+    // A picture keeps its colours, whatever the system forces upon the page.
+    const address = useSyncExternalStore(subscribe, () => (forcedColors?.matches ? undefined : sheet?.src))
     const column = name === undefined ? undefined : columns.get(name)
     if (address === undefined || column === undefined) return children
     return (
@@ -75,8 +104,9 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
           width,
           height,
           backgroundImage: `url("${address}")`,
-          backgroundSize: `${columns.size * width}px ${2 * height}px`,
-          backgroundPositionX: -column * width,
+          // Shares of the box, which the browser fits to the screen's pixels; it would not fit lengths.
+          backgroundSize: `${100 * columns.size}% 200%`,
+          backgroundPositionX: `${(100 * column) / Math.max(columns.size - 1, 1)}%`,
           ...style,
         }}
       />
@@ -86,11 +116,9 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
 }
 
 const SVG = 'http://www.w3.org/2000/svg'
-/** Fonts that the page has loaded are unknown inside of a picture. */
-const FONTS = 'Inter, system-ui, sans-serif'
 
 /** As sharp as this screen shows it: drawings would be drawn anew in each place. */
-async function rasterize(drawing: ReactElement): Promise<HTMLImageElement> {
+async function rasterize(drawing: ReactElement, width: number, height: number): Promise<HTMLImageElement> {
   const box = document.createElement('div')
   const root = createRoot(box)
   flushSync(() => root.render(drawing))
@@ -99,8 +127,8 @@ async function rasterize(drawing: ReactElement): Promise<HTMLImageElement> {
 
   const vector = await load(new Blob([text], { type: 'image/svg+xml' }))
   URL.revokeObjectURL(vector.src)
-  const canvas = new OffscreenCanvas(vector.width * devicePixelRatio, vector.height * devicePixelRatio)
-  canvas.getContext('2d')!.drawImage(vector, 0, 0, canvas.width, canvas.height)
+  const canvas = new OffscreenCanvas(width, height)
+  canvas.getContext('2d')!.drawImage(vector, 0, 0, width, height)
   return load(await canvas.convertToBlob())
 }
 
