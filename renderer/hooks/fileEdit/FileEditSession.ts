@@ -326,6 +326,25 @@ export function getFileEditSession(
 
 export const getFileEditSessions = (): readonly FileEditSession[] => [...sessions.values()]
 
+/** Those of a file, or of all files below a folder, with their places. */
+function findSessions(path: string): [string, FileEditSession][] {
+  return [...everySession].flatMap((reference) => {
+    const session = reference.deref()
+    if (!session) everySession.delete(reference)
+    const key = session && keyOf(session.getState().handle)
+    return key === path || key?.startsWith(`${path}/`) ? [[key, session!]] : []
+  })
+}
+
+/** Without a new place, its file is gone. */
+function changePlace(session: FileEditSession, key: string, place: string | undefined): void {
+  const isListed = sessions.get(key) === session
+  if (isListed) sessions.delete(key)
+  if (place === undefined) return session.discard()
+  if (isListed) sessions.set(place, session)
+  session.release(createFilePathHandle(place))
+}
+
 /**
  * Moves or removes a file, or a folder with all below it, while nothing of it is being stored. `change` answers the
  * new path, or none when it is gone; what was typed meanwhile goes to the new place.
@@ -335,30 +354,18 @@ export async function changePlaceOfEditedFiles(
   change: () => Promise<string | undefined>,
 ): Promise<void> {
   const old = path.replaceAll('\\', '/')
-  const concerned = () =>
-    [...everySession].flatMap((reference) => {
-      const session = reference.deref()
-      if (!session) everySession.delete(reference)
-      const key = session && keyOf(session.getState().handle)
-      return key === old || key?.startsWith(`${old}/`) ? [[key, session!] as const] : []
-    })
-  await Promise.all(concerned().map(([, session]) => session.save()))
-  const held = concerned()
+  await Promise.all(findSessions(old).map(([, session]) => session.save()))
+  const held = findSessions(old)
   for (const [, session] of held) session.hold()
   let next: string | undefined = old
   try {
     next = (await change())?.replaceAll('\\', '/')
   } finally {
-    for (const [key, session] of held) {
-      const isListed = sessions.get(key) === session
-      if (isListed) sessions.delete(key)
-      if (next === undefined) {
-        session.discard()
-        continue
-      }
-      const place = next + key.slice(old.length)
-      if (isListed) sessions.set(place, session)
-      session.release(createFilePathHandle(place))
-    }
+    for (const [key, session] of held) changePlace(session, key, next && next + key.slice(old.length))
   }
+}
+
+/** Follows a file or folder that another window has moved. */
+export function followEditedFiles(from: string, to: string): void {
+  for (const [key, session] of findSessions(from)) changePlace(session, key, to + key.slice(from.length))
 }
