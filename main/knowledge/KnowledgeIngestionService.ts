@@ -299,11 +299,13 @@ async function createItems(
 ): Promise<KnowledgeItem[]> {
   const reserved = collectReservedPathsOfBase(baseId)
   const created: KnowledgeItem[] = []
+  // Of one time, they stay in lists in the order in which they were given.
+  const createdAt = Date.now()
   try {
     for (const [index, request] of requests.entries()) {
       await shareThread()
       const input = await staged.prepareRuntimeAddItemInput(request, index, reserved)
-      created.push(knowledgeItemService.createActive(baseId, input))
+      created.push(knowledgeItemService.createActive(baseId, input, createdAt))
     }
     return created
   } catch (error) {

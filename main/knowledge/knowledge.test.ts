@@ -51,15 +51,20 @@ it('finds what was added, each kind by its words', async () => {
   expect(read).toMatchObject({ content: 'boiler', totalChars: 35, truncated: true })
 })
 
-it('lists the files of a folder by name, and says of a cited one when it is gone', async () => {
+it('lists the files of a folder by name and others as they were given, and says of a cited one when it is gone', async () => {
   await using knowledge = await testKnowledge()
   const { service, base, write, settle } = knowledge
   const names = ['Anna.txt', 'bread.txt', 'page 2.txt', 'page 10.txt', 'Zoo.txt']
   const files = names.toReversed().map((name) => write(`Docs/${name}`, `${name} has words`))
   await service.addItems(base.id, [folderOf(path.dirname(files[0]!))])
   const folder = (await settle()).find(({ type }) => type === 'directory')!
-  const { items } = knowledgeItemService.list(base.id, { groupId: folder.id, limit: 10 })
-  expect(items.map(({ data }) => path.basename(data.source))).toEqual(names)
+  await service.addItems(base.id, files.map(fileOf))
+  const list = (groupId: string | null) =>
+    knowledgeItemService
+      .list(base.id, { groupId, limit: 10 })
+      .items.map(({ data }) => path.basename(data.source))
+  expect(list(folder.id)).toEqual(names)
+  expect(list(null)).toEqual(['Docs', ...names.toReversed()])
 
   expect(await service.getConceptFilePath(base.id, 'Docs/Zoo.txt')).toContain('Zoo.txt')
   await service.deleteBase(base.id)

@@ -56,6 +56,14 @@ it('shows the file that is asked for now, also when an earlier one answers late'
   await expect.element(heading).toHaveTextContent('/b.md')
 })
 
+it('shows the text of a note without what the file says about itself', async () => {
+  answer(() => describe('text'))
+  readText.mockResolvedValueOnce('---\ntitle: "Tea"\ntags:\n  - herbs\n---\n\nMint and sage')
+  await renderUi(draw({ filePath: '/tea.md' }))
+  await expect.element(page.getByText('Mint and sage')).toBeVisible()
+  expect(page.getByText('herbs').elements()).toEqual([])
+})
+
 it('puts the tools of a file into the header, where there is one', async () => {
   answer(() => describe('text'))
   await renderUi(draw({ filePath: '/a.md', header: 'Plan' }))

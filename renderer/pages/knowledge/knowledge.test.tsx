@@ -4,6 +4,7 @@ import type { KnowledgeItem, ListedKnowledgeBase } from '@shared/data/knowledge'
 import { describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
+import { toast } from '@renderer/components/kit'
 import { renderPage } from '@renderer/shell/testing'
 
 import {
@@ -49,7 +50,11 @@ const item = (id: string, more: Partial<KnowledgeItem> = {}) =>
   }) as KnowledgeItem
 
 const broken = { ...base, id: 'broken', name: 'Broken', status: 'failed', error: 'The index is damaged' }
-const items = [item('scan.pdf', { status: 'failed', error: 'scan.pdf: No text found.' }), item('plan.md')]
+const items = [
+  item('recipes', { type: 'directory' }),
+  item('scan.pdf', { status: 'failed', error: 'scan.pdf: No text found.' }),
+  item('plan.md'),
+]
 mainProcess.serve('GET', '/knowledge-bases', () => ({ items: [base, broken], total: 2, page: 1 }))
 mainProcess.serve('GET', '/groups', () => [])
 mainProcess.serve('GET', '/knowledge-bases/b/items', () => ({ items, total: items.length }))
@@ -92,6 +97,18 @@ it('says why an item failed, and indexes all that failed anew', async () => {
   await vi.waitFor(() =>
     expect(reindexed).toHaveBeenCalledExactlyOnceWith({ baseId: 'b', itemIds: ['scan.pdf'] }),
   )
+})
+
+it('says that a folder is gone, and leaves what is indexed of it', async () => {
+  window.api.file = { get: () => Promise.resolve(null) } as unknown as typeof window.api.file
+  const told = vi.spyOn(toast, 'info')
+  const reindexed = vi.fn()
+  mainProcess.answer('knowledge.reindex_items', reindexed)
+  await renderPage(KnowledgePage, { url: '/app/knowledge' })
+  await page.getByText('recipes', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Index anew' }).click()
+  await vi.waitFor(() => expect(told).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('is gone')))
+  expect(reindexed).not.toHaveBeenCalled()
 })
 
 it('offers a failed base nothing but to be restored', async () => {

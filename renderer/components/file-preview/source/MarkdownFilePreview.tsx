@@ -17,6 +17,10 @@ import { SourceFilePreview } from './SourceFilePreview'
 
 const MARKDOWN_PLUGINS = withChatPlugins({ singleDollarMath: true })
 
+/** What a file says about itself, a "name: value" a line. Markdown would make a heading of it; the source shows it. */
+const FRONT_MATTER =
+  /^\uFEFF?---[ \t]*\r?\n(?:(?:[^\s:#-][^:\n]*:|[ \t]+\S|-[ \t]|#).*\n)+---[ \t]*(?:\r?\n|$)/
+
 export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
   const { t } = useTranslation()
   const id = useId()
@@ -32,7 +36,7 @@ export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
           footnoteLabel={t('common.footnotes')}
           className="mx-auto w-full max-w-224 px-8 py-6"
         >
-          {text}
+          {text.replace(FRONT_MATTER, '') || text}
         </Markdown>
       )}
     </SourceFilePreview>

@@ -47,8 +47,9 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
     if (isSure) await tell(deleteItem(item))
   }
   const reindex = async (item: KnowledgeItem) => {
-    await reindexItem(item)
     const reason = await findWhyUnchanged(item)
+    // Nobody can look again what is in a folder that is gone.
+    if (!reason || item.type !== 'directory') await reindexItem(item)
     if (reason) toast.info(t(reason))
   }
   const getMenu = (item: KnowledgeItem): CommandMenuExtraItem[] => [
@@ -95,7 +96,7 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
 /** Whoever has an item indexed anew may expect newer words than the base can get. */
 async function findWhyUnchanged({ type, data }: KnowledgeItem): Promise<string | undefined> {
   if (type === 'url') return data.relativePath && 'knowledge.data_source.reindexed.saved_page'
-  const isFile = type !== 'directory' && AbsoluteFilePathSchema.safeParse(data.source).success
-  if (!isFile || (await window.api.file.get(data.source))) return undefined
+  const isOnDisk = AbsoluteFilePathSchema.safeParse(data.source).success
+  if (!isOnDisk || (await window.api.file.get(data.source))) return undefined
   return 'knowledge.data_source.reindexed.source_gone'
 }
