@@ -6,16 +6,16 @@ import { useLatest } from './useLatest'
  * Runs when the caller goes away for good or its window closes: the last moment to store what is typed in it. A tab
  * that is only hidden still has it.
  */
-export function useWhenLeft(run: () => void): void {
+export function useWhenLeft(run: (isWindowClosing: boolean) => void): void {
   const latest = useLatest(run)
   // The only effects that outlast the hiding of a tab.
   useInsertionEffect(() => {
-    const leave = () => latest.current()
-    window.addEventListener('beforeunload', leave)
+    const close = () => latest.current(true)
+    window.addEventListener('beforeunload', close)
     return () => {
-      window.removeEventListener('beforeunload', leave)
+      window.removeEventListener('beforeunload', close)
       // React takes no changes until its own are made.
-      queueMicrotask(leave)
+      queueMicrotask(() => latest.current(false))
     }
   }, [latest])
 }

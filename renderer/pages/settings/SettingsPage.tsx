@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { PageHeader } from '@renderer/components/kit'
 import { SettingsMenu } from '@renderer/components/settings'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
-import { useRoutePath, useTabNavigate } from '@renderer/shell/tabs/useRoute'
+import { useAskingNavigate, useRoutePath } from '@renderer/shell/tabs/useRoute'
 
 import { settingsGroups, settingsPages } from './settingsPages'
 
@@ -12,7 +12,7 @@ import { settingsGroups, settingsPages } from './settingsPages'
 export function SettingsPage() {
   const { t } = useTranslation()
   const path = useRoutePath()
-  const navigate = useTabNavigate()
+  const navigate = useAskingNavigate()
   const open =
     settingsPages.find((row) => path === row.path || path.startsWith(`${row.path}/`)) ?? settingsPages[0]!
 

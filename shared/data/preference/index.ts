@@ -36,4 +36,5 @@ export const SECRET_PREFERENCE_KEYS: ReadonlySet<string> = new Set<StoredPrefere
   'feature.binary.install_settings',
   'feature.code_cli.tools',
   'feature.file_processing.overrides',
+  'feature.mcp.unsaved_edits',
 ])

@@ -1,6 +1,6 @@
 /**
  * Auto-generated preferences configuration
- * Generated at: 2026-12-31T03:19:04.795Z
+ * Generated at: 2026-12-31T23:03:36.675Z
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -293,6 +293,8 @@ export interface PreferenceSchemas {
     >
     // target-key-definitions/complex/complex
     'feature.local_models.hub_url': string
+    // target-key-definitions/complex/complex
+    'feature.mcp.unsaved_edits': Record<string, Record<string, string>>
     // target-key-definitions/complex/complex
     'feature.notes.default_edit_mode': 'rich' | 'source'
     // target-key-definitions/complex/complex
@@ -593,6 +595,7 @@ export const DefaultPreferences: PreferenceSchemas = {
     'feature.file_processing.default_image_to_text_processor': null,
     'feature.file_processing.overrides': {},
     'feature.local_models.hub_url': '',
+    'feature.mcp.unsaved_edits': {},
     'feature.notes.default_edit_mode': 'rich',
     'feature.notes.default_view_mode': 'edit',
     'feature.notes.font_family': 'default',
@@ -723,7 +726,7 @@ export const DefaultPreferences: PreferenceSchemas = {
 // === AUTO-GENERATED CONTENT END ===
 
 /**
- * Statistics: 211 keys
+ * Statistics: 212 keys
  * - electronStore: 0
  * - redux: 0
  * - localStorage: 0

@@ -4,9 +4,10 @@ import path from 'node:path'
 import { expect, it } from 'vitest'
 
 import type { Assistant } from '@shared/data/assistant'
+import type { McpServerRecord } from '@shared/data/mcp'
 import { startModelServer } from '@tests/modelServer'
 import { askDataApi } from '@tests/support/askDataApi'
-import { isAlive, startApp } from '@tests/support/startApp'
+import { isAlive, startApp, type StartedApp } from '@tests/support/startApp'
 
 import { answers, connectService, say, takeModels } from '../conversation/page'
 
@@ -41,6 +42,63 @@ it('runs a server of a link only when the person has seen what it runs, and give
   await say(page, 'Hello')
   await answers(page).getByText('You said: Hello').waitFor()
   expect(models.requests.map(({ body }) => JSON.stringify(body)).join()).toContain('"mcp__linked__echo"')
+})
+
+it('never starts what was half typed, however somebody leaves the page of a server', async () => {
+  const first = await startApp()
+  const starts = path.join(first.folder, 'starts')
+  const { id } = await askDataApi<McpServerRecord>(first.page, 'POST', '/mcp-servers', {
+    name: 'files',
+    type: 'stdio',
+    command: process.execPath,
+    args: [program],
+    env: { STARTS: starts },
+    isActive: true,
+  })
+  const address = `/settings/mcp/settings/${id}`
+  const open = ({ page }: StartedApp, route: string) =>
+    page.evaluate((to) => window.api.ipcApi.request('navigation.open_route_in_main', { path: to }), route)
+  const read = ({ page }: StartedApp) => askDataApi<McpServerRecord>(page, 'GET', `/mcp-servers/${id}`)
+
+  const { page } = first
+  await page.getByRole('button', { name: 'Set up later' }).click()
+  await page.evaluate((serverId) => window.api.ipcApi.request('mcp.server.refresh_tools', { serverId }), id)
+  await open(first, address)
+  const command = page.getByLabel('Command')
+  const question = page.getByRole('dialog', { name: 'Discard what you changed?' })
+  await page.getByLabel('Description').fill('Reads my files')
+  await command.fill('nod')
+
+  const waysOut = [
+    () => page.getByRole('button', { name: 'Back' }).click(),
+    () => page.getByRole('button', { name: 'Appearance' }).click(),
+    () => open(first, '/settings/provider'),
+    () => page.getByRole('tab', { name: 'Settings' }).press('Delete'),
+    async () => {
+      await page.getByRole('tab').first().click()
+      await page.getByRole('tab', { name: 'Settings' }).press('Delete')
+    },
+  ]
+  for (const leave of waysOut) {
+    await leave()
+    await question.getByRole('button', { name: 'Keep editing' }).click()
+    await question.waitFor({ state: 'detached' })
+    expect(await command.inputValue()).toBe('nod')
+  }
+  await first.quit()
+
+  await using second = await startApp({ folder: first.folder })
+  await open(second, address)
+  const typed = second.page.getByLabel('Command')
+  await expect.poll(() => typed.inputValue()).toBe('nod')
+  expect(await read(second)).toMatchObject({ command: process.execPath, description: 'Reads my files' })
+  await second.page.getByRole('button', { name: 'Back' }).click()
+  await second.page.getByRole('button', { name: 'Discard', exact: true }).click()
+  await second.page.getByText('6 tools').waitFor()
+  await open(second, address)
+  expect(await typed.inputValue()).toBe(process.execPath)
+  // Once by each program.
+  expect(readFileSync(starts, 'utf8').trim().split('\n')).toHaveLength(2)
 })
 
 it.skipIf(process.platform === 'win32')(

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { SettingsMenu } from '@renderer/components/settings'
-import { useRoutePath, useTabNavigate } from '@renderer/shell/tabs/useRoute'
+import { useAskingNavigate, useRoutePath } from '@renderer/shell/tabs/useRoute'
 
 import { EnvironmentDependencies } from '../dependencies/EnvironmentDependencies'
 import { BuiltinServersPage } from './catalogues/BuiltinServersPage'
@@ -44,7 +44,7 @@ const parts = [
 export function McpSettings() {
   const { t } = useTranslation()
   const path = useRoutePath()
-  const navigate = useTabNavigate()
+  const navigate = useAskingNavigate()
   const rest = path.slice(ROOT.length + 1) || 'servers'
   const [segment, serverId = ''] = rest.split('/')
   // The page of one server is part of the list.

@@ -73,6 +73,20 @@ export function toMcpServerFields(
   return Object.assign({}, ...edited.map(([, read]) => read())) as Partial<CreateMcpServer>
 }
 
+const START_FIELDS = [
+  'serverType',
+  'baseUrl',
+  'command',
+  'registryUrl',
+  'args',
+  'env',
+  'headers',
+] as const satisfies (keyof McpServerFormValues)[]
+
+/** Those say which program runs or which address is asked: half typed, they must never be stored. */
+export const isStartField = (field: string): field is (typeof START_FIELDS)[number] =>
+  START_FIELDS.some((other) => other === field)
+
 /** "npx -y some-server", as instructions have it: the program, and its arguments one a line. A path may have blanks. */
 export function splitCommand(text: string): { command: string; args: string } | undefined {
   const [command, ...args] = text.match(/"[^"]*"|'[^']*'|\S+/g) ?? []

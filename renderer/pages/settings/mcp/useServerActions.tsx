@@ -7,8 +7,8 @@ import { useMcpServerMutations } from '@renderer/hooks/mcpServers'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-
 import { loggerService } from '@renderer/services/LoggerService'
+import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { McpServerConfigPreview } from './ConfigPreview'
 import { isServerInWhitelist, needsTrust } from './servers'
@@ -77,6 +77,8 @@ export function useServerActions() {
         })
         if (!isSure) return false
         try {
+          const { [id]: _, ...edits } = await preferenceService.get('feature.mcp.unsaved_edits')
+          await preferenceService.set('feature.mcp.unsaved_edits', edits)
           await ipcApi.request('mcp.server.remove', { serverId: id })
           await deleteMcpServer(id)
           return true

@@ -1,7 +1,6 @@
-import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import type { McpServerRecord } from '@shared/data/mcp'
 import { ArrowLeftIcon, TrashIcon } from 'lucide-react'
-import { useState } from 'react'
+import { Suspense, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -9,30 +8,19 @@ import {
   Alert,
   Button,
   Form,
-  popup,
   Scrollbar,
   Switch,
   Tabs,
   TabsContent,
   TabsList,
   TabsTrigger,
-  toast,
-  useForm,
+  UnsavedInput,
+  useWatch,
 } from '@renderer/components/kit'
-import {
-  useMcpRuntimeStatus,
-  useMcpServer,
-  useMcpServerMutations,
-  useMcpServerTitle,
-} from '@renderer/hooks/mcpServers'
+import { useMcpRuntimeStatus, useMcpServer, useMcpServerTitle } from '@renderer/hooks/mcpServers'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
-import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
-import { formatErrorMessage } from '@renderer/services/errors'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
+import { useAskingNavigate, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
-import { type McpServerFormValues, toMcpFormDefaultValues, toMcpServerFields } from '../serverForm'
 import { ServerFields } from '../ServerFields'
 import { ServerLogo } from '../ServerLogo'
 import { ServerStatus } from '../ServerStatus'
@@ -42,59 +30,35 @@ import { Prompts, Resources } from './Offers'
 import { ServerLogs } from './ServerLogs'
 import { McpToolsSection } from './tools/McpToolsSection'
 import { useOffers } from './useOffers'
+import { useServerForm } from './useServerForm'
 
-const logger = loggerService.withContext('McpSettings')
+const LIST = '/settings/mcp/servers'
 
 export function ServerPage({ serverId }: { serverId: string }) {
   const { server, isLoading, error, refetch } = useMcpServer(serverId)
   if (error) return <ReadFailure error={error} onRetry={refetch} />
   if (isLoading || !server) return null
-  return <McpSettingsContent server={server} />
+  return (
+    <Suspense>
+      <McpSettingsContent server={server} />
+    </Suspense>
+  )
 }
 
 /** One server: what it is, what it offers, and what it says. */
 function McpSettingsContent({ server }: { server: McpServerRecord }) {
   const { t } = useTranslation()
   const navigate = useTabNavigate()
-  const { updateMcpServer } = useMcpServerMutations()
+  const leaveFor = useAskingNavigate()
   const { switchServer, connectServer, removeServer } = useServerActions()
   const title = useMcpServerTitle()(server.name)
   const status = useMcpRuntimeStatus(server)
   const tools = useSharedCacheValue(`mcp.tools.${server.id}`) ?? []
   const { prompts, resources, version } = useOffers(server.id, status.state === 'connected')
   const [isSwitching, setIsSwitching] = useState(false)
-  const form = useForm<McpServerFormValues>({ defaultValues: toMcpFormDefaultValues(server) })
-  const { dirtyFields, isDirty, isSubmitting } = form.formState
-  const leave = () => navigate('/settings/mcp/servers')
+  const { form, hasUnsavedStart, submit } = useServerForm(server)
+  const { isDirty, isSubmitting } = form.formState
 
-  const save = async (values: McpServerFormValues) => {
-    try {
-      const fields = toMcpServerFields(values, (field) => Boolean(dirtyFields[field]))
-      const stored = await updateMcpServer(server.id, fields)
-      if (server.isActive) await ipcApi.request('mcp.server.restart', { serverId: server.id })
-      form.reset(toMcpFormDefaultValues(stored))
-      void toast.success(t('settings.mcp.updateSuccess'))
-    } catch (error) {
-      if (isDataApiNotFoundError(error)) return // It was left because it is deleted.
-      logger.error('Failed to save MCP server settings:', error)
-      void popup.error({
-        title: t('settings.mcp.updateError'),
-        content: formatErrorMessage(error),
-        centered: true,
-      })
-    }
-  }
-  const submit = () => form.handleSubmit(save)()
-  useWhenLeft(() => {
-    if (!isDirty || isSubmitting) return
-    const values = { ...form.getValues() }
-    const stored = toMcpFormDefaultValues(server)
-    // No server can do without them.
-    for (const field of ['name', 'command', 'baseUrl'] as const) {
-      if (!values[field].trim()) values[field] = stored[field]
-    }
-    void save(values)
-  })
   const toggle = async (isActive: boolean) => {
     // First the person sees that the changes are stored, then the server runs with them.
     if (isActive && isDirty) return submit()
@@ -114,6 +78,9 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
   ]
   return (
     <Tabs defaultValue="general" variant="line" className="h-full min-w-0 flex-1 gap-0">
+      <Form {...form}>
+        <UnsavedStart isThere={hasUnsavedStart} />
+      </Form>
       <header className="mx-auto w-full max-w-180 shrink-0 px-6 pt-1.5 @max-xl/settings:px-3">
         <div className="flex min-h-11 items-center gap-3">
           <Button
@@ -122,7 +89,7 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
             className="-ml-1.5"
             aria-label={t('common.back')}
             title={t('common.back')}
-            onClick={leave}
+            onClick={() => leaveFor(LIST)}
           >
             <ArrowLeftIcon aria-hidden />
           </Button>
@@ -145,7 +112,7 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
             aria-label={t('common.delete')}
             title={t('common.delete')}
             onClick={async () => {
-              if (await removeServer(server)) leave()
+              if (await removeServer(server)) navigate(LIST)
             }}
           >
             <TrashIcon aria-hidden />
@@ -206,4 +173,10 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
       </Scrollbar>
     </Tabs>
   )
+}
+
+/** Follows every letter, which the page needn't. */
+function UnsavedStart({ isThere }: { isThere: () => boolean }) {
+  useWatch()
+  return <UnsavedInput when={isThere()} />
 }
