@@ -257,6 +257,16 @@ describe('a turn', () => {
     ])
   })
 
+  it('leads back to the first of several answers that came at once, where the conversation was', async () => {
+    const { userMessage } = messageService.createUserMessageWithPlaceholders({
+      topicId: topic.id,
+      userMessage: { mode: 'new', data: text('question') },
+      placeholders: [placeholder('a::1'), placeholder('b::2')],
+    })
+    const path: Message[] = await api.get(`/topics/${topic.id}/path`, { query: { nodeId: userMessage.id } })
+    expect(path.at(-1)!.id).toBe((await readTopic()).activeNodeId)
+  })
+
   it('adds what the runtime measured to the stats of a finished answer', async () => {
     const answer = await say('assistant', '', { status: 'pending' })
     const span = { id: 'tool:1', kind: 'tool-execution', startedAt: 5 }

@@ -140,7 +140,16 @@ export class MessageService {
     const db = this.database.getDb()
     getMessagePlace(db, nodeId, topicId)
     const leaf = messageQueries(db).newestLeaf.get({ id: nodeId })
-    return getPathRowsToNodeTx(db, leaf?.id ?? nodeId, { topicId }).map(rowToMessage)
+    const path = getPathRowsToNodeTx(db, leaf?.id ?? nodeId, { topicId })
+    const end = path.at(-1)!
+    if (end.id !== nodeId) {
+      // Where several models answered at once, the conversation went on from the first of them.
+      const first = readSiblings(db, [end])
+        .get(end.id)
+        ?.find(({ createdAt }) => createdAt === end.createdAt)
+      if (first) path.splice(-1, 1, first)
+    }
+    return path.map(rowToMessage)
   }
 
   /** By their text, newest first; in one topic or in all. */
@@ -259,8 +268,9 @@ export class MessageService {
     const { question, answers } = this.database.withWriteTx((tx) => {
       const asked = takeQuestionTx(tx, topicId, userMessage)
       const siblingsGroupId = joinRepliesTx(tx, asked.id, placeholders.length)
+      const createdAt = Date.now()
       const reserved = placeholders.map((placeholder) =>
-        insertMessageTx(tx, { ...placeholder, topicId, parentId: asked.id, siblingsGroupId }),
+        insertMessageTx(tx, { ...placeholder, topicId, parentId: asked.id, siblingsGroupId, createdAt }),
       )
       activate(tx, reserved[0] ?? asked)
       return { question: asked, answers: reserved }

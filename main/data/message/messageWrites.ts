@@ -31,7 +31,7 @@ export function insertMessageTx(tx: Tx, values: NewMessageRow): MessageRow {
 
 function insertRow(tx: Tx, values: NewMessageRow): string {
   const id = values.id ?? v7()
-  const now = Date.now()
+  const now = values.createdAt ?? Date.now()
   const json = (value: unknown) => (value ? JSON.stringify(value) : null)
   queries(tx).insert.run({
     id,
