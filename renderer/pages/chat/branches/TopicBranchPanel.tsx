@@ -19,7 +19,7 @@ import { useTranslation } from 'react-i18next'
 import { CommandContextMenu } from '@renderer/command'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { cn, DotsLoader, toast } from '@renderer/components/kit'
-import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import {
   actionsToCommandMenuExtraItems,
   createAction,
@@ -218,7 +218,7 @@ function MessageCard({ data: { message } }: NodeProps<FlowCard>) {
         : status === 'paused'
           ? t('message.chat.completion.paused')
           : undefined
-  const text = isContextBoundary ? t('chat.message.flow.context_boundary') : cleanMarkdownContent(preview)
+  const text = isContextBoundary ? t('chat.message.flow.context_boundary') : previewMarkdown(preview)
   const onKeyDown = (event: KeyboardEvent) => {
     if (step(message, event.key)) event.preventDefault()
   }

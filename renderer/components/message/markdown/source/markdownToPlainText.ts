@@ -20,3 +20,7 @@ export function markdownToPlainText(markdown: string): string {
   read(parser.parse(markdown))
   return text.trimEnd()
 }
+
+/** The beginning of a text on one line, for cards and lists; what holds nothing to read stays as it is written. */
+export const previewMarkdown = (markdown: string): string =>
+  (markdownToPlainText(markdown) || markdown).replace(/\s+/g, ' ').trim()

@@ -6,6 +6,7 @@ import { getCodeBlockId, updateCodeBlock } from './codeBlocks'
 import { completeMarkdown } from './completeMarkdown'
 import { transformMarkdownOutsideHtmlArtifacts } from './htmlArtifacts'
 import { processLatexBrackets } from './latexBrackets'
+import { previewMarkdown } from './markdownToPlainText'
 import { cleanMarkdownContent, extractHtmlTitle, getFileNameFromHtmlTitle } from './plainText'
 import { removeSvgEmptyLines } from './svg'
 
@@ -116,4 +117,11 @@ it('gives the words of a text and the name of a page', () => {
   expect(removeSvgEmptyLines('a\n\n<svg>\n\n<g/>\n  \n</svg>\n\nb')).toBe('a\n\n<svg>\n<g/>\n</svg>\n\nb')
   const code = '```html\n<svg>\n\n</svg>\n```\n'
   expect(removeSvgEmptyLines(`${code}<svg>\n\n</svg>`)).toBe(`${code}<svg>\n</svg>`)
+})
+
+it('shows numbers, names and marks in a preview as they were said', () => {
+  expect(previewMarkdown('# Costs\n\n**$3.50** (5%) in `my_file.csv`, see [it](https://a.b)')).toBe(
+    'Costs $3.50 (5%) in my_file.csv, see it',
+  )
+  expect(previewMarkdown('<div>\nhello')).toBe('<div> hello')
 })
