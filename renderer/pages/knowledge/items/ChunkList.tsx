@@ -46,7 +46,7 @@ function ItemChunkCard({ chunk: { content, metadata } }: { chunk: KnowledgeChunk
           <span className="rounded bg-muted px-1.5 py-px text-foreground">{metadata.chunkIndex + 1}</span>
           {metadata.tokenCount} {t('knowledge.rag.tokens_unit')}
         </span>
-        <span dir="auto" className={cn('wrap-anywhere whitespace-pre-wrap', !isOpen && 'line-clamp-2')}>
+        <span dir="auto" className={cn('wrap-anywhere', isOpen ? 'whitespace-pre-wrap' : 'line-clamp-2')}>
           {content}
         </span>
       </button>

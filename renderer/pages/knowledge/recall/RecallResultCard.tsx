@@ -62,7 +62,7 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
           dir="auto"
           text={pageContent}
           keyword={words}
-          className={cn('wrap-anywhere whitespace-pre-wrap', !isOpen && 'line-clamp-4')}
+          className={cn('wrap-anywhere', isOpen ? 'whitespace-pre-wrap' : 'line-clamp-4')}
         />
       </button>
     </article>
