@@ -145,7 +145,7 @@ it('shows what a helper says beside the answer, and none of it within', async ()
     if (isToolAnswer || prompt.includes('task-notification')) return 'Somebody has counted.'
     return prompt.includes('Ask somebody') ? { toolCalls: [{ name: 'Agent', input }] } : 'There are nine'
   }
-  await field.fill('Ask somebody')
+  await page.keyboard.type('Ask somebody')
   await field.press('Enter')
   await page.getByText('Somebody has counted.').first().waitFor()
   await picture('helper')

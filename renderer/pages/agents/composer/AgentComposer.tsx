@@ -8,6 +8,7 @@ import { ComposerSurface } from '@renderer/components/composer/surface/ComposerS
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
+import { useKeysAnywhere } from '@renderer/conversation/useKeysAnywhere'
 import { useReferenceMenu } from '@renderer/conversation/references/useReferenceMenu'
 import { useModelById } from '@renderer/hooks/models'
 import { useOptionalRightPanelState } from '@renderer/shell/conversation-shell'
@@ -41,6 +42,7 @@ export function AgentComposer(props: AgentComposerProps) {
   const menus = useReferenceMenu(editor, 'session', session.id)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
+  useKeysAnywhere(editor)
 
   const rightPane = useOptionalRightPanelState()
   // A file that fills the page needs all the room.

@@ -1,5 +1,5 @@
 import type { MessagePart } from '@shared/data/message'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -13,6 +13,7 @@ import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedT
 import { askToDrop, toast } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
+import { useKeysAnywhere } from '@renderer/conversation/useKeysAnywhere'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
 import { isRenderableConversationMessage } from '@renderer/conversation/tree/messageTree'
 import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages'
@@ -124,23 +125,4 @@ export function Composer(props: ComposerProps) {
       }
     />
   )
-}
-
-/** What takes the keys for itself. */
-const OTHERS =
-  'input, textarea, select, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu]'
-
-/** Whoever presses a key without having chosen a field means the conversation: letters are for the next message. */
-function useKeysAnywhere(editor: ComposerEditor, onEscape: () => void): void {
-  const press = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || (event.target as HTMLElement).closest(OTHERS)) return
-    const { key, ctrlKey, metaKey, altKey } = event
-    if (key === 'Escape') onEscape()
-    else if (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey) editor.focus()
-  })
-  useEffect(() => {
-    const handle = (event: KeyboardEvent) => press(event)
-    window.addEventListener('keydown', handle)
-    return () => window.removeEventListener('keydown', handle)
-  }, [])
 }
