@@ -69,7 +69,7 @@ it('writes errors with their details and causes, and never a secret', () => {
 
   expect(logged()).not.toMatch(/hush/)
   for (const kept of [
-    'page=2',
+    'page=',
     'status: 401',
     'text/html',
     '[cause]',

@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync, readdirSync, rmSync, statSync, writeSync } from 'node:fs'
 import path from 'node:path'
 
+import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 
 import { localDay } from './localDay'
@@ -111,7 +112,7 @@ class LoggerService {
     if (this.isFinished) return
     if (this.options && !passes(level, this.options.level) && !passes(level, this.options.consoleLevel))
       return
-    const text = hideSecrets([message, ...values.map(renderValue)].join(' '))
+    const text = hideInAddresses(hideSecrets([message, ...values.map(renderValue)].join(' ')))
     const entry = { time: new Date(), level, context, text }
     if (this.options) this.put(entry)
     else if (this.waiting.push(entry) > MAX_WAITING) this.waiting.shift()

@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest'
 
 import { formatGatewayModelId } from './gatewayModelId'
 import { hideSecrets } from '../utils/hideSecrets'
-import { redactUrl } from './redact'
 import { serializeError, toSerializable } from './serializedError'
 
 describe('a failure as plain data', () => {
@@ -26,7 +25,7 @@ describe('a failure as plain data', () => {
       name: 'Error',
       message: 'Refused: Bearer ***',
       cause: 'Error: closed',
-      url: 'https://ai.example/v1?key=***&alt=sse',
+      url: 'https://***@ai.example/v1?key=***&alt=***',
       requestBodyValues: {
         model: 'gpt-4o',
         temperature: 0.5,
@@ -71,18 +70,9 @@ it('makes JSON of what refers to itself or refuses', () => {
 })
 
 it.each([
-  ['https://a.example/?Key=x&b=1', 'https://a.example/?Key=***&b=1'],
-  ['https://me:pw@a.example/', 'https://a.example/'],
-  ['HTTPS://A.example?b=1', 'HTTPS://A.example?b=1'],
-  ['no address', 'no address'],
-])('shows %s as %s', (url, shown) => {
-  expect(redactUrl(url)).toBe(shown)
-})
-
-it.each([
   ['Incorrect API key provided: sk-proj-abcdefghijklmnop.', 'Incorrect API key provided: ***.'],
   ['Authorization: Bearer abc123def', 'Authorization: Bearer ***'],
-  ['No way over http://me:pass@word@proxy:1', 'No way over http://me:***@proxy:1'],
+  ['No way over http://me:pass@word@proxy:1', 'No way over http://***@proxy:1'],
   ['{"password":"all letters","user":"me"}', '{"password":"***","user":"me"}'],
   ['{"password":"one\\"two","user":""}', '{"password":"***","user":""}'],
   ['{"input":"{\\"token\\":\\"all letters\\",\\"n\\":1}"}', '{"input":"{\\"token\\":\\"***\\",\\"n\\":1}"}'],

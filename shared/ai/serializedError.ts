@@ -1,6 +1,7 @@
+import { hideInAddresses } from '../utils/addressSecrets'
 import { hideSecrets } from '../utils/hideSecrets'
 import { isRecord } from '../utils/isRecord'
-import { redactHeaders, redactUrl } from './redact'
+import { redactHeaders } from './redact'
 
 /**
  * A failure as plain data: what windows show of it and what is stored with the message that it ended. Which of
@@ -76,7 +77,7 @@ const shortText: Convert = (value) => (value === undefined ? null : cut(hideSecr
 const said: Convert = (value) => outline(toSerializable(value))
 
 const FIELDS: Record<string, Convert> = {
-  url: (value) => redactUrl(value === undefined ? '' : textOf(value)),
+  url: (value) => hideInAddresses(value === undefined ? '' : textOf(value)),
   requestBodyValues: said,
   statusCode: orNull,
   responseBody: shortText,
@@ -116,7 +117,7 @@ const FIELDS: Record<string, Convert> = {
 const maskedHeaders: Convert = (value) => (isRecord(value) ? redactHeaders(value) : value)
 
 const CLEANED_INSIDE = new Map<string, Convert>([
-  ['url', (value) => (typeof value === 'string' ? redactUrl(value) : value)],
+  ['url', (value) => (typeof value === 'string' ? hideInAddresses(value) : value)],
   ['requestBodyValues', outline],
   ['prompt', outline],
   ['values', outline],

@@ -16,7 +16,7 @@ const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
     /((?:api[-_]?key|token|secret|password|authorization|cookie)\s*[:=]\s*)(?:(?=[^\s\d]{0,40}\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi,
     '$1',
   ],
-  [/(:\/\/[^\s/:@"]*:)[^\s/"]+(?=@)/g, '$1'],
+  [/(:\/\/)[^\s/?#"]+(?=@)/g, '$1'],
   [/\b(?:sk|pk|rk|ghp|gho|xox[abp]|xai|gsk|hf)[-_][\w-]{12,}/g, ''],
   [/\bAIza[\w-]{20,}/g, ''],
 ]

@@ -1,3 +1,5 @@
+import { SECRET_NAME, secretsInAddresses } from './addressSecrets'
+
 /**
  * Secrets by their value. Names tell little ("X-Team-Pass"), and services repeat what they refuse in spellings of their
  * own. What the database keeps sealed is remembered here, so that no log and no stored error shows it.
@@ -8,7 +10,6 @@ const MIN_LENGTH = 6
 const MAX_REMEMBERED = 2000
 const JSON_DEPTH = 3
 
-const SECRET_NAME = /api[-_]?key|^key$|token|auth|pass|cookie|secret|credential|private[-_]?key/i
 /** Sealed records also hold what isn't secret: words, numbers, versions, addresses, paths, packages, switches and media types. */
 const PLAIN_NAME = /^(?:id|label|name|scope|type)$|^allowed_|_(?:method|type)$/i
 const PLAIN_VALUE =
@@ -28,7 +29,13 @@ export function rememberSecrets(value: unknown, name = 'secret'): void {
     return
   }
   if (typeof value !== 'string' || value.length < MIN_LENGTH || remembered.has(value)) return
+  for (const secret of secretsInAddresses(value)) remember(secret)
   if (PLAIN_NAME.test(name) || (!SECRET_NAME.test(name) && PLAIN_VALUE.test(value))) return
+  remember(value)
+}
+
+function remember(value: string): void {
+  if (value.length < MIN_LENGTH || remembered.has(value)) return
   if (remembered.size >= MAX_REMEMBERED) remembered.delete(remembered.keys().next().value!)
   remembered.set(value, spellingsOf(value))
 }

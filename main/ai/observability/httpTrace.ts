@@ -1,6 +1,7 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 
-import { redactHeaders, redactUrl } from '@shared/ai/redact'
+import { redactHeaders } from '@shared/ai/redact'
+import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { toError } from '@shared/utils/errorMessage'
 
 import { hideKeys } from '../core/hideKeys'
@@ -23,7 +24,7 @@ export interface TracedModel {
 export const createHttpTraceFetch =
   (ask: FetchFunction, { topicId, modelName, parent }: TracedModel, settings: ProviderSettings = {}) =>
   async (input: FetchInput, init?: RequestInit): Promise<Response> => {
-    const url = normalizeUrl(input)
+    const url = hideInAddresses(normalizeUrl(input))
     const method = normalizeMethod(input, init)
     const span = startSpan(`${method} ${URL.parse(url)?.pathname ?? url}`, {
       topicId,
@@ -35,7 +36,7 @@ export const createHttpTraceFetch =
     const record = (attributes: Record<string, unknown>) => span.setAttributes(hideKeys(attributes, settings))
     record({
       'http.method': method,
-      'http.url': redactUrl(url),
+      'http.url': url,
       'http.request.headers': headersOf(init?.headers ?? (input instanceof Request ? input.headers : {})),
       inputs: describeBody(init?.body),
     })

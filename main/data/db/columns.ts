@@ -61,13 +61,17 @@ export const sealedColumns = new Map<string, readonly string[] | undefined>([['p
 
 /**
  * Columns for keys, tokens and passwords: sealed on the way in, opened on the way out. `place` is
- * "table.column"; a sealed value opens nowhere else. A value whose key is lost reads as `lost`.
+ * "table.column"; a sealed value opens nowhere else. A value whose key is lost reads as `lost`. `isSecret` is for
+ * columns that rarely hold one.
  */
-export const sealedJson = <T>(place: string, lost: T) => {
+export const sealedJson = <T>(place: string, lost: T, isSecret = (_text: string) => true) => {
   sealedColumns.set(place, undefined)
   return customType<{ data: T; driverData: string }>({
     dataType: () => 'text',
-    toDriver: (value) => sealSecret(JSON.stringify(value), place),
+    toDriver: (value) => {
+      const text = JSON.stringify(value)
+      return isSecret(text) ? sealSecret(text, place) : text
+    },
     fromDriver: (stored) => {
       const opened = openSecret(stored, place)
       return opened === undefined ? lost : (JSON.parse(opened) as T)

@@ -1,4 +1,5 @@
 import { DefaultScope, SECRET_PREFERENCE_KEYS } from '@shared/data/preference'
+import { secretsInAddresses } from '@shared/utils/addressSecrets'
 import { and, eq } from 'drizzle-orm'
 
 import type { DbOrTx } from './connection'
@@ -58,7 +59,10 @@ export function openPreference(key: string, value: StoredPreference | null): unk
 
 function toStored(key: string, value: unknown): StoredPreference {
   const text = JSON.stringify(value ?? null)
-  return (SECRET_PREFERENCE_KEYS.has(key) ? sealSecret(text, placeOf(key)) : text) as StoredPreference
+  // The address of a service may hold its key.
+  const isAddress = /^"[a-z][a-z\d+.-]*:\/\/\S+"$/i.test(text)
+  const isSecret = SECRET_PREFERENCE_KEYS.has(key) || (isAddress && secretsInAddresses(text).length > 0)
+  return (isSecret ? sealSecret(text, placeOf(key)) : text) as StoredPreference
 }
 
 const placeOf = (key: string) => `preference.${key}`

@@ -47,6 +47,7 @@ const SECRETS = {
   apiKeys: [{ id: '1', key: SECRET, isEnabled: true }],
   authConfig: { type: 'api-key-aws' as const, region: SECRET },
   extraHeaders: { Authorization: SECRET },
+  endpointConfigs: { 'openai-chat-completions': { baseUrl: `https://ai.example/${SECRET}-4f5a6b7c8d9e/v1` } },
   env: { TOKEN: SECRET },
   headers: { Authorization: SECRET },
   baseUrl: `https://mcp.example.com/?key=${SECRET}`,
@@ -56,11 +57,12 @@ const SECRETS = {
 }
 
 function writeSecrets(db: Db, schema: Schema): void {
-  const { apiKeys, authConfig, extraHeaders, env, headers, baseUrl, args, envVars, config } = SECRETS
+  const { apiKeys, authConfig, extraHeaders, endpointConfigs, env, headers, baseUrl, args, envVars, config } =
+    SECRETS
   const orderKey = 'a0'
   const providerSettings = { notes: 'plain', extraHeaders }
   db.insert(schema.userProviderTable)
-    .values({ providerId: 'p', name: 'P', orderKey, apiKeys, authConfig, providerSettings })
+    .values({ providerId: 'p', name: 'P', orderKey, apiKeys, authConfig, providerSettings, endpointConfigs })
     .run()
   db.insert(schema.mcpServerTable).values({ name: 'M', env, headers, baseUrl, args }).run()
   db.insert(schema.agentTable)
@@ -77,20 +79,24 @@ function writeSecrets(db: Db, schema: Schema): void {
 }
 
 function readSecrets(db: Db, schema: Schema) {
-  const { apiKeys, authConfig, providerSettings } = db.select().from(schema.userProviderTable).get()!
+  const { apiKeys, authConfig, providerSettings, endpointConfigs } = db
+    .select()
+    .from(schema.userProviderTable)
+    .get()!
   const { env, headers, baseUrl, args } = db.select().from(schema.mcpServerTable).get()!
   const { configuration } = db.select().from(schema.agentTable).get()!
   const { config } = db.select().from(schema.agentChannelTable).get()!
   expect([providerSettings?.notes, configuration?.avatar]).toEqual(['plain', 'plain'])
   const extraHeaders = providerSettings?.extraHeaders
   const envVars = configuration?.env_vars
-  return { apiKeys, authConfig, extraHeaders, env, headers, baseUrl, args, envVars, config }
+  return { apiKeys, authConfig, extraHeaders, endpointConfigs, env, headers, baseUrl, args, envVars, config }
 }
 
 const LOST = {
   apiKeys: [],
   authConfig: null,
   extraHeaders: undefined,
+  endpointConfigs: null,
   env: null,
   headers: null,
   baseUrl: null,
@@ -104,9 +110,12 @@ const NEW_KEY = { id: '2', key: 'sk-new', isEnabled: true }
 /** Adds a key, and writes back all the rest as it was read. */
 function writeAsRead(db: Db, schema: Schema): void {
   const { userProviderTable, mcpServerTable, agentTable, agentChannelTable } = schema
-  const { apiKeys, authConfig, providerSettings } = db.select().from(userProviderTable).get()!
+  const { apiKeys, authConfig, providerSettings, endpointConfigs } = db
+    .select()
+    .from(userProviderTable)
+    .get()!
   const keys = [...(apiKeys ?? []), NEW_KEY]
-  db.update(userProviderTable).set({ apiKeys: keys, authConfig, providerSettings }).run()
+  db.update(userProviderTable).set({ apiKeys: keys, authConfig, providerSettings, endpointConfigs }).run()
   const { env, headers, baseUrl, args } = db.select().from(mcpServerTable).get()!
   db.update(mcpServerTable).set({ env, headers, baseUrl, args }).run()
   const { configuration } = db.select().from(agentTable).get()!
@@ -135,16 +144,29 @@ it('keeps every secret out of the bytes of the database and gives it back after 
   expect((await start(folder)).read()).toEqual(SECRETS)
 })
 
-it('seals the addresses of MCP servers that an older version kept readable', async () => {
-  const { db, schema } = await start(folder)
+it('seals the addresses that an older version kept readable', async () => {
+  const { db, schema, preferences } = await start(folder)
   db.insert(schema.mcpServerTable).values({ name: 'M' }).run()
-  const { baseUrl, args } = SECRETS
+  const { baseUrl, args, endpointConfigs } = SECRETS
+  const address = `https://me:${SECRET}@dav.example/`
   db.$client
     .prepare('UPDATE mcp_server SET base_url = json_quote(?), args = ?')
     .run(baseUrl, JSON.stringify(args))
-  new (await import('./seeds/secrets')).McpAddressSealer().run(db)
+  db.insert(schema.userProviderTable).values({ providerId: 'p', name: 'P', orderKey: 'a0' }).run()
+  db.$client.prepare('UPDATE user_provider SET endpoint_configs = ?').run(JSON.stringify(endpointConfigs))
+  db.$client
+    .prepare(
+      "INSERT INTO preference (scope, key, value, created_at, updated_at) VALUES ('default', 'data.backup.webdav.host', json_quote(?), 0, 0)",
+    )
+    .run(address)
+  new (await import('./seeds/secrets')).AddressSealer().run(db)
   expect(db.select().from(schema.mcpServerTable).get()).toMatchObject({ baseUrl, args })
-  const stored = db.$client.prepare('SELECT base_url, args FROM mcp_server').get()
+  expect(db.select().from(schema.userProviderTable).get()).toMatchObject({ endpointConfigs })
+  expect(preferences.readPreference(db, 'data.backup.webdav.host')).toBe(address)
+  const stored = ['mcp_server', 'user_provider', 'preference'].map((table) =>
+    db.$client.prepare(`SELECT * FROM ${table}`).all(),
+  )
+  expect(JSON.stringify(stored)).toContain('sealed:')
   expect(JSON.stringify(stored)).not.toContain(SECRET)
 })
 

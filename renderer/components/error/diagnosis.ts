@@ -1,6 +1,7 @@
 import type { SerializedError } from '@shared/ai/serializedError'
 import type { DiagnosisResult } from '@shared/data/message/meta'
 import type { UniqueModelId } from '@shared/data/model'
+import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -30,8 +31,7 @@ Answer with one JSON object and nothing else: {"summary": one sentence, "categor
 }
 
 /** Often another service is asked than the one that failed: keys are none of its business, nor what stands in addresses. */
-const withoutSecrets = (text: string): string =>
-  hideSecrets(text).replace(/(\bhttps?:\/\/[^\s"'\\?#]+)[?#][^\s"'\\]*/g, '$1')
+const withoutSecrets = (text: string): string => hideInAddresses(hideSecrets(text))
 
 /** Models like to put a fence around their answer, or a word before it. */
 export function parseResponse(output: string): DiagnosisResult {

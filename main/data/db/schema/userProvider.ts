@@ -6,6 +6,7 @@ import type {
   EndpointConfigs,
   ProviderSettings,
 } from '@shared/data/provider/provider'
+import { secretsInAddresses } from '@shared/utils/addressSecrets'
 import { sqliteTable, text } from 'drizzle-orm/sqlite-core'
 
 import {
@@ -27,8 +28,12 @@ export const userProviderTable = sqliteTable(
     presetProviderId: text(),
     name: text().notNull(),
     logoKey: text(),
-    /** Only what differs from the preset, by endpoint type. */
-    endpointConfigs: json<EndpointConfigs>(),
+    /** Only what differs from the preset, by endpoint type. An address may hold a key. */
+    endpointConfigs: sealedJson<EndpointConfigs | null>(
+      'user_provider.endpoint_configs',
+      null,
+      (text) => secretsInAddresses(text).length > 0,
+    ),
     defaultChatEndpoint: text().$type<EndpointType>(),
     apiKeys: sealedJson<ApiKeyEntry[]>('user_provider.api_keys', []).$defaultFn(() => []),
     authConfig: sealedJson<AuthConfig | null>('user_provider.auth_config', null),

@@ -1,14 +1,14 @@
 import { DefaultAssistantSeeder, ZentriAssistantSeeder } from './assistants'
 import { MiniAppSeeder, PreferenceSeeder, TranslateLanguageSeeder } from './lists'
 import { LocalModelSeeder, ProviderPresetSeeder, QuorDefaultModelSeeder } from './providers'
-import { McpAddressSealer } from './secrets'
+import { AddressSealer } from './secrets'
 import type { Seeder } from './SeedRunner'
 
 /**
  * Every seeder, in the order in which they run: one that points at the rows of another comes after it.
  */
 export const seeders: readonly Seeder[] = [
-  new McpAddressSealer(),
+  new AddressSealer(),
   new QuorDefaultModelSeeder(),
   new ProviderPresetSeeder(),
   new LocalModelSeeder(),

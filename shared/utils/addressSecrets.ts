@@ -1,0 +1,65 @@
+/**
+ * Some services are reached at an address that holds the key: "https://me:pass@host", "https://host/token-abc123/v1",
+ * "https://host/v1?key=…". Ordinary paths stay readable, since an error without them helps nobody.
+ */
+
+const ADDRESS = /(?<!\bfile):\/\/([^\s"'<>\\`]+)/g
+/** A password may hold what ends a host elsewhere; what follows a host and a colon is a port. */
+const PARTS = /^(?:(?:[^/?#]*|[^/?#:[]*:(?!\d*(?:[/?#]|$)).*)(@))?([^/?#]*)([^?#]*)(.*)$/
+
+/** Logins and all values are hidden, of the path what is plainly a secret. */
+export const hideInAddresses = (text: string, hidden = '***'): string =>
+  text.replace(ADDRESS, (_address, rest: string) => {
+    const [, login, host = '', path = '', query = ''] = PARTS.exec(rest)!
+    const shownPath = path.replace(/[^/]+/g, (part) => (isSecretPart(part) && !ID.test(part) ? hidden : part))
+    const shownQuery = query
+      .replace(/=[^&#]+/g, `=${hidden}`)
+      .replace(/[^?&#=]+(?=[&#]|$)/g, (part) => (isSecretPart(part) ? hidden : part))
+    return `://${login ? `${hidden}@` : ''}${host}${shownPath}${shownQuery}`
+  })
+
+/** The keys in the addresses of a text, as they stand and as they are meant. */
+export const secretsInAddresses = (text: string): string[] =>
+  (text.match(/\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s"'<>\\`]+/gi) ?? []).flatMap((address) => {
+    const url = URL.parse(address)
+    if (!url || url.protocol === 'file:') return []
+    const { username, password, pathname, searchParams } = url
+    const secrets = [
+      password,
+      // Without a password the login is a key; before one it may be anybody's name.
+      ...(!password || isSecretPart(username) ? [username] : []),
+      ...pathname.split('/').filter(isSecretPart),
+      ...[...searchParams].flatMap(([name, value]) =>
+        SECRET_NAME.test(name) || isSecretPart(value) ? value : isSecretPart(name) ? name : [],
+      ),
+    ]
+    return [...new Set(secrets.flatMap((secret) => [secret, decode(secret)]))].filter(Boolean)
+  })
+
+/** Under such a name a text is a secret. */
+export const SECRET_NAME = /api[-_]?key|^key$|token|auth|pass|cookie|secret|credential|private[-_]?key/i
+const NAMED = /^(?:api[-_]?)?(?:key|token|secret|auth|pass(?:word)?)[-_=:.~](?=[a-z]*\d)[a-z\d]{4,}$/i
+/** In any address it is somebody's id; in one that was entered as a service it may be the key. */
+const ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
+
+const isSecretPart = (part: string): boolean => NAMED.test(part) || ID.test(part) || isRandom(part)
+
+const MIN_LENGTH = 16
+const MIN_RUN = 10
+const LETTERS_A_PIECE = 4
+
+/** Words and numbers are long pieces of one kind; in keys the kind changes every few letters. */
+const isRandom = (part: string): boolean =>
+  part.length >= MIN_LENGTH &&
+  part.split(/[^a-z\d]+/i).some((run) => {
+    const pieces = run.match(/\d+|[A-Z]?[a-z]+|[A-Z]+/g) ?? []
+    return run.length >= MIN_RUN && run.length < pieces.length * LETTERS_A_PIECE
+  })
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text // A lone "%" stands for itself.
+  }
+}
