@@ -33,7 +33,7 @@ export const secretsInAddresses = (text: string): string[] =>
         SECRET_NAME.test(name) || isSecretPart(value) ? value : isSecretPart(name) ? name : [],
       ),
     ]
-    return [...new Set(secrets.flatMap((secret) => [secret, decode(secret)]))].filter(Boolean)
+    return [...new Set(secrets.flatMap((secret) => [secret, decodePart(secret)]))].filter(Boolean)
   })
 
 /** Under such a name a text is a secret. */
@@ -56,7 +56,8 @@ const isRandom = (part: string): boolean =>
     return run.length >= MIN_RUN && run.length < pieces.length * LETTERS_A_PIECE
   })
 
-function decode(text: string): string {
+/** As it was meant before it became a part of an address. */
+export function decodePart(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {

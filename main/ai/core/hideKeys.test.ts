@@ -23,6 +23,7 @@ it.each<ProviderSettings>([
   { headers: { 'X-Team-Pass': KEY } },
   { headers: { Authorization: `Bearer ${KEY}` } },
   { apiKey: KEY },
+  { baseURL: `https://me:${encodeURIComponent(KEY)}@ai.example/v1` },
 ])('takes out of an error what the service repeats of %j', (settings) => {
   const error = Object.assign(new Error(`Refused: ${SPELLINGS.join(' | ')}`), {
     responseBody: SPELLINGS.join(' '),

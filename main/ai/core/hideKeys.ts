@@ -1,3 +1,4 @@
+import { secretsInAddresses } from '@shared/utils/addressSecrets'
 import { hiderOf } from '@shared/utils/secretValues'
 
 import type { ProviderSettings } from '../providers/providerSettings'
@@ -12,11 +13,19 @@ const SCHEME = /^(?:bearer|basic|token|key|apikey) /i
  * same error goes to the log, to the window and into the stored message.
  */
 export function hideKeys<Value>(error: Value, settings: ProviderSettings = {}): Value {
-  const { apiKey, accessKeyId, secretAccessKey, googleCredentials = {}, headers = {} } = settings
+  const {
+    apiKey,
+    accessKeyId,
+    secretAccessKey,
+    googleCredentials = {},
+    headers = {},
+    baseURL = '',
+  } = settings
   const secrets = [
     apiKey,
     accessKeyId,
     secretAccessKey,
+    ...secretsInAddresses(baseURL),
     ...Object.entries(googleCredentials).flatMap(([name, value]) => (/key/i.test(name) ? value : [])),
     ...Object.entries(headers).flatMap(([name, value]) =>
       PLAIN_HEADER.test(name) ? [] : [value, value.replace(SCHEME, '')],

@@ -1,5 +1,6 @@
 import type { CursorPage } from '@shared/data/api/define'
 import { DataApiErrorFactory } from '@shared/data/api/errors'
+import { hideSecrets } from '@shared/utils/hideSecrets'
 import {
   INDEXABLE_KNOWLEDGE_ITEM_TYPES,
   KNOWLEDGE_ITEM_IN_FLIGHT_STATUSES,
@@ -380,7 +381,7 @@ function reasonOf(status: KnowledgeItemStatus, error: string | undefined): strin
   if (status !== 'failed') return null
   const reason = error?.trim()
   if (!reason) throw invalid('error', 'Failed knowledge items must include a non-empty error')
-  return reason
+  return hideSecrets(reason)
 }
 
 function setSubtreeStatusTx(

@@ -62,13 +62,14 @@ describe('a run', () => {
     expect(await run()).toMatchObject({ status: 'completed', attempt: 2, output: { runs: 3 } })
   })
 
-  it('fails for good after the last attempt, and tells its owner once', async () => {
+  it('fails for good after the last attempt, and tells its owner once, without the key', async () => {
     const onSettled = vi.fn(() => {
       throw new Error('the owner fails, too')
     })
-    handle({ defaultRetryPolicy: quickly, execute: () => Promise.reject(new Error('no disk')), onSettled })
+    const execute = () => Promise.reject(new Error('Refused: Bearer abcdef123456'))
+    handle({ defaultRetryPolicy: quickly, execute, onSettled })
     const job = await run('x')
-    const error = { code: JOB_ERROR_CODES.HANDLER_THREW, message: 'no disk', retryable: true }
+    const error = { code: JOB_ERROR_CODES.HANDLER_THREW, message: 'Refused: Bearer ***', retryable: true }
     expect(job).toMatchObject({ status: 'failed', attempt: 2, error })
     expect(onSettled).toHaveBeenCalledExactlyOnceWith(
       expect.objectContaining({ jobId: job.id, status: 'failed', input: 'x', error }),

@@ -1,5 +1,6 @@
 import { JOB_ERROR_CODES, type JobError } from '@shared/data/job'
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { hideSecrets } from '@shared/utils/hideSecrets'
 
 /** A request that can't be met; `code` is one of JOB_ERROR_CODES. */
 export class JobManagerError extends Error {
@@ -17,9 +18,10 @@ export class JobManagerError extends Error {
 
 // ---- what a job keeps ---------------------------------------------------------------------------------
 
+/** Services repeat the key that they refuse, and the database keeps what went wrong in clear. */
 const errorOf =
   (code: keyof typeof JOB_ERROR_CODES, retryable: boolean) =>
-  (message: string): JobError => ({ code: JOB_ERROR_CODES[code], message, retryable })
+  (message: string): JobError => ({ code: JOB_ERROR_CODES[code], message: hideSecrets(message), retryable })
 
 export const cancelled = errorOf('CANCELLED', false)
 export const timedOut = errorOf('TIMED_OUT', true)

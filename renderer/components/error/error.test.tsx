@@ -130,7 +130,7 @@ describe('a diagnosis', () => {
     await expect.element(screen.getByText('two')).toBeVisible()
     expect(onDiagnosisComplete).toHaveBeenCalledExactlyOnceWith(diagnosis)
     expect(generate.mock.calls[0]![0]).toMatchObject({ uniqueModelId: 'own::m' })
-    expect(generate.mock.calls[0]![0].prompt).toContain('No *** at https://api.test/v1"')
+    expect(generate.mock.calls[0]![0].prompt).toContain('No *** at https://api.test/v1?user=***"')
     await screen.getByRole('button', { name: 'Close' }).click()
     await closed
   })

@@ -1,4 +1,5 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
+import { decodePart } from '@shared/utils/addressSecrets'
 
 import { tidyChatCompletions } from './eventStream'
 import { refuseFailure } from './refusals'
@@ -13,7 +14,7 @@ export const customFetch: FetchFunction = async (input, init) => {
   const isFollowed = (init?.redirect ?? 'follow') === 'follow' && !(input instanceof Request)
   if (!isFollowed) return fetch(input, { ...init, headers })
 
-  let url = new URL(input)
+  let url = takeLogin(new URL(input), headers)
   for (let hops = 0; ; hops += 1) {
     const response = await fetch(url, { ...init, headers, redirect: 'manual' })
     const location = REDIRECTS.has(response.status) && response.headers.get('location')
@@ -27,6 +28,16 @@ export const customFetch: FetchFunction = async (input, init) => {
     }
     url = next
   }
+}
+
+/** `fetch` refuses an address with a login, so that travels as a header, unless a key is there already. */
+function takeLogin(url: URL, headers: Headers): URL {
+  const { username, password } = url
+  if (!username && !password) return url
+  const login = Buffer.from([username, password].map(decodePart).join(':')).toString('base64')
+  if (!headers.has('authorization')) headers.set('authorization', `Basic ${login}`)
+  url.username = url.password = ''
+  return url
 }
 
 async function readable(response: Response, url: URL): Promise<Response> {

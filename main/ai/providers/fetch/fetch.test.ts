@@ -147,6 +147,14 @@ describe('requests', () => {
     else expect(await (await asked).text()).toBe(text)
   })
 
+  it('log in where the address says how, unless there is a key', async () => {
+    const url = chatUrl().replace('//', '//anna:p%40ss@')
+    await customFetch(url, post())
+    await customFetch(url, post(chat, { authorization: 'Bearer key' }))
+    const login = `Basic ${Buffer.from('anna:p@ss').toString('base64')}`
+    expect(server.requests.map(({ headers }) => headers['authorization'])).toEqual([login, 'Bearer key'])
+  })
+
   it('leave with the User-Agent that they want', async () => {
     const remove = installProviderUserAgentInterceptor()
     await customFetch(chatUrl(), post(chat, { 'user-agent': 'sdk', [PROVIDER_USER_AGENT_HEADER]: 'mine/1' }))

@@ -56,7 +56,7 @@ export async function getFromApi<Body>({ responseSchema, ...request }: ListReque
     return value
   } catch (error) {
     // Services like to repeat the key that they refuse.
-    throw hideKeys(error, { headers: request.headers })
+    throw hideKeys(error, { headers: request.headers, baseURL: request.url })
   }
 }
 
