@@ -36,6 +36,7 @@ export class StdioTransport implements Transport {
   private child: ChildProcess | undefined
   private guard: ChildProcess | undefined
   private ending: Promise<void> | undefined
+  private readonly silence = Promise.withResolvers<void>()
   /** The beginning of a message whose end has yet to come. */
   private rest = ''
 
@@ -51,6 +52,7 @@ export class StdioTransport implements Transport {
     child.stdout!.setEncoding('utf8').on('data', (text: string) => this.read(text))
     child.stderr!.setEncoding('utf8').on('data', (text: string) => onOutput('stderr', text))
     child.on('exit', () => void this.close())
+    child.on('close', () => this.silence.resolve())
     await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
     child.on('error', (error) => this.onerror?.(error))
   }
@@ -71,6 +73,8 @@ export class StdioTransport implements Transport {
     if (child?.pid) {
       child.stdin!.end()
       await (isWin ? endProgram(child) : endGroup(child.pid))
+      // What it said last, such as why it can't work, may still be on its way; a process that it left behind may hold the line.
+      await Promise.race([this.silence.promise, sleep(GRACE_MS, undefined, { ref: false })])
     }
     this.guard?.kill('SIGKILL')
     this.onclose?.()
