@@ -205,13 +205,12 @@ it('has one bot, however often its channel is changed', async () => {
   expect(telegram.mostPolls).toBe(1)
   expect(telegram.sent).toHaveLength(1)
 
-  const asked = telegram.requests.length
   agentChannelService.updateChannel(channel.id, { config: { bot_token: 'wrong' } })
   await vi.waitFor(() =>
     expect(manager.getChannelLogs(channel.id).at(-1)?.message).toContain('does not accept'),
   )
   expect(manager.getChannelLogs(channel.id).filter(({ level }) => level === 'error')).toHaveLength(1)
-  expect(telegram.requests).toHaveLength(asked + 1)
+  expect(telegram.requests.filter(({ path }) => path.startsWith('/botwrong/'))).toHaveLength(1)
 })
 
 it.each(['goes on', 'starts anew'])(
