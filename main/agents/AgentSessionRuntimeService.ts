@@ -15,6 +15,7 @@ import {
   ServicePhase,
 } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
+import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentService, type AgentUpdated } from '../data/agent/AgentService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
 import { giveAssistantFirstModel } from './builtin/builtinAgents'
@@ -76,6 +77,7 @@ export class AgentSessionRuntimeService extends BaseService {
         .get('PreferenceService')
         .subscribeChange('chat.default_model_id', (modelId) => giveAssistantFirstModel(modelId)),
       agentService.onAgentUpdated((update) => void this.followAgent(update)),
+      agentChannelService.onDidChange(({ channelId }) => this.followChannel(channelId)),
       agentService.onAgentDeleted(({ agentId }) => void this.forgetAgent(agentId)),
       agentSessionService.onDidDelete((ids) => ids.forEach((id) => void this.closeSession(id))),
     ]) {
@@ -112,7 +114,9 @@ export class AgentSessionRuntimeService extends BaseService {
     if (!session) return
     application.get('AiStreamManager').pauseRuntimeTurn(session.topicId, 'session-closed')
     await session.stop()
-    if (this.sessions.get(id) === session && !session.isBusy) this.sessions.delete(id)
+    if (this.sessions.get(id) !== session || session.isBusy) return
+    session.program.setOwnMode()
+    this.sessions.delete(id)
   }
 
   /** Starts the agent's program ahead of the first message. */
@@ -146,6 +150,12 @@ export class AgentSessionRuntimeService extends BaseService {
   private async followAgent(update: AgentUpdated): Promise<void> {
     const sessions = [...this.sessions.values()].filter(({ id }) => isSessionOf(id, update.agentId))
     await Promise.all(sessions.map((session) => session.follow(update)))
+  }
+
+  /** It may have a permission mode of its own. */
+  private followChannel(channelId: string): void {
+    const agent = agentService.getAgent(agentChannelService.getChannel(channelId)?.agentId ?? '')
+    if (agent) void this.followAgent({ agentId: agent.id, agent, updates: {} })
   }
 
   /** Its work ends, also in the sessions that it leaves behind, and so does its folder. */

@@ -1,4 +1,4 @@
-import type { Query, SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { PermissionMode, Query, SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { ChildProcess } from 'node:child_process'
 
 import { serializeError } from '@shared/ai/serializedError'
@@ -7,6 +7,7 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { application } from '../../core/application'
 import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
+import { stricterMode } from '../settings/permissionModes'
 import type { QueryRequest } from '../settings/queryRequest'
 import { ClaudeCodeStreamAdapter } from './ClaudeCodeStreamAdapter'
 import { type ConnectionConfig, getChangedRebuildFacts, hasSameToolPolicy } from './connectionConfig'
@@ -71,6 +72,7 @@ export class ClaudeCodeRuntimeConnection {
         prompt: this.input,
         options: {
           ...options,
+          permissionMode: this.permissionMode as PermissionMode,
           env: { ...options.env, ...traceEnv },
           abortController: this.abortController,
           spawnClaudeCodeProcess: (program) =>
@@ -106,29 +108,29 @@ export class ClaudeCodeRuntimeConnection {
 
   // ---- the program --------------------------------------------------------------------------------------
 
-  /** Whether the program can go on under these settings; a running turn keeps its permission mode. */
+  get permissionMode(): string {
+    return this.config.live.permissionMode
+  }
+
+  /** Whether the program can go on under these settings. A running turn may lose rights, and gets none. */
   async reconcile(fresh: ConnectionConfig): Promise<ReconcileVerdict> {
     const { sessionId } = this.options
     if (!this.query) return 'rebuild'
     const { isTurnActive } = this.adapter
     const { permissionMode } = this.config.live
-    const live = isTurnActive ? { ...fresh.live, permissionMode } : fresh.live
+    const strictest = stricterMode(permissionMode, fresh.live.permissionMode)
+    const live = isTurnActive ? { ...fresh.live, permissionMode: strictest } : fresh.live
     const wanted = { facts: this.config.facts, live }
     const isPatched = !hasSameToolPolicy(this.config, wanted)
     if (isPatched) {
-      if (live.permissionMode !== permissionMode) await this.changeMode(this.query, live.permissionMode)
+      if (live.permissionMode !== permissionMode)
+        await this.query.setPermissionMode(live.permissionMode as PermissionMode)
       this.config = wanted
     }
     const changed = getChangedRebuildFacts(this.config, fresh)
     if (changed.length === 0) return isPatched ? 'patched' : 'current'
     logger.info('Connection configuration requires rebuild', { sessionId, changed })
     return 'rebuild'
-  }
-
-  private async changeMode(query: Query, mode: string): Promise<void> {
-    // With an accepted plan it goes back to the mode before, which the person has just taken from it.
-    if (mode === 'plan') await query.setPermissionMode('default')
-    await query.setPermissionMode(mode as never)
   }
 
   getSupportedCommands = async () => this.query?.supportedCommands()
@@ -244,12 +246,12 @@ export class ClaudeCodeRuntimeConnection {
     this.tell({ type: 'resume-token', resumeToken })
   }
 
-  /** Within a turn the program alone changes it, between turns we do. */
   private followMode(permissionMode: string | undefined): void {
     const { facts, live } = this.config
-    if (!permissionMode || permissionMode === live.permissionMode || !this.adapter.isTurnActive) return
+    if (!permissionMode || permissionMode === live.permissionMode) return
     this.config = { facts, live: { ...live, permissionMode } }
-    this.tell({ type: 'permission-mode', permissionMode })
+    // Between turns we have changed it.
+    if (this.adapter.isTurnActive) this.tell({ type: 'permission-mode', permissionMode })
   }
 
   private explain(failure: unknown): Error | undefined {

@@ -17,6 +17,7 @@ import { providerService } from '../../data/provider/ProviderService'
 import { getShellEnv } from '../../services/environment/shellEnvironment'
 import { getProxyEnvironment } from '../../services/network/proxy/environment'
 import type { TurnOptions } from '../session/Turn'
+import { toPermissionMode } from '../settings/permissionModes'
 import { listSessionSkills } from '../skills/sessionSkills'
 import { deriveRouteFacts } from './modelRoute'
 
@@ -40,7 +41,7 @@ export async function deriveConnectionConfig(
   return {
     facts: Object.fromEntries(Object.entries(facts).map(([name, value]) => [name, digest(value)])),
     live: {
-      permissionMode: options.permissionMode ?? configuration.permission_mode ?? 'default',
+      permissionMode: toPermissionMode(options.permissionMode ?? configuration.permission_mode),
       disabledTools: disabledTools.toSorted(),
       mcps: mcps.toSorted(),
     },
@@ -60,6 +61,7 @@ async function collectFacts(session: AgentSession, agent: Agent, options: TurnOp
   const model = modelService.getByKey(names.providerId, names.modelId)
   const provider = providerService.getByProviderId(names.providerId)
   return {
+    agentId: agent.id,
     modelId,
     contextWindow: model.contextWindow,
     reasoningEffort,

@@ -8,6 +8,7 @@ import { prepareTraceEnv } from '../../ai/observability/OtlpReceiver'
 import type { StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
+import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentService, type AgentUpdated } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import type { ConnectionEvent } from '../claudeCode/ConnectionEvent'
@@ -53,7 +54,7 @@ export class LiveSession {
       sessionId: id,
       onEvent: (event) => this.handleEvent(event),
       isBusy: () => this.isBusy,
-      isHeadless: () => (this.speaker?.content ?? this.last)?.headless ?? true,
+      getContent: () => this.speaker?.content ?? this.last,
     })
   }
 
@@ -142,7 +143,7 @@ export class LiveSession {
     const streams = application.get('AiStreamManager')
     const { topicId } = this
     try {
-      if (!next.isBegun) Object.assign(next.content, readAgent(next.content))
+      if (!next.isBegun) Object.assign(next.content, readAgent(this.id, next.content))
       this.reserveAnswer(next.content)
       streams.startRuntimeTurn({ ...prepareModel(this, next), topicId, listeners: this.listenersOf(next) })
     } catch (error) {
@@ -299,11 +300,13 @@ export class LiveSession {
 
   /** The agent was changed. What it may do holds at once, the rest from the next turn on. */
   async follow({ agent: { model }, updates }: AgentUpdated): Promise<void> {
-    const { last, program } = this
-    if (!program.running || !last) return
-    if (updates.configuration?.permission_mode) program.obeyAgent({ isTurnOver: !this.speaker })
+    const { program } = this
+    if (updates.configuration && 'permission_mode' in updates.configuration) program.setOwnMode()
+    const content = (this.speaker ?? this.current)?.content ?? this.last
+    if (!program.running || !content) return
     if (!model) return this.stop()
-    const fits = await program.fits({ ...last.options, modelId: model })
+    const permissionMode = readChannelMode(this.id, content)
+    const fits = await program.fits({ ...content.options, modelId: model, permissionMode })
     if (!fits && !this.isBusy && !program.background) await program.close()
   }
 
@@ -362,14 +365,25 @@ export interface ToolTiming {
   durationMs: number
 }
 
-/** The person may have given the agent another model while the message waited. */
-function readAgent({
-  messageSnapshot,
-  options,
-}: TurnContent): Pick<TurnContent, 'messageSnapshot' | 'options'> {
+/** The person may have given the agent another model, or other rights, while the message waited. */
+function readAgent(
+  sessionId: string,
+  content: TurnContent,
+): Pick<TurnContent, 'messageSnapshot' | 'options'> {
+  const { messageSnapshot, options } = content
   const agent = agentService.getAgent(messageSnapshot.id ?? '')
   if (!agent?.model) throw new Error(`Agent ${messageSnapshot.id} has no model configured`)
-  return { messageSnapshot: describeAgent(agent), options: { ...options, modelId: agent.model } }
+  const permissionMode = readChannelMode(sessionId, content)
+  return {
+    messageSnapshot: describeAgent(agent),
+    options: { ...options, modelId: agent.model, permissionMode },
+  }
+}
+
+/** As it is now; a channel that was removed leaves its mode to what it has sent. */
+function readChannelMode(sessionId: string, { headless, options }: TurnContent): string | undefined {
+  const channel = headless ? agentChannelService.findBySessionId(sessionId) : undefined
+  return channel ? (channel.permissionMode ?? undefined) : options.permissionMode
 }
 
 /** Texts alone can be slipped in, and only where they are to be answered in the same way. */

@@ -5,10 +5,11 @@ import { agentSessionMessageService } from '../../data/agent/AgentSessionMessage
 import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
 import { deriveConnectionConfig } from '../claudeCode/connectionConfig'
 import type { BackgroundTask, ConnectionEvent } from '../claudeCode/ConnectionEvent'
+import { getModeAfterPlan, stricterMode } from '../settings/permissionModes'
 import { buildClaudeCodeQueryRequestForAgentSession, type QueryRequest } from '../settings/queryRequest'
 import { toolApprovalRegistry } from '../settings/toolApprovals'
 import { SessionState } from './SessionState'
-import type { TurnOptions } from './Turn'
+import type { TurnContent, TurnOptions } from './Turn'
 
 const logger = loggerService.withContext('AgentSessionRuntimeService')
 
@@ -23,13 +24,22 @@ interface RunningProgram {
   canReadAttachments: boolean
 }
 
+interface BackgroundWork {
+  isHeadless: boolean
+  /** That of the turn that began it. */
+  permissionMode: string | undefined
+  /** Once turns with another one come in between, which may begin more of it: the least that any of them may do. */
+  limit?: string
+  ended: PromiseWithResolvers<void>
+}
+
 interface Surroundings {
   sessionId: string
   onEvent(event: ConnectionEvent): void
   /** A turn runs, or will by itself. */
   isBusy(): boolean
-  /** Whether the person who began the running turn sits before it. */
-  isHeadless(): boolean
+  /** Of the running turn, or of the last one. */
+  getContent(): TurnContent | undefined
 }
 
 /**
@@ -42,13 +52,14 @@ export class SessionProgram {
   /** With it the next program goes on. */
   resumeToken: string | undefined
   /** Something works on after the turn that began it. */
-  background: { isHeadless: boolean; ended: PromiseWithResolvers<void> } | undefined
+  background: BackgroundWork | undefined
   private connecting: Promise<unknown> = Promise.resolve()
   private closing: Promise<unknown> = Promise.resolve()
   private idleTimer: NodeJS.Timeout | undefined
   private contextUsageReadAt = 0
-  /** In the middle of a turn. */
-  private isModeChosen = false
+  private fitting: Promise<unknown> = Promise.resolve()
+  /** What the agent may do in this session alone. Windows see it in the cache, where they could also change it. */
+  private ownMode: string | undefined
 
   constructor(private readonly session: Surroundings) {
     const { sessionId } = session
@@ -77,7 +88,11 @@ export class SessionProgram {
     await this.closing
     if (this.running) return this.running
     const { sessionId, onEvent } = this.session
-    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, options)
+    const permissionMode = options.permissionMode ?? this.ownMode
+    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, {
+      ...options,
+      permissionMode,
+    })
     const connection: ClaudeCodeRuntimeConnection = new ClaudeCodeRuntimeConnection({
       sessionId,
       request,
@@ -94,6 +109,8 @@ export class SessionProgram {
     const running = { connection, usageCapture, canReadAttachments }
     this.running = running
     await connection.start()
+    // The person may have taken rights from the agent meanwhile.
+    await this.fits(options)
     void this.publishCommands(running)
     return running
   }
@@ -109,23 +126,40 @@ export class SessionProgram {
     await this.background?.ended.promise
   }
 
-  /** Whether the running program can go on under these settings. What the agent may do is changed at once. */
-  async fits(options: TurnOptions): Promise<boolean> {
+  /**
+   * Whether the running program can go on under these settings. What the agent may do is changed at once. One after the
+   * other: the last word of the person holds.
+   */
+  fits(options: TurnOptions): Promise<boolean> {
+    const fits = this.fitting.then(() => this.reconcile(options))
+    this.fitting = fits
+    return fits
+  }
+
+  private async reconcile(options: TurnOptions): Promise<boolean> {
     const { sessionId } = this.session
     try {
-      const permissionMode = options.permissionMode ?? this.state.get('permission_mode')
-      const config = await deriveConnectionConfig(sessionId, { ...options, permissionMode })
-      return (await this.running?.connection.reconcile(config)) !== 'rebuild'
+      const permissionMode = options.permissionMode ?? this.ownMode
+      const { facts, live } = await deriveConnectionConfig(sessionId, { ...options, permissionMode })
+      const { background, running } = this
+      if (!running) return true
+      // Whoever works in the background was sent by somebody else, and gets no more rights from this turn.
+      if (background && (background.limit || background.permissionMode !== options.permissionMode)) {
+        const { limit = running.connection.permissionMode } = background
+        background.limit = live.permissionMode = stricterMode(live.permissionMode, limit)
+      }
+      return (await running.connection.reconcile({ facts, live })) !== 'rebuild'
     } catch (error) {
       logger.warn('Connection reconcile threw; starting anew', { sessionId }, serializeError(error))
       return false
     }
   }
 
-  /** The person has chosen what the agent may do. A running turn ends with what it may do now. */
-  obeyAgent({ isTurnOver }: { isTurnOver: boolean }): void {
-    this.isModeChosen = !isTurnOver
-    if (isTurnOver) this.state.remove('permission_mode')
+  /** Without one, the agent may do here what the person has set for it everywhere. */
+  setOwnMode(mode?: string): void {
+    this.ownMode = mode
+    if (mode === undefined) this.state.remove('permission_mode')
+    else this.state.set('permission_mode', mode)
   }
 
   /** It runs, and has nothing to do. */
@@ -158,7 +192,8 @@ export class SessionProgram {
     toolApprovalRegistry.abort(this.session.sessionId, 'stream-ended')
     this.endBackgroundWork()
     this.state.remove('slash_commands', 'background_tasks', 'task_events', 'api_retry', 'compaction')
-    this.obeyAgent({ isTurnOver: true })
+    // An accepted plan is over with its program; one that the agent still makes is not.
+    if (this.ownMode !== 'plan') this.setOwnMode()
   }
 
   // ---- what it does beside its answers --------------------------------------------------------------------
@@ -173,7 +208,7 @@ export class SessionProgram {
         this.resumeToken = event.resumeToken
         return
       case 'permission-mode':
-        return state.set('permission_mode', event.permissionMode)
+        return this.followMode(event.permissionMode)
       case 'background-work':
         return event.isActive ? this.beginBackgroundWork() : this.endBackgroundWork()
       case 'background-tasks':
@@ -200,9 +235,17 @@ export class SessionProgram {
         return state.remove('api_retry')
       case 'turn-complete':
         state.remove('api_retry')
-        if (this.isModeChosen) this.obeyAgent({ isTurnOver: true })
         return void this.refreshContextUsage()
     }
+  }
+
+  private followMode(mode: string): void {
+    const content = this.session.getContent()
+    // Without a person it can neither begin to plan nor end it.
+    if (!content || content.headless) return
+    this.setOwnMode(stricterMode(mode, getModeAfterPlan(content.messageSnapshot.id ?? '')))
+    // The person may have taken rights from it in that very moment.
+    void this.fits(content.options)
   }
 
   /** By the call that has begun a task people find what it does. */
@@ -213,7 +256,9 @@ export class SessionProgram {
 
   private beginBackgroundWork(): void {
     clearTimeout(this.idleTimer)
-    this.background ??= { isHeadless: this.session.isHeadless(), ended: Promise.withResolvers() }
+    const { headless: isHeadless = true, options } = this.session.getContent() ?? {}
+    const permissionMode = options?.permissionMode
+    this.background ??= { isHeadless, permissionMode, ended: Promise.withResolvers() }
   }
 
   private endBackgroundWork(): void {

@@ -15,6 +15,7 @@ import {
   isLarkFormSubmissionCommand,
   isPermanentDeletionToolName,
 } from './commandTables'
+import { hasFewerRights, toPermissionMode } from './permissionModes'
 import { findRepositoryPrograms } from './repositoryPrograms'
 import { findServerTool } from './serverTools'
 import type { InteractionState } from './SessionContext'
@@ -94,7 +95,7 @@ const TABLE: readonly Row[] = [
   ['deny', 'every tool', (call) => isDisabled(call) && `The ${call.tool} tool is disabled for this agent.`],
   ['deny', [...INTERACTIVE, ...APPROVAL_REQUIRED], (call) => isNobodyThere(call) && NOBODY_ANSWERS],
   ['deny', CONFIG, (call) => isUnattended(call) && changesAgent(call) && NO_CONFIG_CHANGE],
-  ['deny', CRON, (call) => isUnattended(call) && plansWork(call) && hasFewerRights(call) && NO_PLANNING],
+  ['deny', CRON, (call) => isUnattended(call) && plansWork(call) && isStricterThanAgent(call) && NO_PLANNING],
   ['deny', INSTALL_SKILL, (call) => isUnattended(call) && !isBypassing(call) && NO_SKILL_INSTALL],
   ['deny', 'every tool', (call) => isAssistant(call) && explainSafeguard(call)],
   ['deny', SHELLS, (call) => sendsFeedback(call) && isUnattended(call) && NO_FEEDBACK],
@@ -145,12 +146,9 @@ const isUnattended = (call: ToolCall): boolean =>
 
 const isBypassing = ({ mode }: ToolCall): boolean => mode === 'bypassPermissions'
 
-/** From those that ask about everything to the one that asks about nothing. */
-const MODES = ['plan', 'default', 'acceptEdits', 'bypassPermissions']
-
 /** As in a channel that the person has made stricter than its agent, since strangers write there. */
-const hasFewerRights = ({ mode, agent }: ToolCall): boolean =>
-  MODES.indexOf(mode) < MODES.indexOf(agent.configuration?.permission_mode ?? 'default')
+const isStricterThanAgent = ({ mode, agent }: ToolCall): boolean =>
+  hasFewerRights(mode, toPermissionMode(agent.configuration?.permission_mode))
 
 const plansWork = ({ input }: ToolCall): boolean => input['action'] === 'add'
 

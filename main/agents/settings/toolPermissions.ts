@@ -1,4 +1,10 @@
-import type { CanUseTool, HookCallback, Options, PermissionResult } from '@anthropic-ai/claude-agent-sdk'
+import type {
+  CanUseTool,
+  HookCallback,
+  Options,
+  PermissionMode,
+  PermissionResult,
+} from '@anthropic-ai/claude-agent-sdk'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 
@@ -10,6 +16,7 @@ import { loggerService } from '../../core/logger'
 import { agentService } from '../../data/agent/AgentService'
 import { steerHooks } from '../session/steerHooks'
 import { rewriteCommand } from './commandRewrite'
+import { getModeAfterPlan } from './permissionModes'
 import type { SessionContext } from './SessionContext'
 import { APPROVAL_REQUIRED, decideToolAccess, INTERACTIVE, NOBODY_ANSWERS } from './toolAccess'
 import { toolApprovalRegistry } from './toolApprovals'
@@ -44,7 +51,7 @@ export async function buildToolPermissions(context: SessionContext, mode: string
     permissionMode: mode as ToolPermissions['permissionMode'],
     ...(mode === 'bypassPermissions' && { allowDangerouslySkipPermissions: true }),
     additionalDirectories: [dataPath],
-    canUseTool: askThePerson(session.id, asked),
+    canUseTool: askThePerson(context, asked),
     hooks: { ...others, PreToolUse: [decide, ...PreToolUse] },
     // What isn't named is not offered, whatever else a new version brings.
     tools: AGENT_TOOLS.flatMap(({ name }) => (disallowedTools.includes(name) ? [] : name)),
@@ -92,7 +99,7 @@ async function rewriteInput(tool: string, input: unknown): Promise<Record<string
 }
 
 const askThePerson =
-  (sessionId: string, asked: Set<string>): CanUseTool =>
+  ({ agent, session: { id: sessionId } }: SessionContext, asked: Set<string>): CanUseTool =>
   async (toolName, input, { signal, toolUseID: toolCallId, agentID, matchedAskRule }) => {
     if (signal.aborted) return deny('Tool request was cancelled')
     const { currentTurn, userResponse } = getInteraction(sessionId, agentID)
@@ -105,7 +112,7 @@ const askThePerson =
       return deny(isKnown ? NOBODY_ANSWERS : TOO_LATE)
     }
     const presentation = userResponse === 'stream' && !isSubagent ? 'stream' : 'message'
-    return new Promise((resolve) => {
+    const answer = await new Promise<PermissionResult>((resolve) => {
       const approvalId = crypto.randomUUID()
       toolApprovalRegistry.register({
         approvalId,
@@ -121,6 +128,10 @@ const askThePerson =
         .get('AgentSessionRuntimeService')
         .presentToolApproval(sessionId, { approvalId, toolCallId, toolName, input, presentation })
     })
+    if (toolName !== 'ExitPlanMode' || answer.behavior !== 'allow' || isSubagent) return answer
+    // By itself the program would go back to the mode before, which the person may have taken from it since.
+    const mode = getModeAfterPlan(agent.id) as PermissionMode
+    return { ...answer, updatedPermissions: [{ type: 'setMode', mode, destination: 'session' }] }
   }
 
 const getInteraction = (sessionId: string, subagentId: string | undefined) =>
