@@ -201,6 +201,23 @@ it('keeps the secrets that nobody could read, whatever is written in their place
   expect(last.preferences.readPreference(last.db, 'feature.code_cli.tools')).toEqual({ first: SECRET })
 })
 
+it('takes an address without a key for one that nobody could read', async () => {
+  const { db, schema, preferences } = await start(folder)
+  writeSecrets(db, schema)
+  preferences.writePreference(db, 'data.backup.webdav.host', `https://me:${SECRET}@dav.example/`)
+  rmSync(join(folder, 'secret-keys.json'))
+  const later = await start(folder)
+  const endpointConfigs = { 'openai-chat-completions': { baseUrl: 'https://new.example/v1' } }
+  later.db.update(later.schema.userProviderTable).set({ endpointConfigs }).run()
+  later.preferences.writePreference(later.db, 'data.backup.webdav.host', 'https://new.example/')
+  const expectNew = ({ db, read, preferences }: typeof later) => {
+    expect(read().endpointConfigs).toEqual(endpointConfigs)
+    expect(preferences.readPreference(db, 'data.backup.webdav.host')).toBe('https://new.example/')
+  }
+  expectNew(later)
+  expectNew(await start(folder))
+})
+
 it('seals nothing with a key that the disk did not take', async () => {
   const { db, schema } = await start(folder)
   const inTheWay = join(folder, 'secret-keys.json')
