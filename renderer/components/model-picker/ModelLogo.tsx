@@ -28,10 +28,13 @@ function insideOfBorder({ x, y }: SheetPlace) {
 export const ModelLogo = memo(function ModelLogo({ model }: { model: Model }) {
   return (
     <LogoPicture
+      aria-hidden
       name={getModelLogoRef(model)?.key}
       className="rounded-full border border-border bg-background bg-clip-padding"
     >
-      <ModelAvatar model={model} size={SIZE} className="border border-border" />
+      <span aria-hidden className="contents">
+        <ModelAvatar model={model} size={SIZE} className="border border-border" />
+      </span>
     </LogoPicture>
   )
 })

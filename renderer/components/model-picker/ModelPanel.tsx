@@ -4,13 +4,7 @@ import { CircleOffIcon, ListChecksIcon, Settings2Icon } from 'lucide-react'
 import { memo, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  DynamicVirtualList,
-  IconButton,
-  toast,
-  type VirtualListHandle,
-} from '@renderer/components/kit'
+import { Button, DynamicVirtualList, toast, type VirtualListHandle } from '@renderer/components/kit'
 import type { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -18,6 +12,7 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import {
   buildModelList,
   groupModels,
+  prepareFirstLetters,
   type ModelCandidate,
   type ModelGroupHeader,
   type ModelItem,
@@ -83,6 +78,7 @@ export function ModelPanel({
     return groupModels(matching, pinnedIds)
   }, [candidates, pinnedIds, selectedTags, matchesTags])
   const items = useMemo(() => buildModelList(groups, search), [groups, search])
+  useEffect(() => (isOpen ? prepareFirstLetters(groups) : undefined), [isOpen, groups])
   const rows = useMemo(() => items.filter((item) => item.type === 'model'), [items])
   const places = useMemo(() => namePlaces(items), [items])
   /** As high as the whole list: it doesn't shrink below the pointer of someone who searches. */
@@ -262,8 +258,13 @@ export function ModelPanel({
 /** A row takes another model when the list narrows: new ones for each letter would take longer than a frame. */
 function namePlaces(items: readonly ModelListItem[]): string[] {
   const counts = { group: 0, model: 0 }
-  return items.map(({ type }) => `${type}:${counts[type]++}`)
+  return items.map(({ type }) => {
+    const count = counts[type]++
+    return (placeNames[type][count] ??= `${type}:${count}`)
+  })
 }
+
+const placeNames: Record<ModelListItem['type'], string[]> = { group: [], model: [] }
 
 const GroupHeader = memo(function GroupHeader({
   header: { groupKind, title, provider, canNavigateToSettings },
@@ -285,11 +286,19 @@ const GroupHeader = memo(function GroupHeader({
 
 /** Stays as it is when its header stands for another service. */
 const SettingsButton = memo(function SettingsButton({ onClick }: { onClick: () => void }) {
-  const { t } = useTranslation()
+  const label = useTranslation().t('navigate.provider_settings')
   return (
-    <IconButton label={t('navigate.provider_settings')} className="size-6" tabIndex={-1} onClick={onClick}>
+    <Button
+      variant="ghost"
+      size="icon-sm"
+      title={label}
+      aria-label={label}
+      className="size-6"
+      tabIndex={-1}
+      onClick={onClick}
+    >
       <Settings2Icon aria-hidden />
-    </IconButton>
+    </Button>
   )
 })
 

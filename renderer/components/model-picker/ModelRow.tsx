@@ -45,6 +45,7 @@ export const ModelRow = memo(function ModelRow({
   t,
 }: ModelRowProps) {
   const { model, modelId, provider, providerName, isPinned, isInPinnedGroup } = item
+  const hasButton = showPinActions && (isPinned || isFocused)
   return (
     <ModelSelectorDetailCard item={item} provider={provider} portalContainer={detailPortalContainer}>
       <ModelSelectorRow
@@ -63,15 +64,10 @@ export const ModelRow = memo(function ModelRow({
             />
           )
         }
-        leading={
-          <span aria-hidden className="contents">
-            <ModelLogo model={model} />
-          </span>
-        }
+        leading={<ModelLogo model={model} />}
         trailing={<Tags item={item} isPointed={isPointed} t={t} />}
         actions={
-          showPinActions &&
-          (isPinned || isFocused ? (
+          hasButton && (
             <Button
               variant="ghost"
               size="icon-sm"
@@ -83,15 +79,19 @@ export const ModelRow = memo(function ModelRow({
             >
               {isPinned ? <PinOffIcon aria-hidden /> : <PinIcon aria-hidden />}
             </Button>
-          ) : (
-            <span className="size-7" />
-          ))
+          )
         }
         onSelect={() => onSelect(item)}
         onPointerMove={() => onHover(item)}
-        optionProps={{ id, 'data-testid': `model-selector-item-${modelId}` } as ComponentProps<'div'>}
+        optionProps={
+          {
+            id,
+            'data-testid': `model-selector-item-${modelId}`,
+            className: showPinActions && !hasButton ? 'mr-8' : undefined,
+          } as ComponentProps<'div'>
+        }
       >
-        <span title={isPointed ? model.name : undefined}>{model.name}</span>
+        {isPointed ? <span title={model.name}>{model.name}</span> : model.name}
         {isInPinnedGroup && <span className="text-muted-foreground"> | {providerName}</span>}
       </ModelSelectorRow>
     </ModelSelectorDetailCard>

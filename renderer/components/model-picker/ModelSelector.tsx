@@ -17,7 +17,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { loggerService } from '@renderer/services/LoggerService'
 import { openRoute } from '@renderer/services/openRoute'
 
-import { collectCandidates, prepareSearch, sortProvidersByPriority } from './modelItems'
+import { collectCandidates, sortProvidersByPriority } from './modelItems'
 import { LogoPicture } from './ModelLogo'
 import { ModelPanel } from './ModelPanel'
 import { TagPicture } from './modelTags'
@@ -90,7 +90,6 @@ export function ModelSelector({
   const pins = usePins('model', { enabled: isOpen || isNear })
   const { candidates, isLoading } = useCandidates(isOpen || isNear, filter, prioritizedProviderIds)
   const selectedIds = useSelectedIds({ multiple, selectionType, value })
-  useEffect(() => (isOpen ? prepareSearch(candidates) : undefined), [isOpen, candidates])
 
   const approach = () => {
     setIsNear(true)

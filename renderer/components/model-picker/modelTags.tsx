@@ -142,9 +142,22 @@ interface ModelTagPicturesProps {
 }
 
 /** They look like small `ModelTag`s without words, but cost next to nothing: each letter of a search brings fifty of them. */
-export const ModelTagPictures = ({ tags, t }: ModelTagPicturesProps) =>
-  tags.map((tag, place) => (
-    <TagPicture key={place} name={tag} role="img" aria-label={t(getModelTagTextKey(tag))} className="-mx-px">
-      <ModelTag tag={tag} size={PICTURE_SIZE} showLabel={false} showTooltip={false} />
-    </TagPicture>
-  ))
+export const ModelTagPictures = memo(
+  ({ tags, t }: ModelTagPicturesProps) =>
+    tags.map((tag, place) => (
+      <TagPicture
+        key={place}
+        name={tag}
+        role="img"
+        aria-label={t(getModelTagTextKey(tag))}
+        className="-mx-px"
+      >
+        <ModelTag tag={tag} size={PICTURE_SIZE} showLabel={false} showTooltip={false} />
+      </TagPicture>
+    )),
+  // Many models can do the same.
+  (before, now) =>
+    before.t === now.t &&
+    before.tags.length === now.tags.length &&
+    before.tags.every((tag, place) => tag === now.tags[place]),
+)

@@ -4,9 +4,9 @@ import { createRoot } from 'react-dom/client'
 
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { cn } from '../classes'
-
 const logger = loggerService.withContext('pictureSheet')
+
+let sheets = 0
 
 export type SheetPlace = Record<'x' | 'y' | 'width' | 'height', number>
 
@@ -31,7 +31,10 @@ interface SheetPictureProps extends ComponentProps<'span'> {
  * long list changes a hundred drawings with each letter of a search; from the sheet each is one element that moves its ground.
  */
 export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) {
-  const columns = new Map<string, number>()
+  const id = `picture-sheet-${sheets++}`
+  /** Says of each picture where it stands: in the style of every element this would cost a search a millisecond a letter. */
+  const rules = new CSSStyleSheet()
+  let classes: ReadonlyMap<string, string> | undefined
   // The picture itself: the browser forgets an address whose picture nobody holds.
   let sheet: HTMLImageElement | undefined
   let drawnFor = 0
@@ -69,7 +72,20 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
       drawings.length * Math.round(width * devicePixelRatio),
       2 * Math.round(height * devicePixelRatio),
     )
-    drawings.forEach(([name], column) => columns.set(name, column))
+    rules.replaceSync(
+      // Shares of the box, which the browser fits to the screen's pixels; it would not fit lengths.
+      drawings
+        .map(
+          (_, column) => `.${id}-${column} {
+            width: ${width}px; height: ${height}px;
+            background-image: url("${next.src}"); background-size: ${100 * drawings.length}% 200%;
+            background-position-x: ${(100 * column) / Math.max(drawings.length - 1, 1)}%
+          }`,
+        )
+        .join('\n'),
+    )
+    if (!classes) document.adoptedStyleSheets.push(rules)
+    classes = new Map(drawings.map(([name], column) => [name, `${id}-${column}`]))
     if (sheet) URL.revokeObjectURL(sheet.src)
     sheet = next
     notify()
@@ -91,24 +107,15 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
     return () => void listeners.delete(listener)
   }
 
-  const SheetPicture = ({ name, children, className, style, ...rest }: SheetPictureProps) => {
+  const SheetPicture = ({ name, children, className = '', ...rest }: SheetPictureProps) => {
     // A picture keeps its colours, whatever the system forces upon the page.
-    const address = useSyncExternalStore(subscribe, () => (forcedColors?.matches ? undefined : sheet?.src))
-    const column = name === undefined ? undefined : columns.get(name)
-    if (address === undefined || column === undefined) return children
+    const drawn = useSyncExternalStore(subscribe, () => (forcedColors?.matches ? undefined : classes))
+    const place = name === undefined ? undefined : drawn?.get(name)
+    if (place === undefined) return children
     return (
       <span
         {...rest}
-        className={cn('shrink-0 bg-no-repeat bg-origin-border dark:[background-position-y:100%]', className)}
-        style={{
-          width,
-          height,
-          backgroundImage: `url("${address}")`,
-          // Shares of the box, which the browser fits to the screen's pixels; it would not fit lengths.
-          backgroundSize: `${100 * columns.size}% 200%`,
-          backgroundPositionX: `${(100 * column) / Math.max(columns.size - 1, 1)}%`,
-          ...style,
-        }}
+        className={`shrink-0 bg-no-repeat bg-origin-border dark:[background-position-y:100%] ${place} ${className}`}
       />
     )
   }
