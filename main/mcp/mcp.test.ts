@@ -118,6 +118,14 @@ it('tells plainly what is wrong, and lets no server hold up another', async () =
   expect(status(hanging)).toMatchObject({ state: 'disabled' })
 })
 
+it('takes what a server writes without end together, and hears its messages between', async () => {
+  const chatter = 'process.stdout.write("{}\\n".repeat(100_000)); import(process.argv[1])'
+  const id = add('chatterbox', { args: ['-e', chatter, program] })
+  await catalogue().refreshTools(id)
+  expect(status(id)).toMatchObject({ state: 'connected' })
+  expect(runtime().getServerLogs(id).length).toBeLessThan(150)
+})
+
 it('shows nobody the secrets that servers repeat', async () => {
   const env = { PASS: 'team "pass" 42' }
   const refusing = add('refusing', { env })

@@ -24,6 +24,8 @@ interface Program {
 /** How long a server may take to end by itself, and then when it is told to. */
 const GRACE_MS = 700
 const MAX_MESSAGE_LENGTH = 64 * 1024 * 1024
+/** Of what it says at once to people. */
+const MAX_OUTPUT_LENGTH = 20_000
 
 /**
  * A server that is a program of its own. The SDK's transport ends only the program that was started; `npx` and its like
@@ -89,17 +91,24 @@ export class StdioTransport implements Transport {
       this.onerror?.(new Error('The server has sent a message that is too long'))
       void this.close()
     }
+    const others: string[] = []
     for (const line of lines) {
-      let message: JSONRPCMessage
-      try {
-        message = deserializeMessage(line)
-      } catch {
-        // Some programs greet their users there.
-        if (line.trim()) this.program.onOutput('stdout', line)
-        continue
-      }
-      this.onmessage?.(message)
+      const message = readMessage(line)
+      if (message) this.onmessage?.(message)
+      else if (line.trim()) others.push(line)
     }
+    // Together, since some write without end.
+    if (others.length > 0) this.program.onOutput('stdout', others.join('\n').slice(-MAX_OUTPUT_LENGTH))
+  }
+}
+
+/** Nothing for what some programs say there to their users. Most of it is known without a closer look. */
+function readMessage(line: string): JSONRPCMessage | undefined {
+  if (!line.includes('"jsonrpc"')) return undefined
+  try {
+    return deserializeMessage(line)
+  } catch {
+    return undefined
   }
 }
 
