@@ -1,23 +1,28 @@
-import type { AddressInfo } from 'node:net'
+import { createServer } from 'node:http'
+import type { AddressInfo, Socket } from 'node:net'
 
+import { getGlobalDispatcher, ProxyAgent, setGlobalDispatcher } from 'undici'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { type ServerOptions, type WebSocket as ServerSocket, WebSocketServer } from 'ws'
 
 import { holdSocket } from './holdSocket'
 import { keepConnected, RefusedError } from './keepConnected'
+import { platformFetch } from './platformFetch'
 import { timing } from './timing'
 
 const log = { debug: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() }
 
+function shortenPauses() {
+  const { reconnectMs } = timing
+  timing.reconnectMs = [1]
+  onTestFinished(() => void (timing.reconnectMs = reconnectMs))
+}
+
 /** A place to connect to, for the length of a test. */
 async function startSockets(options?: ServerOptions) {
-  const usual = { ...timing }
-  timing.reconnectMs = [1]
+  shortenPauses()
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1', ...options })
-  onTestFinished(() => {
-    Object.assign(timing, usual)
-    server.close()
-  })
+  onTestFinished(() => server.close())
   await new Promise((resolve) => server.once('listening', resolve))
   return { server, url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}` }
 }
@@ -65,4 +70,35 @@ it('gives up a line on which nobody answers, and no other', async () => {
     }),
   )
   expect(await hold(living.url, 200)).toMatchObject({ code: 4001 })
+})
+
+it('delivers an answer once, as soon as proxy and platform let it through', async () => {
+  shortenPauses()
+  const answers = [502, 503, 200]
+  const taken: string[] = []
+  const refusals: ((socket: Socket) => void)[] = [
+    (socket) => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n'),
+    (socket) => socket.destroy(),
+  ]
+  const server = createServer((request, response) => {
+    taken.push(request.url!)
+    response.writeHead(answers.shift()!).end('{}')
+  })
+  server.on('connect', (_request, socket: Socket) => {
+    const refuse = refusals.shift()
+    if (refuse) return refuse(socket)
+    socket.write('HTTP/1.1 200 OK\r\n\r\n')
+    server.emit('connection', socket)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const usual = getGlobalDispatcher()
+  const proxy = new ProxyAgent(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  setGlobalDispatcher(proxy)
+  onTestFinished(async () => {
+    setGlobalDispatcher(usual)
+    await proxy.destroy()
+    server.close()
+  })
+  expect(await platformFetch('http://platform.test/send', { patienceMs: 60_000 })).toMatchObject({ ok: true })
+  expect(taken).toEqual(['/send', '/send', '/send'])
 })

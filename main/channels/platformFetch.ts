@@ -17,7 +17,12 @@ const NEVER_ARRIVED: ReadonlySet<string> = new Set([
   'ENETDOWN',
   'EHOSTUNREACH',
   'UND_ERR_CONNECT_TIMEOUT',
+  // A proxy that has no way to the platform itself.
+  'UND_ERR_ABORTED',
+  'UND_ERR_PRX_CONN',
 ])
+/** Nobody stands behind the door of the platform. */
+const AWAY_STATUSES: ReadonlySet<number> = new Set([502, 503])
 
 export interface PlatformAnswer {
   status: number
@@ -34,9 +39,12 @@ export const DELIVERY_PATIENCE_MS = 10 * 60_000
 
 interface PlatformRequest extends RequestInit {
   timeoutMs?: number
-  /** So long is it tried again while the platform can't be reached at all. */
+  /** So long is it tried again while the platform can't be reached at all, or says that it is away. */
   patienceMs?: number
 }
+
+/** How long somebody waits for it. */
+export type Patience = Pick<PlatformRequest, 'signal' | 'patienceMs'>
 
 /**
  * Asks a platform, and asks again when it has had too many requests, after the time that it names. Addresses stay out of
@@ -46,8 +54,9 @@ export async function platformFetch(
   url: string,
   { timeoutMs = TIMEOUT_MS, patienceMs = 0, signal, ...init }: PlatformRequest = {},
 ): Promise<PlatformAnswer> {
-  const startedAt = Date.now()
+  const giveUpAt = Date.now() + patienceMs
   for (let attempt = 0; ; attempt += 1) {
+    const usualPause = timing.reconnectMs[attempt] ?? timing.reconnectMs.at(-1)!
     const limit = AbortSignal.timeout(timeoutMs)
     const signals = signal ? AbortSignal.any([signal, limit]) : limit
     let answer: PlatformAnswer
@@ -61,20 +70,28 @@ export async function platformFetch(
       }
     } catch (error) {
       signal?.throwIfAborted()
-      const { cause } = error as Error & { cause?: { code?: string } }
-      const hasNeverArrived = NEVER_ARRIVED.has(cause?.code ?? '')
-      if (hasNeverArrived && Date.now() - startedAt < patienceMs) {
-        await delay(timing.reconnectMs[attempt] ?? timing.reconnectMs.at(-1)!, signal ?? undefined)
+      const hasNeverArrived = isFromTheWay(error)
+      if (hasNeverArrived && Date.now() < giveUpAt) {
+        await delay(usualPause, signal ?? undefined)
         continue
       }
+      const { cause } = error as Error
       // What the network says then are calls and codes, and nothing new.
       const reason = hasNeverArrived ? '' : `: ${getErrorMessage(cause ?? error)}`
       throw new Error(`${new URL(url).host} can't be reached${reason}`, { cause })
     }
-    const pause = answer.status === 429 ? pauseOf(answer) : undefined
+    const isAway = AWAY_STATUSES.has(answer.status) && Date.now() < giveUpAt
+    const pause = answer.status === 429 ? pauseOf(answer) : isAway ? usualPause : undefined
     if (pause === undefined || pause > LONGEST_PAUSE_MS) return answer
     await delay(pause, signal ?? undefined)
   }
+}
+
+/** Whether the request has not left for the platform. */
+function isFromTheWay(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  const { code = '' } = error as NodeJS.ErrnoException
+  return NEVER_ARRIVED.has(code) || error.message.includes('before secure TLS') || isFromTheWay(error.cause)
 }
 
 function readBody(text: string): Pick<PlatformAnswer, 'body' | 'isJSON'> {

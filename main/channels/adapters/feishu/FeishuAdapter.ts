@@ -39,7 +39,7 @@ export class FeishuAdapter extends ChannelAdapter<'feishu'> {
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     const { app_id, app_secret } = this.config
     if (!app_id || !app_secret) return this.register(signal)
-    await this.api.headers(signal) // Tells best what is wrong with the keys.
+    await this.api.headers({ signal }) // Tells best what is wrong with the keys.
     const { url, pingIntervalMs } = await this.api.findSocket(signal)
     const service = Number(new URL(url).searchParams.get('service_id'))
     const fragments = new Fragments()

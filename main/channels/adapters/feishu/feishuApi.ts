@@ -1,7 +1,7 @@
 import { isRecord } from '@shared/utils/isRecord'
 
 import { RefusedError } from '../../keepConnected'
-import { DELIVERY_PATIENCE_MS, type PlatformAnswer, platformFetch } from '../../platformFetch'
+import { DELIVERY_PATIENCE_MS, type Patience, type PlatformAnswer, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import type { FeishuDomain } from './feishuRegistration'
 
@@ -39,17 +39,17 @@ export class FeishuApi {
     const answer = await this.ask(
       '/callback/ws/endpoint',
       { AppID: this.appId, AppSecret: this.appSecret },
-      signal,
+      { signal },
     )
     const { URL: url, ClientConfig } = ensureFeishuSuccess(answer, 'Find the long connection')
     const { PingInterval } = isRecord(ClientConfig) ? ClientConfig : {}
     return { url: String(url), pingIntervalMs: Number(PingInterval ?? 120) * 1000 }
   }
 
-  async headers(signal?: AbortSignal): Promise<{ Authorization: string }> {
+  async headers(patience?: Patience): Promise<{ Authorization: string }> {
     if (!this.token || Date.now() >= this.token.expiresAt - TOKEN_MARGIN_MS) {
       const path = '/open-apis/auth/v3/tenant_access_token/internal'
-      const answer = await this.ask(path, { app_id: this.appId, app_secret: this.appSecret }, signal)
+      const answer = await this.ask(path, { app_id: this.appId, app_secret: this.appSecret }, patience)
       ensureFeishuSuccess(answer, 'Sign in')
       const { tenant_access_token: value, expire } = answer.body
       this.token = { value: String(value), expiresAt: Date.now() + Number(expire) * 1000 }
@@ -59,12 +59,13 @@ export class FeishuApi {
 
   async call(path: string, { label, method = 'POST', body }: Request): Promise<Texts> {
     const isForm = body instanceof FormData
+    const patience = { patienceMs: DELIVERY_PATIENCE_MS }
     const answer = await platformFetch(`${this.url}/open-apis${path}`, {
       method,
-      headers: { ...(await this.headers()), ...(!isForm && { 'content-type': 'application/json' }) },
+      headers: { ...(await this.headers(patience)), ...(!isForm && { 'content-type': 'application/json' }) },
       ...(body && { body: isForm ? body : JSON.stringify(body) }),
       ...(isForm && { timeoutMs: 5 * 60_000 }),
-      patienceMs: DELIVERY_PATIENCE_MS,
+      ...patience,
     })
     if (answer.body['code'] === TOKEN_INVALID) this.token = undefined
     return ensureFeishuSuccess(answer, label) as Texts
@@ -73,13 +74,13 @@ export class FeishuApi {
   private async ask(
     path: string,
     body: Record<string, unknown>,
-    signal?: AbortSignal,
+    patience?: Patience,
   ): Promise<PlatformAnswer> {
     const answer = await platformFetch(`${this.url}${path}`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(body),
-      signal,
+      ...patience,
     })
     if (!REFUSALS.has(answer.body['code'])) return answer
     throw new RefusedError(

@@ -57,7 +57,7 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
     if (!this.config.app_id || !this.config.client_secret) {
       throw new RefusedError('QQ app ID and client secret are required')
     }
-    const token = `QQBot ${await this.api.getAccessToken(signal)}`
+    const token = `QQBot ${await this.api.getAccessToken({ signal })}`
     const { url } = await this.api.call('/gateway', { signal })
     this.log.info('Connecting to QQ gateway')
     let heartbeat: NodeJS.Timeout | undefined

@@ -1,5 +1,5 @@
 import { RefusedError } from '../../keepConnected'
-import { platformFetch } from '../../platformFetch'
+import { type Patience, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 
 /** A token isn't used any more when it is about to expire. */
@@ -27,13 +27,14 @@ export class QQApi {
     private readonly clientSecret: string,
   ) {}
 
-  async getAccessToken(signal?: AbortSignal): Promise<string> {
+  async getAccessToken({ signal, patienceMs }: Patience = {}): Promise<string> {
     if (this.token && Date.now() < this.token.expiresAt - TOKEN_MARGIN_MS) return this.token.value
     const { ok, status, body } = await platformFetch(`${hostOf('QQ_TOKEN_URL')}/app/getAppAccessToken`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ appId: this.appId, clientSecret: this.clientSecret }),
       signal,
+      patienceMs,
     })
     if (status === 401 || REFUSALS.has(body['code'])) {
       throw new RefusedError(
@@ -55,16 +56,15 @@ export class QQApi {
     this.token = undefined
   }
 
-  async headers(signal?: AbortSignal): Promise<Record<string, string>> {
-    return { Authorization: `QQBot ${await this.getAccessToken(signal)}`, 'X-Union-Appid': this.appId }
+  async headers(patience?: Patience): Promise<Record<string, string>> {
+    return { Authorization: `QQBot ${await this.getAccessToken(patience)}`, 'X-Union-Appid': this.appId }
   }
 
-  async call(endpoint: string, { body, signal, ...options }: Options = {}): Promise<Record<string, unknown>> {
-    const headers = await this.headers(signal ?? undefined)
+  async call(endpoint: string, { body, ...options }: Options = {}): Promise<Record<string, unknown>> {
+    const headers = await this.headers(options)
     const answer = await platformFetch(`${hostOf('QQ_API_URL')}${endpoint}`, {
       ...options,
       headers: { ...headers, 'content-type': 'application/json' },
-      signal,
       ...(body !== undefined && { body: JSON.stringify(body) }),
     })
     if (answer.ok) return answer.body
