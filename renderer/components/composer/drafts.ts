@@ -2,6 +2,7 @@ import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
 import { useEffect, useState } from 'react'
 
+import { dropCodeDrafts } from '@renderer/components/message/code/codeDrafts'
 import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@renderer/services/shareStructure'
 
@@ -41,6 +42,7 @@ export function dropDraft(conversationId: string): void {
   write(sendingKeyOf(conversationId), undefined)
   write(followupsKeyOf(conversationId), undefined)
   write(modelsKeyOf(conversationId), undefined)
+  dropCodeDrafts(conversationId)
 }
 
 const sendingKeyOf = (conversationId: string): string => `${DRAFTS}sending.${conversationId}`

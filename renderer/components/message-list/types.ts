@@ -148,7 +148,8 @@ export interface MessageListActions {
   editMessage?: (messageId: string, parts: MessagePart[]) => Outcome
   startBranchDraft?: (messageId: string) => Outcome
   setActiveBranch?: (messageId: string) => Outcome
-  saveCodeBlock?: (block: { msgBlockId: string; codeBlockId: string; newContent: string }) => Outcome
+  /** Answers whether it is stored. */
+  saveCodeBlock?: (block: { msgBlockId: string; codeBlockId: string; newContent: string }) => Promise<boolean>
   translateMessage?: (messageId: string, language: { langCode: string }, sourceText: string) => Outcome
   removeMessageTranslation?: (messageId: string) => Outcome
   abortMessageTranslation?: (messageId: string) => void

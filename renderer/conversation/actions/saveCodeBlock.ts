@@ -17,11 +17,14 @@ interface EditedCodeBlock {
   newContent: string
 }
 
-/** Writes code that the user has changed back into its message. Everything around it stays as it is stored. */
+/**
+ * Writes code that the user has changed back into its message, and answers whether it is stored. Everything around it stays
+ * as it is.
+ */
 export async function saveCodeBlock(
   { msgBlockId, codeBlockId, newContent }: EditedCodeBlock,
   store: MessageStore,
-): Promise<void> {
+): Promise<boolean> {
   try {
     const [, messageId, index] = /^(.*)-part-(\d+)$/.exec(msgBlockId) ?? []
     if (!messageId) throw new Error(`No part of a message: ${msgBlockId}`)
@@ -35,8 +38,10 @@ export async function saveCodeBlock(
     }
     await editMessage(messageId, save, store)
     toast.success(i18n.t('code_block.edit.save.success'))
+    return true
   } catch (error) {
     logger.error('Failed to save code block:', error as Error)
     toast.error(formatErrorMessageWithPrefix(error, i18n.t('code_block.edit.save.failed.label')))
+    return false
   }
 }

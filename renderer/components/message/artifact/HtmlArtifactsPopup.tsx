@@ -3,6 +3,7 @@ import { useCallback, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
+  askToDrop,
   Button,
   CodeEditor,
   Dialog,
@@ -14,11 +15,11 @@ import {
   ResizablePanel,
   ResizablePanelGroup,
   SegmentedControl,
-  UnsavedInput,
   useTemporaryValue,
 } from '@renderer/components/kit'
 import { useMessageRenderConfig } from '@renderer/components/message-list'
 
+import { useCodeDraft } from '../code/codeDrafts'
 import { CodeViewer } from '../code/CodeViewer'
 import { ArtifactPreview } from './ArtifactPreview'
 import { type ArtifactSession, useArtifactPopupHost } from './popupHost'
@@ -41,21 +42,24 @@ export default function HtmlArtifactsPopup({ session }: { session: ArtifactSessi
   const { artifactId, kind, html, title, zoom } = session
   const zoomBy = (step: number) => openPopup({ ...session, zoom: Math.min(200, Math.max(25, zoom + step)) })
 
-  /** What the person has written, whichever view is shown. */
-  const [draft, setDraft] = useState<string>()
-  const code = <CodePanel session={session} draft={draft ?? html} onChange={setDraft} />
+  const [draft, keepDraft] = useCodeDraft(artifactId, html)
+  const code = <CodePanel session={session} draft={draft ?? html} onChange={keepDraft} />
   const preview = (
     <div data-ui="ui.render-content" className="size-full overflow-hidden">
       <ArtifactPreview artifactId={artifactId} kind={kind} html={html} title={title} zoom={zoom} />
     </div>
   )
+  const close = async () => {
+    if (draft !== undefined && !(await askToDrop())) return
+    keepDraft(undefined)
+    closePopup()
+  }
   return (
-    <Dialog open onOpenChange={(isOpen) => isOpen || closePopup()}>
+    <Dialog open onOpenChange={() => void close()}>
       <DialogContent
         aria-describedby={undefined}
         className="flex h-full max-w-none flex-col gap-0 overflow-hidden p-0"
       >
-        <UnsavedInput when={draft !== undefined && draft !== html} />
         <div className="flex items-center gap-3 border-b py-2 ps-4 pe-12">
           <DialogTitle className="min-w-0 flex-1 truncate text-sm">{title}</DialogTitle>
           <SegmentedControl
@@ -121,9 +125,8 @@ function CodePanel({ session: { html, onSave, editable }, draft, onChange }: Cod
   const { fontSize } = useMessageRenderConfig()
   const [isSaved, setIsSaved] = useTemporaryValue(false)
   const save = useCallback(
-    (text: string) => {
-      onSave?.(text)
-      setIsSaved(true)
+    async (text: string) => {
+      if (await onSave?.(text)) setIsSaved(true)
     },
     [onSave, setIsSaved],
   )
@@ -142,7 +145,7 @@ function CodePanel({ session: { html, onSave, editable }, draft, onChange }: Cod
             className="h-full"
             options={EDITOR_OPTIONS}
             onChange={onChange}
-            onSave={save}
+            onSave={(text) => void save(text)}
           />
           <NormalTooltip content={t('code_block.edit.save.label')}>
             <Button
@@ -150,7 +153,7 @@ function CodePanel({ session: { html, onSave, editable }, draft, onChange }: Cod
               size="icon"
               aria-label={t('code_block.edit.save.label')}
               className="absolute right-4 bottom-4"
-              onClick={() => save(draft)}
+              onClick={() => void save(draft)}
             >
               {isSaved ? <CheckIcon aria-hidden className="text-success" /> : <SaveIcon aria-hidden />}
             </Button>

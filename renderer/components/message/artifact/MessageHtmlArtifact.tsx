@@ -28,7 +28,8 @@ export interface MessageHtmlArtifactProps {
   /** Names the page for what the user has let run; absent: a name for the life of the view. */
   artifactId?: string
   html: string
-  onSave?: (html: string) => void
+  /** Answers whether it is stored. */
+  onSave?: (html: string) => Promise<boolean>
   editable?: boolean
   kind?: ArtifactKind
   isStreaming?: boolean

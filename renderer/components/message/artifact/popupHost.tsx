@@ -8,7 +8,8 @@ export interface ArtifactSession {
   kind: ArtifactKind
   html: string
   title: string
-  onSave?: (html: string) => void
+  /** Answers whether it is stored. */
+  onSave?: (html: string) => Promise<boolean>
   editable: boolean
   /** Per cent. */
   zoom: number

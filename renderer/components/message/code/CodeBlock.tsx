@@ -1,16 +1,17 @@
-import { type ReactNode, use, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { type ReactNode, use, useMemo, useRef, useState } from 'react'
 
 import type { PreviewHandle } from '@renderer/components/diagrams'
-import { askToDrop, CodeEditor, UnsavedInput } from '@renderer/components/kit'
+import { askToDrop, CodeEditor } from '@renderer/components/kit'
 import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useChatMarkdownRender } from '../markdown/context'
 import { canRun, CodeRun } from './CodeRun'
+import { useCodeDraft } from './codeDrafts'
 import { useCodeStyle } from './CodeStyleProvider'
 import { CodeViewer } from './CodeViewer'
 import { getSpecialKind, SpecialView } from './specialViews'
-import { CodeTools, type CodeViewMode, type SourceViewHandle } from './toolbar/CodeTools'
+import { CodeTools, type CodeViewMode } from './toolbar/CodeTools'
 import { useHasBeenIdle } from './useHasBeenIdle'
 import { DrawsWholeContext } from './useWholeOnDemand'
 
@@ -40,7 +41,11 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
   const actions = useOptionalMessageListActions()
   const isStreaming = isOpen && text?.isStreaming === true
   const specialKind = codeFancyBlock ? getSpecialKind(language, code) : undefined
-  const [chosenMode, setChosenMode] = useState<CodeViewMode>()
+  const canEdit = Boolean(actions?.saveCodeBlock && text && id)
+  const [draft, keepDraft] = useCodeDraft(canEdit ? `${text!.blockId}:${id}` : undefined, code)
+  const [chosenMode, setChosenMode] = useState<CodeViewMode | undefined>(
+    draft === undefined ? undefined : 'edit',
+  )
   // A picture of half the code would mostly be a complaint.
   const ownMode = specialKind && !isStreaming ? 'special' : 'source'
   const viewMode = chosenMode === 'special' ? ownMode : (chosenMode ?? ownMode)
@@ -49,11 +54,13 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
   const [started, setStarted] = useState<{ code: string; run: number }>()
 
   const preview = useRef<PreviewHandle>(null)
-  const source = useRef<SourceViewHandle>(null)
-  const save = (newContent: string) => {
+  const leaveEditing = () => {
+    keepDraft(undefined)
     setChosenMode(undefined)
-    if (newContent !== code)
-      void actions?.saveCodeBlock?.({ msgBlockId: text!.blockId, codeBlockId: id!, newContent })
+  }
+  const save = async (newContent = code) => {
+    const block = { msgBlockId: text!.blockId, codeBlockId: id!, newContent }
+    if (newContent === code || (await actions!.saveCodeBlock!(block))) leaveEditing()
   }
 
   // The tools of a short block cost more than the block, and a conversation may open with dozens of them.
@@ -68,7 +75,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
             code={code}
             language={language}
             isStreaming={isStreaming}
-            canEdit={Boolean(actions?.saveCodeBlock && text && id)}
+            canEdit={canEdit}
             hasSpecialView={specialKind !== undefined}
             viewMode={viewMode}
             onViewModeChange={setChosenMode}
@@ -77,7 +84,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
             isFolded={isFolded}
             onFold={height > FOLDED_HEIGHT ? setIsFolded : undefined}
             preview={preview}
-            source={source}
+            onSave={() => void save(draft)}
             onRun={
               canRun(language) && !isStreaming
                 ? () => setStarted((before) => ({ code, run: (before?.run ?? 0) + 1 }))
@@ -94,13 +101,13 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
         )}
         {viewMode === 'edit' && (
           <SourceEditor
-            ref={source}
-            code={code}
+            code={draft ?? code}
             language={language}
             fontSize={fontSize - 1}
             isWrapped={isWrapped}
-            onSave={save}
-            onCancel={() => setChosenMode(undefined)}
+            onChange={keepDraft}
+            onSave={(newContent) => void save(newContent)}
+            onEscape={async () => (draft === undefined || (await askToDrop())) && leaveEditing()}
           />
         )}
         {(viewMode === 'source' || viewMode === 'split') && (
@@ -147,27 +154,31 @@ function SourceView({ code, language, fontSize, isWrapped, isFolded }: SourcePro
 }
 
 interface SourceEditorProps extends SourceProps {
+  onChange: (code: string) => void
   onSave: (code: string) => void
-  onCancel: () => void
-  ref: React.Ref<SourceViewHandle>
+  onEscape: () => void
 }
 
 const EDITOR_OPTIONS = { keymap: true, lineNumbers: true }
 
-function SourceEditor({ code, language, fontSize, isWrapped, onSave, onCancel, ref }: SourceEditorProps) {
+function SourceEditor({
+  code,
+  language,
+  fontSize,
+  isWrapped,
+  onChange,
+  onSave,
+  onEscape,
+}: SourceEditorProps) {
   const [start] = useState(code)
-  const draft = useRef(code)
-  const [isChanged, setIsChanged] = useState(false)
-  useImperativeHandle(ref, () => ({ save: () => onSave(draft.current) }))
   return (
     <div
-      onKeyDown={async (event) => {
+      onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.defaultPrevented) return
         event.stopPropagation()
-        if (!isChanged || (await askToDrop())) onCancel()
+        onEscape()
       }}
     >
-      <UnsavedInput when={isChanged} />
       <CodeEditor
         value={start}
         language={language}
@@ -175,10 +186,7 @@ function SourceEditor({ code, language, fontSize, isWrapped, onSave, onCancel, r
         expanded
         wrapped={isWrapped}
         options={EDITOR_OPTIONS}
-        onChange={(next) => {
-          draft.current = next
-          setIsChanged(next !== start)
-        }}
+        onChange={onChange}
         onSave={onSave}
       />
     </div>

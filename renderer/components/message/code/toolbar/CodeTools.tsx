@@ -36,10 +36,6 @@ const logger = loggerService.withContext('CodeTools')
 /** How a code block shows its code: as what it describes, as text, to be changed, or as picture and text side by side. */
 export type CodeViewMode = 'special' | 'source' | 'edit' | 'split'
 
-export interface SourceViewHandle {
-  save: () => void
-}
-
 interface CodeToolsProps {
   code: string
   language: string
@@ -54,7 +50,7 @@ interface CodeToolsProps {
   /** Absent where the code is short. */
   onFold?: (isFolded: boolean) => void
   preview: RefObject<PreviewHandle | null>
-  source: RefObject<SourceViewHandle | null>
+  onSave: () => void
   /** Absent for code that can't be run here. */
   onRun?: () => void
 }
@@ -75,7 +71,7 @@ export function CodeTools({
   isFolded,
   onFold,
   preview,
-  source,
+  onSave,
   onRun,
 }: CodeToolsProps) {
   const { t } = useTranslation()
@@ -151,7 +147,7 @@ export function CodeTools({
       id: 'save',
       icon: <SaveIcon aria-hidden />,
       tooltip: t('code_block.edit.save.label'),
-      onClick: () => source.current?.save(),
+      onClick: onSave,
     },
     !isSplit &&
       (canEdit && !isStreaming && (hasSpecialView || viewMode === 'source')

@@ -20,7 +20,7 @@ const view = (
 ) => (
   <MessageListProvider
     value={{
-      state: { renderConfig: defaultMessageRenderConfig } as MessageListState,
+      state: { topic: { id: 'topic' }, renderConfig: defaultMessageRenderConfig } as MessageListState,
       actions,
       meta: { selectionLayer: false },
     }}
@@ -66,18 +66,29 @@ it('runs JavaScript apart from everything, when it is asked to', async () => {
   expect(html.endsWith('console.log("<\\/script>")\n</script>')).toBe(true)
 })
 
-it('writes changed code back into the message', async () => {
-  const saveCodeBlock = vi.fn()
-  await renderUi(view('```js\nfirst()\n```\n\n```js\nsecond()\n```', { saveCodeBlock }))
+it('writes changed code back into the message, and keeps it wherever it is until then', async () => {
+  const saveCodeBlock = vi.fn(async () => false)
+  const message = view('```js\nfirst()\n```\n\n```js\nsecond()\n```', { saveCodeBlock })
+  const away = await renderUi(message)
   await page.getByRole('button', { name: 'Edit' }).nth(1).click()
-  await vi.waitFor(() => expect(document.querySelector('.cm-content')).not.toBeNull())
-  await userEvent.click(document.querySelector('.cm-content')!)
+  const editor = page.getByRole('textbox')
+  await editor.click()
   await userEvent.keyboard('{Control>}{End}{/Control}// more')
+  await away.unmount()
+
+  await renderUi(message)
+  await expect.element(editor).toHaveTextContent('second()// more')
   await press('Save')
-  const [[saved]] = saveCodeBlock.mock.calls
-  expect(saved).toMatchObject({ msgBlockId: 'part', newContent: 'second()// more' })
-  expect(saved.codeBlockId).toMatch(/^1-/)
-  expect(document.querySelector('.cm-content')).toBeNull()
+  expect(saveCodeBlock).toHaveBeenCalledWith({
+    msgBlockId: 'part',
+    codeBlockId: expect.stringMatching(/^1-/),
+    newContent: 'second()// more',
+  })
+  await expect.element(editor).toHaveTextContent('second()// more')
+  saveCodeBlock.mockResolvedValue(true)
+  await press('Save')
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(Object.keys(localStorage).filter((key) => key.includes('codeDrafts'))).toEqual([])
 })
 
 it('draws a picture only when its code has come to an end', async () => {

@@ -22,9 +22,7 @@ export function HtmlCode({ id, code, isOpen = false }: Omit<CodeBlockProps, 'lan
       kind={PAGE.test(code) ? 'document' : 'fragment'}
       isStreaming={isOpen && isStreaming}
       editable={Boolean(save)}
-      onSave={
-        save ? (newContent) => void save({ msgBlockId: blockId, codeBlockId: id, newContent }) : undefined
-      }
+      onSave={save ? (newContent) => save({ msgBlockId: blockId, codeBlockId: id, newContent }) : undefined}
     />
   )
 }
