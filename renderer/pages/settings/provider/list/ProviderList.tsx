@@ -2,7 +2,18 @@ import { getSearchMatchScore } from '@shared/data/model'
 import { isZentriAIProvider, type Provider } from '@shared/data/provider'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { PlusIcon } from 'lucide-react'
-import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import {
+  type ComponentProps,
+  createContext,
+  memo,
+  type MouseEvent,
+  useCallback,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
@@ -51,20 +62,19 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
     if (!row) event.preventDefault() // Between two rows there is nothing to offer.
   }
 
-  const isNarrowed = search.trim() !== '' || filterMode !== 'all'
-  const entries = useMemo(
+  const entries = useMemo(() => groupProvidersByPreset(providers), [providers])
+  const matchesSearch = useMemo(() => makeSearch(providers), [providers])
+  const listed = useMemo(
     () =>
-      groupProvidersByPreset(
-        providers.filter(
-          (provider) => isFilterMatch(provider, filterMode) && isSearchMatch(provider, search),
-        ),
-      ),
-    [providers, filterMode, search],
+      entries
+        .flatMap(membersOf)
+        .filter((provider) => isFilterMatch(provider, filterMode) && matchesSearch(provider, search)),
+    [entries, filterMode, matchesSearch, search],
   )
 
-  const idsInSight = useIdsInSight(list, entries)
-  const listedIds = useMemo(() => entries.flatMap(membersOf).map(({ id }) => id), [entries])
-  const tabStopId = selectedId && listedIds.includes(selectedId) ? selectedId : listedIds[0]
+  const idsInSight = useIdsInSight(list, listed)
+  const tabStop = listed.find(({ id }) => id === selectedId) ?? listed[0]
+  const view = { listed: new Set(listed), idsInSight, selectedId, tabStopId: tabStop?.id }
 
   const reorder = async (oldIndex: number, newIndex: number) => {
     const items = entries.map((entry) => ({ providerIds: membersOf(entry).map(({ id }) => id) }))
@@ -77,6 +87,12 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
       toast.error({ title: t('settings.provider.save_failed'), description: formatErrorMessage(error) })
     }
   }
+  const latestReorder = useLatest(reorder)
+  const reorderStable = useCallback(
+    ({ oldIndex, newIndex }: { oldIndex: number; newIndex: number }) =>
+      void latestReorder.current(oldIndex, newIndex),
+    [latestReorder],
+  )
 
   return (
     <nav
@@ -91,7 +107,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
         />
       </div>
       <Scrollbar ref={list} className="min-h-0 flex-1 pl-2.5">
-        {entries.length === 0 && (
+        {listed.length === 0 && (
           <p className="px-2 py-3 text-sm text-muted-foreground">{t('common.no_results')}</p>
         )}
         {/* One menu for all: each would listen to every key. */}
@@ -100,30 +116,14 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
             onContextMenu={noteClicked}
             onKeyDown={(event) => walkByArrows(event, '[data-provider] > button:first-child')}
           >
-            <Sortable<ProviderListEntry<Provider>>
-              items={entries}
-              itemKey={keyOfEntry}
-              disabled={isNarrowed}
-              isFixed={(entry) => membersOf(entry).some(isZentriAIProvider)}
-              isPointerOnly
-              gap={2}
-              onSortEnd={({ oldIndex, newIndex }) => void reorder(oldIndex, newIndex)}
-              renderItem={(entry, { dragging }) => (
-                <div className="flex flex-col gap-0.5">
-                  {membersOf(entry).map((provider) => (
-                    <ProviderListItemWithContextMenu
-                      key={provider.id}
-                      provider={provider}
-                      selected={provider.id === selectedId}
-                      isTabStop={provider.id === tabStopId}
-                      isInSight={dragging || idsInSight.has(provider.id)}
-                      onSelect={actions.select}
-                      getMenu={getMenu}
-                    />
-                  ))}
-                </div>
-              )}
-            />
+            <View value={view}>
+              <SortableProviders
+                entries={entries}
+                onSortEnd={reorderStable}
+                onSelect={actions.select}
+                getMenu={getMenu}
+              />
+            </View>
           </div>
         </CommandContextMenu>
       </Scrollbar>
@@ -137,24 +137,86 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
   )
 }
 
+interface ProviderListView {
+  listed: ReadonlySet<Provider>
+  idsInSight: ReadonlySet<string>
+  selectedId: string | undefined
+  tabStopId: string | undefined
+}
+
+/** What changes while somebody looks for a service. Only the rows know of it: the items around them are slow to draw. */
+const View = createContext<ProviderListView>(undefined!)
+
+type RowActions = Pick<ComponentProps<typeof ProviderListItemWithContextMenu>, 'onSelect' | 'getMenu'>
+
+interface SortableProvidersProps extends RowActions {
+  entries: readonly ProviderListEntry<Provider>[]
+  onSortEnd: (change: { oldIndex: number; newIndex: number }) => void
+}
+
+const SortableProviders = memo(function SortableProviders({
+  entries,
+  onSortEnd,
+  ...actions
+}: SortableProvidersProps) {
+  return (
+    <Sortable<ProviderListEntry<Provider>>
+      items={entries}
+      itemKey={keyOfEntry}
+      isFixed={(entry) => membersOf(entry).some(isZentriAIProvider)}
+      isPointerOnly
+      onSortEnd={onSortEnd}
+      renderItem={(entry, { dragging }) =>
+        membersOf(entry).map((provider) => (
+          <ProviderRow key={provider.id} provider={provider} dragging={dragging} {...actions} />
+        ))
+      }
+    />
+  )
+})
+
+function ProviderRow({
+  provider,
+  dragging,
+  ...actions
+}: RowActions & { provider: Provider; dragging: boolean }) {
+  const { listed, idsInSight, selectedId, tabStopId } = useContext(View)
+  if (!listed.has(provider)) return null
+  return (
+    <ProviderListItemWithContextMenu
+      provider={provider}
+      selected={provider.id === selectedId}
+      isTabStop={provider.id === tabStopId}
+      isInSight={dragging || idsInSight.has(provider.id)}
+      {...actions}
+    />
+  )
+}
+
 const keyOfEntry = (entry: ProviderListEntry<Provider>) =>
   entry.kind === 'single' ? entry.provider.id : `group:${entry.presetProviderId}`
 
-const isSearchMatch = (provider: Provider, search: string): boolean =>
-  getSearchMatchScore(search, [
-    { value: getProviderDisplayName(provider), weight: 0, allowAbbreviation: false },
-    { value: provider.name, weight: 1, allowAbbreviation: false },
-    { value: provider.presetProviderId ?? provider.id, weight: 2, allowAbbreviation: false },
-  ]) !== null
+function makeSearch(providers: readonly Provider[]) {
+  const fields = new Map(
+    providers.map((provider) => [
+      provider,
+      [
+        { value: getProviderDisplayName(provider), weight: 0, allowAbbreviation: false },
+        { value: provider.name, weight: 1, allowAbbreviation: false },
+        { value: provider.presetProviderId ?? provider.id, weight: 2, allowAbbreviation: false },
+      ],
+    ]),
+  )
+  return (provider: Provider, search: string) => getSearchMatchScore(search, fields.get(provider)!) !== null
+}
 
 const ROW_HEIGHT = 38
 
 /** The providers whose rows are seen, or soon will be. */
 function useIdsInSight(
   list: React.RefObject<HTMLElement | null>,
-  entries: readonly ProviderListEntry<Provider>[],
+  providers: readonly Provider[],
 ): ReadonlySet<string> {
-  const providers = useMemo(() => entries.flatMap(membersOf), [entries])
   // oxlint-disable-next-line react/incompatible-library -- its functions are used here only, never memoised
   const rows = useVirtualizer({
     count: providers.length,

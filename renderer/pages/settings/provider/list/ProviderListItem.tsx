@@ -39,7 +39,7 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
       onPointerEnter={() => setIsNear(true)}
       onFocus={() => setIsNear(true)}
       className={cn(
-        'group flex h-9 items-center rounded-lg text-sm',
+        'group mb-0.5 flex h-9 items-center rounded-lg text-sm',
         selected ? 'bg-accent font-medium' : 'hover:bg-accent/60',
       )}
     >
