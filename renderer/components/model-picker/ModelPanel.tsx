@@ -1,4 +1,4 @@
-import type { UniqueModelId } from '@shared/data/model'
+import { findMatches, type UniqueModelId } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { CircleOffIcon, ListChecksIcon, Settings2Icon } from 'lucide-react'
 import { memo, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
@@ -12,7 +12,6 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import {
   buildModelList,
   groupModels,
-  prepareFirstLetters,
   type ModelCandidate,
   type ModelGroupHeader,
   type ModelItem,
@@ -20,6 +19,7 @@ import {
 } from './modelItems'
 import { ModelRow } from './ModelRow'
 import { type ModelDisplayTag, modelMatchesDisplayTag, ModelTag } from './modelTags'
+import { prepareSearch } from './prepareSearch'
 import { type SelectorBottomAction, SelectorPanel } from './SelectorShell'
 import { useModelListKeyboardNav } from './useModelListKeyboardNav'
 import { MODEL_SELECTOR_TAGS, useModelTagFilter } from './useModelTagFilter'
@@ -77,8 +77,12 @@ export function ModelPanel({
       : candidates
     return groupModels(matching, pinnedIds)
   }, [candidates, pinnedIds, selectedTags, matchesTags])
-  const items = useMemo(() => buildModelList(groups, search), [groups, search])
-  useEffect(() => (isOpen ? prepareFirstLetters(groups) : undefined), [isOpen, groups])
+  const all = useMemo(() => groups.flatMap((group) => group.items), [groups])
+  useEffect(() => (isOpen ? prepareSearch(all, getSearchFields) : undefined), [isOpen, all])
+  const items = useMemo(
+    () => buildModelList(groups, findMatches(all, getSearchFields, search)),
+    [groups, all, search],
+  )
   const rows = useMemo(() => items.filter((item) => item.type === 'model'), [items])
   const places = useMemo(() => namePlaces(items), [items])
   /** As high as the whole list: it doesn't shrink below the pointer of someone who searches. */
@@ -254,6 +258,8 @@ export function ModelPanel({
     </SelectorPanel>
   )
 }
+
+const getSearchFields = (item: ModelItem) => item.fields
 
 /** A row takes another model when the list narrows: new ones for each letter would take longer than a frame. */
 function namePlaces(items: readonly ModelListItem[]): string[] {

@@ -1,10 +1,4 @@
-import {
-  getSearchMatchScore,
-  isNarrowerSearch,
-  type Model,
-  type SearchField,
-  type UniqueModelId,
-} from '@shared/data/model'
+import type { Model, SearchField, UniqueModelId } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 
 export interface ModelGroupHeader {
@@ -83,38 +77,6 @@ export function collectCandidates(
   })
 }
 
-/**
- * A search takes each name apart when it first meets it. With thousands of them the first letter would come late, so this
- * is done while nobody waits. Gives back what ends it.
- */
-export const prepareSearch = (entries: Iterable<Pick<ModelCandidate, 'fields'>>): (() => void) =>
-  goWhileIdle(readFields(entries))
-
-/** Looks for each first letter, too: it meets all models, and what is typed after it only those that are left. */
-export const prepareFirstLetters = (groups: readonly ModelGroup[]): (() => void) =>
-  goWhileIdle(findFirstLetters(groups))
-
-function goWhileIdle(steps: Iterator<unknown>): () => void {
-  const goOn = (deadline: IdleDeadline) => {
-    while (deadline.timeRemaining() > 1) if (steps.next().done) return
-    waiting = requestIdleCallback(goOn)
-  }
-  let waiting = requestIdleCallback(goOn)
-  return () => cancelIdleCallback(waiting)
-}
-
-function* readFields(entries: Iterable<Pick<ModelCandidate, 'fields'>>) {
-  for (const { fields } of entries) yield getSearchMatchScore('a', fields)
-}
-
-function* findFirstLetters(groups: readonly ModelGroup[]) {
-  for (const { items } of groups) yield* readFields(items)
-  const finds = new Map<string, Find>()
-  firstFinds.set(groups, finds)
-  for (const letter of 'abcdefghijklmnopqrstuvwxyz0123456789')
-    yield finds.set(letter, findInGroups(groups, letter))
-}
-
 export interface ModelGroup {
   header: ModelGroupHeader
   items: readonly ModelItem[]
@@ -159,43 +121,14 @@ export function groupModels(
   return [pinnedGroup, ...groups]
 }
 
-/** All groups in one list, as far as they match. In a group of a provider the best matches of a search come first. */
-export function buildModelList(groups: readonly ModelGroup[], search: string): readonly ModelListItem[] {
-  if (!search.trim()) return listGroups(groups)
-  const find = firstFinds.get(groups)?.get(search) ?? findInGroups(groups, search)
-  latestFinds.set(groups, find)
-  return find.list
-}
-
-const listGroups = (groups: readonly ModelGroup[]): ModelListItem[] =>
-  groups.flatMap(({ header, items }) => (items.length > 0 ? [header, ...items] : []))
-
-interface Find {
-  search: string
-  /** In the order of the groups. Whoever types on looks for more among these alone. */
-  left: readonly ModelGroup[]
-  list: readonly ModelListItem[]
-}
-
-const firstFinds = new WeakMap<readonly ModelGroup[], Map<string, Find>>()
-const latestFinds = new WeakMap<readonly ModelGroup[], Find>()
-
-function findInGroups(groups: readonly ModelGroup[], search: string): Find {
-  const earlier = [latestFinds.get(groups), firstFinds.get(groups)?.get(search.charAt(0))]
-  const wider = earlier.find((find) => find && isNarrowerSearch(search, find.search))
-  const scores = new Map<ModelItem, number>()
-  const left = (wider?.left ?? groups).map(({ header, items }) => ({
-    header,
-    items: items.filter((item) => {
-      const score = getSearchMatchScore(search, item.fields)
-      if (score !== null) scores.set(item, score)
-      return score !== null
-    }),
-  }))
-  const sorted = left.map(({ header, items }) => ({
-    header,
-    items:
-      header.groupKind === 'provider' ? items.toSorted((a, b) => scores.get(a)! - scores.get(b)!) : items,
-  }))
-  return { search, left, list: listGroups(sorted) }
+/** All groups in one list, as far as they match. In a group of a provider the best matches come first. */
+export function buildModelList(
+  groups: readonly ModelGroup[],
+  matches: ReadonlyMap<ModelItem, number>,
+): ModelListItem[] {
+  return groups.flatMap(({ header, items }): ModelListItem[] => {
+    const found = items.filter((item) => matches.has(item))
+    if (header.groupKind === 'provider') found.sort((a, b) => matches.get(a)! - matches.get(b)!)
+    return found.length > 0 ? [header, ...found] : []
+  })
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 
-import { getSearchMatchScore, isNarrowerSearch } from './searchScore'
+import { findMatches, getSearchMatchScore, isNarrowerSearch } from './searchScore'
 
 const names = ['GPT-4o mini', 'GPT-4.1', 'Claude Sonnet 4', 'Qwen3 Max']
 
@@ -41,4 +41,11 @@ it.each([
   ['ΑΣΑ', 'ΑΣ', false],
 ])('knows whether "%s" can only find what "%s" has found: %s', (longer, before, expected) => {
   expect(isNarrowerSearch(longer, before)).toBe(expected)
+})
+
+it('finds the same whether somebody types on, takes letters back or begins anew', () => {
+  const entries = names.map((value) => [{ value, weight: 0, allowAbbreviation: true }])
+  const find = (list: typeof entries, text: string) => [...findMatches(list, (fields) => fields, text)]
+  for (const text of ['', 'g', 'gp', 'gpt', 'gp', 'm', 'g', 'gpt m', '', 'max', 'gpt-', '-'])
+    expect(find(entries, text), text).toEqual(find([...entries], text))
 })

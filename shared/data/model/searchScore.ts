@@ -118,6 +118,36 @@ export function getSearchMatchScore(keywords: string, fields: readonly SearchFie
   return total
 }
 
+interface Find {
+  text: string
+  matches: ReadonlyMap<object, number>
+}
+
+const finds = new WeakMap<readonly object[], readonly Find[]>()
+
+/**
+ * The entries that match, in their order, with their scores. Keep the identity of the list, and always ask with the same
+ * fields: then each letter looks only among those that the ones before it have left.
+ */
+export function findMatches<Entry extends object>(
+  entries: readonly Entry[],
+  fieldsOf: (entry: Entry) => readonly SearchField[],
+  text: string,
+): ReadonlyMap<Entry, number> {
+  const earlier = finds.get(entries) ?? []
+  const wider = earlier.findLast((find) => find.text === text || isNarrowerSearch(text, find.text))
+  if (wider?.text === text) return wider.matches as ReadonlyMap<Entry, number>
+
+  const matches = new Map<Entry, number>()
+  for (const entry of (wider?.matches.keys() as Iterable<Entry> | undefined) ?? entries) {
+    const score = getSearchMatchScore(text, fieldsOf(entry))
+    if (score !== null) matches.set(entry, score)
+  }
+  // First letters are few, and come again.
+  finds.set(entries, [...earlier.filter((find) => find.text.length === 1), { text, matches }])
+  return matches
+}
+
 /** True when nothing matches the longer text that doesn't match what was typed before it. */
 export function isNarrowerSearch(longer: string, before: string): boolean {
   const words = takeApart(longer)

@@ -1,5 +1,6 @@
-import { getSearchMatchScore } from '@shared/data/model'
+import { findMatches } from '@shared/data/model'
 import { isZentriAIProvider, type Provider } from '@shared/data/provider'
+import { onceForEach } from '@shared/utils/onceForEach'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { PlusIcon } from 'lucide-react'
 import {
@@ -63,14 +64,12 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
   }
 
   const entries = useMemo(() => groupProvidersByPreset(providers), [providers])
-  const matchesSearch = useMemo(() => makeSearch(providers), [providers])
-  const listed = useMemo(
-    () =>
-      entries
-        .flatMap(membersOf)
-        .filter((provider) => isFilterMatch(provider, filterMode) && matchesSearch(provider, search)),
-    [entries, filterMode, matchesSearch, search],
-  )
+  const listed = useMemo(() => {
+    const matches = findMatches(providers, getSearchFields, search)
+    return entries
+      .flatMap(membersOf)
+      .filter((provider) => matches.has(provider) && isFilterMatch(provider, filterMode))
+  }, [providers, entries, filterMode, search])
 
   const idsInSight = useIdsInSight(list, listed)
   const tabStop = listed.find(({ id }) => id === selectedId) ?? listed[0]
@@ -196,19 +195,11 @@ function ProviderRow({
 const keyOfEntry = (entry: ProviderListEntry<Provider>) =>
   entry.kind === 'single' ? entry.provider.id : `group:${entry.presetProviderId}`
 
-function makeSearch(providers: readonly Provider[]) {
-  const fields = new Map(
-    providers.map((provider) => [
-      provider,
-      [
-        { value: getProviderDisplayName(provider), weight: 0, allowAbbreviation: false },
-        { value: provider.name, weight: 1, allowAbbreviation: false },
-        { value: provider.presetProviderId ?? provider.id, weight: 2, allowAbbreviation: false },
-      ],
-    ]),
-  )
-  return (provider: Provider, search: string) => getSearchMatchScore(search, fields.get(provider)!) !== null
-}
+const getSearchFields = onceForEach((provider: Provider) => [
+  { value: getProviderDisplayName(provider), weight: 0, allowAbbreviation: false },
+  { value: provider.name, weight: 1, allowAbbreviation: false },
+  { value: provider.presetProviderId ?? provider.id, weight: 2, allowAbbreviation: false },
+])
 
 const ROW_HEIGHT = 38
 

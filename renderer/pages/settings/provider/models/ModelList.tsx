@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { GroupedVirtualList } from '@renderer/components/grouped-list'
 import { popup } from '@renderer/components/kit'
-import { prepareSearch } from '@renderer/components/model-picker/modelItems'
+import { prepareSearch } from '@renderer/components/model-picker/prepareSearch'
 import { useModels } from '@renderer/hooks/models'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -123,7 +123,7 @@ function SearchedModels(props: SearchedModelsProps) {
   const defaultIds = useDefaultModelIds()
   const [searchText, setSearchText] = useState('')
   const [filter, setFilter] = useState<ModelCapabilityFilter>('all')
-  useEffect(() => prepareSearch(models.map((model) => ({ fields: getSearchFields(model) }))), [models])
+  useEffect(() => prepareSearch(models, getSearchFields), [models])
 
   const state = useMemo(
     () => calculateModelListDerivedState({ models, searchText, selectedCapabilityFilter: filter }),

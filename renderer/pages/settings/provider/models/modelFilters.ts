@@ -1,6 +1,6 @@
 import {
+  findMatches,
   getDefaultGroupName,
-  getSearchMatchScore,
   isEmbeddingModel,
   isGenerateAudioModel,
   isGenerateImageModel,
@@ -12,6 +12,7 @@ import {
   type Model,
   type SearchField,
 } from '@shared/data/model'
+import { onceForEach } from '@shared/utils/onceForEach'
 import {
   ArrowUpDownIcon,
   AudioLinesIcon,
@@ -58,20 +59,11 @@ export const MODEL_TYPE_FILTERS = Object.keys(typeFilters) as ModelTypeFilter[]
 const MODEL_LIST_CAPABILITY_FILTERS: readonly ModelCapabilityFilter[] = ['all', ...MODEL_TYPE_FILTERS]
 export const getTypeFilterLook = (filter: ModelTypeFilter): Omit<TypeFilter, 'matches'> => typeFilters[filter]
 
-/** Asked about every model with every letter of a search, so each answer is kept. */
-function onceForEach<Answer>(ask: (model: Model) => Answer): (model: Model) => Answer {
-  const answers = new WeakMap<Model, Answer>()
-  return (model) => {
-    if (!answers.has(model)) answers.set(model, ask(model))
-    return answers.get(model) as Answer
-  }
-}
-
-const getTypes = onceForEach((model) =>
+const getTypes = onceForEach((model: Model) =>
   MODEL_TYPE_FILTERS.filter((filter) => typeFilters[filter].matches(model)),
 )
 
-export const getSearchFields = onceForEach((model): SearchField[] => [
+export const getSearchFields = onceForEach((model: Model): SearchField[] => [
   { value: model.name, weight: 0, allowAbbreviation: true },
   { value: model.apiModelId, weight: 1, allowAbbreviation: true },
   { value: model.id, weight: 1, allowAbbreviation: true },
@@ -84,12 +76,8 @@ export function filterProviderSettingModelsByKeywords(
   keywords: string,
   models: readonly Model[],
 ): readonly Model[] {
-  if (!keywords.trim()) return models
-  const found = models.flatMap((model) => {
-    const score = getSearchMatchScore(keywords, getSearchFields(model))
-    return score === null ? [] : [{ model, score }]
-  })
-  return found.toSorted((a, b) => a.score - b.score).map(({ model }) => model)
+  const found = [...findMatches(models, getSearchFields, keywords)]
+  return found.sort(([, a], [, b]) => a - b).map(([model]) => model)
 }
 
 export function applyModelFilters(
@@ -111,10 +99,10 @@ export function getCapabilityModelCounts(models: readonly Model[]): ModelTypeCou
 }
 
 /** Names that several models of the provider have: their rows show the id, too. */
-function getDuplicateProviderSettingModelNames(models: readonly Model[]): Set<string> {
+const getDuplicateProviderSettingModelNames = onceForEach((models: readonly Model[]): ReadonlySet<string> => {
   const byName = Map.groupBy(models, ({ name }) => name)
   return new Set([...byName].flatMap(([name, same]) => (same.length > 1 ? name : [])))
-}
+})
 
 interface ListInput<Status extends { model: Model }> {
   models: readonly Model[]
@@ -149,7 +137,7 @@ export function calculateModelListDerivedState<Status extends { model: Model }>(
 export const UNGROUPED_MODEL_GROUP_KEY = 'ungrouped'
 
 /** "gpt-4o" of "gpt-4o-mini"; nothing for an id of one piece. */
-const getModelIdGroupName = onceForEach(({ apiModelId, providerId }) => {
+const getModelIdGroupName = onceForEach(({ apiModelId, providerId }: Model) => {
   const group = getDefaultGroupName(apiModelId, providerId)
   return group && group !== apiModelId.toLowerCase() ? group : undefined
 })
