@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useMemo } from 'react'
 
-import { DynamicVirtualList, type DynamicVirtualListProps } from '../kit'
+import { DynamicVirtualList, type DynamicVirtualListProps, namePlaces } from '../kit'
 import { buildGroupedVirtualRows, type GroupedRow, type GroupEntry } from './rows'
 
 type OfItem<Group, Item, Answer> = (
@@ -76,19 +76,6 @@ export function GroupedVirtualList<Group, Item, Header = ReactNode, Footer = Rea
       {(row) => renderRow(row, functions)}
     </DynamicVirtualList>
   )
-}
-
-/**
- * When the list changes, a row takes the place of one of its kind: that is quicker than a new one. Other names also have the
- * list ask for the sizes again, which may have changed while the number of rows has not.
- */
-function namePlaces(rows: readonly { type: string }[]): string[] {
-  const counts = new Map<string, number>()
-  return rows.map(({ type }) => {
-    const count = counts.get(type) ?? 0
-    counts.set(type, count + 1)
-    return `${type}:${count}`
-  })
 }
 
 export function estimateRow<Group, Item, Header, Footer>(

@@ -270,6 +270,7 @@ export {
   type DynamicVirtualListProps,
   type VirtualListHandle,
 } from './scroll/DynamicVirtualList'
+export { namePlaces } from './scroll/namePlaces'
 export { Scrollbar, Scrollbar as ScrollArea, type ScrollbarProps } from './scroll/Scrollbar'
 export type { DataTableColumn } from './table/columns'
 export { DataTable, type DataTableProps, type DataTableSelection } from './table/DataTable'

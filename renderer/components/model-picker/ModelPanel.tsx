@@ -4,7 +4,13 @@ import { CircleOffIcon, ListChecksIcon, Settings2Icon } from 'lucide-react'
 import { memo, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, DynamicVirtualList, toast, type VirtualListHandle } from '@renderer/components/kit'
+import {
+  Button,
+  DynamicVirtualList,
+  namePlaces,
+  toast,
+  type VirtualListHandle,
+} from '@renderer/components/kit'
 import type { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -15,7 +21,6 @@ import {
   type ModelCandidate,
   type ModelGroupHeader,
   type ModelItem,
-  type ModelListItem,
 } from './modelItems'
 import { ModelRow } from './ModelRow'
 import { type ModelDisplayTag, modelMatchesDisplayTag, ModelTag } from './modelTags'
@@ -260,17 +265,6 @@ export function ModelPanel({
 }
 
 const getSearchFields = (item: ModelItem) => item.fields
-
-/** A row takes another model when the list narrows: new ones for each letter would take longer than a frame. */
-function namePlaces(items: readonly ModelListItem[]): string[] {
-  const counts = { group: 0, model: 0 }
-  return items.map(({ type }) => {
-    const count = counts[type]++
-    return (placeNames[type][count] ??= `${type}:${count}`)
-  })
-}
-
-const placeNames: Record<ModelListItem['type'], string[]> = { group: [], model: [] }
 
 const GroupHeader = memo(function GroupHeader({
   header: { groupKind, title, provider, canNavigateToSettings },

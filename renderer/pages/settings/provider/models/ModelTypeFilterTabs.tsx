@@ -22,6 +22,14 @@ interface ModelTypeFilterTabsProps<Value extends string> {
   listClassName?: string
 }
 
+/** Always the same ones: a letter of a search changes the counts alone. */
+const icons = Object.fromEntries(
+  MODEL_TYPE_FILTERS.map((filter) => {
+    const { icon: Icon } = getTypeFilterLook(filter)
+    return [filter, <Icon key={filter} size={14} aria-hidden />]
+  }),
+)
+
 /** Kinds of models, with how many there are of each. */
 export function ModelTypeFilterTabs<Value extends string>({
   value,
@@ -43,13 +51,8 @@ export function ModelTypeFilterTabs<Value extends string>({
     { value: 'all', label: t('models.all'), count: counts['all'] ?? 0 },
     ...extraTabs,
     ...MODEL_TYPE_FILTERS.map((filter) => {
-      const { icon: Icon, labelKey } = getTypeFilterLook(filter)
-      return {
-        value: filter,
-        label: t(labelKey),
-        count: counts[filter] ?? 0,
-        icon: <Icon size={14} aria-hidden />,
-      }
+      const label = t(getTypeFilterLook(filter).labelKey)
+      return { value: filter, label, count: counts[filter] ?? 0, icon: icons[filter] }
     }),
   ]
   return (
