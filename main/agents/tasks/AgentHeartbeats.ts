@@ -4,6 +4,7 @@ import { readHeartbeat } from './heartbeat'
 import { application } from '../../core/application'
 import type { Disposable } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
+import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentService } from '../../data/agent/AgentService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { runInSession } from './runInSession'
@@ -58,7 +59,9 @@ export class AgentHeartbeats implements Disposable {
 
 export const heartbeatIdOf = (agentId: string): string => `agent-heartbeat:${agentId}`
 
+/** Those of chats belong to whoever writes there: what its owner tells the agent is nothing for them. */
 const findLatestSession = (agentId: string) =>
   agentSessionService
     .listByCursor({ agentId })
-    .items.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))[0]
+    .items.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+    .find(({ id }) => !agentChannelService.findBySessionId(id))

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, it, vi } from 'vitest'
 
 import { nullStreamListener } from '@main/ai/stream/StreamListener'
+import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentTaskService } from '@main/data/agent/AgentTaskService'
 import { testAgents } from '@tests/support/testAgents'
@@ -83,9 +84,17 @@ it('leaves a session alone that is at work', async () => {
   await vi.waitFor(() => expect(logs(id)[0]).toMatchObject({ status: 'completed', result: SKIPPED }))
 })
 
-it('does what the heartbeat file says, once a person wants it', async () => {
+it('does what the heartbeat file says, once a person wants it, and not where strangers write', async () => {
   const { app, agentId, change, openSession, workspace, server } = await testTasks()
   const session = openSession()
+  const { id: channelId } = agentChannelService.createChannel({
+    type: 'telegram',
+    name: 'Strangers',
+    agentId,
+    isActive: false,
+    config: { bot_token: 'a', allowed_chat_ids: ['1'] },
+  })
+  agentChannelService.linkChatSession(channelId, '1', openSession().id)
   writeFileSync(path.join(workspace, 'HEARTBEAT.md'), 'Water the plants')
   const beat = () => app.get('SchedulerService').triggerNow(heartbeatIdOf(agentId))
   expect(await beat()).toBe(false)
