@@ -1,3 +1,4 @@
+import { STATUS_CODES } from 'node:http'
 import os from 'node:os'
 
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
@@ -140,14 +141,26 @@ async function connectRemote(server: McpServerRecord, options: ConnectOptions): 
   try {
     return await attempt(first)
   } catch (error) {
-    if (error instanceof TypeError && error.message === 'fetch failed')
-      throw new Error(t('mcp.error.unreachable', { host: url.host }), { cause: error })
-    if (!isOtherTransport(error)) throw error
+    if (!isOtherTransport(error)) throw explain(error, url.host)
     // People don't know which of the two a server speaks.
     return attempt(second).catch(() => {
-      throw error
+      throw explain(error, url.host)
     })
   }
+}
+
+/** The SDK repeats whole pages of whatever else answers there. */
+function explain(error: unknown, host: string): unknown {
+  if (!(error instanceof Error)) return error
+  const { message, name } = error
+  const status = Number((error as { code?: unknown }).code)
+  if (message === 'fetch failed') return new Error(t('mcp.error.unreachable', { host }), { cause: error })
+  if (status >= 400) {
+    const reason = /endpoint: ([^<]{1,200})$/.exec(message)?.[1] ?? STATUS_CODES[status]
+    return new Error(t('mcp.error.refused', { host, status, reason }), { cause: error })
+  }
+  const isNoAnswer = /content type/i.test(message) || /^(?:SyntaxError|ZodError)$/.test(name)
+  return isNoAnswer ? new Error(t('mcp.error.no_mcp_server', { host }), { cause: error }) : error
 }
 
 /** How a server that speaks the other transport refuses a request. */

@@ -1,7 +1,9 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 
 import { desktop } from '@runtime'
 
@@ -52,6 +54,19 @@ it('speaks both transports, whichever the person has chosen', async () => {
   // A server that has started anew knows no session of before.
   remote.forgetSessions()
   expect(await call(ids[0]!)).toMatchObject(answered)
+})
+
+it.each([
+  [200, /answers at 127\.0\.0\.1:\d+ is no MCP server/],
+  [404, /an error: Not Found \(HTTP 404\)/],
+])('says in words that a web page answers with %i, and does not repeat it', async (status, words) => {
+  const site = createServer((_request, response) =>
+    response.writeHead(status, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>'),
+  )
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void site.close())
+  const { port } = site.address() as AddressInfo
+  await expect(list(add(`http://127.0.0.1:${port}/`))).rejects.toThrow(words)
 })
 
 it('signs in when the person asks for it, and remembers it', async () => {
