@@ -72,9 +72,9 @@ it('gives up a line on which nobody answers, and no other', async () => {
   expect(await hold(living.url, 200)).toMatchObject({ code: 4001 })
 })
 
-it('delivers an answer once, as soon as proxy and platform let it through', async () => {
+it('delivers an answer once, as soon as proxy and platform let it through, and takes no web page for them', async () => {
   shortenPauses()
-  const answers = [502, 503, 200]
+  const answers = [502, 503, 200, 200]
   const taken: string[] = []
   const refusals: ((socket: Socket) => void)[] = [
     (socket) => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n'),
@@ -82,7 +82,9 @@ it('delivers an answer once, as soon as proxy and platform let it through', asyn
   ]
   const server = createServer((request, response) => {
     taken.push(request.url!)
-    response.writeHead(answers.shift()!).end('{}')
+    const status = answers.shift()!
+    if (answers.length > 0) response.writeHead(status).end('{}')
+    else response.writeHead(status, { 'content-type': 'text/html' }).end('<p>Sign in to this network')
   })
   server.on('connect', (_request, socket: Socket) => {
     const refuse = refusals.shift()
@@ -101,4 +103,5 @@ it('delivers an answer once, as soon as proxy and platform let it through', asyn
   })
   expect(await platformFetch('http://platform.test/send', { patienceMs: 60_000 })).toMatchObject({ ok: true })
   expect(taken).toEqual(['/send', '/send', '/send'])
+  await expect(platformFetch('http://platform.test/me')).rejects.toThrow('a web page answers in its place')
 })

@@ -80,6 +80,9 @@ export async function platformFetch(
       const reason = hasNeverArrived ? '' : `: ${getErrorMessage(cause ?? error)}`
       throw new Error(`${new URL(url).host} can't be reached${reason}`, { cause })
     }
+    if (answer.ok && !answer.isJSON && answer.headers.get('content-type')?.startsWith('text/html')) {
+      throw new Error(`${new URL(url).host} can't be reached: a web page answers in its place`)
+    }
     const isAway = AWAY_STATUSES.has(answer.status) && Date.now() < giveUpAt
     const pause = answer.status === 429 ? pauseOf(answer) : isAway ? usualPause : undefined
     if (pause === undefined || pause > LONGEST_PAUSE_MS) return answer
