@@ -97,8 +97,9 @@ function describeFailure(error: unknown): Failure {
   }
 }
 
-/** What the model SDK refuses to send. Clients would ask again after a 500. */
-const CLIENTS_MISTAKES = /^AI_(?:Download|InvalidArgument|InvalidPrompt|UnsupportedFunctionality)Error$/
+/** An address that can't be read, and what the model SDK refuses to send. Clients would ask again after a 500. */
+const CLIENTS_MISTAKES =
+  /^(?:URIError|AI_(?:Download|InvalidArgument|InvalidPrompt|UnsupportedFunctionality)Error)$/
 
 const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 const textOf = (value: unknown): string | undefined =>

@@ -143,6 +143,7 @@ it.each([
   ['/v1beta/nothing', '{}', 404, { error: { status: 'NOT_FOUND' } }],
   ['/v1/models?limit=-1', undefined, 422, { error: { code: 'VALIDATION_ERROR' } }],
   ['/v1/messages', new Uint8Array(65 * 1024 * 1024), 413, { error: { type: 'request_too_large' } }],
+  ['/v1beta/models/%E0%A4%A:generateContent', '{}', 400, { error: { status: 'INVALID_ARGUMENT' } }],
 ])('says what is wrong with a request to %s', async (path, body, status, answer) => {
   const { request } = await runningGateway()
   const response = await request(path, body)
