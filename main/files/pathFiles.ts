@@ -33,8 +33,8 @@ export async function describeFile(file: string): Promise<PhysicalFileMetadata |
   }
 }
 
-/** Two windows that store at the same moment must not both find the file unchanged. */
-const writers = new KeyedMutex()
+/** Two windows that store at the same moment must not both find the file unchanged, nor one find it moved away. */
+export const writers = new KeyedMutex()
 
 export async function overwritePath(
   target: string,

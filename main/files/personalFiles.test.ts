@@ -5,12 +5,15 @@ import { type TestApp, testApp } from '@tests/support/testApp'
 import iconv from 'iconv-lite'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 
+import { IpcApiService } from '../core/ipc/IpcApiService'
+import { WindowManager } from '../services/windows/WindowManager'
 import { listDirectory } from './listing/listDirectory'
 import { findFreeName, importMarkdown, isNotesFolder, makeFolder, moveTo, renameTo } from './personalFiles'
 
-let app: TestApp<{}>
+const services = { IpcApiService, WindowManager }
+let app: TestApp<typeof services>
 beforeEach(async () => {
-  app = await testApp({ services: {} })
+  app = await testApp({ services })
   mkdirSync(at())
 })
 afterEach(() => app.stop())

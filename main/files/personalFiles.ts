@@ -11,6 +11,7 @@ import { loggerService } from '../core/logger'
 import { isWin } from '../core/platform'
 import { checkName, getName } from './fileNames'
 import { ensureDir, exists, isSameFile, move } from './fileOperations'
+import { writers } from './pathFiles'
 import { assertOutsideManagedStorageMutation } from './store/blobs'
 import { readTextFileWithAutoEncoding } from './textDecoding'
 
@@ -49,7 +50,9 @@ async function changePlace(
       throw new Error(`Target ${kind} already exists: ${target}`)
     }
     await ensureDir(path.dirname(target))
-    await (kind === 'file' ? move(source, target) : untilFree(() => fs.rename(source, target)))
+    if (kind === 'file') await writers.runExclusive(await fs.realpath(source), () => move(source, target))
+    else await untilFree(() => fs.rename(source, target))
+    application.get('IpcApiService').broadcast('file.moved', { from: source, to: target })
   } catch (error) {
     logger.error(`${verb} ${kind} failed:`, error as Error)
     throw error

@@ -157,6 +157,8 @@ export const fileRequestSchemas = {
 }
 
 export interface FileEvents {
+  /** A page has given a file of the disk, or a folder with all below it, another place or name. */
+  'file.moved': { from: string; to: string }
   /** Only for the window that watches the tree. */
   'file.tree.mutation': TreeMutationPayload
 }

@@ -1,10 +1,9 @@
 import { mainProcess } from '@renderer/services/testing'
 
-import { createFilePathHandle, type TreeMutationEvent } from '@shared/data/file'
+import type { TreeMutationEvent } from '@shared/data/file'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 
-import { getFileEditSession } from '../fileEdit'
 import { useDirectoryTree } from '.'
 
 const folder = (path: string, children = {}) => ({ kind: 'directory', path, children })
@@ -54,15 +53,6 @@ it('follows what happens in a folder', async () => {
   expect(listPaths()).toEqual(['/n', '/n/a'])
   await unmount()
   await vi.waitFor(() => expect(disposed).toEqual(['tree1']))
-})
-
-it('goes on in an open file whose folder another window has renamed', async () => {
-  const { result } = await renderHook(() => useDirectoryTree('/n'))
-  await vi.waitFor(() => expect(result.current.treeId).toBe('tree1'))
-  const session = getFileEditSession(createFilePathHandle('/n/a/x'))
-  tell('tree1', { type: 'renamed', oldPath: '/n/a', newPath: '/n/b', basename: 'b' })
-  expect(session.getState().handle).toEqual(createFilePathHandle('/n/b/x'))
-  expect(getFileEditSession(createFilePathHandle('/n/b/x'))).toBe(session)
 })
 
 it('asks anew when the folder was no longer followed, and gives up after the third time', async () => {

@@ -9,7 +9,6 @@ import { toError } from '@shared/utils/errorMessage'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { followEditedFiles } from '../fileEdit'
 import { applyMutation, indexTree, type TreeState } from './treeState'
 
 const logger = loggerService.withContext('NotesTreeService')
@@ -50,7 +49,6 @@ export function watchTree(
     const state = indexTree(rootFromSerialized(snapshot))
     const take = ({ treeId: id, event }: TreeMutationPayload) => {
       if (id !== treeId) return
-      if (event.type === 'renamed') followEditedFiles(event.oldPath, event.newPath)
       if (event.type === 'stopped') void start(new Error(event.message))
       else if (applyMutation(state, event)) {
         attempts = 0 // It works.

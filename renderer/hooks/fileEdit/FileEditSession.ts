@@ -1,5 +1,6 @@
 import { createFilePathHandle, type FileHandle, type FileVersion } from '@shared/data/file'
 
+import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { isDeepEqual } from '@renderer/services/shareStructure'
 
@@ -68,6 +69,7 @@ export class FileEditSession {
   ) {
     this.state = this.unread()
     everySession.add(new WeakRef(this))
+    followMoves()
   }
 
   getState = (): FileEditState => this.state
@@ -244,8 +246,8 @@ export class FileEditSession {
   }
 
   private async load(): Promise<void> {
+    const { handle } = this
     try {
-      const { handle } = this
       const snapshot = await this.read(handle)
       const draft = snapshot.content
       this.readDraft = undefined
@@ -261,6 +263,7 @@ export class FileEditSession {
       }
       this.publish()
     } catch (error) {
+      if (handle !== this.handle) return this.load() // It was moved meanwhile.
       logger.warn('The file could not be opened for editing', { handle: this.handle, error })
       this.state = { ...this.unread(), readError: error }
       this.tell()
@@ -365,7 +368,15 @@ export async function changePlaceOfEditedFiles(
   }
 }
 
-/** Follows a file or folder that another window has moved. */
-export function followEditedFiles(from: string, to: string): void {
-  for (const [key, session] of findSessions(from)) changePlace(session, key, to + key.slice(from.length))
+let isFollowing = false
+
+/** Files and folders that another window moves, from the first edited file on and also while no view shows it. */
+function followMoves(): void {
+  if (isFollowing) return
+  isFollowing = true
+  ipcApi.on('file.moved', (move) => {
+    const from = move.from.replaceAll('\\', '/')
+    const to = move.to.replaceAll('\\', '/')
+    for (const [key, session] of findSessions(from)) changePlace(session, key, to + key.slice(from.length))
+  })
 }

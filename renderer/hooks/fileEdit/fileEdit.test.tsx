@@ -170,3 +170,32 @@ it('follows its file also while another page is shown', async () => {
   await session.save()
   expect(places).toEqual(['/papers/New note.txt'])
 })
+
+it('goes on in a file that another window has moved, also while it is read or stored', async () => {
+  let folder = '/a'
+  const unlessMoved = ({ handle }: { handle: { path: string } }) => {
+    if (handle.path === `${folder}/Plan.md`) return versionOf()
+    throw new Error('no such file')
+  }
+  const move = (to: string) => {
+    mainProcess.emit('file.moved', { from: folder, to })
+    folder = to
+  }
+  mainProcess.answer('file.get_metadata', (handle: { path: string }) => {
+    if (folder === '/a') move('/b')
+    return unlessMoved({ handle })
+  })
+  const session = getFileEditSession(createFilePathHandle('/a/Plan.md'))
+  onTestFinished(session.open())
+  await vi.waitFor(() => expect(session.getState().draft).toBe('one\n'))
+
+  mainProcess.answer('file.write_if_unchanged', (input: { handle: { path: string } }) => {
+    if (folder === '/b') move('/c')
+    return unlessMoved(input)
+  })
+  session.setDraft('two')
+  await session.save()
+  const handle = createFilePathHandle('/c/Plan.md')
+  expect(session.getState()).toMatchObject({ handle, isDirty: false, lastWriteError: null })
+  expect(getFileEditSession(handle)).toBe(session)
+})

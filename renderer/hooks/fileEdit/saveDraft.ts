@@ -54,6 +54,7 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
       set({ snapshot: { ...baseline, content: draft, version }, lastWriteError: null })
       continue
     } catch (error) {
+      if (model.handle !== handle) continue // Another window has just moved the file.
       if (hasCode(error, fileErrorCodes.COMMITTED_METADATA_PENDING)) {
         const { data: details } = error as IpcError
         logger.warn('Autosave bytes committed; metadata recovery is pending', { handle, data: details })
