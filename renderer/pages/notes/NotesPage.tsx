@@ -40,7 +40,7 @@ function NoNote() {
       title={t(nodes.length === 0 ? 'notes.empty' : 'notes.none_open')}
       description={t(nodes.length === 0 ? 'notes.empty_description' : 'notes.none_open_description')}
       actionLabel={t('notes.new_note')}
-      onAction={() => void create('file')}
+      onAction={() => create('file')}
     />
   )
 }

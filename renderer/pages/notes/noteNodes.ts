@@ -55,6 +55,44 @@ export function updateTreeNode(
   })
 }
 
+/** A note or folder that the disk is still making, or that has not got its name yet. */
+export interface NewNode {
+  type: NotesTreeNode['type']
+  name: string
+  folder: string
+  /** Where it is, as soon as it is there. */
+  path?: string
+}
+
+/** What stands in the tree for the new one, until it has its name. */
+export const NEW_ID = 'new'
+
+export const toNode = ({ type, name }: NewNode, path: string): NotesTreeNode => ({
+  id: path,
+  name,
+  type,
+  treePath: '',
+  externalPath: path,
+  createdAt: '',
+  updatedAt: '',
+})
+
+/** Puts the new one first among its kind, in place of what the disk has of it by now. */
+export function showNewNode(
+  nodes: NotesTreeNode[],
+  rootPath: string | undefined,
+  newNode: NewNode,
+): NotesTreeNode[] {
+  const { type, folder, path } = newNode
+  const show = (siblings: NotesTreeNode[]) => {
+    const others = siblings.filter(({ id }) => id !== path)
+    const folders = others.filter((other) => other.type === 'folder').length
+    return others.toSpliced(type === 'folder' ? 0 : folders, 0, toNode(newNode, NEW_ID))
+  }
+  if (folder === rootPath) return show(nodes)
+  return updateTreeNode(nodes, folder, (parent) => ({ ...parent, children: show(parent.children ?? []) }))
+}
+
 export type DropPosition = 'before' | 'after'
 
 /** Moves a node beside another one of the same folder, wherever that is. */

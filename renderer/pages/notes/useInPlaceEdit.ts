@@ -7,6 +7,8 @@ import { loggerService } from '@renderer/services/LoggerService'
 const logger = loggerService.withContext('useInPlaceEdit')
 
 interface InPlaceEditOptions {
+  /** With it the edit begins at once. */
+  initialValue?: string
   /** A rejection keeps the edit open. */
   onSave: (value: string) => unknown
   onCancel?: () => void
@@ -17,6 +19,7 @@ interface InPlaceEditOptions {
 
 /** A text that is edited where it stands: Enter or leaving the field stores it, Escape takes it back. */
 export function useInPlaceEdit({
+  initialValue,
   onSave,
   onCancel,
   onError,
@@ -24,7 +27,9 @@ export function useInPlaceEdit({
   trimOnSave = true,
 }: InPlaceEditOptions) {
   const { t } = useTranslation()
-  const [edit, setEdit] = useState<{ start: string; value: string }>()
+  const [edit, setEdit] = useState(
+    initialValue === undefined ? undefined : { start: initialValue, value: initialValue },
+  )
   const [isSaving, setIsSaving] = useState(false)
   /** Enter takes the field away, and that counts as leaving it. */
   const isBusy = useRef(false)

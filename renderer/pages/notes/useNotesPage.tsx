@@ -1,5 +1,14 @@
 import { createFilePathHandle, fileUrlToPath, toFileUrl } from '@shared/data/file'
-import { createContext, type ReactNode, use, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  use,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
@@ -10,11 +19,12 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { addDir, addNote, delNode, folderOf, readNote, relocate } from './noteFiles'
-import { findNode, normalizePathValue, type NotesTreeNode } from './noteNodes'
+import { findNode, NEW_ID, type NewNode, normalizePathValue, type NotesTreeNode, toNode } from './noteNodes'
 import { type UploadedFile, uploadNotes } from './uploadNotes'
 import { useNote } from './useNote'
 import { useNotesFolder } from './useNotesFolder'
 import { useNotesTree } from './useNotesTree'
+import { useShowWorkspace } from './useShowWorkspace'
 
 const logger = loggerService.withContext('NotesPage')
 
@@ -35,12 +45,17 @@ const without = (ids: ReadonlySet<string>, id: string) => new Set([...ids].filte
 function useController() {
   const { t } = useTranslation()
   const folder = useNotesFolder()
+  const { showWorkspace } = useShowWorkspace()
   const { nodes, isLoading, error, treeId, reorder } = useNotesTree(folder)
   const { noteByPath, patchNode, removePath, rewritePath } = useNote(folder)
   /** The open note. The session stays the same when its file is renamed. */
   const [openNote, setOpenNote] = useState<FileEditSession>()
-  const [selectedId, setSelectedId] = useState<string>()
+  /** Without a folder that was chosen since, the open note is the selected one. */
+  const [selectedFolder, setSelectedFolder] = useState<string>()
+  const selectedId = selectedFolder ?? (openNote && normalizePathValue(pathOf(openNote)))
   const [editingId, setEditingId] = useState<string>()
+  /** It is named while the disk still makes it. */
+  const [newNode, setNewNode] = useState<NewNode & { made: Promise<string | undefined> }>()
   const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set())
   /** Notes that a model has just named. */
   const [newlyNamedIds, setNewlyNamedIds] = useState<ReadonlySet<string>>(new Set())
@@ -80,7 +95,7 @@ function useController() {
   }
 
   const openPath = (path: string) => {
-    setSelectedId(path)
+    setSelectedFolder(undefined)
     setOpenNote(getFileEditSession(createFilePathHandle(path), { acceptsMixedLineEnds: true }))
   }
   /** A link of a note to another one, as it stands in the text. */
@@ -92,8 +107,9 @@ function useController() {
     else toast.warning(t('notes.link_not_found'))
   }
   const select = (node: NotesTreeNode) => {
+    isTextAwaited.current = false
     if (node.type === 'file') return openPath(node.id)
-    setSelectedId(node.id)
+    setSelectedFolder(node.id)
     void setFolderExpandedByPath(node.id, !expandedIds.has(node.id))
   }
 
@@ -102,27 +118,54 @@ function useController() {
     const node = selectedId === undefined ? undefined : findNode(nodes, selectedId)
     return node ? (node.type === 'folder' ? node.id : folderOf(node.id)) : folder
   }
-  const create = (kind: NotesTreeNode['type']) =>
-    telling(
-      async () => {
-        const target = targetFolder()
-        if (!target) throw new Error('No folder path selected')
-        const name = t(kind === 'file' ? 'notes.untitled_note' : 'notes.untitled_folder')
-        const path = await (kind === 'file' ? addNote : addDir)(target, name)
-        // Its name is typed next, and must find the field there.
-        if (treeId) void ipcApi.request('file.tree.look', { treeId, folder: target }).catch(() => {}) // It looks anyway.
-        void setFolderExpandedByPath(target, true)
-        if (kind === 'file') openPath(path)
-        else setSelectedId(path)
-        setEditingId(path)
-      },
-      'Failed to create:',
-      'notes.create_failed',
-    )
+  const edit = (id: string | undefined) => {
+    setEditingId(id)
+    setNewNode(undefined)
+  }
+  /** A new note that was named before its editor was there. */
+  const isTextAwaited = useRef(false)
+  const focusText = () => {
+    const text = document.querySelector<HTMLElement>('#notes-page [contenteditable=true]')
+    text?.focus()
+    isTextAwaited.current = !text
+  }
+  const writeText = (id: string) => {
+    if (id === NEW_ID && !newNode?.path) isTextAwaited.current = true
+    else if (id === NEW_ID || id === selectedId) focusText()
+  }
+  const create = (type: NotesTreeNode['type']) => {
+    const folder = targetFolder()
+    if (!folder) return
+    const name = t(type === 'file' ? 'notes.untitled_note' : 'notes.untitled_folder')
+    const make = async () => {
+      let path: string | undefined
+      await telling(
+        async () => {
+          path = await (type === 'file' ? addNote : addDir)(folder, name)
+          // It must be there when its name is.
+          if (treeId) void ipcApi.request('file.tree.look', { treeId, folder }).catch(() => {}) // It looks anyway.
+          if (type === 'file') openPath(path)
+          else setSelectedFolder(path)
+        },
+        'Failed to create:',
+        'notes.create_failed',
+      )
+      if (path === undefined) edit(undefined)
+      else setNewNode((now) => (now?.made === made ? { ...now, path } : now))
+      return path
+    }
+    const made = make()
+    // Without the list there is no field for its name.
+    isTextAwaited.current = !showWorkspace
+    if (!showWorkspace) return
+    setNewNode({ type, name, folder, made })
+    setEditingId(NEW_ID)
+    void setFolderExpandedByPath(folder, true)
+  }
 
   /** Shows a folder in the tree, with what it holds. */
   const revealFolder = (path: string) => {
-    setSelectedId(path)
+    setSelectedFolder(path)
     for (let above = path; folder && above.startsWith(`${folder}/`); above = folderOf(above)) {
       void setFolderExpandedByPath(above, true)
     }
@@ -140,14 +183,16 @@ function useController() {
   }
   /** Answers where the node is now; nothing when it could not be renamed. */
   const rename = async (id: string, name: string): Promise<string | undefined> => {
-    const node = findNode(nodes, id)
-    if (!node || !name || node.name === name) return id
+    const path = id === NEW_ID ? await newNode?.made : id
+    if (path === undefined) return undefined
+    const node = id === NEW_ID ? toNode(newNode!, path) : findNode(nodes, path)
+    if (!node || !name || node.name === name) return path
     let next: string | undefined
     await telling(
       async () => {
         const to = await relocate(node, { name, follow: follow(node) })
-        await tellTree(id, to)
-        setSelectedId((now) => (now === id ? to : now))
+        await tellTree(path, to)
+        setSelectedFolder((now) => (now === path ? to : now))
         next = to
       },
       'Failed to rename node:',
@@ -168,7 +213,7 @@ function useController() {
     await telling(
       async () => {
         const next = await relocate(source, { folder: into, follow: follow(source) })
-        setSelectedId((now) => (now === sourceId ? next : now))
+        setSelectedFolder((now) => (now === sourceId ? next : now))
         await setFolderExpandedByPath(into, true)
       },
       'Failed to move nodes:',
@@ -181,7 +226,7 @@ function useController() {
         await delNode(node)
         const isGone = (path: string) => path === node.id || path.startsWith(`${node.id}/`)
         setOpenNote((now) => (now && isGone(pathOf(now)) ? undefined : now))
-        setSelectedId((now) => (now && isGone(now) ? undefined : now))
+        setSelectedFolder((now) => (now && isGone(now) ? undefined : now))
         await removePath(node.id, node.type === 'folder').catch(() => {}) // Nobody asks for it any more.
         toast.success(t('notes.in_trash', { name: node.name }))
       },
@@ -254,7 +299,8 @@ function useController() {
         : undefined,
     selectedId,
     editingId,
-    setEditingId,
+    newNode,
+    edit,
     busyIds,
     newlyNamedIds,
     expandedIds,
@@ -263,6 +309,8 @@ function useController() {
     openLinkedNote,
     revealFolder,
     create,
+    writeText,
+    focusAwaitedText: () => isTextAwaited.current && focusText(),
     rename,
     move,
     remove,

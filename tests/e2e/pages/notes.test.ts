@@ -126,3 +126,28 @@ it('keeps both texts when another program writes the open note, until the person
   await app.quit()
   expect([read('Plan.md'), read('Plan2.md')]).toEqual(['newest\n', 'late again\n'])
 })
+
+it('loses no letter of a new note, and none in a second window while the note is moved', async () => {
+  await using app = await startApp()
+  const notes = await openNotes(app, { 'House/Costs.md': 'costs\n' })
+  const { page, row } = notes
+  await page.getByRole('button', { name: 'New note' }).first().click()
+  await page.keyboard.type('Plan\n')
+  await expect.poll(() => notes.editor.evaluate((text) => text === document.activeElement)).toBe(true)
+  await page.keyboard.type('walls')
+  await expect.poll(() => notes.exists('Plan.md') && notes.read('Plan.md')).toBe('walls\n')
+
+  await page.getByRole('tab', { name: 'Plan' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in new window' }).click()
+  const second = await app.waitForPage('/windows/subWindow/')
+  await second.locator('#notes-page [contenteditable=true]').click()
+  await second.keyboard.press('End')
+  await page.getByRole('button', { name: 'Notes' }).first().click()
+  await second.keyboard.type(' and ')
+  await row('Plan').dragTo(row('House'))
+  await second.keyboard.type('doors')
+  await expect
+    .poll(() => notes.exists('House/Plan.md') && notes.read('House/Plan.md'))
+    .toBe('walls and doors\n')
+  expect(notes.list()).toEqual(['House', 'House/Costs.md', 'House/Plan.md'])
+})

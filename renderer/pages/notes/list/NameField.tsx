@@ -1,8 +1,6 @@
-import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Input } from '@renderer/components/kit'
-import { useLatest } from '@renderer/hooks/useLatest'
 
 import { useInPlaceEdit } from '../useInPlaceEdit'
 
@@ -18,15 +16,14 @@ interface NameFieldProps {
 /** The name of a note or folder while it is edited. */
 export function NameField({ value, onSave, onDone, onEnter }: NameFieldProps) {
   const { t } = useTranslation()
-  const { startEdit, inputProps } = useInPlaceEdit({
+  const { inputProps } = useInPlaceEdit({
+    initialValue: value,
     onSave: async (name) => {
       await onSave(name)
       onDone()
     },
     onCancel: onDone,
   })
-  const start = useLatest(() => startEdit(value))
-  useEffect(() => start.current(), [start])
   return (
     <Input
       {...inputProps}

@@ -33,7 +33,7 @@ interface NoteRowProps {
 export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowProps) {
   const { t } = useTranslation()
   const page = useNotesPage()
-  const { openNote, selectedId, editingId, setEditingId, busyIds, select, rename, remove, move } = page
+  const { selectedId, editingId, edit, busyIds, select, rename, remove, move, writeText } = page
   const getMenu = useRowMenu(node)
   const [position, setPosition] = useState<NoteDropPosition>()
   const isFolder = node.type === 'folder'
@@ -50,9 +50,9 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
             const next = await rename(node.id, name)
             if (next && next !== node.id) toast.success(t('common.saved'))
           }}
-          onDone={() => setEditingId(undefined)}
+          onDone={() => edit(undefined)}
           // Who has named a new note wants to write it, and may not wait until the file has its name.
-          onEnter={() => openNote && isSelected && !isFolder && focusText()}
+          onEnter={() => !isFolder && writeText(node.id)}
         />
       </div>
     )
@@ -79,7 +79,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         )}
         onClick={() => select(node)}
         onKeyDown={(event) => {
-          if (event.key === 'F2') setEditingId(node.id)
+          if (event.key === 'F2') edit(node.id)
           else if (isDeleteKey(event)) {
             const next = findRowBeside(event.currentTarget, node)
             void remove(node).then((isGone) => isGone && next?.focus())
@@ -139,8 +139,6 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
   )
 }
 
-const focusText = () => document.querySelector<HTMLElement>('#notes-page [contenteditable=true]')?.focus()
-
 /** The edges of a row mean beside it; the middle of a folder means into it. */
 function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition {
   const { top, height } = event.currentTarget.getBoundingClientRect()
@@ -168,7 +166,7 @@ function findRowBeside(from: HTMLElement, { id }: NotesTreeNode): HTMLElement | 
 
 function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
   const { t } = useTranslation()
-  const { setEditingId, autoRename, remove } = useNotesPage()
+  const { edit, autoRename, remove } = useNotesPage()
   const { getExportItems } = useNoteExports()
   const isNote = node.type === 'file'
   return () => [
@@ -179,7 +177,7 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
       icon: <PencilIcon aria-hidden />,
       shortcutLabel: 'F2',
       // The menu gives the focus back first.
-      onSelect: () => setTimeout(() => setEditingId(node.id)),
+      onSelect: () => setTimeout(() => edit(node.id)),
     },
     ...(isNote
       ? [

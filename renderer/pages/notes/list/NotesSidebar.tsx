@@ -24,7 +24,7 @@ const SORT_TYPES = [
 /** All notes and folders, with the search through their texts. */
 export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
   const { t } = useTranslation()
-  const { create, upload } = useNotesPage()
+  const { create, upload, newNode } = useNotesPage()
   const [keyword, setKeyword] = useState('')
   const [useRegex, setUseRegex] = useState(false)
   const [isDragOver, setIsDragOver] = useState(false)
@@ -51,10 +51,10 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
       }}
       actions={
         <>
-          <IconButton label={t('notes.new_folder')} onClick={() => void create('folder')}>
+          <IconButton label={t('notes.new_folder')} onClick={() => create('folder')}>
             <FolderPlusIcon aria-hidden />
           </IconButton>
-          <IconButton label={t('notes.new_note')} onClick={() => void create('file')}>
+          <IconButton label={t('notes.new_note')} onClick={() => create('file')}>
             <FilePlusIcon aria-hidden />
           </IconButton>
           <ListMenu />
@@ -85,7 +85,7 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
           </IconButton>
         )}
       </div>
-      {searched ? <SearchResults keyword={searched} useRegex={useRegex} /> : <NotesTree />}
+      {searched && !newNode ? <SearchResults keyword={searched} useRegex={useRegex} /> : <NotesTree />}
       {isDragOver && (
         <div
           aria-hidden

@@ -10,7 +10,7 @@ import {
 import { flattenTree } from '@renderer/components/tree-view'
 import { formatErrorMessage } from '@renderer/services/errors'
 
-import type { NotesTreeNode } from '../noteNodes'
+import { NEW_ID, type NotesTreeNode, showNewNode } from '../noteNodes'
 import { useNotesPage } from '../useNotesPage'
 import { NoteRow } from './NoteRow'
 
@@ -22,19 +22,24 @@ const ADAPTER = {
 
 export function NotesTree() {
   const { t } = useTranslation()
-  const { nodes, error, isLoading, expandedIds, selectedId, editingId, move } = useNotesPage()
-  const rows = useMemo(() => flattenTree(nodes, ADAPTER, expandedIds), [nodes, expandedIds])
+  const { folder, nodes, error, isLoading, expandedIds, selectedId, editingId, newNode, move } =
+    useNotesPage()
+  const rows = useMemo(
+    () => flattenTree(newNode ? showNewNode(nodes, folder, newNode) : nodes, ADAPTER, expandedIds),
+    [folder, nodes, newNode, expandedIds],
+  )
   const list = useRef<VirtualListHandle>(null)
   const [dragged, setDragged] = useState<string>()
 
   /** A new note may stand where nobody looks. */
-  const selectedIndex = rows.findIndex(({ id }) => id === selectedId)
+  const wantedId = newNode ? NEW_ID : selectedId
+  const wantedIndex = rows.findIndex(({ id }) => id === wantedId)
   const shown = useRef<string>(undefined)
   useEffect(() => {
-    if (selectedIndex === -1 || shown.current === selectedId) return
-    shown.current = selectedId
-    list.current?.scrollToIndex(selectedIndex, { align: 'auto' })
-  }, [selectedIndex, selectedId])
+    if (wantedIndex === -1 || shown.current === wantedId) return
+    shown.current = wantedId
+    list.current?.scrollToIndex(wantedIndex, { align: 'auto' })
+  }, [wantedIndex, wantedId])
 
   /** One press of Tab leads past the whole tree; the arrow keys walk through it. */
   const tree = useRef<HTMLDivElement>(null)

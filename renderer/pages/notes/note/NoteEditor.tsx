@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
@@ -21,12 +21,16 @@ interface NoteEditorProps {
 }
 
 /** Reading and writing share one editor, so that undo and place stay. */
-export const NoteEditor = ({ mode, session }: NoteEditorProps) =>
-  mode === 'source' ? (
+export function NoteEditor({ mode, session }: NoteEditorProps) {
+  const { focusAwaitedText } = useNotesPage()
+  const onReady = useEffectEvent(focusAwaitedText)
+  useEffect(() => void onReady(), [])
+  return mode === 'source' ? (
     <SourceView session={session} />
   ) : (
     <TextView session={session} editable={mode === 'rich'} />
   )
+}
 
 function TextView({ session, editable }: { session: FileEditSession; editable: boolean }) {
   const { t } = useTranslation()
