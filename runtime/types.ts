@@ -343,8 +343,8 @@ export interface Page {
    */
   addGuest(options: GuestOptions): Promise<string>
   /**
-   * Prepares a foreign site for one frame of this page. Give the frame the sandbox of `siteSandbox`: the site then
-   * works as in a browser, and reaches nothing of the page around it.
+   * Prepares a foreign site for one frame of this page. Give the frame a `sandbox` that allows what the site needs to
+   * work as in a browser, and not "allow-top-navigation": then it reaches nothing of the page around it.
    */
   addSite(options: SiteOptions): Promise<Site>
   executeScript<T = unknown>(source: string): Promise<T>

@@ -36,7 +36,7 @@ export const createUpdateDeleteTimestamps = {
 
 export const bool = () => integer({ mode: 'boolean' })
 
-/** Writing `null` stores SQL NULL; a NOT NULL column that may be empty takes `jsonNull`. */
+/** Writing `null` stores SQL NULL and not the JSON text "null". */
 export const json = <T>() => text({ mode: 'json' }).$type<T>()
 
 export const entityType = () => text().$type<EntityType>().notNull()

@@ -8,7 +8,7 @@ import { readPlainRecords } from './plainRecords'
 /**
  * What a data service works on. It reaches the database through this alone, and its functions that end in
  * `Tx` take the transaction of their caller; so the same service also runs on a database that is being
- * migrated or restored: `new TopicService(dataSourceOf(db))`.
+ * migrated or restored: `new TopicService(source)`.
  */
 export interface DataSource {
   getDb(): Db

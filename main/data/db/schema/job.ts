@@ -58,7 +58,7 @@ export const jobTable = sqliteTable(
     finishedAt: integer(),
     attempt: integer().notNull().default(0),
     maxAttempts: integer().notNull().default(3),
-    /** A job without input takes `jsonNull`. */
+    /** The JSON text "null" for a job without input. */
     input: json<unknown>().notNull(),
     output: json<unknown>(),
     error: json<JobFailure>(),
