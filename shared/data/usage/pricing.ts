@@ -184,7 +184,7 @@ export function completeProviderBreakdown(
   return Math.abs(sum(breakdown!) - amount) <= tolerance ? { ...breakdown! } : null
 }
 
-const isAmount = (value: number) => Number.isFinite(value) && value >= 0
+export const isAmount = (value: number) => Number.isFinite(value) && value >= 0
 
 const sum = (breakdown: Record<string, number>) =>
   Object.values(breakdown).reduce((total, part) => total + part, 0)
