@@ -1,42 +1,52 @@
-import { DataApiErrorFactory, isDataApiNotFoundError } from '@shared/data/api/errors'
+import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Anchor, Move } from '@shared/data/api/order'
-import type { EndpointType } from '@shared/data/model'
 import {
-  type ApiFeatures,
   type ApiKeyEntry,
   type ApiKeyInput,
   type AuthConfig,
   type CreateProviderDto,
   type CredentialReceipt,
-  DEFAULT_API_FEATURES,
-  DEFAULT_PROVIDER_SETTINGS,
-  type EndpointConfigs,
   keepStoredSecret,
-  maskApiKey,
   type Provider,
   type UpdateProviderDto,
   ZENTRIAI_PROVIDER_ID,
 } from '@shared/data/provider'
-import { and, eq, getTableColumns, sql } from 'drizzle-orm'
+import { eq } from 'drizzle-orm'
 import { v4 } from 'uuid'
 
-import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, type DataSource, prepareOnce } from '../db/dataSource'
-import type { DbOrTx, Tx } from '../db/DbService'
-import { applyMoves, insertManyWithOrderKey, insertWithOrderKey } from '../db/orderKeys'
+import { applicationDatabase, type DataSource } from '../db/dataSource'
+import type { Tx } from '../db/DbService'
+import { insertManyWithOrderKey, insertWithOrderKey } from '../db/orderKeys'
 import { providerLogoFileRefTable, userModelTable, userProviderTable } from '../db/schema'
-import { clearLogoFileTx, getLogoUrl, reconcileLogoSlotTx } from '../file/logoSlot'
+import { clearLogoFileTx, reconcileLogoSlotTx } from '../file/logoSlot'
 import { announceLostModels, assertModelsNotInUseTx, readModelUsersTx } from '../model/modelUse'
 import { pinService } from '../pin/PinService'
 import { registerDataService } from '../registry'
+import { diffApiFeatures, projectEndpointConfigOverrides, unlessPreset } from './presetDifferences'
+import {
+  moveProvidersTx,
+  readKeys,
+  readProvider,
+  readProviders,
+  readProviderRow,
+  writeProviderTx,
+} from './providerRows'
+import {
+  duplicateKey,
+  normalizeApiKeyEntries,
+  receiptOf,
+  requireKeyText,
+  restoreHeaders,
+  restoreSecrets,
+  takeKeyInTurn,
+} from './providerSecrets'
 import { providerRegistryService } from './ProviderRegistryService'
 
 const logger = loggerService.withContext('DataApi:ProviderService')
 
-type ProviderRow = typeof userProviderTable.$inferSelect
 export type NewProviderRow = Omit<typeof userProviderTable.$inferInsert, 'orderKey'>
 
 /** A key to send, and how it was chosen. */
@@ -56,10 +66,7 @@ export class ProviderService {
   // ---- reading ----------------------------------------------------------------------------------------
 
   list({ enabled }: { enabled?: boolean } = {}): Provider[] {
-    const rows = queries(this.database.getDb()).all.all()
-    return rows
-      .filter(({ isEnabled }) => enabled === undefined || isEnabled === enabled)
-      .map(rowToRuntimeProvider)
+    return readProviders(this.database.getDb(), enabled)
   }
 
   getByProviderId(providerId: string): Provider {
@@ -68,7 +75,7 @@ export class ProviderService {
 
   /** With its secrets. */
   getAuthConfig(providerId: string): AuthConfig | null {
-    return readRow(this.database.getDb(), providerId).authConfig
+    return readProviderRow(this.database.getDb(), providerId).authConfig
   }
 
   // ---- writing ----------------------------------------------------------------------------------------
@@ -104,7 +111,7 @@ export class ProviderService {
           )
           // The logo file refers to the row.
           const slot = reconcileLogoSlotTx(tx, providerLogoFileRefTable, providerId, logo)
-          if (slot) writeTx(tx, providerId, slot)
+          if (slot) writeProviderTx(tx, providerId, slot)
           return readProvider(tx, providerId)
         }),
       {
@@ -123,14 +130,14 @@ export class ProviderService {
   update(providerId: string, patch: UpdateProviderDto): Provider {
     assertManagedZentriAiProviderPatchAllowed(providerId, patch)
     const provider = this.database.withWriteTx((tx) => {
-      const row = readRow(tx, providerId)
+      const row = readProviderRow(tx, providerId)
       const { presetProviderId } = row
       const preset = providerRegistryService.getProviderDisplayMetadata(providerId, presetProviderId)
       const { name, logo, endpointConfigs, defaultChatEndpoint, apiFeatures, providerSettings } = patch
       if (patch.isEnabled && !row.isEnabled) {
-        moveTx(tx, [{ id: providerId, anchor: { position: 'first' } }])
+        moveProvidersTx(tx, [{ id: providerId, anchor: { position: 'first' } }])
       }
-      writeTx(tx, providerId, {
+      writeProviderTx(tx, providerId, {
         name,
         ...reconcileLogoSlotTx(tx, providerLogoFileRefTable, providerId, logo),
         endpointConfigs:
@@ -158,7 +165,7 @@ export class ProviderService {
     const { authConfig, providerSettings } = patch
     const extraHeaders = providerSettings?.extraHeaders
     if (!authConfig && !extraHeaders) return this.update(providerId, patch)
-    const row = readRow(this.database.getDb(), providerId)
+    const row = readProviderRow(this.database.getDb(), providerId)
     return this.update(providerId, {
       ...patch,
       ...(authConfig && { authConfig: restoreSecrets(authConfig, row.authConfig) }),
@@ -196,7 +203,7 @@ export class ProviderService {
 
   delete(providerId: string): void {
     const users = this.database.withWriteTx((tx) => {
-      const { presetProviderId } = readRow(tx, providerId)
+      const { presetProviderId } = readProviderRow(tx, providerId)
       const isPreset =
         presetProviderId === providerId ||
         (!!presetProviderId && providerRegistryService.isRegistryProvider(providerId))
@@ -223,14 +230,14 @@ export class ProviderService {
 
   move(providerId: string, anchor: Anchor): void {
     assertManagedZentriAiProviderMutationAllowed(providerId, `move provider ${providerId}`)
-    this.database.withWriteTx((tx) => moveTx(tx, [{ id: providerId, anchor }]))
+    this.database.withWriteTx((tx) => moveProvidersTx(tx, [{ id: providerId, anchor }]))
     logger.info('Moved provider', { providerId, anchor })
     announce('projection', [providerId])
   }
 
   reorder(moves: Move[]): void {
     for (const { id } of moves) assertManagedZentriAiProviderMutationAllowed(id, `move provider ${id}`)
-    this.database.withWriteTx((tx) => moveTx(tx, moves))
+    this.database.withWriteTx((tx) => moveProvidersTx(tx, moves))
     logger.info('Reordered providers', { count: moves.length })
     announce(
       'projection',
@@ -248,11 +255,11 @@ export class ProviderService {
     const keys = readKeys(this.database.getDb(), providerId)
     if (override !== undefined) {
       const entry = keys.find(({ key }) => key === override)
-      return { value: override, apiKeySelection: receipt('matched', entry) }
+      return { value: override, apiKeySelection: receiptOf('matched', entry) }
     }
     const enabled = keys.filter((entry) => entry.isEnabled)
-    const entry = enabled.length > 1 ? takeTurn(providerId, enabled) : enabled[0]
-    return { value: entry?.key ?? '', apiKeySelection: receipt('explicit', entry) }
+    const entry = enabled.length > 1 ? takeKeyInTurn(providerId, enabled) : enabled[0]
+    return { value: entry?.key ?? '', apiKeySelection: receiptOf('explicit', entry) }
   }
 
   getRotatedApiKey(providerId: string): string {
@@ -299,7 +306,7 @@ export class ProviderService {
           ? entry.key
           : requireKeyText(keepStoredSecret(changes.key.trim(), entry.key))
       if (keys.some((other) => other !== entry && other.key === key))
-        throw duplicate('API key already exists')
+        throw duplicateKey('API key already exists')
       const { label = entry.label, isEnabled = entry.isEnabled } = changes
       const changed: ApiKeyEntry = { id: keyId, key, ...(label && { label }), isEnabled }
       return keys.map((other) => (other === entry ? changed : other))
@@ -323,7 +330,7 @@ export class ProviderService {
     const provider = this.database.withWriteTx((tx) => {
       const keys = readKeys(tx, providerId)
       const apiKeys = change(keys)
-      if (apiKeys !== keys) writeTx(tx, providerId, { apiKeys })
+      if (apiKeys !== keys) writeProviderTx(tx, providerId, { apiKeys })
       return readProvider(tx, providerId)
     })
     announce('projection', [providerId])
@@ -333,191 +340,6 @@ export class ProviderService {
 
 export const providerService = new ProviderService()
 registerDataService('ProviderService', providerService)
-
-// ---- rows -----------------------------------------------------------------------------------------------
-
-const queries = prepareOnce((db) => {
-  const isMeant = eq(userProviderTable.providerId, sql.placeholder('providerId'))
-  const providers = () =>
-    db
-      .select({ ...getTableColumns(userProviderTable), logoFileId: providerLogoFileRefTable.fileEntryId })
-      .from(userProviderTable)
-      .leftJoin(
-        providerLogoFileRefTable,
-        and(
-          eq(providerLogoFileRefTable.sourceId, userProviderTable.providerId),
-          eq(providerLogoFileRefTable.role, 'logo'),
-        ),
-      )
-      .$dynamic()
-  return {
-    all: providers().orderBy(userProviderTable.orderKey, userProviderTable.providerId).prepare(),
-    byId: providers().where(isMeant).prepare(),
-    keys: db.select({ apiKeys: userProviderTable.apiKeys }).from(userProviderTable).where(isMeant).prepare(),
-  }
-})
-
-function readRow(db: DbOrTx, providerId: string) {
-  const row = queries(db).byId.get({ providerId })
-  if (!row) throw DataApiErrorFactory.notFound('Provider', providerId)
-  return row
-}
-
-const readProvider = (db: DbOrTx, providerId: string): Provider =>
-  rowToRuntimeProvider(readRow(db, providerId))
-
-function readKeys(db: DbOrTx, providerId: string): ApiKeyEntry[] {
-  const row = queries(db).keys.get({ providerId })
-  if (!row) throw DataApiErrorFactory.notFound('Provider', providerId)
-  return row.apiKeys ?? []
-}
-
-/** Fields that are undefined stay. */
-function writeTx(tx: Tx, providerId: string, values: Partial<ProviderRow>): void {
-  const isGiven = Object.values(values).some((value) => value !== undefined)
-  if (isGiven)
-    tx.update(userProviderTable).set(values).where(eq(userProviderTable.providerId, providerId)).run()
-}
-
-function moveTx(tx: Tx, moves: readonly Move[]): void {
-  try {
-    applyMoves(tx, userProviderTable, moves, { pkColumn: userProviderTable.providerId })
-  } catch (error) {
-    rethrowOrderError(error)
-  }
-}
-
-function rethrowOrderError(error: unknown): never {
-  if (isDataApiNotFoundError(error) && error.details?.['resource'] === 'user_provider') {
-    throw DataApiErrorFactory.notFound('Provider', String(error.details['id']))
-  }
-  throw error
-}
-
-function rowToRuntimeProvider(row: ProviderRow & { logoFileId: string | null }): Provider {
-  const { providerId, presetProviderId, logoFileId } = row
-  const { apiFeatures, defaultChatEndpoint, serverTools, ...preset } =
-    providerRegistryService.getProviderDisplayMetadata(providerId, presetProviderId)
-  return {
-    ...preset,
-    id: providerId,
-    presetProviderId: presetProviderId ?? undefined,
-    name: row.name,
-    logo: row.logoKey ?? undefined,
-    logoSrc: logoFileId ? getLogoUrl(logoFileId) : undefined,
-    serverTools: serverTools ?? [],
-    endpointConfigs:
-      providerRegistryService.mergeEndpointConfigs(row.endpointConfigs, providerId, presetProviderId) ??
-      undefined,
-    defaultChatEndpoint: row.defaultChatEndpoint ?? defaultChatEndpoint,
-    apiKeys: (row.apiKeys ?? []).map(({ id, label, isEnabled }) => ({ id, label, isEnabled })),
-    authType: row.authConfig?.type ?? 'api-key',
-    apiFeatures: { ...buildApiFeaturesBaseline(apiFeatures), ...row.apiFeatures },
-    settings: { ...DEFAULT_PROVIDER_SETTINGS, ...row.providerSettings },
-    isEnabled: row.isEnabled,
-  }
-}
-
-// ---- differences from the preset ------------------------------------------------------------------------
-
-const buildApiFeaturesBaseline = (preset: Partial<ApiFeatures> | undefined): ApiFeatures => ({
-  ...DEFAULT_API_FEATURES,
-  ...preset,
-})
-
-function diffApiFeatures(
-  features: Partial<ApiFeatures>,
-  preset: Partial<ApiFeatures> | undefined,
-): Partial<ApiFeatures> | null {
-  const baseline: Record<string, boolean> = { ...buildApiFeaturesBaseline(preset) }
-  const changed = Object.entries(features).filter(([name, value]) => value !== baseline[name])
-  return changed.length ? Object.fromEntries(changed) : null
-}
-
-const unlessPreset = (value: EndpointType | undefined, ofPreset: EndpointType | undefined) =>
-  value === undefined || value === ofPreset ? null : value
-
-/** An endpoint that the preset lacks is kept even when nothing is set: the provider serves it. */
-function projectEndpointConfigOverrides(
-  configs: EndpointConfigs | undefined,
-  providerId: string,
-  presetProviderId: string | null,
-  stored?: ProviderRow['endpointConfigs'],
-): ProviderRow['endpointConfigs'] {
-  const preset =
-    providerRegistryService.getProviderPreset(providerId, ['endpointConfigs'], presetProviderId)
-      .endpointConfigs ?? {}
-  const overrides: NonNullable<ProviderRow['endpointConfigs']> = {}
-  for (const type of Object.keys(configs ?? {}) as EndpointType[]) {
-    const baseUrl = configs?.[type]?.baseUrl
-    const ofPreset = preset[type]
-    const adapterFamily = presetProviderId === null ? stored?.[type]?.adapterFamily : undefined
-    const override = {
-      ...(baseUrl && baseUrl !== ofPreset?.baseUrl && { baseUrl }),
-      ...(adapterFamily && { adapterFamily }),
-    }
-    if (!ofPreset || Object.keys(override).length) overrides[type] = override
-  }
-  return Object.keys(overrides).length ? overrides : null
-}
-
-// ---- keys and other secrets -----------------------------------------------------------------------------
-
-function takeTurn(providerId: string, enabled: readonly ApiKeyEntry[]): ApiKeyEntry {
-  const cache = application.get('CacheService')
-  const place = `provider.last_api_key.${providerId}`
-  const last = cache.get<string>(place)
-  // A key that was disabled or deleted since is not found, so the first follows.
-  const next = enabled[(enabled.findIndex(({ id }) => id === last) + 1) % enabled.length]!
-  cache.set(place, next.id)
-  return next
-}
-
-function receipt(attribution: 'explicit' | 'matched', entry: ApiKeyEntry | undefined): CredentialReceipt {
-  if (!entry) return { attribution: 'unknown' }
-  const { id, label, key } = entry
-  return { attribution, id, ...(label && { label }), masked: maskApiKey(key) }
-}
-
-const duplicate = (message: string) => DataApiErrorFactory.conflict(message, 'API key')
-
-function requireKeyText(key: string | undefined): string {
-  if (key) return key
-  throw DataApiErrorFactory.validation({ key: ['API key cannot be empty'] })
-}
-
-function normalizeApiKeyEntries(
-  entries: readonly ApiKeyInput[],
-  stored: readonly ApiKeyEntry[],
-): ApiKeyEntry[] {
-  const keys = new Set<string>()
-  const ids = new Set<string>()
-  return entries.map(({ id, key: given, label, isEnabled }) => {
-    const key = requireKeyText(keepStoredSecret(given?.trim(), stored.find((entry) => entry.id === id)?.key))
-    if (keys.has(key)) throw duplicate('API key already exists')
-    if (ids.has(id)) throw duplicate('API key id already exists')
-    keys.add(key)
-    ids.add(id)
-    return { id, key, ...(label && { label }), isEnabled }
-  })
-}
-
-/** A page that changes only the region of a cloud, say, leaves out its credentials; tokens it never sees at all. */
-function restoreSecrets(given: AuthConfig, stored: AuthConfig | null): AuthConfig {
-  if (given.type !== stored?.type) return given
-  if (given.type === 'oauth' && stored.type === 'oauth' && given.clientId !== stored.clientId) return given
-  const fields = new Map<string, unknown>(Object.entries(given))
-  const kept = Object.entries(stored).filter(
-    ([field]) => SECRET_FIELDS.includes(field) && fields.get(field) === undefined,
-  )
-  return { ...given, ...Object.fromEntries(kept) }
-}
-const SECRET_FIELDS = ['accessToken', 'refreshToken', 'accessKeyId', 'secretAccessKey', 'credentials']
-
-const restoreHeaders = (given: Record<string, string>, stored: Record<string, string> | undefined) =>
-  Object.fromEntries(
-    Object.entries(given).map(([name, value]) => [name, keepStoredSecret(value, stored?.[name]) ?? value]),
-  )
 
 // ---- the managed provider -------------------------------------------------------------------------------
 
