@@ -148,7 +148,9 @@ export class SessionProgram {
         const { limit = running.connection.permissionMode } = background
         background.limit = live.permissionMode = stricterMode(live.permissionMode, limit)
       }
-      return (await running.connection.reconcile({ facts, live })) !== 'rebuild'
+      const verdict = await running.connection.reconcile({ facts, live })
+      this.showRunningMode()
+      return verdict !== 'rebuild'
     } catch (error) {
       logger.warn('Connection reconcile threw; starting anew', { sessionId }, serializeError(error))
       return false
@@ -162,6 +164,11 @@ export class SessionProgram {
     else this.state.set('permission_mode', mode)
   }
 
+  private showRunningMode(): void {
+    if (this.running && !this.isIdle) this.state.set('running_mode', this.running.connection.permissionMode)
+    else this.state.remove('running_mode')
+  }
+
   /** It runs, and has nothing to do. */
   get isIdle(): boolean {
     return this.running !== undefined && !this.session.isBusy() && !this.background
@@ -170,6 +177,7 @@ export class SessionProgram {
   /** It is ended if nobody asks for it again. */
   rest(): void {
     clearTimeout(this.idleTimer)
+    this.showRunningMode()
     if (!this.isIdle) return
     this.idleTimer = setTimeout(() => void this.close(), IDLE_TTL_MS).unref()
   }

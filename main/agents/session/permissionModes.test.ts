@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { agentService } from '@main/data/agent/AgentService'
@@ -13,13 +13,20 @@ type Request = { body: unknown }
 
 const call = (name: string, input = {}) => ({ toolCalls: [{ name, input }] })
 
+/** As root the program wants to know that it may do everything. */
+const env_vars = { IS_SANDBOX: '1' }
+beforeEach(() => {
+  if (process.getuid) vi.spyOn(process, 'getuid').mockReturnValue(1000)
+})
+
 it('lets an agent do no more than the person allows it at that moment', async () => {
   const { server, agentId, workspace, openSession, change } = await testAgents()
   const file = path.join(workspace, 'new.txt')
   const write = call('Write', { file_path: file, content: 'a' })
-  const set = (permission_mode: string) => change({ configuration: { permission_mode } })
+  const set = (permission_mode: string) => change({ configuration: { permission_mode, env_vars } })
   const { model } = agentService.getAgent(agentId)!
-  const planner = { type: 'claude-code', name: 'Bob', model, configuration: { permission_mode: 'plan' } }
+  const configuration = { permission_mode: 'plan', env_vars }
+  const planner = { type: 'claude-code', name: 'Bob', model, configuration }
   const { id: plannerId } = agentService.createAgentWithId(crypto.randomUUID(), planner)
   const writeOncePlanning = ({ body }: Request): object => {
     if (JSON.stringify(body).includes('Plan mode is active')) return write
@@ -73,9 +80,29 @@ it('lets an agent do no more than the person allows it at that moment', async ()
   }
 })
 
+it('does all that the person has allowed it while its plan waited', async () => {
+  const { server, workspace, openSession, change } = await testAgents()
+  const set = (permission_mode: string) => change({ configuration: { permission_mode, env_vars } })
+  const write = (name: string) =>
+    call('Bash', { command: `node -e "fs.writeFileSync('${name}', '')"`, description: 'Write' })
+  const untilWritten = (name: string) => vi.waitUntil(() => existsSync(path.join(workspace, name)))
+  set('plan')
+  const session = openSession()
+  server.next(call('ExitPlanMode'), write('now'), 'Done', write('later'), 'Done')
+  await session.say('Plan')
+  await session.untilAsked()
+  set('bypassPermissions')
+  await session.approve()
+  await untilWritten('now')
+  await session.untilQuiet()
+  await session.say('Go on')
+  await untilWritten('later')
+  await session.untilQuiet()
+})
+
 it('gives whoever works on for strangers no more rights when the person comes', async () => {
-  const { server, agentId, workspace, openSession, change } = await testAgents()
-  change({ configuration: { permission_mode: 'acceptEdits' } })
+  const { app, server, agentId, workspace, openSession, change } = await testAgents()
+  change({ configuration: { permission_mode: 'acceptEdits', env_vars } })
   const session = openSession()
   const { id } = agentChannelService.createChannel({
     type: 'telegram',
@@ -111,4 +138,5 @@ it('gives whoever works on for strangers no more rights when the person comes', 
   await session.say('Here I am')
   await hasTried.promise
   expect(existsSync(file)).toBe(false)
+  expect(app.get('CacheService').getShared(`agent.session.running_mode.${session.id}`)).toBe('default')
 })

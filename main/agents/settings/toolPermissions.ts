@@ -49,7 +49,8 @@ export async function buildToolPermissions(context: SessionContext, mode: string
   const disallowedTools = resolveDisallowedTools(agent.disabledTools, isOffered)
   return {
     permissionMode: mode as ToolPermissions['permissionMode'],
-    ...(mode === 'bypassPermissions' && { allowDangerouslySkipPermissions: true }),
+    // The person may choose it later, as when a plan waits for its answer. As root the program doesn't start with it.
+    allowDangerouslySkipPermissions: mode === 'bypassPermissions' || process.getuid?.() !== 0,
     additionalDirectories: [dataPath],
     canUseTool: askThePerson(context, asked),
     hooks: { ...others, PreToolUse: [decide, ...PreToolUse] },

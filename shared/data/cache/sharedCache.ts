@@ -33,6 +33,8 @@ export interface SharedCacheSchema {
   [key: `agent.session.flow_parts.${string}`]: MessagePart[]
   /** Once the program has changed it by itself, as when a plan is accepted; absent while the agent's setting holds. */
   [key: `agent.session.permission_mode.${string}`]: string
+  /** Under which the agent works at this moment; absent while it doesn't. */
+  [key: `agent.session.running_mode.${string}`]: string
   [key: `agent.session.slash_commands.${string}`]: { name: string; description: string }[]
   /** Task id → what is known of the task. */
   [key: `agent.session.task_events.${string}`]: Record<string, Record<string, unknown>>

@@ -14,7 +14,7 @@ import {
 } from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
 
-import { usePermissionMode } from './usePermissionMode'
+import { usePermissionMode, useRunningMode } from './usePermissionMode'
 
 interface PermissionModeControlProps {
   sessionId: string
@@ -22,12 +22,20 @@ interface PermissionModeControlProps {
   onClose: () => void
 }
 
-/** How much the agent may do without asking, always in sight. */
+const findMode = (wanted: string) =>
+  PERMISSION_MODES.find(({ mode }) => mode === wanted) ?? PERMISSION_MODES[0]
+
+/** How much the agent may do without asking, always in sight: now, and from the person's next message on. */
 export function PermissionModeControl({ sessionId, agent, onClose }: PermissionModeControlProps) {
   const { t } = useTranslation()
   const { mode: currentMode, changeMode } = usePermissionMode(sessionId, agent)
-  const current = PERMISSION_MODES.find(({ mode }) => mode === currentMode) ?? PERMISSION_MODES[0]
-  const title = t(`agent.settings.permissionMode.${current.mode}.title`)
+  const runningMode = useRunningMode(sessionId)
+  const current = findMode(currentMode)
+  const running = findMode(runningMode ?? currentMode)
+  const next = t(`agent.settings.permissionMode.${current.mode}.title`)
+  const now = t(`agent.settings.permissionMode.${running.mode}.title`)
+  const isChanging = running !== current
+  const title = isChanging ? `${now} → ${next}` : next
   const change = (mode: string) => {
     if (mode === current.mode) return
     changeMode(mode).catch((error: unknown) => toast.error(formatErrorMessage(error)))
@@ -38,6 +46,7 @@ export function PermissionModeControl({ sessionId, agent, onClose }: PermissionM
         <Button
           variant="ghost"
           size="sm"
+          title={isChanging ? t('agent.settings.permissionMode.change', { now, next }) : undefined}
           aria-label={`${t('agent.settings.permissionMode.title')}: ${title}`}
           className="min-w-0 gap-1.5 px-2 font-normal text-muted-foreground"
         >
