@@ -9,6 +9,7 @@ import {
   TabsContent,
   TabsList,
   TabsTrigger,
+  UnsavedInput,
 } from '../kit'
 
 interface ResourceEditDialogProps {
@@ -43,7 +44,7 @@ export interface EditSection {
 interface EditSectionsProps {
   sections: readonly EditSection[]
   initialTab?: string
-  /** Stands below them. */
+  /** Why the last change isn't stored; it stands below them. */
   error?: ReactNode
 }
 
@@ -69,6 +70,7 @@ export function EditSections({ sections, initialTab, error }: EditSectionsProps)
           </TabsContent>
         ))}
       </Tabs>
+      <UnsavedInput when={Boolean(error)} />
       {error && (
         <p role="alert" className="border-t px-6 py-3 text-sm text-destructive">
           {error}

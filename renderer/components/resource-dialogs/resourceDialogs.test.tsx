@@ -6,7 +6,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
 import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
-import { ToastHost } from '@renderer/components/kit'
+import { PopupHost, ToastHost } from '@renderer/components/kit'
 import { renderUi } from '@renderer/components/kit/testing'
 
 import { openResourceEditDialog, ResourceEditDialogEventHost } from '.'
@@ -34,6 +34,7 @@ beforeEach(async () => {
     <CommandContextKeyProvider>
       <CommandProvider>
         <ResourceEditDialogEventHost />
+        <PopupHost />
         <ToastHost />
       </CommandProvider>
     </CommandContextKeyProvider>,
@@ -50,13 +51,15 @@ it('keeps what was typed the moment before the dialog is closed', async () => {
   expect(patch.mock.lastCall![0].body).toEqual({ name: 'Letters' })
 })
 
-it('tells once that a change was refused, and stores it with the next', async () => {
+it('tells once that a change was refused, keeps it in the dialog, and stores it with the next', async () => {
   const store = patch.getMockImplementation()!
   patch.mockImplementation(() => {
     throw new Error('locked')
   })
   await name.fill('Minutes')
   await expect.element(page.getByRole('dialog').getByRole('alert')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Keep editing' }).click()
   patch.mockImplementation(store)
   await page.getByRole('textbox', { name: 'Description' }).fill('For the council')
   await vi.waitFor(() => {
