@@ -9,12 +9,11 @@ function Form() {
   return <input value={values.text} onChange={({ target }) => setValues({ text: target.value })} />
 }
 
-it('goes on from what was typed when the window closed, and forgets what was dropped', async () => {
+it('goes on from what was typed when the program broke off, and forgets what was dropped', async () => {
   const text = page.getByRole('textbox')
   let form = await render(<Form />)
   await text.fill('Half a sent')
-  window.dispatchEvent(new Event('beforeunload'))
-  // The page goes without any cleaning up.
+  // The program breaks off, without any cleaning up.
   const left = localStorage.getItem('zentri.form.test')!
   await form.unmount()
   localStorage.setItem('zentri.form.test', left)

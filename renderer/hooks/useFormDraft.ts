@@ -1,15 +1,14 @@
 import { parseJSON } from '@shared/utils/parseJson'
-import { type Dispatch, type SetStateAction, useInsertionEffect, useState } from 'react'
+import { type Dispatch, type SetStateAction, useEffect, useInsertionEffect, useState } from 'react'
 
 import { loggerService } from '@renderer/services/LoggerService'
-
-import { useLatest } from './useLatest'
 
 const logger = loggerService.withContext('FormDraft')
 
 /**
- * What a form holds. When its window closes over it, the next opening of the same form goes on from there. The name says
- * which form it is, and of which record. Not for forms that ask for secrets: the text lies on the disk as it is.
+ * What a form holds. When its window closes over it or the program breaks off, the next opening of the same form goes
+ * on from there. The name says which form it is, and of which record. Not for forms that ask for secrets: the text lies
+ * on the disk as it is.
  */
 export function useFormDraft<Values extends object>(
   name: string,
@@ -21,25 +20,16 @@ export function useFormDraft<Values extends object>(
     ...stored,
     ...(parseJSON(localStorage.getItem(key) ?? '') as Partial<Values> | undefined),
   }))
-  const latest = useLatest(values)
-  // The only effects that outlast the hiding of a tab.
-  useInsertionEffect(() => {
-    const keep = () => {
-      const text = JSON.stringify(latest.current)
-      if (text === JSON.stringify(stored)) return
-      try {
-        localStorage.setItem(key, text)
-      } catch (error) {
-        logger.warn('What was typed in a form could not be kept', error as Error)
-      }
+  useEffect(() => {
+    const text = JSON.stringify(values)
+    try {
+      if (text === JSON.stringify(stored)) localStorage.removeItem(key)
+      else localStorage.setItem(key, text)
+    } catch (error) {
+      logger.warn('What was typed in a form could not be kept', error as Error)
     }
-    localStorage.removeItem(key)
-    window.addEventListener('beforeunload', keep)
-    return () => {
-      window.removeEventListener('beforeunload', keep)
-      // The window may have stayed, and the form was closed in it.
-      localStorage.removeItem(key)
-    }
-  }, [key, latest, stored])
+  }, [key, values, stored])
+  // The only effects that outlast the hiding of a tab: the form was closed, and its window stays.
+  useInsertionEffect(() => () => localStorage.removeItem(key), [key])
   return [values, setValues]
 }
