@@ -173,6 +173,9 @@ describe('a kept file', () => {
     const { id } = await keep('text', { name: 'a/b'.replace('/', '_') })
     expect(await files.copy({ id })).toMatchObject({ name: 'a_b', ext: 'txt', size: 4 })
     expect(await files.copy({ id, newName: 'other' })).toMatchObject({ name: 'other' })
+    // A pasted picture comes into its message like that.
+    const stored = { source: 'path', path: files.getPhysicalPath(id), cleanupPolicy: 'manual' } as const
+    expect(await files.createInternalEntry(stored)).toMatchObject({ name: 'a_b', ext: 'txt' })
     let copy = ''
     const read = (file: string) => readFileSync((copy = file), 'utf8')
     expect(await files.withTempCopy(id, read)).toBe('text')

@@ -57,9 +57,9 @@ export async function copyEntry({ id, newName }: { id: string; newName?: string 
     path: resolvePhysicalPath(source),
     cleanupPolicy: source.cleanupPolicy,
   })
+  if (newName === undefined) return created
   try {
-    // The bytes of a kept file bear its id and not its name.
-    return fileEntryService.update(created.id, { name: newName ?? source.name })
+    return fileEntryService.update(created.id, { name: newName })
   } catch (error) {
     deleteEntries([created.id])
     await removeBlob(resolvePhysicalPath(created), 'copy:rename-failed')

@@ -23,7 +23,7 @@ import { fileEntryService } from '../../data/file/FileEntryService'
 import { refuseLocalAddress } from '../../services/network/remoteAddress'
 import { extensionOf } from '../mimeTypes'
 import { isMissing } from '../pathGuards'
-import { blobPath, removeBlob } from './blobs'
+import { blobPath, removeBlob, resolvePhysicalPath } from './blobs'
 
 const logger = loggerService.withContext('FileManager')
 
@@ -77,7 +77,7 @@ function readSource(input: CreateInternalEntryInput): NewContent {
     }
     case 'path':
       return {
-        ...nameOfPath(input.path),
+        ...(nameOfKept(input.path) ?? nameOfPath(input.path)),
         prepare: (target) => prepareAtomicCopy(input.path, target),
       }
     case 'url':
@@ -86,6 +86,12 @@ function readSource(input: CreateInternalEntryInput): NewContent {
         prepare: (target) => prepareAtomicDownload(input.url, target, refuseLocalAddress),
       }
   }
+}
+
+/** The bytes of a kept file bear its id and not its name. */
+function nameOfKept(file: string): Pick<FileEntry, 'name' | 'ext'> | undefined {
+  const entry = fileEntryService.findById(path.parse(file).name)
+  return entry && file === resolvePhysicalPath(entry) ? { name: entry.name, ext: entry.ext } : undefined
 }
 
 const nameOfPath = (file: string) => toEntryName(path.basename(file))
