@@ -140,6 +140,8 @@ function WizardContent({
       render: ({ change }) => (
         <PromptField
           kind={kind}
+          // Left on the button, the first space that is typed would create it.
+          autoFocus
           value={values.prompt}
           name={values.name}
           modelName={model?.name}

@@ -2,7 +2,10 @@ import { DatabaseIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
+import { formatErrorMessage } from '@renderer/services/errors'
+import { ipcApi } from '@renderer/services/ipcApi'
 
+import { Button, toast } from '../../kit'
 import { CatalogToggleList } from './CatalogToggleList'
 
 interface KnowledgeBaseFieldProps {
@@ -15,6 +18,7 @@ export function KnowledgeBaseField({ value, onChange }: KnowledgeBaseFieldProps)
   const { t } = useTranslation()
   const { data, isLoading } = useQuery('/knowledge-bases')
   const bases = data?.items ?? []
+  if (!bases.length && !isLoading) return <NoBases />
   return (
     <CatalogToggleList
       label={t('library.config.tabs.knowledge')}
@@ -28,5 +32,25 @@ export function KnowledgeBaseField({ value, onChange }: KnowledgeBaseFieldProps)
       onChange={onChange}
       emptyLabel={t('library.config.knowledge.empty')}
     />
+  )
+}
+
+function NoBases() {
+  const { t } = useTranslation()
+  /** In a window of its own: what is being written here stays. */
+  const openPage = () => {
+    const tab = { id: crypto.randomUUID(), type: 'route', url: '/app/knowledge' } as const
+    ipcApi
+      .request('tab.detach', { ...tab, title: t('title.knowledge') })
+      .catch((error: unknown) => toast.error(formatErrorMessage(error)))
+  }
+  return (
+    <div className="flex flex-col items-start gap-1 px-4 py-3 text-sm">
+      <p>{t('library.config.knowledge.empty')}</p>
+      <p className="text-muted-foreground">{t('knowledge.empty_description')}</p>
+      <Button type="button" variant="outline" size="sm" className="mt-2" onClick={openPage}>
+        {t('knowledge.empty_action')}
+      </Button>
+    </div>
   )
 }

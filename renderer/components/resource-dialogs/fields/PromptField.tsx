@@ -33,6 +33,7 @@ interface PromptFieldProps {
   modelName?: string | null
   /** Agents have instructions. */
   kind?: 'assistant' | 'agent'
+  autoFocus?: boolean
   className?: string
 }
 
@@ -43,6 +44,7 @@ export function PromptField({
   name,
   modelName,
   kind = 'assistant',
+  autoFocus,
   className,
 }: PromptFieldProps) {
   const { t } = useTranslation()
@@ -81,6 +83,7 @@ export function PromptField({
       ) : (
         <TextareaInput
           id={id}
+          autoFocus={autoFocus}
           value={value}
           placeholder={t(`${texts}.placeholder`)}
           className="max-h-none min-h-40 flex-1 resize-none"
