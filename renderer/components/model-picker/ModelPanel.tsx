@@ -71,7 +71,7 @@ export function ModelPanel({
   const listId = useId()
   const [search, setSearch] = useState('')
   const [movedKey, setMovedKey] = useState<string | null>(null)
-  const [isMultiSelect, setIsMultiSelect] = useState(multiple && selectedIds.length > 1)
+  const [isMultiSelect, setIsMultiSelect] = useState(multiple)
   const [isScrolled, setIsScrolled] = useState(false)
   const { selectedTags, toggleTag, matchesTags } = useModelTagFilter()
   const list = useRef<VirtualListHandle>(null)

@@ -84,7 +84,6 @@ it('hands over all that are chosen while several may be', async () => {
     />,
   )
   await page.getByRole('button', { name: 'Choose' }).click()
-  await page.getByRole('button', { name: 'Choose several models' }).click()
   await page.getByTestId('model-selector-item-one::beta').click()
   await page.getByTestId('model-selector-item-one::alpha').click()
   expect(onSelect.mock.calls).toEqual([[['one::alpha', 'one::beta']], [[]]])

@@ -16,24 +16,23 @@ import { isChatModel } from '@renderer/hooks/models'
 import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
 
 interface SelectedModelsProps {
+  /** The model of the conversation. */
+  own: Model | undefined
+  /** Those that answer in its place; none: it does. */
   models: readonly Model[]
   onChange: (models: Model[]) => void
   onClose: () => void
 }
 
-/** Has several models answer, each for itself; without any, the model of the conversation does. */
-export function SelectedModels({ models, onChange, onClose }: SelectedModelsProps) {
+/** Has several models answer, each for itself. */
+export function SelectedModels({ own, models, onChange, onClose }: SelectedModelsProps) {
   const { t } = useTranslation()
-  /** The list closes after a single choice. Who opens it again wants another model, too. */
-  const choose = (chosen: Model[]) => {
-    const isAnother = models.length === 1 && chosen.length === 1 && chosen[0]!.id !== models[0]!.id
-    onChange(isAnother ? [...models, ...chosen] : chosen)
-  }
+  const choose = (chosen: Model[]) => onChange(chosen.length === 1 && chosen[0]!.id === own?.id ? [] : chosen)
   return (
     <>
       <ModelSelector
         multiple
-        value={models}
+        value={models.length === 0 && own ? [own] : models}
         filter={isChatModel}
         side="top"
         onSelect={choose}
@@ -52,7 +51,7 @@ export function SelectedModels({ models, onChange, onClose }: SelectedModelsProp
           </Button>
         }
       />
-      {models.length > 0 && <SelectedModelsTrigger models={models} onChange={onChange} />}
+      {models.length > 0 && <SelectedModelsTrigger models={models} onChange={choose} />}
     </>
   )
 }

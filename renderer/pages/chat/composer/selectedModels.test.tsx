@@ -3,7 +3,7 @@ import { mainProcess } from '@renderer/services/testing'
 import type { Model } from '@shared/data/model'
 import { useState } from 'react'
 import { expect, it } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { page } from 'vitest/browser'
 
 import { renderUi } from '@renderer/components/kit/testing'
 import { testModel } from '@tests/support/testModel'
@@ -12,11 +12,11 @@ import { SelectedModels } from './SelectedModels'
 
 function Selection() {
   const [models, setModels] = useState<readonly Model[]>([])
-  return <SelectedModels models={models} onChange={setModels} onClose={() => {}} />
+  return <SelectedModels own={testModel('alpha')} models={models} onChange={setModels} onClose={() => {}} />
 }
 
-it('adds a model to the first one when the list is opened again', async () => {
-  mainProcess.serve('GET', '/models', () => ['alpha', 'beta'].map((name) => testModel(name)))
+it('asks others beside the model of the conversation, until that is alone again', async () => {
+  mainProcess.serve('GET', '/models', () => ['alpha', 'beta', 'gamma'].map((name) => testModel(name)))
   mainProcess.serve('GET', '/providers', () => [
     {
       id: 'mine',
@@ -27,10 +27,13 @@ it('adds a model to the first one when the list is opened again', async () => {
   ])
   mainProcess.serve('GET', '/pins', () => [])
   await renderUi(<Selection />)
-  for (const name of ['alpha', 'beta']) {
-    await page.getByRole('button', { name: 'several models', exact: false }).first().click()
-    await page.getByTestId(`model-selector-item-mine::${name}`).click()
-    await userEvent.keyboard('{Escape}')
-  }
-  await expect.element(page.getByRole('button', { name: 'alpha, beta', exact: false })).toBeVisible()
+  const asked = page.getByRole('button', { name: 'several models:', exact: false })
+  await page.getByRole('button', { name: 'several models', exact: false }).click()
+  const press = (name: string) => page.getByTestId(`model-selector-item-mine::${name}`).click()
+  await press('beta')
+  await press('gamma')
+  await expect.element(asked).toHaveAccessibleName('Ask several models: alpha, beta, gamma')
+  await press('beta')
+  await press('gamma')
+  await expect.element(asked).not.toBeInTheDocument()
 })
