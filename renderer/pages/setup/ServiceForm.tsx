@@ -75,7 +75,10 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
       >
         {!provider
           ? t('setup.service.other_description')
-          : needsKey && t('setup.key.explanation', { name: getProviderDisplayName(provider) })}
+          : (needsKey || provider.authOptional) &&
+            t(needsKey ? 'setup.key.explanation' : 'setup.service.local', {
+              name: getProviderDisplayName(provider),
+            })}
       </StepHeading>
       {!provider && (
         <TextField
@@ -114,19 +117,21 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
         )}
       </KeyField>
       {failure !== undefined && (
-        <Alert
-          type="error"
-          showIcon
-          message={t(getFailureKey(failure, !provider || hasOwnAddress(provider)))}
-          // What is said above isn't said again.
-          description={(isKeyRefused(failure) ? formatErrorDetails : formatErrorMessage)(detailOf(failure))}
-        />
+        <Failure failure={failure} hasTypedAddress={!provider || hasOwnAddress(provider)} />
       )}
       <Button type="submit" size="lg" className="self-start" disabled={!isComplete} loading={isConnecting}>
         {t('setup.key.connect')}
       </Button>
     </form>
   )
+}
+
+function Failure({ failure, hasTypedAddress }: { failure: unknown; hasTypedAddress: boolean }) {
+  const { t } = useTranslation()
+  const key = getFailureKey(failure, hasTypedAddress)
+  // What is said above isn't said again.
+  const describe = key.startsWith('setup.') ? formatErrorDetails : formatErrorMessage
+  return <Alert type="error" showIcon message={t(key)} description={describe(detailOf(failure))} />
 }
 
 const detailOf = (failure: unknown) => aiErrorDetail(failure) ?? (failure as Error)
