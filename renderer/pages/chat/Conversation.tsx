@@ -54,7 +54,7 @@ export function Conversation({ topic }: ConversationProps) {
       isNew={topic.activeNodeId === null}
       isDeferred={!isComposerThere}
       greeting={<ConversationGreeting avatar={assistant?.emoji} title={t('chat.empty.title')} />}
-      renderComposer={({ onLocate, onSend }) => (
+      renderComposer={({ onLocate, onFollow, onSend }) => (
         <Composer
           topic={topic}
           history={history}
@@ -62,6 +62,7 @@ export function Conversation({ topic }: ConversationProps) {
           editing={editing}
           isTurnActive={isTurnActive}
           onLocate={onLocate}
+          onFollow={onFollow}
           onSend={onSend}
           onStop={stop}
         />

@@ -30,6 +30,8 @@ interface ComposerPlace {
   /** Nothing was said yet. */
   isEmpty: boolean
   onLocate: (messageId: string) => unknown
+  /** Shows the end of the conversation, and what comes there. */
+  onFollow: () => void
   /** Answers whether the message is on its way. */
   onSend: (input: SendInput) => Promise<boolean>
 }
@@ -89,15 +91,16 @@ export function ConversationView({
   useEffect(() => {
     if (isFulfilled) markSeen()
   }, [isFulfilled, markSeen])
+  const onFollow = useCallback(() => list.current?.scrollToBottom(), [])
   const onSend = useCallback(
     async (input: SendInput) => {
       // The question appears there as soon as it is stored.
-      list.current?.scrollToBottom()
+      onFollow()
       const acknowledgement = await send(input)
-      list.current?.scrollToBottom()
+      onFollow()
       return acknowledgement.mode !== 'blocked'
     },
-    [send],
+    [send, onFollow],
   )
 
   const hasMessages = history.uiMessages.length > 0
@@ -131,6 +134,7 @@ export function ConversationView({
                 <ComposerAt
                   isEmpty={isEmpty}
                   onLocate={locateMessage}
+                  onFollow={onFollow}
                   onSend={onSend}
                   renderComposer={renderComposer}
                 />

@@ -37,17 +37,18 @@ interface ComposerProps {
   editing: ReturnType<typeof useMessageEditing>
   isTurnActive: boolean
   onLocate: (messageId: string) => unknown
+  onFollow: () => void
   /** Answers whether the message is on its way. */
   onSend: (input: SendInput) => Promise<boolean>
   onStop: () => Promise<unknown>
 }
 
 export function Composer(props: ComposerProps) {
-  const { topic, history, editor, editing, isTurnActive, onLocate, onSend, onStop } = props
+  const { topic, history, editor, editing, isTurnActive, onLocate, onFollow, onSend, onStop } = props
   const { edited, stopEditing } = editing
   const { t } = useTranslation()
   const commands = useCommandRuntime()
-  const { isModelMissing } = useAssistant(topic.assistantId)
+  const { model, isModelMissing } = useAssistant(topic.assistantId)
   const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId)
   const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
   const menus = useReferenceMenu(editor, 'topic', topic.id)
@@ -79,8 +80,10 @@ export function Composer(props: ComposerProps) {
       const { userMessageParts } = await composeMessage(draft, { sentFiles: fileParts })
       const replace = (old: readonly MessagePart[]) =>
         replaceComposerEditableMessageParts(old, userMessageParts)
-      if (message.role === 'user') await editAndResend(message.id, replace(parts))
-      else await editMessage(message.id, replace)
+      if (message.role === 'user') {
+        await editAndResend(message.id, replace(parts))
+        onFollow()
+      } else await editMessage(message.id, replace)
       stopEditing()
     } catch (error) {
       void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
@@ -119,7 +122,7 @@ export function Composer(props: ComposerProps) {
       onSendDraft={(draft) => void sendOrResend(draft)}
       controls={
         <>
-          <SelectedModels models={models} onChange={setModels} onClose={editor.focus} />
+          <SelectedModels own={model} models={models} onChange={setModels} onClose={editor.focus} />
           <ContextControls topic={topic} onClose={editor.focus} />
         </>
       }
