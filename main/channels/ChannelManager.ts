@@ -31,15 +31,17 @@ import {
 } from './ChannelAdapter'
 import { ChannelAdapterListener } from './ChannelAdapterListener'
 import { ChannelMessageHandler } from './ChannelMessageHandler'
-import { keepMessages, takeKeptMessages } from './keptMessages'
+import { keepMessages, takeKeptMessages, type WaitingMessage, withoutMedia } from './keptMessages'
 import { type Notice, sendNotice } from './notices'
 import { renderQrImage } from './qrImage'
+import { FlushController } from './replies/FlushController'
 
 const logger = loggerService.withContext('ChannelManager')
 
 const KEPT_LOG_ENTRIES = 200
 /** Platforms send again what they believe lost, within minutes. */
 const KEPT_MESSAGE_IDS = 500
+const KEEP_EVERY_MS = 1000
 
 /** What outlives the connections of a channel. */
 interface ChannelMemory {
@@ -66,12 +68,14 @@ export class ChannelManager extends BaseService {
   private readonly memories = new Map<string, ChannelMemory>()
   private readonly turns = new KeyedMutex()
   private readonly signInWaiters = new Map<string, Set<(url: string) => void>>()
+  private keeping = this.createKeeping()
   private handler = this.createHandler()
   private isStopping = false
   readonly supportedTypes = supportedTypes
 
   protected override onInit(): void {
     this.isStopping = false
+    this.keeping = this.createKeeping()
     this.handler = this.createHandler()
     this.registerDisposable(
       agentChannelService.onDidChange(({ channelId, isConnectionChanged }) => {
@@ -109,18 +113,37 @@ export class ChannelManager extends BaseService {
     const ids = [...this.adapters.keys()]
     await Promise.all(ids.map((id) => this.turns.runExclusive(id, () => this.disconnect(id))))
     const messages = await this.handler.stop()
+    await this.keeping.complete()
+    await this.keep(messages)
+    this.adapters.clear()
+  }
+
+  private keep(messages: readonly WaitingMessage[]): Promise<void> {
     const positions = [...this.memories].map(([channelId, { bot, messageIds, session }]) => ({
       channelId,
       bot,
       messageIds: [...messageIds],
       session,
     }))
-    await keepMessages(waitingFile(), { messages, positions })
-    this.adapters.clear()
+    return keepMessages(waitingFile(), { messages, positions })
+  }
+
+  /** Platforms don't send again what the bot has received, and a crash comes without warning. */
+  private createKeeping(): FlushController {
+    return new FlushController(async () => {
+      try {
+        await this.keep(this.handler.listWaiting().map(withoutMedia))
+      } catch (error) {
+        logger.error('Failed to keep the messages that wait for an answer', error)
+      }
+    }, KEEP_EVERY_MS)
   }
 
   private createHandler(): ChannelMessageHandler {
-    return new ChannelMessageHandler((channelId) => this.adapters.get(channelId))
+    return new ChannelMessageHandler(
+      (channelId) => this.adapters.get(channelId),
+      () => this.keeping.update(),
+    )
   }
 
   // ---- connections ----------------------------------------------------------------------------------------

@@ -59,12 +59,16 @@ export class ChannelMessageHandler {
   private readonly holds = new PauseHolds('ChannelMessageHandler', () => this.release())
   private released = Promise.withResolvers<void>()
 
-  constructor(private readonly findAdapter: (channelId: string) => ChannelAdapter | undefined) {}
+  constructor(
+    private readonly findAdapter: (channelId: string) => ChannelAdapter | undefined,
+    /** Something is waiting for an agent, or not any more. */
+    private readonly onWaitingChange: () => void = () => {},
+  ) {}
 
   handleIncoming(channelId: string, message: ChannelMessage): void {
     const chat = this.chatOf(channelId, message.chatId)
     chat.waiting.push(message)
-    this.unanswered.set(message, channelId)
+    this.remember(message, channelId)
     this.answerWhenQuiet(chat)
   }
 
@@ -83,7 +87,7 @@ export class ChannelMessageHandler {
         // What was written before belongs to the old session; whoever wants a new one doesn't wait for its answer.
         this.flush(chat)
         chat.current.abort(new Error('A new session was begun'))
-        this.unanswered.set(message, channelId)
+        this.remember(message, channelId)
         return this.enqueue(chat, [message], async () => {
           await this.begin(chat, async () => createChatSession(channelId, chatId, sender.userName))
           forget()
@@ -94,7 +98,7 @@ export class ChannelMessageHandler {
       return this.handleIncoming(channelId, message)
     }
     this.flush(chat)
-    this.unanswered.set(message, channelId)
+    this.remember(message, channelId)
     this.enqueue(chat, [message], (signal) =>
       this.answer(chat, { ...message, channelId, media: {}, isCommand: true }, signal, forget),
     )
@@ -174,8 +178,14 @@ export class ChannelMessageHandler {
     })
   }
 
-  private forget(messages: readonly ChannelMessage[]): void {
+  private remember(message: ChannelMessage, channelId: string): void {
+    this.unanswered.set(message, channelId)
+    this.onWaitingChange()
+  }
+
+  private forget(messages: Iterable<ChannelMessage>): void {
     for (const message of messages) this.unanswered.delete(message)
+    this.onWaitingChange()
   }
 
   /** Its agent is gone, and nobody else answers there. */
@@ -186,15 +196,19 @@ export class ChannelMessageHandler {
       this.end(chat)
       this.chats.delete(key)
     }
-    for (const [message, of] of this.unanswered) if (of === channelId) this.unanswered.delete(message)
+    this.forget([...this.unanswered].flatMap(([message, of]) => (of === channelId ? message : [])))
   }
 
-  /** What was said so far still goes out, if that is soon done. Answers what nobody has begun to answer. */
+  /** What nobody has begun to answer. */
+  listWaiting = (): WaitingMessage[] =>
+    [...this.unanswered].map(([message, channelId]) => ({ channelId, message }))
+
+  /** What was said so far still goes out, if that is soon done. */
   async stop(): Promise<WaitingMessage[]> {
     this.isStopped = true
     for (const chat of this.chats.values()) this.end(chat)
     await endsWithin(Promise.allSettled(this.running.keys()), LAST_WORDS_MS)
-    return [...this.unanswered].map(([message, channelId]) => ({ channelId, message }))
+    return this.listWaiting()
   }
 
   private end(chat: Chat): void {

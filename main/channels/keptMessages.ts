@@ -33,7 +33,7 @@ interface ChannelPosition {
   session?: GatewaySession
 }
 interface Kept {
-  messages: WaitingMessage[]
+  messages: readonly WaitingMessage[]
   positions: ChannelPosition[]
 }
 
@@ -56,6 +56,13 @@ export async function keepMessages(file: string, { messages: waiting, positions 
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
   await atomicWriteFile(file, JSON.stringify({ keptAt: Date.now(), messages, positions }), { mode: 0o600 })
 }
+
+/** Files can be large, and those that wait are kept again and again. */
+export const withoutMedia = ({ channelId, message }: WaitingMessage): WaitingMessage => ({
+  channelId,
+  message: { ...message, ...(message.media && { media: Promise.resolve(LOST_MEDIA) }) },
+})
+const LOST_MEDIA: ChannelMedia = { notes: ['[Attachment — lost when the program ended, ask for it again]'] }
 
 /** Once: whatever becomes of them now, they don't come again. */
 export async function takeKeptMessages(file: string): Promise<Kept> {

@@ -6,6 +6,7 @@ import { expect, it, vi } from 'vitest'
 import { timing } from '@main/channels/timing'
 import { createConfigTool } from '@main/agents/tools/configTool'
 import { createToolServer } from '@main/ai/tools/toolServer'
+import { application } from '@main/core/application'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { agentTaskService } from '@main/data/agent/AgentTaskService'
 import { startTelegram } from '@tests/chatPlatforms/telegram'
@@ -245,7 +246,9 @@ it('answers after its next start what was written just before its end', async ()
   telegram.addFile('f', Buffer.from('Low tide at six'))
   timing.batchMs = 60_000
   telegram.write(1, 'Read this', { document: { file_id: 'f', file_name: 'tides.txt' } })
-  await vi.waitFor(() => expect(app.get('ChannelManager').listActiveWork()).toHaveLength(1))
+  // Before its end, too, which may be a crash.
+  const file = application.getPath('feature.channels.waiting.file')
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('Read this'))
   timing.batchMs = 50
   await app.restart()
   expect((await untilSent(1)).map(({ text }) => text)).toEqual(['Here I am'])
