@@ -17,8 +17,8 @@ const packs: { files: string[]; pack: string }[] = [
   { files: find('main/**/*.ts'), pack: 'main/core/locales/en-US.json' },
 ]
 
-/** `t('a.b')`, `i18n.t("a.b")` and `<Trans i18nKey="a.b">`; keys put together at run time can't be checked. */
-const USE = /(?:\bt\(\s*|i18nKey=\{?)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
+/** `t('a.b')`, `tellFailure(error, 'a.b')` and `<Trans i18nKey="a.b">`; keys put together at run time can't be checked. */
+const USE = /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
 const PLURALS = ['', '_one', '_other']
 
 function keysOf(value: unknown, prefix = ''): string[] {

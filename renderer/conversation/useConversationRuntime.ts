@@ -3,9 +3,9 @@ import type { UniqueModelId } from '@shared/data/model'
 import type { StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { useCallback, useEffect } from 'react'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { classifyTurn } from '@renderer/services/turnState'
@@ -38,7 +38,7 @@ export function useConversationRuntime(topicId: string, historyAdapter: HistoryA
   useEffect(
     () =>
       streamDispatchService.subscribe(topicId, (result) => {
-        if (!result.ok) void toast.error(formatErrorMessage(result.error))
+        if (!result.ok) tellFailure(result.error)
         else if (result.ack.mode !== 'blocked') void showReservedMessages(historyAdapter, result.ack)
       }),
     [topicId, historyAdapter],

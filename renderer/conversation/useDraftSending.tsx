@@ -1,6 +1,5 @@
 import type { UniqueModelId } from '@shared/data/model'
 import { useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { composeMessage } from '@renderer/components/composer/composeMessage'
 import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
@@ -8,8 +7,7 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { keepUntilSent } from '@renderer/components/composer/drafts'
 import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
 import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
-import { toast } from '@renderer/components/kit'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 
 import { sendFollowup } from './actions/sendFollowup'
 import type { SendInput } from './useConversationRuntime'
@@ -30,7 +28,6 @@ interface DraftSendingOptions {
 /** Sends what was written: at once, or behind the running turn. What could not be sent comes back to the editor. */
 export function useDraftSending(options: DraftSendingOptions) {
   const { topicId, editor, isTurnActive, modelIds, accessiblePaths, onSend, onStop } = options
-  const { t } = useTranslation()
   const { queue, items, ...waiting } = useFollowupQueue(topicId, sendFollowup)
   const isPaused = waiting.isPaused || (waiting.isStopped ?? false)
   const [isSending, setIsSending] = useState(false)
@@ -59,15 +56,13 @@ export function useDraftSending(options: DraftSendingOptions) {
       else if (!(await sendNow(draft))) giveBack(draft)
     } catch (error) {
       giveBack(draft)
-      void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
+      tellFailure(error, 'chat.input.send_failed')
     }
   }
   const stop = () => {
     if (!isTurnActive) return
     queue.stop()
-    onStop().catch((error: unknown) =>
-      toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed'))),
-    )
+    onStop().catch((error: unknown) => tellFailure(error, 'chat.message.actions.failed'))
   }
   const edit = async (id: string) => {
     const item = await queue.take(id)

@@ -2,8 +2,9 @@ import { PencilIcon, PinIcon, PinOffIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, toast } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { Button } from '@renderer/components/kit'
+
+import { tellFailure } from '../error/tellFailure'
 
 /** The pinned ones in the order of their pins, then the others. */
 export function pinnedFirst<Item extends { id: string }>(
@@ -33,7 +34,7 @@ export function ResourceRowActions({ isPinned, onTogglePin, onEdit }: ResourceRo
       )}
       <RowButton
         label={t(isPinned ? 'chat.topics.unpin' : 'chat.topics.pin')}
-        onClick={() => onTogglePin().catch((error: unknown) => toast.error(formatErrorMessage(error)))}
+        onClick={() => onTogglePin().catch(tellFailure)}
       >
         <Pin />
       </RowButton>

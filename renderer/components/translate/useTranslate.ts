@@ -1,11 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 
-import { toast } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
-import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix, isAbortError } from '@renderer/services/errors'
+import { isAbortError } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { tellFailure } from '../error/tellFailure'
 import {
   localizeTranslateError,
   type OnTranslateResponse,
@@ -64,7 +63,7 @@ export function useTranslate(options: UseTranslateOptions = {}) {
         if (!isActive() || isAbortError(error)) return undefined
         loggerService.withContext(loggerContext).error('Translation failed', error as Error)
         if (showErrorToast) {
-          toast.error(formatErrorMessageWithPrefix(localizeTranslateError(error), i18n.t(errorPrefixI18nKey)))
+          tellFailure(localizeTranslateError(error), errorPrefixI18nKey)
         }
         if (rethrowError) throw error
         return undefined

@@ -1,6 +1,6 @@
 import { extractAgentSessionId } from '@shared/data/agent'
 
-import { telling } from '@renderer/components/error/telling'
+import { telling } from '@renderer/components/error/tellFailure'
 import { ContentPopup } from '@renderer/components/kit'
 import type { MessageListActions, MessageListItem } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'

@@ -1,6 +1,6 @@
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 export type CaptureAction = 'copy' | 'export'
 
@@ -24,6 +24,6 @@ export async function sharePicture(
       toast.success(i18n.t('chat.topics.export.image_saved'))
     }
   } catch (error) {
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
+    tellFailure(error, 'chat.topics.export.failed')
   }
 }

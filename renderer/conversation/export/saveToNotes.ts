@@ -1,6 +1,6 @@
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { saveAsNote } from '@renderer/services/notesFolder'
 
 /** As a new note in the notes folder; tells the user what came of it. */
@@ -11,6 +11,6 @@ export async function exportToNotes(
     await saveAsNote(...(await makeNote()))
     toast.success(i18n.t('notes.saved'))
   } catch (error) {
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
+    tellFailure(error, 'chat.topics.export.failed')
   }
 }

@@ -1,15 +1,13 @@
 import type { AgentSession, AgentSessionWorkspaceSource } from '@shared/data/agent'
 import { buildAgentSessionTopicId } from '@shared/data/agent'
 import { useRef } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import type { ComposerDraft } from '@renderer/components/composer/document/draft'
 import { hasDraft, keepDraft } from '@renderer/components/composer/drafts'
-import { toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { compareResourceRecency } from '@renderer/components/resource-list'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
@@ -34,7 +32,6 @@ export function useEmptySession(
   sessions: readonly AgentSession[],
   onOpen: (session: AgentSession) => void,
 ): (wanted: NewSession) => Promise<AgentSession | undefined> {
-  const { t } = useTranslation()
   const { createSession } = useSessionMutations()
   const { deleteSessions } = useAgentSessions()
   const findOpen = useOpenSessions()
@@ -60,7 +57,7 @@ export function useEmptySession(
       return session
     } catch (error) {
       logger.error('Failed to create empty agent session', { agentId, error })
-      void toast.error(formatErrorMessageWithPrefix(error, t('agent.session.create.error.failed')))
+      tellFailure(error, 'agent.session.create.error.failed')
       return undefined
     } finally {
       isCreating.current = false

@@ -6,12 +6,11 @@ import { useTranslation } from 'react-i18next'
 import { useCommandHandler } from '@renderer/command'
 import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { RenamePopup } from '@renderer/components/resource-actions'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { openRoute } from '@renderer/services/openRoute'
 import {
   ConversationPage,
@@ -147,7 +146,7 @@ function useCreateTopic(
       open((await createTopic({ assistantId })).id)
       await refreshTopics()
     } catch (error) {
-      toast.error(formatErrorMessage(error))
+      tellFailure(error)
     } finally {
       isCreating.current = false
     }
@@ -164,9 +163,7 @@ function OpenTopic({ stored }: { stored: Topic }) {
       name: stored.name,
     })
     if (name === null || name === stored.name) return
-    await patchTopic(stored.id, { name, isNameManuallyEdited: true }).catch((error: unknown) =>
-      toast.error(formatErrorMessage(error)),
-    )
+    await patchTopic(stored.id, { name, isNameManuallyEdited: true }).catch(tellFailure)
   })
   const topic = useMemo(() => mapApiTopicToRendererTopic(stored), [stored])
   useTabSelfVisuals({ title: topic.name || t('chat.conversation.new'), appId: 'assistants' })

@@ -2,12 +2,12 @@ import { BotIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { EmojiIcon, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { EmojiIcon } from '@renderer/components/kit'
 import { AssistantSelector } from '@renderer/components/resource-selector'
 import { useAssistant } from '@renderer/hooks/assistants'
 import { useDefaultModel } from '@renderer/hooks/models'
 import { type RendererTopic, useTopicMutations } from '@renderer/hooks/topics'
-import { formatErrorMessage } from '@renderer/services/errors'
 import {
   ContextButton,
   ContextModelPicker,
@@ -32,15 +32,13 @@ export const ContextControls = memo(function ContextControls(props: ContextContr
   )
 })
 
-const tell = (error: unknown) => void toast.error(formatErrorMessage(error))
-
 function AssistantPicker({ topic, onClose }: ContextControlsProps) {
   const { t } = useTranslation()
   const { assistant } = useAssistant(topic.assistantId)
   const { createTopic, patchTopic } = useTopicMutations()
   const navigate = useTabNavigate()
   const choose = (assistantId: string) => {
-    if (assistantId !== topic.assistantId) patchTopic(topic.id, { assistantId }).catch(tell)
+    if (assistantId !== topic.assistantId) patchTopic(topic.id, { assistantId }).catch(tellFailure)
   }
   return (
     <AssistantSelector
@@ -50,7 +48,7 @@ function AssistantPicker({ topic, onClose }: ContextControlsProps) {
       // What was said so far belongs to whom it was said.
       onStartWith={(assistantId) => {
         if (topic.activeNodeId === null) choose(assistantId)
-        else createTopic({ assistantId }).then(({ id }) => navigate(urlForTopic(id)), tell)
+        else createTopic({ assistantId }).then(({ id }) => navigate(urlForTopic(id)), tellFailure)
       }}
       onOpenChange={(isOpen) => {
         if (!isOpen) onClose()
@@ -82,7 +80,7 @@ function ModelPicker({ topic, onClose }: ContextControlsProps) {
     <ContextModelPicker
       model={model}
       fallback={isModelMissing && t('chat.input.model_required')}
-      onSelect={(chosen) => void Promise.all([setModel(chosen), setDefaultModel(chosen)]).catch(tell)}
+      onSelect={(chosen) => void Promise.all([setModel(chosen), setDefaultModel(chosen)]).catch(tellFailure)}
       onClose={onClose}
     />
   )

@@ -10,10 +10,10 @@ import { DEFAULT_API_FEATURES, DEFAULT_PROVIDER_SETTINGS, type Provider } from '
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { ConfirmDialog, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { ConfirmDialog } from '@renderer/components/kit'
 import { useProviders } from '@renderer/hooks/providers'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { useRoutePath, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
@@ -80,7 +80,7 @@ export function CodePage() {
     selectedCliTool: cliTool,
     filterProviders: metadata.filterProviders,
     reorderProviders: (ids) => states.reorderProviders(cliTool, ids),
-    onReorderError: (failure) => toast.error(formatErrorMessage(failure)),
+    onReorderError: tellFailure,
     prependedProviders,
   })
 

@@ -2,10 +2,10 @@ import { AbsoluteFilePathSchema } from '@shared/data/file'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { normalizeFilePreviewPath, toSafeFileUrl } from '@renderer/components/file-preview'
 import { ImagePreviewService } from '@renderer/components/image-preview'
 import { popup, toast } from '@renderer/components/kit'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -142,7 +142,7 @@ export function useFileActions(refresh: () => Promise<unknown>) {
       try {
         await ipcApi.request('file.rename', { id, newName })
       } catch (error) {
-        toast.error(formatErrorMessageWithPrefix(error, t('files.error.rename_failed')))
+        tellFailure(error, 'files.error.rename_failed')
       }
       await refresh()
     },

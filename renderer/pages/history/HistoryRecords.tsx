@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   Checkbox,
@@ -17,7 +18,6 @@ import {
   SelectItem,
   SelectTrigger,
   SelectValue,
-  toast,
 } from '@renderer/components/kit'
 import {
   actionsToCommandMenuExtraItems,
@@ -25,7 +25,6 @@ import {
   runResolvedAction,
 } from '@renderer/components/resource-actions'
 import type { EntitySelectorProps } from '@renderer/components/resource-selector'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import {
   filterHistoryRecords,
@@ -108,8 +107,7 @@ export function HistoryRecords({
   }
   const clear = () => setChosen(new Set())
 
-  const tell = (error: unknown) =>
-    void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
+  const tell = (error: unknown) => tellFailure(error, 'chat.message.actions.failed')
   const showAfter = (deletedIds: string[]) => {
     if (activeId && deletedIds.includes(activeId)) {
       onShow(findRecordAfterDeletion(records, deletedIds, activeId)?.id)

@@ -3,11 +3,11 @@ import type { KnowledgeBase, ListedKnowledgeBase } from '@shared/data/knowledge'
 import { createContext, type ReactNode, use, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { popup, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { popup } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useGroupMutations, useGroups } from '@renderer/hooks/groups'
 import { useDeleteKnowledgeBase, useUpdateKnowledgeBase } from '@renderer/hooks/knowledge'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
@@ -43,13 +43,8 @@ function useController() {
   const navigate = useTabNavigate()
   const bases = list.data?.items ?? NO_BASES
 
-  const telling = async (work: Promise<unknown>, failure: string) => {
-    try {
-      await work
-    } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, t(failure)))
-    }
-  }
+  const telling = (work: Promise<unknown>, failure: string) =>
+    work.catch((error: unknown) => tellFailure(error, failure))
   const confirmDeletion = (title: string, name: string, content: string) =>
     popup.confirm({
       title: `${title}: ${name}`,

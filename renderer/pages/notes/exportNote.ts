@@ -1,10 +1,8 @@
 import { sanitizeFilename } from '@shared/data/file'
 import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 
-import { toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { exportMarkdownContentAsFile, exportToNoteService, saveDocument } from '@renderer/conversation/export'
-import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { readNote, toReadableText } from './noteFiles'
@@ -57,6 +55,6 @@ export async function exportNote({ node: { name, externalPath }, platform }: Not
     await EXPORTS[platform]({ name, text, path: externalPath })
   } catch (error) {
     logger.error(`Failed to export note to ${platform}:`, error as Error)
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('chat.topics.export.failed')))
+    tellFailure(error, 'chat.topics.export.failed')
   }
 }

@@ -5,13 +5,13 @@ import { Settings2Icon } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, ModelAvatar, toast, useTemporaryValue } from '@renderer/components/kit'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { determineTargetLanguage, useDetectLang } from '@renderer/components/translate'
 import { isChatModel, useDefaultModel } from '@renderer/hooks/models'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 import { loggerService } from '@renderer/services/LoggerService'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
@@ -134,7 +134,7 @@ export function TranslatePage() {
       toast.success(t('notes.saved'))
     } catch (error) {
       logger.error('Failed to save the translation to notes', error as Error)
-      toast.error(formatErrorMessageWithPrefix(error, t('common.save_failed')))
+      tellFailure(error, 'common.save_failed')
     }
   }
 

@@ -1,10 +1,9 @@
 import type { LangCode, TranslateLangCode } from '@shared/data/preference'
 import { useSyncExternalStore } from 'react'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { localizeTranslateError, translateText } from '@renderer/components/translate'
-import { toast } from '@renderer/components/kit'
-import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix, isAbortError } from '@renderer/services/errors'
+import { isAbortError } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('TranslatePage')
@@ -105,7 +104,7 @@ export async function startTranslation({ findDirection, onComplete }: TranslateR
     if (!isCurrent() || isAbortError(error) || current.status === 'done') return
     logger.error('Translation failed', error as Error)
     updateTranslation({ status: 'failed' })
-    toast.error(formatErrorMessageWithPrefix(localizeTranslateError(error), i18n.t('translate.error.failed')))
+    tellFailure(localizeTranslateError(error), 'translate.error.failed')
   } finally {
     if (isCurrent()) running = undefined
   }

@@ -1,8 +1,7 @@
 import { useRouter } from '@tanstack/react-router'
 import { useEffect, useEffectEvent } from 'react'
 
-import { toast } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 
 interface EntryOptions {
   /** The page shows no conversation. */
@@ -22,7 +21,7 @@ export function useConversationEntry({ isNowhere, findEntry, onNone }: EntryOpti
       if (url) history.replace(url)
       else await onNone?.()
     } catch (failure) {
-      toast.error(formatErrorMessage(failure))
+      tellFailure(failure)
     }
   })
   useEffect(() => {

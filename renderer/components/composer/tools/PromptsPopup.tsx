@@ -14,11 +14,10 @@ import {
   popup,
   type PopupComponentProps,
   Skeleton,
-  toast,
 } from '@renderer/components/kit'
 import { useMutation, useQuery } from '@renderer/hooks/dataApi'
-import { formatErrorMessage } from '@renderer/services/errors'
 
+import { tellFailure } from '../../error/tellFailure'
 import { PromptForm } from '../../resource-dialogs'
 
 /** The texts that the user keeps, to be changed and added to. */
@@ -63,7 +62,7 @@ function PromptList({ onEdit }: { onEdit: (prompt: Prompt | 'new') => void }) {
       okButtonProps: { danger: true },
     })
     if (!isSure) return
-    await remove({ params: { id } }).catch((error: unknown) => toast.error(formatErrorMessage(error)))
+    await remove({ params: { id } }).catch(tellFailure)
   }
   return (
     <>

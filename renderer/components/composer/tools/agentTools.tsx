@@ -12,10 +12,10 @@ import { useMemo, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { cn, toast } from '@renderer/components/kit'
+import { cn } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
-import { formatErrorMessage } from '@renderer/services/errors'
 
+import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
 
 /** How much an agent may do without asking, from little to everything. */
@@ -70,7 +70,7 @@ export function usePermissionModeTool(
           isActive: mode === currentMode,
           run() {
             if (mode === currentMode) return
-            onChange(mode).catch((error: unknown) => toast.error(formatErrorMessage(error)))
+            onChange(mode).catch(tellFailure)
           },
         }
       }),

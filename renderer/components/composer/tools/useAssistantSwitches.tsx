@@ -8,8 +8,8 @@ import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessage } from '@renderer/services/errors'
 
+import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
 import { useReasoningEffortTool } from './useReasoningEffortTool'
 
@@ -36,8 +36,7 @@ export function useAssistantSwitches({
     useCallback((effort: ThinkingOption) => onChange({ reasoning_effort: effort }), [onChange]),
   )
   return useMemo(() => {
-    const change = (settings: Partial<AssistantSettings>) => () =>
-      void onChange(settings).catch((error: unknown) => toast.error(formatErrorMessage(error)))
+    const change = (settings: Partial<AssistantSettings>) => () => void onChange(settings).catch(tellFailure)
     const { enableWebSearch = false, enableGenerateImage = false } = assistant?.settings ?? {}
     const canSearch = model && !reconcileWebSearchForModel(model, { enableWebSearch: true }, provider)
     return [

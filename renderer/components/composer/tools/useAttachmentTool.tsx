@@ -3,9 +3,7 @@ import { PaperclipIcon } from 'lucide-react'
 import { useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
-
+import { tellFailure } from '../../error/tellFailure'
 import { attachFiles } from '../attachments/attachFiles'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import type { ComposerTool } from '../panel/items'
@@ -31,7 +29,7 @@ export function useAttachmentTool(supportedExts: readonly string[]): ComposerToo
         editor.focus()
         if (files) attachFiles(editor, files, supportedExts)
       } catch (error) {
-        void toast.error(formatErrorMessage(error))
+        tellFailure(error)
       } finally {
         isOpen.current = false
       }

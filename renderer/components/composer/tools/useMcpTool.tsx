@@ -4,12 +4,12 @@ import { LoaderIcon, SettingsIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { McpLogo, toast } from '@renderer/components/kit'
+import { McpLogo } from '@renderer/components/kit'
 import { useMcpServers } from '@renderer/hooks/mcpServers'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
-import { formatErrorMessage } from '@renderer/services/errors'
 
+import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
 
 interface McpToolOptions {
@@ -33,7 +33,7 @@ export function useMcpTool({ owner, mode, serverIds, onChange }: McpToolOptions)
       try {
         await onChange(isBound ? serverIds.filter((other) => other !== id) : [...serverIds, id])
       } catch (error) {
-        void toast.error(formatErrorMessage(error))
+        tellFailure(error)
       }
       setSavingId(undefined)
     }

@@ -3,9 +3,7 @@ import { LightbulbIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
-
+import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
 
 /** How long the model thinks before it answers; nothing where that can't be chosen. */
@@ -29,7 +27,7 @@ export function useReasoningEffortTool(
         id: `reasoning-effort:${option}`,
         label: t(`chat.input.reasoning_efforts.${option}`),
         isActive: option === effort,
-        run: () => void onChange(option).catch((error: unknown) => toast.error(formatErrorMessage(error))),
+        run: () => void onChange(option).catch(tellFailure),
       })),
     }
   }, [model, effort, onChange, t])

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { writeComposerRichClipboardContent } from '@renderer/components/composer/clipboard'
-import { telling } from '@renderer/components/error/telling'
+import { telling } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { openInEditor } from '@renderer/hooks/externalEditors'
 import { captureScrollableAsDataUrl, getImageBlobFromSource } from '@renderer/services/images'

@@ -1,8 +1,8 @@
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { tellFailure } from '../../error/tellFailure'
 import { getFileNameFromHtmlTitle } from '../markdown/source/plainText'
 
 const logger = loggerService.withContext('HtmlArtifacts')
@@ -15,9 +15,7 @@ export async function openArtifactExternally(html: string): Promise<void> {
     await window.api.file.openPath(path)
   } catch (error) {
     logger.error('Failed to open HTML artifact externally', error as Error)
-    toast.error(
-      formatErrorMessageWithPrefix(error, i18n.t('chat.artifacts.preview.openExternal.error.content')),
-    )
+    tellFailure(error, 'chat.artifacts.preview.openExternal.error.content')
   }
 }
 
@@ -28,6 +26,6 @@ export async function downloadArtifact(html: string, title: string): Promise<voi
     if (path) toast.success(i18n.t('message.download.success'))
   } catch (error) {
     logger.error('Failed to download HTML artifact', error as Error)
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('message.download.failed')))
+    tellFailure(error, 'message.download.failed')
   }
 }

@@ -1,10 +1,8 @@
-import { useTranslation } from 'react-i18next'
-
-import { ContentPopup, toast } from '@renderer/components/kit'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { ContentPopup } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/services/openRoute'
 
+import { tellFailure } from '../../error/tellFailure'
 import type { KnowledgeDocumentRef } from './record'
 
 interface KnowledgeDocumentTitleProps {
@@ -15,7 +13,6 @@ interface KnowledgeDocumentTitleProps {
 
 /** Names the document of a passage, and shows it as the base keeps it. */
 export function KnowledgeDocumentTitle({ title, document }: KnowledgeDocumentTitleProps) {
-  const { t } = useTranslation()
   if (!document) return <span className="truncate">{title}</span>
   const open = async () => {
     try {
@@ -23,7 +20,7 @@ export function KnowledgeDocumentTitle({ title, document }: KnowledgeDocumentTit
       ContentPopup.hide() // The list of sources would cover it.
       openRoute('/app/file-preview', { path })
     } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, t('knowledge.data_source.preview.failed')))
+      tellFailure(error, 'knowledge.data_source.preview.failed')
     }
   }
   return (

@@ -13,9 +13,9 @@ import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations, useAssistantsApi } from '@renderer/hooks/assistants'
 import { useGroups } from '@renderer/hooks/groups'
-import { formatErrorMessage } from '@renderer/services/errors'
 
-import { Button, EmojiAvatar, EmptyState, SegmentedControl, toast } from '../../kit'
+import { tellFailure } from '../../error/tellFailure'
+import { Button, EmojiAvatar, EmptyState, SegmentedControl } from '../../kit'
 import { createAction, type ResolvedAction } from '../../resource-actions'
 import { AssistantCreateWizard, openResourceEditDialog } from '../../resource-dialogs'
 import { matches } from '../matches'
@@ -157,9 +157,7 @@ function useAssistantActions(onOpenConversation: ResourceCatalogViewProps['onOpe
     groupId,
   }: Assistant) => {
     const copied = { prompt, emoji, description, modelId, settings, mcpServerIds, knowledgeBaseIds, groupId }
-    await createAssistant({ name: t('library.duplicate_name', { name }), ...copied }).catch(
-      (error: unknown) => toast.error(formatErrorMessage(error)),
-    )
+    await createAssistant({ name: t('library.duplicate_name', { name }), ...copied }).catch(tellFailure)
   }
   return (assistant: Assistant): ResolvedAction[] => [
     ...(onOpenConversation

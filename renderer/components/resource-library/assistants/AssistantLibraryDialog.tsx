@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations, useAssistantsApi } from '@renderer/hooks/assistants'
 import { useBundledCatalog } from '@renderer/hooks/useBundledCatalog'
-import { formatErrorMessage } from '@renderer/services/errors'
 
+import { tellFailure } from '../../error/tellFailure'
 import {
   Button,
   cn,
@@ -19,7 +19,6 @@ import {
   Scrollbar,
   SearchInput,
   Skeleton,
-  toast,
 } from '../../kit'
 import { matches } from '../matches'
 import {
@@ -187,7 +186,7 @@ function useAddPreset(onAssistantAdded: AssistantLibraryDialogProps['onAssistant
         setAdded((ids) => ({ ...ids, [name]: id }))
         onAssistantAdded?.(id)
       } catch (error) {
-        toast.error(formatErrorMessage(error))
+        tellFailure(error)
       }
       setAdding((names) => names.filter((other) => other !== name))
     },

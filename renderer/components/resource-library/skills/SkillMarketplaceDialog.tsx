@@ -5,8 +5,8 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useSkillInstall, useSkillSearch } from '@renderer/hooks/skills'
-import { formatErrorMessage } from '@renderer/services/errors'
 
+import { tellFailure } from '../../error/tellFailure'
 import {
   Button,
   Dialog,
@@ -57,7 +57,7 @@ function SkillSearch({ installed }: Pick<SkillMarketplaceDialogProps, 'installed
       const { name } = await install(installSource)
       toast.success(t('settings.skills.installSuccess', { name }))
     } catch (error) {
-      toast.error(formatErrorMessage(error))
+      tellFailure(error)
     }
   }
   return (

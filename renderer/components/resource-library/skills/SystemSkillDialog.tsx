@@ -3,9 +3,9 @@ import { CheckIcon, DownloadIcon, FolderSearchIcon, TriangleAlertIcon } from 'lu
 import { useTranslation } from 'react-i18next'
 
 import { useSystemSkills } from '@renderer/hooks/skills'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 import { ReadFailure } from '../../error/ReadFailure'
+import { tellFailure } from '../../error/tellFailure'
 import {
   Button,
   Dialog,
@@ -15,7 +15,6 @@ import {
   EmptyState,
   LoadingIcon,
   Scrollbar,
-  toast,
 } from '../../kit'
 import { SkillGlyph } from './SkillGlyph'
 
@@ -54,7 +53,7 @@ function SystemSkills({ agentSkills }: Pick<SystemSkillDialogProps, 'agentSkills
       const imported = await importSkill(skill)
       if (imported) agentSkills?.onEnable(imported.id)
     } catch (failure) {
-      toast.error(formatErrorMessage(failure))
+      tellFailure(failure)
     }
   }
   if (isLoading) {

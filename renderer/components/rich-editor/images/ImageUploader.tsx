@@ -3,20 +3,10 @@ import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogHeader,
-  DialogTitle,
-  Dropzone,
-  Input,
-  Spinner,
-  toast,
-} from '../../kit'
+import { tellFailure } from '../../error/tellFailure'
+import { Button, Dialog, DialogContent, DialogHeader, DialogTitle, Dropzone, Input, Spinner } from '../../kit'
 import { useRequest } from '../views/useRequest'
 import type { ImageUploaderRequest } from './requests'
 import { storeImage } from './storeImage'
@@ -43,7 +33,7 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
   }
   const fail = (error: unknown) => {
     logger.error('Failed to add an image', error as Error)
-    toast.error(formatErrorMessageWithPrefix(error, t('richEditor.image.failed')))
+    tellFailure(error, 'richEditor.image.failed')
   }
   const keep = async ([file]: File[]) => {
     if (!file) return

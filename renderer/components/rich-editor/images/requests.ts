@@ -1,11 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
-import { toast } from '@renderer/components/kit'
-import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { tellFailure } from '../../error/tellFailure'
 import { findBefore } from '../formulas/requests'
 import { followPosition } from '../followPosition'
 import { storeImage } from './storeImage'
@@ -56,6 +54,6 @@ export async function pasteImage(editor: Editor, file: File): Promise<void> {
     if (!editor.isDestroyed) editor.chain().focus().setImage(image).run()
   } catch (error) {
     logger.error('Failed to handle image paste:', error as Error)
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('richEditor.image.failed')))
+    tellFailure(error, 'richEditor.image.failed')
   }
 }

@@ -5,6 +5,7 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -13,7 +14,6 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-  toast,
 } from '@renderer/components/kit'
 import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
 import { AgentSelector } from '@renderer/components/resource-selector'
@@ -21,7 +21,6 @@ import { useSessionMutations } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useModelById } from '@renderer/hooks/models'
 import { usePersistCache } from '@renderer/hooks/useCache'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import {
   ContextButton,
   ContextModelPicker,
@@ -165,7 +164,5 @@ function WorkspaceControl({ session, isNew, onClose }: SessionControlsProps) {
 }
 
 function useTell() {
-  const { t } = useTranslation()
-  return (error: unknown) =>
-    void toast.error(formatErrorMessageWithPrefix(error, t('agent.session.update.error.failed')))
+  return (error: unknown) => tellFailure(error, 'agent.session.update.error.failed')
 }

@@ -3,7 +3,7 @@ import { createFilePathHandle } from '@shared/data/file'
 import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { useMemo } from 'react'
 
-import { telling } from '@renderer/components/error/telling'
+import { telling } from '@renderer/components/error/tellFailure'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { createContentActions } from '@renderer/conversation/actions/contentActions'
 import { sessionMessages } from '@renderer/conversation/actions/editMessage'

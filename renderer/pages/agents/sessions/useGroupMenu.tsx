@@ -2,6 +2,7 @@ import type { Agent } from '@shared/data/agent'
 import { FolderOpenIcon, PencilIcon, PinIcon, PinOffIcon, ShapesIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { popup, toast } from '@renderer/components/kit'
 import {
   buildResolvedIconTypeActions,
@@ -37,7 +38,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
   const forget = useForgetConversations('agents')
   const { pinnedIds, togglePinSoon } = usePins('agent')
   const [iconType, setIconType] = usePreference('ui.agent_icon_type')
-  const tell = (error: unknown) => void toast.error(formatErrorMessageWithPrefix(error, t('common.error')))
+  const tell = (error: unknown) => tellFailure(error, 'common.error')
 
   const renameFolder = async (id: string, current: string) => {
     const name = await RenamePopup.show({ title: t('agent.session.workdir.rename.title'), name: current })
@@ -46,7 +47,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
       await updateWorkspace({ params: { id }, body: { name } })
       await reload()
     } catch (error) {
-      void toast.error(formatErrorMessageWithPrefix(error, t('agent.session.workdir.rename.failed')))
+      tellFailure(error, 'agent.session.workdir.rename.failed')
     }
   }
   const removing = async (textKey: string, failureKey: string, work: () => Promise<readonly string[]>) => {
@@ -65,7 +66,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
       void toast.success(t('common.delete_success'))
     } catch (error) {
       logger.error('Failed to delete a group of sessions', error)
-      void toast.error(formatErrorMessageWithPrefix(error, t(failureKey)))
+      tellFailure(error, failureKey)
     }
   }
   const idsWhere = (isMeant: (session: (typeof sessions)[number]) => boolean) =>

@@ -1,7 +1,7 @@
 import type { AgentSession } from '@shared/data/agent'
 import { useTranslation } from 'react-i18next'
 
-import { telling } from '@renderer/components/error/telling'
+import { telling } from '@renderer/components/error/tellFailure'
 import { popup } from '@renderer/components/kit'
 import type { ResolvedAction } from '@renderer/components/resource-actions'
 import { captureAgentSession } from '@renderer/conversation/capture/captureConversation'

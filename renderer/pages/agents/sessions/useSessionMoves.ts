@@ -1,19 +1,16 @@
 import type { AgentSession } from '@shared/data/agent'
 import { useMemo, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { DropPayload } from '@renderer/components/grouped-list'
-import { toast } from '@renderer/components/kit'
 import type { ResourceGroup } from '@renderer/components/resource-list'
 import { getAgentIdFromGroupId } from '@renderer/components/session-list'
 import { useReorder } from '@renderer/hooks/reorder'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { findDropPlace } from '@renderer/shell/conversation-shell'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
 /** A session that was dropped stands in its new place at once, and goes back when that can't be stored. */
 export function useSessionMoves(stored: readonly AgentSession[]) {
-  const { t } = useTranslation()
   const { reorderSession } = useAgentSessions()
   const { moveItem: moveAgent } = useReorder('/agents', { query: { limit: 500 } })
   const { moveItem: moveWorkspace } = useReorder('/agent-workspaces')
@@ -28,8 +25,7 @@ export function useSessionMoves(stored: readonly AgentSession[]) {
         : stored,
     [stored, moved],
   )
-  const tell = (error: unknown) =>
-    void toast.error(formatErrorMessageWithPrefix(error, t('agent.session.update.error.failed')))
+  const tell = (error: unknown) => tellFailure(error, 'agent.session.update.error.failed')
 
   const drop = (
     payload: DropPayload<ResourceGroup>,

@@ -18,7 +18,8 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { cn, DotsLoader, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { cn, DotsLoader } from '@renderer/components/kit'
 import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import {
   actionsToCommandMenuExtraItems,
@@ -31,7 +32,6 @@ import { useModelById } from '@renderer/hooks/models'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { useRightPanelState } from '@renderer/shell/conversation-shell'
 
@@ -259,8 +259,7 @@ function useBranchMenu(topicId: string, onOpenTopic: (topicId: string) => void) 
   const { t } = useTranslation()
   const { reserveBranch, deleteReservedBranch, setActiveBranch } = useTopicBranchActions(topicId)
   const { refreshTopics } = useTopicMutations()
-  const tell = (error: unknown) =>
-    void toast.error(formatErrorMessageWithPrefix(error, t('chat.message.actions.failed')))
+  const tell = (error: unknown) => tellFailure(error, 'chat.message.actions.failed')
   const copy = async (nodeId: string) => {
     const { id } = await dataApiService.post('/topics/:topicId/duplicate', {
       params: { topicId },

@@ -3,7 +3,7 @@ import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { type ReactElement, useMemo } from 'react'
 
 import { useCommandRuntime } from '@renderer/command'
-import { telling } from '@renderer/components/error/telling'
+import { telling } from '@renderer/components/error/tellFailure'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { createContentActions } from '@renderer/conversation/actions/contentActions'
 import { topicMessages } from '@renderer/conversation/actions/editMessage'

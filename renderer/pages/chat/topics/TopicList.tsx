@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useCommandRuntime } from '@renderer/command'
 import type { DropPayload } from '@renderer/components/grouped-list'
-import { toast } from '@renderer/components/kit'
 import { ResourceListMoreButton } from '@renderer/components/resource-actions'
 import {
   type ResourceGroup,
@@ -16,6 +15,7 @@ import {
   withSoleGroupLabelHidden,
 } from '@renderer/components/resource-list'
 import { renderAssistantEntityIcon } from '@renderer/components/entity-icon'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useGroups } from '@renderer/hooks/groups'
 import { usePins } from '@renderer/hooks/pins'
@@ -23,7 +23,6 @@ import { useReorder } from '@renderer/hooks/reorder'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { loggerService } from '@renderer/services/LoggerService'
 import {
@@ -171,9 +170,7 @@ export function TopicList({
     if (!active || !over) return
     const anchor = payload.sourceIndex < payload.targetIndex ? { after: over } : { before: over }
     const moveItem = isTag ? moveTag : moveAssistant
-    moveItem(active, anchor).catch((error: unknown) =>
-      toast.error(formatErrorMessageWithPrefix(error, t('assistants.reorder.error.failed'))),
-    )
+    moveItem(active, anchor).catch((error: unknown) => tellFailure(error, 'assistants.reorder.error.failed'))
   }
 
   return (

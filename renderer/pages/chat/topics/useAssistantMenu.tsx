@@ -3,6 +3,7 @@ import { PencilIcon, PinIcon, PinOffIcon, ShapesIcon, TagsIcon, Trash2Icon } fro
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { popup, toast } from '@renderer/components/kit'
 import {
   buildResolvedIconTypeActions,
@@ -14,7 +15,6 @@ import { useAssistantMutations } from '@renderer/hooks/assistants'
 import { usePins } from '@renderer/hooks/pins'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('AssistantMenu')
@@ -47,7 +47,7 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
       toast.success(t('chat.topics.manage.delete.success', { count }))
     } catch (error) {
       logger.error('Failed to delete assistant topics', error)
-      toast.error(formatErrorMessageWithPrefix(error, t('chat.topics.manage.delete.error')))
+      tellFailure(error, 'chat.topics.manage.delete.error')
     }
   }
   const remove = async ({ id }: Assistant) => {
@@ -55,7 +55,7 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
     try {
       await deleteAssistant(id)
     } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, t('common.delete_failed')))
+      tellFailure(error, 'common.delete_failed')
     }
   }
   /** One deletion at a time. */
@@ -64,7 +64,7 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
     isDeleting.current = true
     await work().finally(() => (isDeleting.current = false))
   }
-  const tell = (error: unknown) => void toast.error(formatErrorMessageWithPrefix(error, t('common.error')))
+  const tell = (error: unknown) => tellFailure(error, 'common.error')
 
   return {
     iconType,

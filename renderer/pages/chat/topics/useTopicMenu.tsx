@@ -3,7 +3,7 @@ import { BrushCleaningIcon, FolderInputIcon, SparklesIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { hasDraft } from '@renderer/components/composer/drafts'
-import { telling } from '@renderer/components/error/telling'
+import { telling } from '@renderer/components/error/tellFailure'
 import { EmojiIcon, popup } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'

@@ -8,6 +8,7 @@ import type { Provider } from '@shared/data/provider'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -37,9 +38,7 @@ export function useLaunch({ cliTool, toolState, states, current, gateway }: Laun
   const selectedTerminal = terminals.some(({ id }) => id === terminal) ? terminal : terminals[0]?.id
 
   const keep = (choice: Pick<CodeToolState, 'folder' | 'terminal'>) =>
-    states
-      .update(cliTool, (state) => ({ ...state, ...choice }))
-      .catch((error: unknown) => void toast.error(formatErrorMessage(error)))
+    states.update(cliTool, (state) => ({ ...state, ...choice })).catch(tellFailure)
 
   const selectFolder = async () => {
     const folder = await window.api.select({

@@ -3,6 +3,7 @@ import { isRerankModel } from '@shared/data/model'
 import { Suspense, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, Input, Scrollbar, Slider, Switch, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingHelpText, SettingRow } from '@renderer/components/settings'
 import {
@@ -11,7 +12,6 @@ import {
   useUpdateKnowledgeBase,
 } from '@renderer/hooks/knowledge'
 import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { KnowledgeEmbeddingModelSelect } from '../KnowledgeEmbeddingModelSelect'
 import { KnowledgeModelSelect } from '../KnowledgeModelSelect'
@@ -190,7 +190,7 @@ function useSave(base: ListedKnowledgeBase, onRestore: () => void) {
     try {
       return await work
     } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, t(failure)))
+      tellFailure(error, failure)
       return undefined
     }
   }

@@ -4,9 +4,9 @@ import { EyeIcon, RotateCwIcon, ScissorsLineDashedIcon, Trash2Icon } from 'lucid
 import { useTranslation } from 'react-i18next'
 
 import type { CommandMenuExtraItem } from '@renderer/command'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { popup, toast } from '@renderer/components/kit'
 import { useDeleteKnowledgeItem, useReindexKnowledgeItem } from '@renderer/hooks/knowledge'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 import { useKnowledgePage } from '../useKnowledgePage'
 import { usePreviewKnowledgeSource } from './usePreviewKnowledgeSource'
@@ -34,7 +34,7 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
     try {
       await work
     } catch (error) {
-      toast.error(formatErrorMessage(error))
+      tellFailure(error)
     }
   }
   const remove = async (item: KnowledgeItem) => {

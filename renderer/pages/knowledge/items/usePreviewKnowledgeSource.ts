@@ -3,10 +3,10 @@ import { IpcError } from '@shared/ipc/IpcError'
 import { useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { normalizeFilePreviewPath } from '@renderer/components/file-preview'
 import { toast } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -53,8 +53,7 @@ export function usePreviewKnowledgeSource({ onPreviewFile, navigationKey }: Prev
         logger.error('Failed to preview knowledge source', { id, type, source, error })
         const isGone = error instanceof IpcError && error.code === knowledgeErrorCodes.SOURCE_PATH_UNAVAILABLE
         if (isGone) warn()
-        else
-          toast.error(formatErrorMessageWithPrefix(error, translate('knowledge.data_source.preview.failed')))
+        else tellFailure(error, 'knowledge.data_source.preview.failed')
       }
     },
     [latest],

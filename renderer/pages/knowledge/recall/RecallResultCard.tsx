@@ -3,8 +3,8 @@ import { toError } from '@shared/utils/errorMessage'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, HighlightText, toast } from '@renderer/components/kit'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { cn, HighlightText } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { ItemIcon } from '../items/ItemIcon'
@@ -29,7 +29,7 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
       const filePath = await ipcApi.request('knowledge.get_file_path', { itemId: metadata.itemId })
       setFilePreview({ fileName: title, filePath })
     } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(toError(error), t('knowledge.data_source.preview.failed')))
+      tellFailure(toError(error), 'knowledge.data_source.preview.failed')
     }
   }
   // Single letters would be marked everywhere.

@@ -2,6 +2,7 @@ import { getKnowledgeNoteText, type KnowledgeAddItemInput } from '@shared/data/k
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   Dialog,
@@ -10,9 +11,7 @@ import {
   DialogHeader,
   DialogTitle,
   Input,
-  toast,
 } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 import { SOURCE_TYPES } from '../items/itemViews'
 import { KnowledgeAddConflictDialog } from './KnowledgeAddConflictDialog'
@@ -64,7 +63,7 @@ function AddKnowledgeItemDialog({ adder, addition }: AddKnowledgeItemDialogProps
     try {
       await adder.submit(type, await Promise.all(notes.map(readNote)))
     } catch (failure) {
-      toast.error(formatErrorMessage(failure))
+      tellFailure(failure)
     } finally {
       setIsReading(false)
     }

@@ -7,6 +7,7 @@ import type {
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { useAddKnowledgeItems } from '@renderer/hooks/knowledge'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -66,7 +67,7 @@ export function useAddSources(baseId: string) {
     try {
       await work()
     } catch (error) {
-      toast.error(formatErrorMessage(error))
+      tellFailure(error)
     }
   }
 

@@ -16,11 +16,11 @@ import {
   useCommandHandler,
   useResolvedCommand,
 } from '@renderer/command'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, toast } from '@renderer/components/kit'
 import { saveDocument } from '@renderer/conversation/export'
 import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
 
@@ -44,13 +44,8 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
   const { getExportItems } = useNoteExports()
   const shortcut = useResolvedCommand('notes.print')?.shortcutLabel
 
-  const telling = async (work: Promise<unknown>, failure: string) => {
-    try {
-      await work
-    } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, t(failure)))
-    }
-  }
+  const telling = (work: Promise<unknown>, failure: string) =>
+    work.catch((error: unknown) => tellFailure(error, failure))
   const getText = () => {
     session.take()
     return session.getState().draft ?? ''

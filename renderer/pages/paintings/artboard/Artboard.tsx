@@ -2,10 +2,9 @@ import { CopyIcon, DownloadIcon, ImagePlusIcon, type LucideIcon } from 'lucide-r
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, cn, ImageViewer, Tooltip } from '@renderer/components/kit'
 import { copyImage } from '@renderer/components/image-preview'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
-import { toast } from '@renderer/components/kit'
 
 import { getPaintingFileUrl } from '../PaintingStrip'
 import type { PaintingData, PaintingFile } from '../records/painting'
@@ -33,7 +32,7 @@ export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: Artboa
       const content = await window.api.fs.read(file!.path!)
       await window.api.file.save(file!.name ?? 'image.png', content)
     } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, t('common.save_failed')))
+      tellFailure(error, 'common.save_failed')
     }
   }
   // A picture that was waited for comes out of the cells behind which it was made.

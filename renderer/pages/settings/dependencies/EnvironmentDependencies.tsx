@@ -15,6 +15,7 @@ import {
   BinaryInstallErrorDialog,
   useBinarySnapshots,
 } from '@renderer/components/binary'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, ConfirmDialog, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingsContentColumn } from '@renderer/components/settings'
 import { usePreference } from '@renderer/hooks/usePreference'
@@ -91,7 +92,7 @@ export function EnvironmentDependencies() {
       }
     } catch (error) {
       logger.error('Failed to remove tool', error)
-      toast.error(formatErrorMessage(error))
+      tellFailure(error)
     } finally {
       setTarget(undefined)
       reload()
@@ -103,7 +104,7 @@ export function EnvironmentDependencies() {
       await ipcApi.request('binary.remove_tool', { name, definitionOnly: true })
     } catch (error) {
       logger.error('Failed to remove tool', error)
-      toast.error(formatErrorMessage(error))
+      tellFailure(error)
     } finally {
       reload()
     }

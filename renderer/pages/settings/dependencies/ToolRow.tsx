@@ -7,9 +7,9 @@ import {
   BinaryInstallingHint,
   interpretBinarySnapshot,
 } from '@renderer/components/binary'
-import { Button, IconButton, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { Button, IconButton } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 interface ToolRowProps {
@@ -117,7 +117,5 @@ export function ToolRow({
 }
 
 function openFolderOf(path: string): void {
-  ipcApi
-    .request('system.shell.open_path', path.replace(/[\\/][^\\/]*$/, ''))
-    .catch((error: unknown) => void toast.error(formatErrorMessage(error)))
+  ipcApi.request('system.shell.open_path', path.replace(/[\\/][^\\/]*$/, '')).catch(tellFailure)
 }

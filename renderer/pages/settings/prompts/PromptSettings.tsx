@@ -4,14 +4,12 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, EmptyState, popup, ReorderableList, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { Button, EmptyState, popup, ReorderableList } from '@renderer/components/kit'
 import { PromptEditDialog } from '@renderer/components/resource-dialogs'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { usePromptMutations, usePrompts } from '@renderer/hooks/prompts'
 import { useReorder } from '@renderer/hooks/reorder'
-import { formatErrorMessage } from '@renderer/services/errors'
-
-const tell = (error: unknown) => void toast.error(formatErrorMessage(error))
 
 /** The texts that the user keeps to use again, in the order in which the composer offers them. */
 export function PromptSettings() {
@@ -28,7 +26,7 @@ export function PromptSettings() {
       okText: t('common.delete'),
       okButtonProps: { danger: true },
     })
-    if (isSure) await deletePrompt(id).catch(tell)
+    if (isSure) await deletePrompt(id).catch(tellFailure)
   }
   return (
     <SettingsContentColumn
@@ -48,7 +46,7 @@ export function PromptSettings() {
             items={[...prompts]}
             getId={({ id }) => id}
             onReorder={applyReorderedList}
-            onReorderError={tell}
+            onReorderError={tellFailure}
             gap={0}
             renderItem={(prompt) => (
               <PromptRow

@@ -4,11 +4,11 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { useRoutePath } from '@renderer/shell/tabs/useRoute'
 
@@ -102,7 +102,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
       if (!(await work())) throw new Error(t('agent.tasks.gone'))
       void toast.success(t(successKey))
     } catch (error) {
-      void toast.error(formatErrorMessageWithPrefix(error, t(failureKey)))
+      tellFailure(error, failureKey)
     }
     await invalidate(['/agent-tasks', `/agents/${agentId}/tasks/${taskId}/logs`])
   }

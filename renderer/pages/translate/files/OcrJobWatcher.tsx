@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react'
 import { z } from 'zod'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { useJob } from './useJob'
@@ -64,5 +64,5 @@ function readText(output: unknown, jobId: string): string | undefined {
 
 function reportFailure(failure: { message?: string } | null | undefined, fallback: string): void {
   const error = failure instanceof Error ? failure : new Error(failure?.message || fallback)
-  toast.error(formatErrorMessageWithPrefix(error, i18n.t('translate.files.error.ocr')))
+  tellFailure(error, 'translate.files.error.ocr')
 }

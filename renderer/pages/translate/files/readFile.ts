@@ -1,8 +1,8 @@
 import { documentExts, FILE_TYPE, type FileMetadata } from '@shared/data/file'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('TranslatePage')
@@ -35,7 +35,7 @@ async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size
       isText = (await window.api.file.get(path))?.type === FILE_TYPE.TEXT
     } catch (error) {
       logger.error('Failed to check file type.', error as Error)
-      toast.error(formatErrorMessageWithPrefix(error, i18n.t('translate.files.error.check_type')))
+      tellFailure(error, 'translate.files.error.check_type')
       return undefined
     }
     if (!isText) {
@@ -53,7 +53,7 @@ async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size
     return await (isDocument ? window.api.file.readExternal(path, true) : window.api.fs.readText(path))
   } catch (error) {
     logger.error('Failed to read file.', error as Error)
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('translate.files.error.unknown')))
+    tellFailure(error, 'translate.files.error.unknown')
     return undefined
   }
 }

@@ -2,8 +2,8 @@ import { createFilePathHandle, FILE_TYPE, type FileMetadata, getFileTypeByExt } 
 import { type ClipboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -34,7 +34,7 @@ export function useFileInput(onText: (text: string) => void) {
       setOcrJobs((jobs) => [...jobs, { jobId: id }])
     } catch (error) {
       logger.error('Failed to start OCR job.', error as Error)
-      toast.error(formatErrorMessageWithPrefix(error, t('translate.files.error.ocr')))
+      tellFailure(error, 'translate.files.error.ocr')
     }
   }
   const processFiles = async (files: readonly FileMetadata[]) => {

@@ -4,10 +4,10 @@ import { PlusIcon, Trash2Icon } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, FieldError, Input, PageSidePanelSection, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { Button, FieldError, Input, PageSidePanelSection } from '@renderer/components/kit'
 import { useLanguages } from '@renderer/components/translate'
 import { useMutation } from '@renderer/hooks/dataApi'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { IconButton } from '../IconButton'
@@ -18,7 +18,7 @@ const options = { refresh: ['/translate/languages'] }
 
 function reportFailure(error: unknown): void {
   logger.error('Failed to change custom languages', error as Error)
-  toast.error(formatErrorMessage(error))
+  tellFailure(error)
 }
 
 /** Languages that the user has added to those that are always there. */

@@ -2,6 +2,7 @@ import { ArrowLeftRightIcon, HistoryIcon, ListFilterIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -10,10 +11,8 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-  toast,
 } from '@renderer/components/kit'
 import { ResourceList } from '@renderer/components/resource-list'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 type Position = 'left' | 'right'
 
@@ -43,8 +42,6 @@ export function ConversationListMenu<Mode extends string>({
   children,
 }: ConversationListMenuProps<Mode>) {
   const { t } = useTranslation()
-  const telling = (work: Promise<unknown>) =>
-    void work.catch((error: unknown) => toast.error(formatErrorMessage(error)))
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -60,7 +57,7 @@ export function ConversationListMenu<Mode extends string>({
           <>
             <DropdownMenuRadioGroup
               value={mode}
-              onValueChange={(next) => telling(onModeChange(next as Mode))}
+              onValueChange={(next) => void onModeChange(next as Mode).catch(tellFailure)}
             >
               {Object.entries<string>(modes).map(([value, label]) => (
                 <DropdownMenuRadioItem key={value} value={value}>
@@ -72,7 +69,9 @@ export function ConversationListMenu<Mode extends string>({
           </>
         )}
         {children}
-        <DropdownMenuItem onSelect={() => telling(onPositionChange(position === 'left' ? 'right' : 'left'))}>
+        <DropdownMenuItem
+          onSelect={() => void onPositionChange(position === 'left' ? 'right' : 'left').catch(tellFailure)}
+        >
           <ArrowLeftRightIcon aria-hidden />
           {t('chat.topics.pane_position')}
         </DropdownMenuItem>

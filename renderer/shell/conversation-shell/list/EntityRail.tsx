@@ -3,11 +3,10 @@ import { BotIcon, SquarePenIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { DropPayload } from '@renderer/components/grouped-list'
-import { toast } from '@renderer/components/kit'
 import type { ResolvedAction } from '@renderer/components/resource-actions'
 import { type EntityRailItem, ResourceEntityRail, ResourceList } from '@renderer/components/resource-list'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { findLatestUpdated } from '../untouched'
 
@@ -59,7 +58,7 @@ export function EntityRail(props: EntityRailProps) {
     if (payload.type !== 'item' || payload.overType !== 'item') return
     const { activeId: movedId, overId, position } = payload
     onMove(movedId, position === 'before' ? { before: overId } : { after: overId }).catch((error: unknown) =>
-      toast.error(formatErrorMessageWithPrefix(error, t('assistants.reorder.error.failed'))),
+      tellFailure(error, 'assistants.reorder.error.failed'),
     )
   }
   return (

@@ -10,7 +10,7 @@ import {
 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { telling } from '@renderer/components/error/telling'
+import { telling } from '@renderer/components/error/tellFailure'
 import { DELETE_KEY, OpenInNewWindowIcon } from '@renderer/components/kit'
 import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import {

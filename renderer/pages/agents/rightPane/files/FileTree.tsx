@@ -6,8 +6,9 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { FileIcon } from '@renderer/components/file-icon'
-import { cn, DynamicVirtualList, isMac, isWin, SearchInput, toast } from '@renderer/components/kit'
+import { cn, DynamicVirtualList, isMac, isWin, SearchInput } from '@renderer/components/kit'
 import {
   actionsToCommandMenuExtraItems,
   createAction,
@@ -15,7 +16,6 @@ import {
 } from '@renderer/components/resource-actions'
 import { flattenTree, type FlatTreeRow, useExpandedState } from '@renderer/components/tree-view'
 import { openInEditor, useExternalEditors } from '@renderer/hooks/externalEditors'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { safeOpen } from '@renderer/services/safeOpen'
 
 import { type FolderContent, FollowedFolder } from './FollowedFolder'
@@ -163,8 +163,7 @@ function FileRow({ row: { node, depth }, isExpanded, onPress, ...rest }: FileRow
 function useFileMenu() {
   const { t } = useTranslation()
   const editors = useExternalEditors()
-  const telling = (work: () => Promise<unknown>) => () =>
-    void work().catch((error: unknown) => toast.error(formatErrorMessage(error)))
+  const telling = (work: () => Promise<unknown>) => () => void work().catch(tellFailure)
   const manager = isMac ? 'Finder' : isWin ? 'Explorer' : t('agent.preview_pane.file_manager')
   return ({ path, isFolder }: FileNode) => [
     ...(isFolder

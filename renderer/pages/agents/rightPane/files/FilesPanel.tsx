@@ -3,10 +3,10 @@ import { createFilePathHandle, dirnameSimple } from '@shared/data/file'
 import { ArrowLeftIcon, ExternalLinkIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { FilePreview } from '@renderer/components/file-preview'
-import { Button, toast } from '@renderer/components/kit'
+import { Button } from '@renderer/components/kit'
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { safeOpen } from '@renderer/services/safeOpen'
 
 import { FileTree } from './FileTree'
@@ -58,9 +58,7 @@ function OpenFile({ path, onClose }: { path: string; onClose: () => void }) {
             aria-label={t('agent.preview_pane.default_app')}
             title={t('agent.preview_pane.default_app')}
             onClick={() => {
-              safeOpen(createFilePathHandle(path)).catch((error: unknown) =>
-                toast.error(formatErrorMessage(error)),
-              )
+              safeOpen(createFilePathHandle(path)).catch(tellFailure)
             }}
           >
             <ExternalLinkIcon />

@@ -4,9 +4,9 @@ import { SearchIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingsContentColumn } from '@renderer/components/settings'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { CatalogueRow } from './CatalogueRow'
@@ -41,7 +41,7 @@ export function PackageSearchPage() {
       if (packages.length === 0) void toast.info(t('settings.mcp.npx_list.no_packages'))
     } catch (error) {
       show([])
-      void toast.error(formatErrorMessageWithPrefix(error, t('settings.mcp.npx_list.search_error')))
+      tellFailure(error, 'settings.mcp.npx_list.search_error')
     } finally {
       setIsSearching(false)
     }

@@ -1,9 +1,8 @@
 import type { CreateMcpServer, McpServerRecord } from '@shared/data/mcp'
 import { useState } from 'react'
 
-import { toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useMcpServerMutations, useMcpServers } from '@renderer/hooks/mcpServers'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { isSameMcpServerCandidate } from '../servers'
@@ -26,7 +25,7 @@ export function useAddServer() {
       if (candidate.shouldConfig) open(server)
       else if (candidate.isActive) void switchServer(server, true)
     } catch (error) {
-      void toast.error(formatErrorMessage(error))
+      tellFailure(error)
     } finally {
       setAdding(undefined)
     }

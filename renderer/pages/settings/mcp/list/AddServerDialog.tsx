@@ -2,6 +2,7 @@ import type { CreateMcpServer } from '@shared/data/mcp'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   Dialog,
@@ -10,11 +11,9 @@ import {
   DialogHeader,
   DialogTitle,
   Form,
-  toast,
   UnsavedInput,
   useForm,
 } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 import { type McpServerFormValues, toMcpFormDefaultValues, toMcpServerFields } from '../serverForm'
 import { ServerFields } from '../ServerFields'
@@ -37,7 +36,7 @@ export function AddServerDialog({ onAdd, onClose }: AddServerDialogProps) {
       const fields = toMcpServerFields(values, isFilled)
       await onAdd({ ...fields, name: values.name.trim(), installSource: 'manual' })
     } catch (error) {
-      void toast.error(formatErrorMessage(error))
+      tellFailure(error)
       setIsAdding(false)
     }
   }

@@ -2,6 +2,7 @@ import type { McpInstallRequest } from '@shared/ipc/mcp'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Badge,
   Button,
@@ -10,9 +11,7 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
-  toast,
 } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
@@ -75,7 +74,7 @@ function McpProtocolInstallDialog({ servers, onInstall, onClose }: McpProtocolIn
     try {
       await onInstall()
     } catch (error) {
-      void toast.error(formatErrorMessage(error))
+      tellFailure(error)
     } finally {
       setIsInstalling(false)
     }

@@ -4,11 +4,11 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { EmptyState, ReorderableList, SearchInput, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { EmptyState, ReorderableList, SearchInput } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useMcpServers } from '@renderer/hooks/mcpServers'
 import { useReorder } from '@renderer/hooks/reorder'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { includeKeywords } from '../servers'
@@ -77,7 +77,7 @@ export function ServersPage() {
             gap={0}
             renderItem={(server, index) => <ServerRow server={server} onOpen={open} hasLine={index > 0} />}
             onReorder={applyReorderedList}
-            onReorderError={(failure) => void toast.error(formatErrorMessage(failure))}
+            onReorderError={tellFailure}
           />
         </div>
       )}

@@ -2,16 +2,9 @@ import { isToolDisabled, type McpCatalogTool, type McpServerRecord } from '@shar
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  DataTable,
-  type DataTableColumn,
-  InfoTooltip,
-  Switch,
-  toast,
-  Tooltip,
-} from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { DataTable, type DataTableColumn, InfoTooltip, Switch, Tooltip } from '@renderer/components/kit'
 import { useMcpServerMutations } from '@renderer/hooks/mcpServers'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 import { ToolDetails } from './ToolDetails'
 
@@ -27,7 +20,7 @@ export function McpToolsSection({ server, tools }: McpToolsSectionProps) {
   const columns = useMemo((): DataTableColumn<McpCatalogTool>[] => {
     const { id, disabledTools = [], disabledAutoApproveTools = [] } = server
     const store = (patch: Parameters<typeof updateMcpServer>[1]) =>
-      updateMcpServer(id, patch).catch((error: unknown) => void toast.error(formatErrorMessage(error)))
+      updateMcpServer(id, patch).catch(tellFailure)
     const toggled = (names: readonly string[], name: string, isListed: boolean) =>
       isListed ? [...names, name] : names.filter((other) => other !== name)
     return [
