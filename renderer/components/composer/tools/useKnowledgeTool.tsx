@@ -1,5 +1,5 @@
 import { BookOpenIcon } from 'lucide-react'
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
@@ -27,6 +27,14 @@ export function useKnowledgeTool({ editor, configuredIds, isAvailable }: Knowled
   const { t } = useTranslation()
   const { data } = useQuery('/knowledge-bases', { query: { limit: 100 } })
   const tokens = useComposer(editor, (field) => field.tokens)
+  useEffect(() => {
+    // A base may get another name while the message waits.
+    const names = new Map(data?.items.map((base) => [chatComposerTokenId.knowledge(base), base.name]))
+    for (const { id, label } of tokens) {
+      const name = names.get(id)
+      if (name !== undefined && name !== label) editor.updateToken(id, { label: name })
+    }
+  }, [data, tokens, editor])
   return useMemo(() => {
     const bases = (data?.items ?? []).filter(
       ({ id, status }) => status === 'completed' && (!configuredIds?.length || configuredIds.includes(id)),
