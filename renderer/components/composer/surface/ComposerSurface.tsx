@@ -241,7 +241,9 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
           <span role="status" className="sr-only">
             {tokenNames}
           </span>
-          <div className={isCompact ? 'contents *:last:order-3' : 'flex items-center gap-2 p-2'}>
+          <div
+            className={isCompact ? 'contents *:last:order-3' : 'flex items-center gap-2 p-2 *:last:self-end'}
+          >
             <ComposerToolbar
               isCompact={isCompact}
               editor={editor}

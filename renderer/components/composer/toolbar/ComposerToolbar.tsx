@@ -35,7 +35,7 @@ export function ComposerToolbar({
       data-ui="chat.composer-toolbar-controls"
       className={cn(
         'flex items-center gap-0.5',
-        isCompact ? 'order-1 py-2 pl-2' : '@container min-w-0 flex-1',
+        isCompact ? 'order-1 py-2 pl-2' : '@container min-w-0 flex-1 flex-wrap',
       )}
     >
       {tools.length > 0 && (
