@@ -1,5 +1,5 @@
 import { toast } from '@renderer/components/kit'
-import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
+import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -13,10 +13,7 @@ const logger = loggerService.withContext('Export')
 export function conversationToPlainText(title: string, messages: readonly ExportedMessage[]): string {
   const texts = messages.map((message) => {
     const text = getComposerTextFromMessage(message, getMainTextContent(message))
-    const lines = text
-      .split('\n')
-      .map((line) => (message.role === 'user' ? line : cleanMarkdownContent(line)))
-    return `${message.role === 'user' ? 'User' : 'Assistant'}:\n${lines.join('\n').trim()}`
+    return message.role === 'user' ? `User:\n${text.trim()}` : `Assistant:\n${markdownToPlainDocument(text)}`
   })
   return [title, ...texts].join('\n\n')
 }

@@ -98,12 +98,12 @@ it('names who speaks', async () => {
 it('saves one export at a time, where the user says or has said before', async () => {
   const dialog = Promise.withResolvers<string | undefined>()
   files.mockReturnValueOnce(dialog.promise)
-  const first = exportMessageAsMarkdown({ ...answer, parts: [text('**Hello** there: friend')] })
+  const first = exportMessageAsMarkdown({ ...answer, parts: [text('# **GPT-4.1** notes: *final*\n\nMore')] })
   await vi.waitFor(() => expect(files).toHaveBeenCalledOnce())
   await exportMessageAsMarkdown(answer)
   dialog.resolve(undefined)
   await first
-  expect(files.mock.calls.map(([name]) => name)).toEqual(['Hello there friend.md'])
+  expect(files.mock.calls.map(([name]) => name)).toEqual(['GPT-4.1 notes final.md'])
 
   set('path', '/exports')
   mainProcess.serve('GET', '/topics/t/messages', () => ({ items: [], activeNodeId: null }))

@@ -1,8 +1,7 @@
-import { cleanMarkdownImages } from '@shared/ai/conversationTitle'
 import { cutAtWord } from '@shared/utils/cutAtWord'
 
 import { toast } from '@renderer/components/kit'
-import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
+import { markdownToPlainText } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
@@ -14,9 +13,9 @@ const logger = loggerService.withContext('Export')
 
 /** The first words that a text says, on one line. */
 function getTitleFromString(text: string, length = 80): string {
-  const line = cleanMarkdownImages(text)
-    .split(/\r\n?|\n/)
-    .map(cleanMarkdownContent)
+  const line = markdownToPlainText(text)
+    .split('\n')
+    .map((each) => each.replace(/https?:\/\/\S+/g, '').trim())
     .find(Boolean)
   return cutAtWord(line ?? '', length)
 }

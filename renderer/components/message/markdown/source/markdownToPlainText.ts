@@ -21,6 +21,40 @@ export function markdownToPlainText(markdown: string): string {
   return text.trimEnd()
 }
 
+/** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
+export const markdownToPlainDocument = (markdown: string): string => writePlain(parser.parse(markdown))
+
+function writePlain(node: Nodes): string {
+  const writeAll = (nodes: readonly Nodes[], separator: string) =>
+    nodes.map(writePlain).filter(Boolean).join(separator)
+  switch (node.type) {
+    case 'html':
+    case 'definition':
+      return ''
+    case 'break':
+      return '\n'
+    case 'list':
+      return node.children
+        .map((item, index) => {
+          const mark = node.ordered ? `${(node.start ?? 1) + index}. ` : '- '
+          const box = typeof item.checked === 'boolean' ? `[${item.checked ? 'x' : ' '}] ` : ''
+          const text = writeAll(item.children, item.spread ? '\n\n' : '\n')
+          return mark + box + text.replaceAll('\n', `\n${' '.repeat(mark.length)}`)
+        })
+        .join(node.spread ? '\n\n' : '\n')
+    case 'table':
+      return writeAll(node.children, '\n')
+    case 'tableRow':
+      return node.children.map(writePlain).join('\t')
+    case 'root':
+    case 'blockquote':
+      return writeAll(node.children, '\n\n')
+    default:
+      if ('value' in node) return node.value
+      return 'children' in node ? writeAll(node.children, '') : ''
+  }
+}
+
 /** The beginning of a text on one line, for cards and lists; what holds nothing to read stays as it is written. */
 export const previewMarkdown = (markdown: string): string =>
   (markdownToPlainText(markdown) || markdown).replace(/\s+/g, ' ').trim()

@@ -6,7 +6,7 @@ import { getCodeBlockId, updateCodeBlock } from './codeBlocks'
 import { completeMarkdown } from './completeMarkdown'
 import { transformMarkdownOutsideHtmlArtifacts } from './htmlArtifacts'
 import { processLatexBrackets } from './latexBrackets'
-import { previewMarkdown } from './markdownToPlainText'
+import { markdownToPlainDocument, previewMarkdown } from './markdownToPlainText'
 import { cleanMarkdownContent, extractHtmlTitle, getFileNameFromHtmlTitle } from './plainText'
 import { removeSvgEmptyLines } from './svg'
 
@@ -124,4 +124,12 @@ it('shows numbers, names and marks in a preview as they were said', () => {
     'Costs $3.50 (5%) in my_file.csv, see it',
   )
   expect(previewMarkdown('<div>\nhello')).toBe('<div> hello')
+})
+
+it('takes the marks out of a text and nothing else', () => {
+  const markdown =
+    '## Version 1.2\n\nIt *costs* **$5.00** (50%), see [it](https://a.b).\n\n3. one\n   - `a_b`\n4. [x] two\n\n| a | b |\n|---|---|\n| 1 |  |\n\n```js\nf(x)\n```'
+  expect(markdownToPlainDocument(markdown)).toBe(
+    'Version 1.2\n\nIt costs $5.00 (50%), see it.\n\n3. one\n   - a_b\n4. [x] two\n\na\tb\n1\t\n\nf(x)',
+  )
 })
