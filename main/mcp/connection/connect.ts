@@ -5,10 +5,11 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
-import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { FetchLike, Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 
 import type { McpServerRecord } from '@shared/data/mcp'
 
+import { isSameService, takeLogin } from '../../ai/providers/fetch/customFetch'
 import { t } from '../../core/i18n'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '../../core/raceWithAbort'
@@ -113,28 +114,29 @@ async function findProgram(
 
 // ---- remote servers -------------------------------------------------------------------------------------------
 
-type CreateTransport = (url: URL, signIn?: StoredSignIn) => Transport
+type CreateTransport = (signIn?: StoredSignIn) => Transport
 
 async function connectRemote(server: McpServerRecord, options: ConnectOptions): Promise<Client> {
-  const url = URL.parse(server.baseUrl ?? '')
-  if (!url || !/^https?:$/.test(url.protocol)) throw new Error(t('mcp.error.bad_address'))
-  const { headers = {} } = server
+  const address = URL.parse(server.baseUrl ?? '')
+  if (!address || !/^https?:$/.test(address.protocol)) throw new Error(t('mcp.error.bad_address'))
+  const headers = new Headers(server.headers)
+  const url = takeLogin(address, headers)
   // Who has given a key wants no other way in.
-  const hasKey = Object.keys(headers).some((name) => name.toLowerCase() === 'authorization')
-  const overHttp: CreateTransport = (address, authProvider) =>
-    new StreamableHTTPClientTransport(address, { requestInit: { headers }, authProvider })
-  const overSse: CreateTransport = (address, authProvider) =>
-    new SSEClientTransport(address, { requestInit: { headers }, authProvider })
+  const hasKey = headers.has('authorization')
+  const ask = fetchWith(headers, url)
+  const overHttp: CreateTransport = (authProvider) =>
+    new StreamableHTTPClientTransport(url, { fetch: ask, authProvider })
+  const overSse: CreateTransport = (authProvider) => new SSEClientTransport(url, { fetch: ask, authProvider })
   const [first, second] = server.type === 'sse' ? [overSse, overHttp] : [overHttp, overSse]
 
   const attempt = async (create: CreateTransport) => {
-    if (hasKey) return open(create(url), ANSWER_TIMEOUT_MS, options)
-    const openStored = () => open(create(url, new StoredSignIn(server.baseUrl!)), ANSWER_TIMEOUT_MS, options)
+    if (hasKey) return open(create(), ANSWER_TIMEOUT_MS, options)
+    const openStored = () => open(create(new StoredSignIn(server.baseUrl!)), ANSWER_TIMEOUT_MS, options)
     try {
       return await openStored()
     } catch (error) {
       if (!(error instanceof SignInNeededError) || !options.mayAskUser) throw error
-      await signIn(server.baseUrl!, (provider) => create(url, provider), options.signal)
+      await signIn(server.baseUrl!, create, options.signal)
       return openStored()
     }
   }
@@ -148,6 +150,16 @@ async function connectRemote(server: McpServerRecord, options: ConnectOptions): 
     })
   }
 }
+
+/** What the person has given for a server is for it alone; where one signs in, it may name somebody else. */
+const fetchWith =
+  (given: Headers, server: URL): FetchLike =>
+  (target, init) => {
+    const headers = new Headers(init?.headers)
+    if (isSameService(server, new URL(target)))
+      for (const [name, value] of given) if (!headers.has(name)) headers.set(name, value)
+    return fetch(target, { ...init, headers })
+  }
 
 /** The SDK repeats whole pages of whatever else answers there. */
 function explain(error: unknown, host: string): unknown {

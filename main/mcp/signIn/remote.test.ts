@@ -99,6 +99,32 @@ it('signs in when the person asks for it, and remembers it', async () => {
   expect(readdirSync(folder)).toEqual([])
 })
 
+it('logs in where the address says how', async () => {
+  remote.login = 'me:pass word'
+  const address = remote.origin.replace('//', '//me:pass%20word@')
+  for (const id of [add(`${address}/mcp`), add(`${address}/sse`, 'sse')]) {
+    await list(id)
+    expect(await call(id)).toMatchObject(answered)
+  }
+})
+
+it('gives the key for a server to nobody else, and shows nothing of a sign-in that a service repeats', async () => {
+  await using service = await startRemoteServer()
+  remote.signInAt = service.origin
+  const refused: string[] = (service.refused = [])
+  vi.spyOn(desktop, 'openExternal').mockImplementation(async (page) => {
+    await fetch(page)
+  })
+  const id = add(`${remote.origin}/private/mcp`)
+  mcpServerService.update(id, { headers: { 'X-Team': 'key-of-the-team' } })
+  await expect(list(id, true)).rejects.toThrow('authentication failed')
+  expect(refused).toContain('authorization_code')
+  expect(refused).not.toContain('key-of-the-team')
+  const shown = JSON.stringify([status(id), app.get('McpRuntimeService').getServerLogs(id)])
+  expect(shown).toContain('code_verifier=***')
+  expect(shown).toContain('code=***')
+})
+
 it('does not wait for a person who has gone when the server is stopped', async () => {
   vi.spyOn(desktop, 'openExternal').mockResolvedValue()
   const id = add(`${remote.origin}/private/mcp`)

@@ -6,6 +6,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { OAuthClientInformationMixed } from '@modelcontextprotocol/sdk/shared/auth.js'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { rememberSecrets } from '@shared/utils/secretValues'
 
 import { loggerService } from '../../core/logger'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
@@ -45,6 +46,8 @@ export async function signIn(
       if (!(error instanceof UnauthorizedError)) throw error
     }
     const code = await callbackServer.waitForAuthCode(state, inTime(PERSON_TIMEOUT_MS))
+    // Services repeat what they refuse.
+    rememberSecrets(code)
     logger.debug('Received auth code')
     await raceWithAbort(transport.finishAuth!(code), inTime(SERVICE_TIMEOUT_MS))
     logger.info('OAuth flow completed')
@@ -85,6 +88,7 @@ class SignInOfPerson extends StoredSignIn {
   }
 
   override saveCodeVerifier(codeVerifier: string): void {
+    rememberSecrets(codeVerifier)
     this.verifier = codeVerifier
   }
 

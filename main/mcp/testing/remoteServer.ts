@@ -11,9 +11,15 @@ import { createToolServer, defineTool } from '../../ai/tools/toolServer'
 
 interface RemoteServer extends AsyncDisposable {
   origin: string
+  /** "user:password", without which nothing is answered. */
+  login?: string
+  /** Where people sign in, if not here. */
+  signInAt?: string
   /** What people have done at the sign-in page, and tokens that were renewed. */
   signIns: number
   renewals: number
+  /** Whoever asks for tokens only hears again what was sent, all of which is here. */
+  refused?: string[]
   endTokens(): void
   forgetSessions(): void
 }
@@ -40,8 +46,10 @@ export async function startRemoteServer(): Promise<RemoteServer> {
       tokens.add(access_token)
       json(200, { access_token, token_type: 'bearer', expires_in: 3600, refresh_token: 'renew' })
     }
+    const { login, signInAt = state.origin, refused } = state
+    if (login && request.headers.authorization !== `Basic ${btoa(login)}`) return json(401, {})
     if (url.pathname.startsWith('/.well-known/oauth-protected-resource'))
-      return json(200, { resource: `${state.origin}/private/mcp`, authorization_servers: [state.origin] })
+      return json(200, { resource: `${state.origin}/private/mcp`, authorization_servers: [signInAt] })
     if (url.pathname.startsWith('/.well-known/'))
       return json(200, {
         issuer: state.origin,
@@ -57,12 +65,16 @@ export async function startRemoteServer(): Promise<RemoteServer> {
     if (url.pathname === '/authorize') {
       state.signIns += 1
       const back = new URL(url.searchParams.get('redirect_uri')!)
-      back.searchParams.set('code', 'code')
+      back.searchParams.set('code', randomUUID())
       back.searchParams.set('state', url.searchParams.get('state')!)
       return response.writeHead(302, { Location: back.href }).end()
     }
     if (url.pathname === '/token') {
       const form = new URLSearchParams(await text(request))
+      if (refused) {
+        refused.push(...form.values(), ...Object.values(request.headers).flatMap((value) => value ?? []))
+        return response.writeHead(500).end(`No: ${form} ${JSON.stringify(request.headers)}`)
+      }
       if (form.get('grant_type') === 'refresh_token') state.renewals += 1
       return issue()
     }

@@ -31,7 +31,7 @@ export const customFetch: FetchFunction = async (input, init) => {
 }
 
 /** `fetch` refuses an address with a login, so that travels as a header, unless a key is there already. */
-function takeLogin(url: URL, headers: Headers): URL {
+export function takeLogin(url: URL, headers: Headers): URL {
   const { username, password } = url
   if (!username && !password) return url
   const login = Buffer.from([username, password].map(decodePart).join(':')).toString('base64')
@@ -49,7 +49,7 @@ async function readable(response: Response, url: URL): Promise<Response> {
 const REDIRECTS = new Set([301, 302, 303, 307, 308])
 const MAX_HOPS = 5
 
-const isSameService = (from: URL, to: URL) =>
+export const isSameService = (from: URL, to: URL) =>
   from.hostname === to.hostname &&
   (from.origin === to.origin || (from.protocol === 'http:' && to.protocol === 'https:'))
 
