@@ -116,8 +116,10 @@ it('keeps several settings together, as one record until one of them changes', a
 it('lets a form wait for the password that it edits', async () => {
   mainProcess.preferences['data.backup.webdav.pass'] = 'stored'
   await preferenceService.preloadAll()
-  expect(preferenceService.isCached('data.backup.webdav.host')).toBe(true)
+  expect(preferenceService.isCached('data.backup.webdav.user')).toBe(true)
   expect(preferenceService.isCached('data.backup.webdav.pass')).toBe(false)
+  // The address of a service may hold a key as well.
+  expect(preferenceService.isCached('data.backup.s3.endpoint')).toBe(false)
 
   const Form = () => {
     const [password] = usePreference('data.backup.webdav.pass')

@@ -1,4 +1,4 @@
-import { type PreferenceKey, type Preferences, SECRET_PREFERENCE_KEYS } from '@shared/data/preference'
+import { type PreferenceKey, type Preferences, PRIVATE_PREFERENCE_KEYS } from '@shared/data/preference'
 import { use, useCallback, useEffect, useMemo, useSyncExternalStore } from 'react'
 
 import { loggerService } from '@renderer/services/LoggerService'
@@ -99,7 +99,7 @@ function createStore<Keys extends KeyMap>(keys: Keys) {
  */
 function useLoaded(keys: readonly PreferenceKey[]): void {
   // Also those that are there already: React wants the same hooks when it draws again after the wait.
-  for (const key of keys) if (SECRET_PREFERENCE_KEYS.has(key)) use(preferenceService.readSecret(key))
+  for (const key of keys) if (PRIVATE_PREFERENCE_KEYS.has(key)) use(preferenceService.readSecret(key))
 
   const signature = keys.join()
   useEffect(() => {

@@ -4,7 +4,7 @@ import {
   DefaultPreferences,
   type PreferenceKey,
   type Preferences,
-  SECRET_PREFERENCE_KEYS,
+  PRIVATE_PREFERENCE_KEYS,
 } from '@shared/data/preference'
 import type { Unsubscribe } from '@shared/ipc/bridge'
 
@@ -99,7 +99,7 @@ class PreferenceService {
 
   /** All but the secrets, which only the pages that edit them should hold. */
   async preloadAll(): Promise<void> {
-    const keys = allKeys.filter((key) => !SECRET_PREFERENCE_KEYS.has(key))
+    const keys = allKeys.filter((key) => !PRIVATE_PREFERENCE_KEYS.has(key))
     await this.preload(keys)
     logger.info(`Loaded all ${keys.filter((key) => this.isCached(key)).length} preferences into cache`)
   }

@@ -38,3 +38,18 @@ export const SECRET_PREFERENCE_KEYS: ReadonlySet<string> = new Set<StoredPrefere
   'feature.file_processing.overrides',
   'feature.mcp.unsaved_edits',
 ])
+
+/** Addresses of services: they may hold a key, too, and are then sealed. */
+const ADDRESS_KEYS: readonly StoredPreferenceKey[] = [
+  'data.backup.s3.endpoint',
+  'data.backup.webdav.host',
+  'data.integration.joplin.url',
+  'data.integration.siyuan.api_url',
+  'feature.local_models.hub_url',
+]
+
+/** No page has these that doesn't show them. */
+export const PRIVATE_PREFERENCE_KEYS: ReadonlySet<string> = new Set([
+  ...SECRET_PREFERENCE_KEYS,
+  ...ADDRESS_KEYS,
+])
