@@ -1,6 +1,7 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { LiveMessage } from '@shared/ai/LiveMessage'
 import type { DataPart } from '@shared/data/message'
+import { hideInAddresses } from '@shared/utils/addressSecrets'
 
 import type { ExecutionResult, FailedResult, StreamListener } from '../ai/stream/StreamListener'
 import { loggerService } from '../core/logger'
@@ -71,7 +72,7 @@ export class ChannelAdapterListener implements StreamListener {
 
   onError({ error }: Pick<FailedResult, 'error'>): void {
     const { suppressErrorMessage } = this.options
-    const reason = sanitizeChannelOutput(error.message || 'Unknown error').text
+    const reason = sanitizeChannelOutput(hideInAddresses(error.message || 'Unknown error')).text
     void this.deliver((reply) => (suppressErrorMessage ? reply.drop() : reply.fail(reason)))
   }
 

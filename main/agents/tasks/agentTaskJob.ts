@@ -1,5 +1,6 @@
 import { AgentSessionWorkspaceSourceSchema } from '@shared/data/agent'
 import { normalizeTaskSessionReuseRevision } from '@shared/data/agentTask'
+import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
@@ -68,7 +69,8 @@ function findChats(scheduleId: string | undefined, chatId: string | undefined) {
     tellFailure(error: unknown) {
       const name = (scheduleId && jobScheduleService.getById(scheduleId)?.name) || scheduleId || '(unknown)'
       const seconds = Math.round((Date.now() - startedAt) / 1000)
-      const lines = [`[Task failed] ${name}`, `Duration: ${seconds}s`, `Error: ${getErrorMessage(error)}`]
+      const reason = hideInAddresses(getErrorMessage(error))
+      const lines = [`[Task failed] ${name}`, `Duration: ${seconds}s`, `Error: ${reason}`]
       manager?.tellChannels(channelIds, lines.join('\n'), chatId)
     },
   }

@@ -1,6 +1,7 @@
 import { createReadStream, createWriteStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 
+import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 import { hiderOf } from '@shared/utils/secretValues'
 import { request } from 'undici'
@@ -79,7 +80,7 @@ export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
 
 function reasonOf(text: string, password: string): string {
   const reason = /<(?:\w+:)?message[^>]*>([^<]+)</i.exec(text)?.[1]?.trim() ?? ''
-  return hideSecrets(hiderOf([password])(reason))
+  return hideInAddresses(hideSecrets(hiderOf([password])(reason)))
 }
 
 export function refusal(what: string, { status, reason }: RemoteAnswer): Error {

@@ -59,7 +59,10 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
     authorization === `Basic ${btoa(`user:${PASSWORD}`)}` ||
     authorization.startsWith('AWS4-HMAC-SHA256 Credential=user')
   if (manner === 'refusing' || !isSigned)
-    return void end(403, `<Error><Message>Go away, user:${PASSWORD}</Message></Error>`)
+    return void end(
+      403,
+      `<Error><Message>Go away, user:${PASSWORD}, from https://x.test?sig=abc</Message></Error>`,
+    )
   const uploadId = url.searchParams.get('uploadId')
   if (url.searchParams.has('uploads')) {
     if (request.method === 'GET') return void end(200, '<ListMultipartUploadsResult/>')
@@ -170,7 +173,7 @@ describe.each(stores)('a $kind server', ({ open }) => {
   it.each<{ how: Manner; reason: string }>([
     { how: 'stalled', reason: 'does not answer any more' },
     { how: 'full', reason: '507' },
-    { how: 'refusing', reason: '(Go away, user:***)' },
+    { how: 'refusing', reason: '(Go away, user:***, from https://x.test?sig=***)' },
     { how: 'forgetful', reason: 'The server took the backup but has' },
     { how: 'shortening', reason: 'The server took the backup but has' },
   ])('that is $how ends the backup with its reason, and older ones remain', async ({ how, reason }) => {

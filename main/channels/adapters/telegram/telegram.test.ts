@@ -301,7 +301,9 @@ it('reports what a task has found, and why it failed', async () => {
   server.reply = 'At noon'
   await tasks.runTask(agentId, id)
   expect((await untilSent(1))[0]!.text).toBe('At noon')
-  server.reply = { refuse: { status: 400, message: 'No more water' } }
+  server.reply = { refuse: { status: 400, message: 'No more water at https://well.test?sig=sesame' } }
   await tasks.runTask(agentId, id)
-  expect((await untilSent(2))[1]!.text).toMatch(/Task failed.*Tides[^]*No more water/)
+  const { text } = (await untilSent(2))[1]!
+  expect(text).toMatch(/Task failed.*Tides[^]*No more water/)
+  expect(text).not.toContain('sesame')
 })
