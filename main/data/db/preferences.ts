@@ -61,7 +61,10 @@ function toStored(key: string, value: unknown): StoredPreference {
   const text = JSON.stringify(value ?? null)
   // The address of a service may hold its key.
   const isAddress = /^"[a-z][a-z\d+.-]*:\/\/\S+"$/i.test(text)
-  const isSecret = SECRET_PREFERENCE_KEYS.has(key) || (isAddress && secretsInAddresses(text).length > 0)
+  // "me:password@host", before somebody notices that "https://" is missing.
+  const isLogin = /^"[^\s/:]+:[^\s/\\]\S*@\S+"$/.test(text)
+  const isSecret =
+    SECRET_PREFERENCE_KEYS.has(key) || isLogin || (isAddress && secretsInAddresses(text).length > 0)
   return (isSecret ? sealSecret(text, placeOf(key)) : text) as StoredPreference
 }
 

@@ -136,8 +136,9 @@ beforeEach(() => {
 })
 
 it('keeps every secret out of the bytes of the database and gives it back after a restart', async () => {
-  const { db, schema } = await start(folder)
+  const { db, schema, preferences } = await start(folder)
   writeSecrets(db, schema)
+  preferences.writePreference(db, 'data.backup.webdav.host', `me:${SECRET}@dav.example`)
   expect(bytesIn(folder, /./)).toContain('plain')
   expect(bytesIn(folder, /./)).not.toContain(SECRET)
   expect(statSync(join(folder, 'secret-keys.json')).mode & 0o077).toBe(0)
