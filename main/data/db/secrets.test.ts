@@ -155,15 +155,16 @@ it('seals the addresses that an older version kept readable', async () => {
     .run(baseUrl, JSON.stringify(args))
   db.insert(schema.userProviderTable).values({ providerId: 'p', name: 'P', orderKey: 'a0' }).run()
   db.$client.prepare('UPDATE user_provider SET endpoint_configs = ?').run(JSON.stringify(endpointConfigs))
-  db.$client
-    .prepare(
-      "INSERT INTO preference (scope, key, value, created_at, updated_at) VALUES ('default', 'data.backup.webdav.host', json_quote(?), 0, 0)",
-    )
-    .run(address)
+  const insert = db.$client.prepare(
+    "INSERT INTO preference (scope, key, value, created_at, updated_at) VALUES ('default', ?, json_quote(?), 0, 0)",
+  )
+  insert.run('data.backup.webdav.host', address)
+  insert.run('data.backup.s3.access_key_id', SECRET)
   new (await import('./seeds/secrets')).AddressSealer().run(db)
   expect(db.select().from(schema.mcpServerTable).get()).toMatchObject({ baseUrl, args })
   expect(db.select().from(schema.userProviderTable).get()).toMatchObject({ endpointConfigs })
   expect(preferences.readPreference(db, 'data.backup.webdav.host')).toBe(address)
+  expect(preferences.readPreference(db, 'data.backup.s3.access_key_id')).toBe(SECRET)
   const stored = ['mcp_server', 'user_provider', 'preference'].map((table) =>
     db.$client.prepare(`SELECT * FROM ${table}`).all(),
   )

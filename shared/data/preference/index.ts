@@ -26,6 +26,7 @@ export const SECRET_PREFERENCE_KEYS: ReadonlySet<string> = new Set<StoredPrefere
   'app.proxy.url',
   'chat.web_search.provider_overrides',
   'data.backup.nutstore.token',
+  'data.backup.s3.access_key_id',
   'data.backup.s3.secret_access_key',
   'data.backup.webdav.pass',
   'data.integration.joplin.token',

@@ -1,4 +1,4 @@
-import { eq, isNotNull, like } from 'drizzle-orm'
+import { and, eq, isNotNull, like, or } from 'drizzle-orm'
 
 import { writePreference } from '../preferences'
 import { mcpServerTable, preferenceTable, userProviderTable } from '../schema'
@@ -8,8 +8,9 @@ import type { Seeder } from './SeedRunner'
 export class AddressSealer implements Seeder {
   // As it was called when it had only those to seal.
   readonly name = 'mcpAddressSealer'
-  readonly description = 'Seal the addresses of services and the arguments of MCP servers'
-  readonly version = '2'
+  readonly description =
+    'Seal the addresses of services, the arguments of MCP servers and the access key of backups'
+  readonly version = '3'
 
   run: Seeder['run'] = (db) =>
     db.transaction((tx) => {
@@ -27,7 +28,11 @@ export class AddressSealer implements Seeder {
         tx.update(userProviderTable).set(row).where(eq(providerId, row.providerId)).run()
       }
       const { key, value } = preferenceTable
-      const addresses = tx.select({ key, value }).from(preferenceTable).where(like(value, '"%://%')).all()
-      for (const row of addresses) writePreference(tx, row.key, JSON.parse(row.value!))
+      const isReadable = or(
+        like(value, '"%://%'),
+        and(eq(key, 'data.backup.s3.access_key_id'), like(value, '"%')),
+      )
+      for (const row of tx.select({ key, value }).from(preferenceTable).where(isReadable).all())
+        writePreference(tx, row.key, JSON.parse(row.value!))
     })
 }
