@@ -68,7 +68,9 @@ function spellingsOf(value: string): Spellings {
   // A tool's answer is JSON in a text of JSON, and a trace of it JSON once more.
   const asJson = [value]
   while (asJson.length <= JSON_DEPTH) asJson.push(JSON.stringify(asJson.at(-1)).slice(1, -1))
-  const plain = [...asJson, encodeURIComponent(value.toWellFormed())]
+  // Forms encode more signs than addresses do.
+  const inForms = new URLSearchParams({ '': value }).toString().slice(1)
+  const plain = [...asJson, encodeURIComponent(value.toWellFormed()), inForms]
   // Within a longer text it begins at any of three places, and shares its first and last letter with its neighbours.
   const cores = [0, 1, 2].map((offset) => {
     const bytes = new TextEncoder().encode(' '.repeat(offset) + value)

@@ -6,11 +6,12 @@ import { hideSecrets } from '@shared/utils/hideSecrets'
 import type { ProviderSettings } from '../providers/providerSettings'
 import { hideKeys } from './hideKeys'
 
-const KEY = 'team+pass/42é?"x"'
+const KEY = 'team+pass/~ 42é?"x"'
 const base64 = (text: string) => Buffer.from(text).toString('base64')
 const SPELLINGS = [
   KEY,
   encodeURIComponent(KEY),
+  new URLSearchParams({ '': KEY }).toString().slice(1),
   JSON.stringify(KEY),
   JSON.stringify(JSON.stringify(KEY)),
   base64(KEY),
@@ -32,7 +33,7 @@ it.each<ProviderSettings>([
   hideKeys(error, settings)
   const shown = error.message + error.stack + JSON.stringify(Object.entries(error))
   for (const spelling of SPELLINGS) expect(shown).not.toContain(spelling.replaceAll('=', ''))
-  expect(error.message).toBe('Refused: *** | *** | "***" | "\\"***\\"" | *** | *** | *** | ***')
+  expect(error.message).toBe('Refused: *** | *** | *** | "***" | "\\"***\\"" | *** | *** | *** | ***')
 })
 
 it('leaves what a program says of itself', () => {
