@@ -8,6 +8,7 @@ import { keepMiniAppAlive } from '@renderer/shell/miniApps/keepAlive'
 import { transientOf } from '@renderer/shell/miniApps/useMiniAppPopup'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
+import { seeThrough } from '@renderer/shell/tabs/TabPage'
 import { useCurrentTab } from '@renderer/shell/tabs/TabsProvider'
 
 import { nameOf } from './miniAppName'
@@ -53,7 +54,7 @@ export function MiniAppView({ appId }: { appId: string }) {
   }
   return (
     <PageFrame className="bg-transparent">
-      <div data-see-through className="size-full">
+      <div ref={seeThrough} className="size-full">
         <MinimalToolbar app={app} webview={webview} />
         <WebviewSearch appId={appId} webview={webview} />
         {webview?.hasFailed && <Unreachable name={name} webviewId={webview.id} />}

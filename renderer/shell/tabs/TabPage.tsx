@@ -57,8 +57,7 @@ function TabFrame({ children }: { children: ReactNode }) {
       ref={keep(setRoot)}
       data-ui="app.tab"
       // Panels that are fixed keep to the tab.
-      // What lies behind the tabs is pressed through one that leaves room for it; its menus and dialogs still lie above.
-      className="group/tab absolute inset-0 contain-layout has-data-see-through:pointer-events-none"
+      className="group/tab absolute inset-0 contain-layout data-see-through:pointer-events-none"
       onFocus={(event) => {
         lastFocus.current = event.target
       }}
@@ -70,9 +69,19 @@ function TabFrame({ children }: { children: ReactNode }) {
           </div>
         </DialogPortalContainerProvider>
       </PortalContainerProvider>
-      <div ref={keep(setLayers)} className="group-has-data-see-through/tab:pointer-events-auto" />
+      <div ref={keep(setLayers)} className="group-data-see-through/tab:pointer-events-auto" />
     </div>
   )
+}
+
+/**
+ * The ref of a page that leaves room for what lies behind the tabs: that is pressed through the tab, whose menus and dialogs
+ * still lie above. The tab is told, since a `:has()` would search all of it whenever anything in it changes.
+ */
+export function seeThrough(page: HTMLElement | null): () => void {
+  const tab = page?.closest('[data-ui="app.tab"]')
+  tab?.setAttribute('data-see-through', '')
+  return () => tab?.removeAttribute('data-see-through')
 }
 
 /** A hidden tab takes its refs back; followed, an open dialog would be built anew. */
