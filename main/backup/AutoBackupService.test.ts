@@ -26,12 +26,13 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-const switchOn = (target: 'local' | 's3' | 'webdav') =>
+const switchOn = (target: 'local' | 's3' | 'webdav' | 'nutstore') =>
   app.get('PreferenceService').setMultiple({
     [`data.backup.${target}.sync_interval`]: 60,
     'data.backup.local.dir': '/backups',
     'data.backup.s3.endpoint': 'https://s3.example.com',
     'data.backup.webdav.host': 'https://dav.example.com',
+    'data.backup.nutstore.token': 'token',
     [`data.backup.${target}.auto_sync`]: true,
   })
 const events = () => app.get('AutoBackupService').getStateSnapshot().events
@@ -88,6 +89,17 @@ it('waits an interval when the user is making a backup, and counts one that the 
   expect(backUpTo).toHaveBeenCalledTimes(1)
   await pass(1)
   expect(backUpTo).toHaveBeenCalledTimes(2)
+})
+
+it('counts the interval of Nutstore on from its newest backup, however often the program starts', async () => {
+  vi.spyOn(backupManager, 'findLastTime').mockResolvedValue(Date.now() - HOUR / 2)
+  await switchOn('nutstore')
+  await pass(HOUR / 4)
+  await app.restart()
+  await pass(HOUR / 4 - 1000)
+  expect(targets()).toEqual([])
+  await pass(INITIAL_DELAY_MS)
+  expect(targets()).toEqual(['nutstore'])
 })
 
 it('breaks off a backup whose target is switched off', async () => {

@@ -131,7 +131,7 @@ export class AutoBackupService extends BaseService {
       logger.debug('Automatic backup is disabled or incomplete', { type })
       return
     }
-    const delayMs = delay ?? delayOf(type, mode, interval, schedule.lastSyncTime)
+    const delayMs = delay ?? delayOf(mode, interval, schedule.lastSyncTime)
     application
       .get('SchedulerService')
       .registerSchedule(SCHEDULE_ID_PREFIX + type, { kind: 'once', at: Date.now() + delayMs }, () =>
@@ -152,6 +152,7 @@ export class AutoBackupService extends BaseService {
   // ---- runs -------------------------------------------------------------------------------------------------------
 
   private async handleScheduledBackup(type: BackupTarget, generation: number): Promise<void> {
+    if (!(await this.isDue(type))) return this.scheduleNext(type, 'fromLastSyncTime', generation)
     if (!this.isEnabled(type, generation)) return
     if (this.activeRun) {
       this.pendingRuns.set(type, generation)
@@ -169,6 +170,22 @@ export class AutoBackupService extends BaseService {
     for (const [waiting, wanted] of pending) {
       if (this.isEnabled(waiting, wanted)) this.scheduleNext(waiting, 'immediate', wanted)
     }
+  }
+
+  /**
+   * Nutstore lets little traffic through in a month, so that a new start alone is no reason for a backup. An interval that began
+   * with each start would never end on a computer that is switched off every night.
+   */
+  private async isDue(type: BackupTarget): Promise<boolean> {
+    const schedule = this.schedules.get(type)!
+    const interval = readInterval(type)
+    if (type !== 'nutstore' || schedule.lastSyncTime !== undefined || interval === undefined) return true
+    try {
+      schedule.lastSyncTime = await backupManager.findLastTime(type)
+    } catch (error) {
+      logger.debug('The last backup is not known; the next one tells why', { type }, error)
+    }
+    return (schedule.lastSyncTime ?? 0) + interval <= Date.now()
   }
 
   /** Never fails. */
@@ -245,11 +262,10 @@ function readInterval(type: BackupTarget): number | undefined {
   return isWanted && interval > 0 ? interval : undefined
 }
 
-function delayOf(type: BackupTarget, mode: Mode, interval: number, lastSyncTime: number | undefined): number {
+function delayOf(mode: Mode, interval: number, lastSyncTime: number | undefined): number {
   if (mode === 'fromNow') return interval
-  if (mode === 'immediate') return INITIAL_DELAY_MS
-  if (lastSyncTime !== undefined) return Math.max(INITIAL_DELAY_MS, lastSyncTime + interval - Date.now())
-  return type === 'nutstore' ? interval : INITIAL_DELAY_MS
+  if (mode === 'immediate' || lastSyncTime === undefined) return INITIAL_DELAY_MS
+  return Math.max(INITIAL_DELAY_MS, lastSyncTime + interval - Date.now())
 }
 
 const abortError = (message: string): Error => new DOMException(message, 'AbortError')

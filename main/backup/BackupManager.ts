@@ -106,6 +106,12 @@ class BackupManager {
     })
   }
 
+  /** When this computer has made its newest one there, as far as the server can tell. */
+  async findLastTime(target: BackupTarget): Promise<number | undefined> {
+    const newest = (await listBackups(target)).find(({ fileName }) => isOwnArchive(fileName))
+    return (newest && Date.parse(newest.modifiedTime)) || undefined
+  }
+
   // ---- restores -----------------------------------------------------------------------------------------------
 
   /** Answers when the next start will take the backup, or when only its passphrase is missing. */
