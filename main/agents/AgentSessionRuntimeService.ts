@@ -115,7 +115,7 @@ export class AgentSessionRuntimeService extends BaseService {
     application.get('AiStreamManager').pauseRuntimeTurn(session.topicId, 'session-closed')
     await session.stop()
     if (this.sessions.get(id) !== session || session.isBusy) return
-    session.program.setOwnMode()
+    session.program.forgetOwnMode()
     this.sessions.delete(id)
   }
 

@@ -2,6 +2,7 @@ import { serializeError } from '@shared/ai/serializedError'
 
 import { loggerService } from '../../core/logger'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
+import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
 import { deriveConnectionConfig } from '../claudeCode/connectionConfig'
 import type { BackgroundTask, ConnectionEvent } from '../claudeCode/ConnectionEvent'
@@ -58,8 +59,8 @@ export class SessionProgram {
   private idleTimer: NodeJS.Timeout | undefined
   private contextUsageReadAt = 0
   private fitting: Promise<unknown> = Promise.resolve()
-  /** What the agent may do in this session alone. Windows see it in the cache, where they could also change it. */
-  private ownMode: string | undefined
+  /** What this agent may do in this session alone. Windows see it in the cache, where they could also change it. */
+  private own: { mode: string; agentId: string | undefined } | undefined
 
   constructor(private readonly session: Surroundings) {
     const { sessionId } = session
@@ -88,11 +89,7 @@ export class SessionProgram {
     await this.closing
     if (this.running) return this.running
     const { sessionId, onEvent } = this.session
-    const permissionMode = options.permissionMode ?? this.ownMode
-    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, {
-      ...options,
-      permissionMode,
-    })
+    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, this.withOwnMode(options))
     const connection: ClaudeCodeRuntimeConnection = new ClaudeCodeRuntimeConnection({
       sessionId,
       request,
@@ -139,8 +136,7 @@ export class SessionProgram {
   private async reconcile(options: TurnOptions): Promise<boolean> {
     const { sessionId } = this.session
     try {
-      const permissionMode = options.permissionMode ?? this.ownMode
-      const { facts, live } = await deriveConnectionConfig(sessionId, { ...options, permissionMode })
+      const { facts, live } = await deriveConnectionConfig(sessionId, this.withOwnMode(options))
       const { background, running } = this
       if (!running) return true
       // Whoever works in the background was sent by somebody else, and gets no more rights from this turn.
@@ -157,11 +153,17 @@ export class SessionProgram {
     }
   }
 
-  /** Without one, the agent may do here what the person has set for it everywhere. */
-  setOwnMode(mode?: string): void {
-    this.ownMode = mode
-    if (mode === undefined) this.state.remove('permission_mode')
-    else this.state.set('permission_mode', mode)
+  private withOwnMode(options: TurnOptions): TurnOptions {
+    const { agentId } = agentSessionService.getById(this.session.sessionId)
+    // What one agent was allowed for its plan is nothing to the next.
+    if (this.own && this.own.agentId !== agentId) this.forgetOwnMode()
+    return { ...options, permissionMode: options.permissionMode ?? this.own?.mode }
+  }
+
+  /** The agent may do here what the person has set for it everywhere. */
+  forgetOwnMode(): void {
+    this.own = undefined
+    this.state.remove('permission_mode')
   }
 
   private showRunningMode(): void {
@@ -200,8 +202,6 @@ export class SessionProgram {
     toolApprovalRegistry.abort(this.session.sessionId, 'stream-ended')
     this.endBackgroundWork()
     this.state.remove('slash_commands', 'background_tasks', 'task_events', 'api_retry', 'compaction')
-    // An accepted plan is over with its program; one that the agent still makes is not.
-    if (this.ownMode !== 'plan') this.setOwnMode()
   }
 
   // ---- what it does beside its answers --------------------------------------------------------------------
@@ -247,11 +247,14 @@ export class SessionProgram {
     }
   }
 
-  private followMode(mode: string): void {
+  private followMode(permissionMode: string): void {
     const content = this.session.getContent()
     // Without a person it can neither begin to plan nor end it.
     if (!content || content.headless) return
-    this.setOwnMode(stricterMode(mode, getModeAfterPlan(content.messageSnapshot.id ?? '')))
+    const { id: agentId } = content.messageSnapshot
+    const mode = stricterMode(permissionMode, getModeAfterPlan(agentId ?? ''))
+    this.own = { mode, agentId }
+    this.state.set('permission_mode', mode)
     // The person may have taken rights from it in that very moment.
     void this.fits(content.options)
   }

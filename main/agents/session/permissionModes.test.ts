@@ -100,6 +100,23 @@ it('does all that the person has allowed it while its plan waited', async () => 
   await session.untilQuiet()
 })
 
+it('goes on with an accepted plan that the person has stopped', async () => {
+  const { server, openSession, change } = await testAgents()
+  change({ configuration: { permission_mode: 'plan', env_vars } })
+  const session = openSession()
+  const beStopped = () => {
+    session.stop()
+    return 'I begin'
+  }
+  server.next(call('ExitPlanMode'), beStopped, 'Done')
+  await session.say('Plan')
+  await session.approve()
+  await vi.waitFor(() => expect(session.read().at(-1)).toMatchObject({ status: 'paused' }))
+  await session.say('Do it in another way')
+  await session.untilQuiet()
+  expect(server.requests.at(-1)!.call!.prompt).not.toContain('Plan mode is active')
+})
+
 it('gives whoever works on for strangers no more rights when the person comes', async () => {
   const { app, server, agentId, workspace, openSession, change } = await testAgents()
   change({ configuration: { permission_mode: 'acceptEdits', env_vars } })
