@@ -12,7 +12,6 @@ import { useMemo, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { cn } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 
 import { tellFailure } from '../../error/tellFailure'
@@ -31,7 +30,24 @@ export const PERMISSION_MODES = [
   isDangerous?: boolean
 }[]
 
-type PermissionMode = (typeof PERMISSION_MODES)[number]['mode']
+type PermissionModeCard = (typeof PERMISSION_MODES)[number]
+type PermissionMode = PermissionModeCard['mode']
+
+/** What an agent may do in it, and what can come of that. */
+export function PermissionModeDescription({ card }: { card: PermissionModeCard }) {
+  const { t } = useTranslation()
+  return (
+    <>
+      {t(`agent.settings.permissionMode.${card.mode}.description`)}
+      {'hasWarning' in card && (
+        <span className={'isDangerous' in card ? 'text-destructive' : 'text-warning'}>
+          {' · '}
+          {t(`agent.settings.permissionMode.${card.mode}.warning`)}
+        </span>
+      )}
+    </>
+  )
+}
 
 /** What the agent of a session may do without asking. */
 export function usePermissionModeTool(
@@ -50,22 +66,10 @@ export function usePermissionModeTool(
       icon: <CurrentIcon aria-hidden />,
       items: PERMISSION_MODES.map((card) => {
         const { mode, icon: Icon } = card
-        const warning =
-          'hasWarning' in card ? t(`agent.settings.permissionMode.${card.mode}.warning`) : undefined
         return {
           id: `permission-mode-${mode}`,
           label: t(`agent.settings.permissionMode.${mode}.title`),
-          description: (
-            <>
-              {t(`agent.settings.permissionMode.${mode}.description`)}
-              {warning && (
-                <span className={cn('isDangerous' in card ? 'text-destructive' : 'text-warning')}>
-                  {' · '}
-                  {warning}
-                </span>
-              )}
-            </>
-          ),
+          description: <PermissionModeDescription card={card} />,
           icon: <Icon aria-hidden />,
           isActive: mode === currentMode,
           run() {

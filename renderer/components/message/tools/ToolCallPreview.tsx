@@ -1,6 +1,8 @@
 import { isRecord } from '@shared/utils/isRecord'
 import { useTranslation } from 'react-i18next'
 
+import { withDirectionMarks } from '../code/directionMarks'
+import { getText } from './agent/fields'
 import { renderTool } from './agent/renderTool'
 import { getToolDisplayName } from './agent/UnknownTool'
 import { getToolLabelKey } from './activity/toolLooks'
@@ -31,6 +33,15 @@ export function ToolCallPreview({
   )
 }
 
+/** What these tools are given is said above their view: the file, or what the command is for. */
+const SUBJECTS: Partial<Record<AgentToolsType, string>> = {
+  Bash: 'description',
+  PowerShell: 'description',
+  Edit: 'file_path',
+  MultiEdit: 'file_path',
+  Write: 'file_path',
+}
+
 /** What the views of these tools show in full; everything else that a tool is given stands in a table. */
 const VIEWED_ARGUMENTS: Partial<Record<AgentToolsType, readonly string[]>> = {
   Bash: ['command'],
@@ -45,13 +56,20 @@ const VIEWED_ARGUMENTS: Partial<Record<AgentToolsType, readonly string[]>> = {
 function CallBody({ tool, input }: { tool: ToolResponse['tool']; input: unknown }) {
   const { t } = useTranslation()
   const viewed = isValidAgentToolsType(tool.name) ? VIEWED_ARGUMENTS[tool.name] : undefined
+  const subject = SUBJECTS[tool.name as AgentToolsType]
+  const about = subject && getText(input, subject)
+  const shown = about ? [subject, ...viewed!] : viewed
+  // A switch of theirs that is off does nothing.
   const args =
-    viewed && isRecord(input)
-      ? Object.fromEntries(Object.entries(input).filter(([name]) => !viewed.includes(name)))
+    shown && isRecord(input)
+      ? Object.fromEntries(
+          Object.entries(input).filter(([name, value]) => !shown.includes(name) && value !== false),
+        )
       : toArgs(input)
   const hasArgs = args !== undefined && Object.keys(args).length > 0
   return (
     <Sections>
+      {about && <p className="text-xs wrap-anywhere text-muted-foreground">{withDirectionMarks(about)}</p>}
       {hasArgs && <ToolArgsTable args={args} title={t('message.tools.sections.input')} />}
       {viewed && renderTool(tool.name as AgentToolsType, { input }).children}
       {!hasArgs && !viewed && <p className="text-xs text-muted-foreground">{t('message.tools.noData')}</p>}

@@ -2,7 +2,7 @@ import type { Agent } from '@shared/data/agent'
 import { ShieldIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { PERMISSION_MODES } from '@renderer/components/composer/tools/agentTools'
+import { PERMISSION_MODES, PermissionModeDescription } from '@renderer/components/composer/tools/agentTools'
 import {
   Button,
   DropdownMenu,
@@ -64,12 +64,12 @@ export function PermissionModeControl({ sessionId, agent, onClose }: PermissionM
         }}
       >
         <DropdownMenuRadioGroup value={current.mode} onValueChange={change}>
-          {PERMISSION_MODES.map(({ mode }) => (
-            <DropdownMenuRadioItem key={mode} value={mode}>
+          {PERMISSION_MODES.map((card) => (
+            <DropdownMenuRadioItem key={card.mode} value={card.mode}>
               <span className="flex flex-col">
-                {t(`agent.settings.permissionMode.${mode}.title`)}
+                {t(`agent.settings.permissionMode.${card.mode}.title`)}
                 <span className="text-xs text-muted-foreground">
-                  {t(`agent.settings.permissionMode.${mode}.description`)}
+                  <PermissionModeDescription card={card} />
                 </span>
               </span>
             </DropdownMenuRadioItem>
