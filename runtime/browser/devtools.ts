@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 
+import { reportError } from '../errors'
 import type { Unsubscribe } from '../types'
 import type { Commands, Events } from './protocol'
 
@@ -19,6 +20,12 @@ const END = 0
 
 /** The browser is gone or never heard of the session: what was asked for has lost its object. */
 export class GoneError extends Error {}
+
+/** What a page asked for needs no answer once the page has gone on, and an order none once its window is closed. */
+export function reportUnlessGone(error: unknown, doing: string): void {
+  const isGone = error instanceof GoneError || /invalid interceptionid/i.test(String(error))
+  if (!isGone) reportError(error, doing)
+}
 
 /** Speaks the DevTools protocol over the pipe to the browser; messages end with a zero byte. */
 export class DevTools {

@@ -1,6 +1,5 @@
-import { type DevTools, GoneError } from '../browser/devtools'
+import { type DevTools, reportUnlessGone } from '../browser/devtools'
 import type { Commands, Events } from '../browser/protocol'
-import { reportError } from '../errors'
 import type { GuestOptions, Site, SiteOptions } from '../types'
 import type { Guest, GuestPages } from './guestPages'
 import { Sites } from './sites'
@@ -84,7 +83,7 @@ export class Guests {
   private release({ sessionId }: Events['Target.attachedToTarget']): void {
     this.devtools
       .send('Runtime.runIfWaitingForDebugger', undefined, { sessionId })
-      .catch((error) => this.report(error, 'starting a worker'))
+      .catch((error) => reportUnlessGone(error, 'starting a worker'))
   }
 
   /** The browser has made a frame for a foreign page, of which nothing runs yet. */
@@ -100,7 +99,7 @@ export class Guests {
     steps.push(send('Runtime.runIfWaitingForDebugger'))
     Promise.all(steps).then(
       () => guest?.watched.resolve(),
-      (error) => this.report(error, 'watching a guest'),
+      (error) => reportUnlessGone(error, 'watching a guest'),
     )
   }
 
@@ -113,7 +112,7 @@ export class Guests {
       resourceType === 'Document'
         ? this.devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, { sessionId })
         : this.devtools.send('Fetch.continueRequest', { requestId, url }, { sessionId })
-    answer.catch((error) => this.report(error, 'judging a request'))
+    answer.catch((error) => reportUnlessGone(error, 'judging a request'))
   }
 
   /** One click opens one page: a guest's scripts could ask for any number. */
@@ -130,11 +129,5 @@ export class Guests {
     this.sessions.delete(sessionId)
     this.sites.forget(sessionId)
     if (guest) this.pages.remove(guest)
-  }
-
-  private report(error: unknown, doing: string): void {
-    // The guest may have gone meanwhile; then there is nothing left to answer.
-    if (!(error instanceof GoneError) && !/invalid interceptionid/i.test(String(error)))
-      reportError(error, doing)
   }
 }

@@ -1,9 +1,8 @@
 import { randomBytes } from 'node:crypto'
 
-import { type DevTools, GoneError } from '../browser/devtools'
+import { type DevTools, GoneError, reportUnlessGone } from '../browser/devtools'
 import type { Commands, Events, HttpHeader } from '../browser/protocol'
 import { Emitter } from '../emitter'
-import { reportError } from '../errors'
 import type { AppWindow, Site, SiteEvents, SiteOptions, SiteState } from '../types'
 import { isPublicHost } from './publicAddresses'
 import { SiteCookies } from './siteCookies'
@@ -50,7 +49,7 @@ export class Sites {
     on('Fetch.requestPaused', (site, event, session) => {
       const isAnswered = event.responseStatusCode !== undefined || event.responseErrorReason !== undefined
       const decided = isAnswered ? this.answer(site, event, session) : this.letAsk(site, event, session)
-      decided.catch((error) => report(error, 'deciding what a site asks for'))
+      decided.catch((error) => reportUnlessGone(error, 'deciding what a site asks for'))
     })
     on('Runtime.bindingCalled', (site, { name, payload }) => {
       if (name === BINDING) site.hear(JSON.parse(payload) as SiteMessage)
@@ -82,7 +81,7 @@ export class Sites {
       const body = Buffer.from(page).toString('base64')
       this.devtools
         .send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body })
-        .catch((error) => report(error, 'showing a site'))
+        .catch((error) => reportUnlessGone(error, 'showing a site'))
       return true
     }
     const isOurs = request.url.startsWith(`${this.origin}/`)
@@ -90,7 +89,7 @@ export class Sites {
     // It would be one of our pages, with the rights of one and what the site has put into its address.
     this.devtools
       .send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-      .catch((error) => report(error, 'keeping a site from a page of ours'))
+      .catch((error) => reportUnlessGone(error, 'keeping a site from a page of ours'))
     return true
   }
 
@@ -120,7 +119,7 @@ export class Sites {
       send('Page.addScriptToEvaluateOnNewDocument', { source: accompany, worldName: WORLD }),
       send('Runtime.runIfWaitingForDebugger'),
     ]
-    Promise.all(steps).catch((error) => report(error, 'watching a site'))
+    Promise.all(steps).catch((error) => reportUnlessGone(error, 'watching a site'))
     return true
   }
 
@@ -357,10 +356,4 @@ class FramedSite implements Site {
     this.state = { ...this.state, ...changes }
     this.events.emit('changed', this.state)
   }
-}
-
-function report(error: unknown, doing: string): void {
-  // The site may have gone on meanwhile; then there is nothing left to answer.
-  if (!(error instanceof GoneError) && !/invalid interceptionid/i.test(String(error)))
-    reportError(error, doing)
 }

@@ -1,6 +1,5 @@
-import { type DevTools, GoneError } from '../browser/devtools'
+import { type DevTools, reportUnlessGone } from '../browser/devtools'
 import type { Events } from '../browser/protocol'
-import { reportError } from '../errors'
 import type { Unsubscribe } from '../types'
 import type { Target } from './page'
 
@@ -83,11 +82,7 @@ export function accompany(
       if (session !== sessionId) return
       onAnswer(answer.request.url)
         .then(() => passOn(devtools, sessionId, answer))
-        .catch((error: unknown) => {
-          // The page may have gone elsewhere meanwhile.
-          if (!(error instanceof GoneError) && !/invalid interceptionid/i.test(String(error)))
-            reportError(error, 'answering a sign-in page')
-        })
+        .catch((error: unknown) => reportUnlessGone(error, 'answering a sign-in page'))
     }),
   ]
   return { ready, stop: () => stops.forEach((stop) => stop()) }

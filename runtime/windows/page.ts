@@ -2,11 +2,10 @@ import { access } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
-import { type DevTools, GoneError } from '../browser/devtools'
+import { type DevTools, GoneError, reportUnlessGone } from '../browser/devtools'
 import type { CallFrame, Commands, Events, ExceptionDetails } from '../browser/protocol'
 import { nativeTheme } from '../desktop/nativeTheme'
 import { Emitter } from '../emitter'
-import { reportError } from '../errors'
 import type { Guests } from '../guests/guests'
 import type { PageState } from '../server/client'
 import type { Gate } from '../server/gate'
@@ -273,7 +272,7 @@ export class BrowserPage implements Page {
     if (traceHangs) steps.push(this.command('Debugger.enable', {}))
     steps.push(this.command('Runtime.runIfWaitingForDebugger'))
     Promise.all(steps)
-      .catch((error) => this.report(error, 'preparing a page'))
+      .catch((error) => reportUnlessGone(error, 'preparing a page'))
       .finally(() => this.prepared.resolve())
   }
 
@@ -485,11 +484,7 @@ export class BrowserPage implements Page {
   }
 
   private order(doing: string, action: () => Promise<unknown>): void {
-    action().catch((error) => this.report(error, doing))
-  }
-
-  private report(error: unknown, doing: string): void {
-    if (!(error instanceof GoneError)) reportError(error, doing)
+    action().catch((error) => reportUnlessGone(error, doing))
   }
 }
 

@@ -1,11 +1,10 @@
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises'
 
-import { GoneError } from '../browser/devtools'
+import { GoneError, reportUnlessGone } from '../browser/devtools'
 import type { WindowBounds } from '../browser/protocol'
 import { displays } from '../desktop/displays'
 import { isWaylandSession, isX11Session } from '../desktop/x11/index'
 import { Emitter } from '../emitter'
-import { reportError } from '../errors'
 import type { PageState } from '../server/client'
 import type { AppWindow, Rectangle, WindowEvents, WindowOptions } from '../types'
 import type { Desk, NativeWindow } from './desk'
@@ -302,7 +301,7 @@ export class BrowserWindow implements AppWindow {
       if (windowState !== this.mode) this.noteMode(windowState)
       if (windowState === 'normal') this.bounds = this.normalBounds = { x: left, y: top, width, height }
     } catch (error) {
-      this.report(error, 'looking at a window')
+      reportUnlessGone(error, 'looking at a window')
     }
     return this.destroyed || this.ending !== undefined || this.mayClose()
   }
@@ -378,9 +377,9 @@ export class BrowserWindow implements AppWindow {
     this.page.attach(target, isChild)
     const color = parseColor(this.options.backgroundColor)
     if (color) {
-      this.page.command('Emulation.setDefaultBackgroundColorOverride', { color }).catch((error) => {
-        if (!(error instanceof GoneError)) reportError(error, 'colouring a window')
-      })
+      this.page
+        .command('Emulation.setDefaultBackgroundColorOverride', { color })
+        .catch((error) => reportUnlessGone(error, 'colouring a window'))
     }
   }
 
@@ -411,7 +410,7 @@ export class BrowserWindow implements AppWindow {
         const isHidden = !this.visible || windowState === 'minimized'
         if (this.tellsOfFocus) this.setFocused(this.pageHasFocus && !isHidden)
         // The browser takes every shape back when its window is shown or changes its size.
-        if (this.native) this.cut?.(this.native).catch((error) => this.report(error, 'shaping a window'))
+        if (this.native) this.cut?.(this.native).catch((error) => reportUnlessGone(error, 'shaping a window'))
         if (windowState === 'minimized') return
         // Where windows glide to their place, or grow before they count as maximized, this was only the way there.
         if (this.noteBounds({ x: left, y: top, width, height })) {
@@ -420,7 +419,7 @@ export class BrowserWindow implements AppWindow {
           this.normalBounds = this.bounds
         }
       },
-      (error) => this.report(error, 'looking at a window'),
+      (error) => reportUnlessGone(error, 'looking at a window'),
     )
   }
 
@@ -481,15 +480,11 @@ export class BrowserWindow implements AppWindow {
       try {
         if (!this.destroyed) await action()
       } catch (error) {
-        this.report(error, doing)
+        reportUnlessGone(error, doing)
       }
       this.pendingOrders -= 1
       if (this.pendingOrders === 0) setTimeout(() => this.refresh(), REFRESH_MS).unref()
     })
-  }
-
-  private report(error: unknown, doing: string): void {
-    if (!(error instanceof GoneError)) reportError(error, doing)
   }
 }
 

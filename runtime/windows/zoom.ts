@@ -2,8 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { type DevTools, GoneError } from '../browser/devtools'
-import { reportError } from '../errors'
+import { type DevTools, GoneError, reportUnlessGone } from '../browser/devtools'
 import type { Target } from './page'
 
 /** Only an extension may zoom a page as its user can. Ours is in the browser for a moment alone. */
@@ -128,9 +127,7 @@ export class Zoom {
 
   /** One after the other, so that nobody takes the way to a zoom for a wish of the user. */
   private enqueue(doing: string, action: () => Promise<void>): void {
-    this.last = this.last.then(action).catch((error: unknown) => {
-      if (!(error instanceof GoneError)) reportError(error, doing)
-    })
+    this.last = this.last.then(action).catch((error: unknown) => reportUnlessGone(error, doing))
   }
 }
 
