@@ -9,7 +9,7 @@ import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { application } from '../core/application'
 import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
-import { isNodeError } from '../core/fs'
+import { isNodeError, readOrNull } from '../core/fs'
 import { loggerService } from '../core/logger'
 import { forgetOriginals, keepOriginals, readOriginals } from './originals'
 
@@ -25,7 +25,7 @@ export async function readCliConfigFiles(cliTool: CodeCli): Promise<CliConfigFil
   return Promise.all(
     getCliConfigTargets(cliTool).map(async (target) => {
       const file = resolveTargetPath(target)
-      const content = await readText(file)
+      const content = await readOrNull(file)
       return { target, path: file, content, ...(originals && { original: originals[target] ?? null }) }
     }),
   )
@@ -44,7 +44,7 @@ export async function writeCliConfig(request: CliConfigWrite): Promise<CliConfig
 async function writeInTurn({ cliTool, files, isManaged }: CliConfigWrite): Promise<CliConfigWritten> {
   const targets = checkTargets(cliTool, files)
   for (const { target, basedOn } of targets) {
-    if (basedOn === undefined || (await readText(resolveTargetPath(target))) === basedOn) continue
+    if (basedOn === undefined || (await readOrNull(resolveTargetPath(target))) === basedOn) continue
     const { label } = CLI_CONFIG_FILE_SPECS[target]
     return { success: false, reason: 'changed', message: `${label} has changed since it was read` }
   }
@@ -76,7 +76,7 @@ export async function writeCliConfigFiles(
   try {
     for (const { target, content } of checkTargets(cliTool, files)) {
       const file = await followLinks(resolveTargetPath(target))
-      touched.push({ file, content: await readText(file) })
+      touched.push({ file, content: await readOrNull(file) })
       await fs.mkdir(path.dirname(file), { recursive: true })
       await replaceFile(file, content)
       logger.info(`Applied ${cliTool} config to ${file}`)
@@ -143,16 +143,7 @@ async function followLinks(file: string): Promise<string> {
 
 async function readTargets(cliTool: CodeCli): Promise<Partial<Record<CliConfigTarget, string | null>>> {
   const entries = getCliConfigTargets(cliTool).map(
-    async (target) => [target, await readText(resolveTargetPath(target))] as const,
+    async (target) => [target, await readOrNull(resolveTargetPath(target))] as const,
   )
   return Object.fromEntries(await Promise.all(entries))
-}
-
-async function readText(file: string): Promise<string | null> {
-  try {
-    return await fs.readFile(file, 'utf8')
-  } catch (error) {
-    if (isNodeError(error, 'ENOENT')) return null
-    throw error
-  }
 }

@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
@@ -31,6 +32,9 @@ export async function lstat(target: string): Promise<FileFacts> {
     size: stats.size,
   }
 }
+
+/** Also a link that leads nowhere. */
+export const isThere = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false }) !== undefined
 
 /** The file's text, or null when there is no such file. */
 export async function readOrNull(file: string): Promise<string | null> {

@@ -10,10 +10,11 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
+import { isDarwinX64 } from '../core/platform'
 import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { chooseModelHub } from './downloadSources'
 import type { InferenceServiceBase } from './InferenceServiceBase'
-import { type CacheState, cacheState, getModelDir, isDarwinX64, REQUIRED_MODEL_FILES } from './localModels'
+import { type CacheState, cacheState, getModelDir, REQUIRED_MODEL_FILES } from './localModels'
 import { onnxRuntimeBinaryService } from './onnxRuntimeBinaryService'
 
 const logger = loggerService.withContext('LocalModelDownloadService')
@@ -35,6 +36,7 @@ export class LocalModelDownloadService {
   constructor(private readonly kind: LocalModelKind) {}
 
   getStatusInfo(): LocalModelStatusInfo {
+    // The runtime has no build for these Macs.
     if (isDarwinX64) return { status: 'unsupported' }
     if (this.running) return { status: 'downloading', percent: this.running.percent }
     if (this.lastDownloadFailed) return { status: 'error', errorCode: 'download_failed' }

@@ -4,7 +4,6 @@ import path from 'node:path'
 import type { LocalModelKind } from '@shared/data/localModel'
 
 import { application } from '../core/application'
-import { isMac } from '../core/platform'
 import type { ModelFile } from './worker/orders'
 
 /** What is downloaded for each kind. The weights are sizes in megabytes and tell how far a download is. */
@@ -93,6 +92,3 @@ export function cacheState(modelDir: string, files: readonly ModelFile[]): Cache
     .map(({ fileName }) => path.join(modelDir, fileName))
   return { state: missingFiles.length > 0 ? 'incomplete' : 'ready', missingFiles }
 }
-
-/** The runtime has no build for Macs with an Intel processor. */
-export const isDarwinX64 = isMac && process.arch === 'x64'

@@ -1,5 +1,6 @@
 import type { NoteSearchOptions, NotesSearchMatch } from '@shared/ipc/notes'
 
+import { escapePattern } from '../../shared/utils/escapePattern.ts'
 import { foldName } from '../../shared/utils/foldName.ts'
 
 /** How notes are searched and ranked; without any access to the disk. */
@@ -9,15 +10,13 @@ const CONTEXT_BEFORE = 2
 const LONGEST_LINE = 1000
 const DAY_MS = 24 * 60 * 60 * 1000
 
-const escapeRegExp = (text: string) => text.replaceAll(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-
 /** Nothing for a pattern that is none. */
 export function toPattern(
   keyword: string,
   { useRegex, caseSensitive }: Pick<NoteSearchOptions, 'useRegex' | 'caseSensitive'>,
 ): RegExp | undefined {
   try {
-    return new RegExp(useRegex ? keyword : escapeRegExp(keyword), caseSensitive ? 'g' : 'gi')
+    return new RegExp(useRegex ? keyword : escapePattern(keyword), caseSensitive ? 'g' : 'gi')
   } catch {
     return undefined
   }

@@ -5,6 +5,7 @@ import path from 'node:path'
 import { parse } from 'yaml'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { loggerService } from '../../core/logger'
 import { DESCRIPTOR, findDescriptor, getDirectorySize } from './skillFolders'
@@ -50,7 +51,7 @@ export async function parseSkillMetadata(
   const text = await readDescriptor(folder)
   const fields = readFrontmatter(text, folder)
   const filename = path.basename(folder)
-  const inner = isMapping(fields.metadata) ? fields.metadata : {}
+  const inner = isRecord(fields.metadata) ? fields.metadata : {}
   return {
     filename,
     name: textOf(fields.name) ?? filename,
@@ -95,7 +96,7 @@ function readFrontmatter(text: string, folder: string): Fields {
   if (!lines) return {}
   try {
     const fields: unknown = parse(lines.join('\n'), { logLevel: 'error' })
-    return isMapping(fields) ? fields : {}
+    return isRecord(fields) ? fields : {}
   } catch (error) {
     logger.warn(`Failed to parse ${DESCRIPTOR} frontmatter, attempting recovery`, { folder, error })
     return parseFrontmatterLoose(text)
@@ -129,15 +130,12 @@ function readLooseValue(text: string): unknown {
   try {
     const value: unknown = parse(text, { logLevel: 'error' })
     // With a colon in it, a sentence looks like a mapping.
-    if (!isMapping(value)) return value
+    if (!isRecord(value)) return value
   } catch {
     // Not even that is YAML: it is text.
   }
   return text
 }
-
-const isMapping = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Versions are often written as numbers. */
 const textOf = (value: unknown): string | undefined =>

@@ -5,6 +5,7 @@ import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import { CreateProviderSchema, maskApiKey, type Provider } from '@shared/data/provider'
 import type { HandlersOf } from '@shared/ipc/define'
 import type { ProviderImport, providerImportRoutes } from '@shared/ipc/providerImport'
+import { parseJSON } from '@shared/utils/parseJson'
 import { z } from 'zod'
 
 import { loggerService } from '../../core/logger'
@@ -47,15 +48,7 @@ export function importLinkedProvider(link: URL): void {
 function readData({ searchParams }: URL): unknown {
   // A "+" in an address reads as a blank.
   const text = Buffer.from(searchParams.get('data')?.replaceAll(' ', '+') ?? '', 'base64').toString()
-  return parseJson(text) ?? parseJson(text.replaceAll("'", '"').replaceAll(/[()]/g, ''))
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined // Whoever reads it says what is missing.
-  }
+  return parseJSON(text) ?? parseJSON(text.replaceAll("'", '"').replaceAll(/[()]/g, ''))
 }
 
 export const providerImportHandlers: HandlersOf<typeof providerImportRoutes> = {

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 
@@ -6,6 +6,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
+import { isThere } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import {
   isAlwaysShared,
@@ -269,9 +270,6 @@ async function quarantineCorruptJournal(error: string): Promise<void> {
 }
 
 // ---- moving -------------------------------------------------------------------------------------------------------
-
-/** Also a link that leads nowhere. */
-const isThere = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false }) !== undefined
 
 /** Survives a power cut. */
 async function move(source: string, target: string): Promise<void> {

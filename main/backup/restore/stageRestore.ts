@@ -7,7 +7,7 @@ import path from 'node:path'
 import { application } from '../../core/application'
 import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
-import { isNodeError } from '../../core/fs'
+import { isNodeError, isThere } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { findIdsInNotes } from '../../files/store/notePictures'
 import { isOwnEntry, isRealFolder, readEarlierFiles } from '../../services/userData/ownEntries'
@@ -228,9 +228,6 @@ async function stageClaudeState(folder: string, content: string): Promise<FileRe
     isOurs: true,
   })
 }
-
-/** Also a link that leads nowhere. */
-const isThere = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false }) !== undefined
 
 // ---- paths ------------------------------------------------------------------------------------------------------
 

@@ -1,5 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
+import { parseJSON } from '@shared/utils/parseJson'
+
 const LONGEST_WAIT_MS = 60_000
 /** Services that are asked too often say when to come back. */
 const MOST_TRIES = 4
@@ -34,14 +36,6 @@ export async function askNoteService(
       await delay(1000 * Math.min(Number(response.headers.get('retry-after')) || tries, 30))
       continue
     }
-    return { status: response.status, isOk: response.ok, data: parse(text) }
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
+    return { status: response.status, isOk: response.ok, data: parseJSON(text) }
   }
 }

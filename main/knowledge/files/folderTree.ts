@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { knowledgeSupportedFileExts } from '@shared/data/file'
+import { compareNames } from '@shared/utils/compareNames'
 
 import { copy } from '../../core/atomicFiles/atomicStreams'
 
@@ -23,8 +24,6 @@ interface FileNode {
 
 const KNOWLEDGE_SUPPORTED_FILE_EXT_SET: ReadonlySet<string> = new Set(knowledgeSupportedFileExts)
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'accent' })
-
 /** By name. What is hidden stays out, and so do links, which may lead anywhere. */
 export async function readDirectoryTree(
   folder: string,
@@ -34,7 +33,7 @@ export async function readDirectoryTree(
   signal?.throwIfAborted()
   const children: FolderTreeNode[] = []
   const entries = await fs.readdir(folder, { withFileTypes: true })
-  for (const entry of entries.sort((a, b) => names.compare(a.name, b.name))) {
+  for (const entry of entries.sort((a, b) => compareNames(a.name, b.name))) {
     signal?.throwIfAborted()
     if (entry.name.startsWith('.')) continue
     const externalPath = path.join(folder, entry.name)

@@ -1,4 +1,5 @@
 import type { MiniApp } from '@shared/data/miniApp'
+import { firstCharacter } from '@shared/utils/firstCharacter'
 import { createElement } from 'react'
 
 import { getIconDisplayConfig, getMiniAppsLogoRef, toIconStyle, useMiniAppLogo } from '@renderer/assets/logos'
@@ -32,8 +33,6 @@ interface MiniAppIconProps {
   size?: number
 }
 
-const characters = new Intl.Segmenter()
-
 /** The logo of a mini app as large as its drawing wants it, a picture of one's own, or the first letter of its name. */
 export function MiniAppIcon({ app, appearance = 'tile', size = 56 }: MiniAppIconProps) {
   const { logo, logoSrc, name } = app
@@ -53,9 +52,7 @@ export function MiniAppIcon({ app, appearance = 'tile', size = 56 }: MiniAppIcon
     >
       {icon && createElement(icon, { style: config && toIconStyle(config) })}
       {picture && <img src={picture} alt="" draggable={false} className="size-full object-cover" />}
-      {!ref && !picture && (
-        <span style={{ fontSize: size * 0.4 }}>{[...characters.segment(name.trim())][0]?.segment}</span>
-      )}
+      {!ref && !picture && <span style={{ fontSize: size * 0.4 }}>{firstCharacter(name)}</span>}
     </span>
   )
 }

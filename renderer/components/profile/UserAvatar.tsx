@@ -1,3 +1,5 @@
+import { firstCharacter } from '@shared/utils/firstCharacter'
+
 import { cn, EmojiIcon } from '@renderer/components/kit'
 import { useAvatar } from '@renderer/hooks/useAvatar'
 import { usePreference } from '@renderer/hooks/usePreference'
@@ -36,5 +38,3 @@ export function UserAvatar({ name, size = 'sm', className }: UserAvatarProps) {
 }
 
 const isEmoji = (text: string): boolean => /^\p{RGI_Emoji}$/v.test(text)
-const characters = new Intl.Segmenter()
-const firstCharacter = (text: string): string => [...characters.segment(text.trim())][0]?.segment ?? ''

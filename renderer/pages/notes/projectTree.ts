@@ -1,5 +1,6 @@
 import type { NotesSortType } from '@shared/data/preference'
 import type { TreeDir, TreeNode } from '@shared/data/file'
+import { compareNames } from '@shared/utils/compareNames'
 
 import { normalizePathValue, type NotesTreeNode } from './noteNodes'
 
@@ -29,8 +30,7 @@ const toTime = (milliseconds: number | undefined) =>
 
 type Compare = (a: NotesTreeNode, b: NotesTreeNode) => number
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'accent' })
-const byName: Compare = (a, b) => names.compare(a.name, b.name)
+const byName: Compare = (a, b) => compareNames(a.name, b.name)
 // ISO times are in order as texts; an unknown one is the oldest.
 const byText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 

@@ -1,4 +1,5 @@
 import type { MiniApp } from '@shared/data/miniApp'
+import { firstCharacter } from '@shared/utils/firstCharacter'
 
 import { cn } from '@renderer/components/kit'
 import { MiniAppLogoAvatar } from '@renderer/components/mini-app'
@@ -43,6 +44,3 @@ export function MiniAppIcon({ title, miniApp: { logo, logoSrc }, size = 'sm' }: 
     </span>
   )
 }
-
-const characters = new Intl.Segmenter()
-const firstCharacter = (text: string): string => [...characters.segment(text.trim())][0]?.segment ?? ''

@@ -1,5 +1,7 @@
 import { z } from 'zod'
 
+import { compareNames } from '../../utils/compareNames'
+
 /** Times in milliseconds since 1970. */
 export interface TreeNodeStats {
   mtime: number
@@ -123,8 +125,6 @@ export class TreeFile extends Node {
   readonly kind = 'file'
 }
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'accent' })
-
 export class TreeDir extends Node {
   readonly kind = 'directory'
   /** By basename, in the order in which they are shown. */
@@ -189,11 +189,11 @@ export class TreeDir extends Node {
     walkOn(this, 0)
   }
 
-  /** Folders first, then by name, as people order names: "file2" before "file10". */
+  /** Folders first, then by name. */
   sortChildren(): void {
     const sorted = [...this.children].sort(
       ([a, one], [b, other]) =>
-        Number(one.kind === 'file') - Number(other.kind === 'file') || names.compare(a, b),
+        Number(one.kind === 'file') - Number(other.kind === 'file') || compareNames(a, b),
     )
     this.children.clear()
     for (const [basename, child] of sorted) this.children.set(basename, child)

@@ -1,3 +1,4 @@
+import { firstCharacter } from '@shared/utils/firstCharacter'
 import { createElement, type CSSProperties } from 'react'
 
 import {
@@ -35,14 +36,6 @@ export function LogoAvatar({ logo, size = 32, shape = 'rounded', className }: Lo
       <AvatarImage src={logo} alt="" className="object-contain" />
     </Avatar>
   )
-}
-
-const characters = new Intl.Segmenter()
-
-/** As people count: an emoji of many parts is one. */
-function firstCharacter(name = ''): string {
-  const [first] = characters.segment(name)
-  return first?.segment ?? ''
 }
 
 interface ModelAvatarProps {
