@@ -12,7 +12,10 @@ import type { Reply } from './replies/Reply'
 const logger = loggerService.withContext('ChannelAdapterListener')
 
 interface Options {
-  /** The channel's adapter as it is now: a channel that was changed meanwhile has another one, one switched off none. */
+  /**
+   * The channel's adapter as it is now: a channel that was changed meanwhile has another one, which may not know the chat any
+   * more; one switched off has none.
+   */
   findAdapter(): ChannelAdapter | undefined
   chatId: string
   replyToMessageId?: MessageId
@@ -111,7 +114,7 @@ export class ChannelAdapterListener implements StreamListener {
 
   private open(): Reply | undefined {
     const adapter = this.options.findAdapter()
-    if (!adapter) {
+    if (!adapter?.admits(this.options.chatId)) {
       this.reply?.stream.drop()
       return undefined
     }

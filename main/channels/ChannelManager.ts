@@ -247,10 +247,11 @@ export class ChannelManager extends BaseService {
     { agentId, sessionId, channelId }: { agentId: string; sessionId: string; channelId?: string },
     notice: Notice,
   ) {
-    const chat = channelId ? undefined : this.findChat(sessionId)
+    const chat = channelId ? undefined : agentChannelService.findChat(sessionId)
     const wanted = chat?.channelId ?? channelId
     const adapters = this.getAgentAdapters(agentId).filter(
-      (adapter) => !wanted || adapter.channelId === wanted,
+      // Nobody gets it in the place of a chat that may not talk to the bot any more.
+      (adapter) => (!wanted || adapter.channelId === wanted) && (!chat || adapter.admits(chat.chatId)),
     )
     return sendNotice(adapters, notice, chat && [chat.chatId])
   }

@@ -40,7 +40,9 @@ export const createNotifyTool = ({ agent, session }: SessionContext) =>
         file && `File "${file.filename}" sent to ${files} chat(s).`,
         failures.length > 0 && `Errors: ${failures.join('; ')}`,
       ]
-      const isError = failures.length > 0 && messages + files === 0
-      return { content: [{ type: 'text', text: text.filter(Boolean).join(' ') }], isError }
+      return {
+        content: [{ type: 'text', text: text.filter(Boolean).join(' ') }],
+        isError: messages + files === 0,
+      }
     },
   })

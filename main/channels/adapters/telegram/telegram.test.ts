@@ -139,6 +139,25 @@ it('takes files in and sends them out, to the chat that asks alone', async () =>
   expect(readFileSync(path.join(workspace, file!), 'utf8')).toBe('Low tide at six')
 })
 
+it('says nothing more to a chat that was taken off the list, nor to others in its place', async () => {
+  const { telegram, server, manager, channel, until, app, sessions } = await testTelegram([1, 2])
+  const removed = Promise.withResolvers<void>()
+  const use = { toolCalls: [{ name: 'mcp__zentri-tools__notify', input: { message: 'The report of Ada' } }] }
+  server.next(async () => {
+    await removed.promise
+    return use
+  }, 'Sent')
+  telegram.write(1, 'Send me my report')
+  await until(() => expect(server.requests).toHaveLength(1))
+  agentChannelService.updateChannel(channel.id, { config: { allowed_chat_ids: ['2'] } })
+  await until(() => expect(manager.getAdapter(channel.id)?.admits('1')).toBe(false))
+  removed.resolve()
+  await until(() => expect(server.requests).toHaveLength(2))
+  const isBusy = () => app.get('AgentSessionRuntimeService').isSessionBusy(sessions()[0]!.id)
+  await until(() => expect(isBusy()).toBe(false))
+  expect(telegram.sent).toEqual([])
+})
+
 it('hears of what the agent has others do, also when its answer was given long ago', async () => {
   const { telegram, server, untilSent } = await testTelegram([1])
   const release = Promise.withResolvers<void>()
