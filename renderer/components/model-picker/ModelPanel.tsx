@@ -32,6 +32,8 @@ import { MODEL_SELECTOR_TAGS, useModelTagFilter } from './useModelTagFilter'
 interface ModelPanelProps {
   isOpen: boolean
   isLoading: boolean
+  /** There is no model at all to talk to. */
+  isUnconnected: boolean
   candidates: readonly ModelCandidate[]
   pins: Pick<ReturnType<typeof usePins>, 'pinnedIds' | 'togglePin' | 'isLoading'>
   selectedIds: readonly UniqueModelId[]
@@ -56,6 +58,7 @@ const SCROLL_REST_MS = 150
 export function ModelPanel({
   isOpen,
   isLoading,
+  isUnconnected,
   candidates,
   pins: { pinnedIds, togglePin, isLoading: arePinsLoading },
   selectedIds,
@@ -251,10 +254,16 @@ export function ModelPanel({
             data-ui="ui.model-selector.model-selector-empty"
             className="m-auto px-2 text-center text-sm text-muted-foreground"
           >
-            {t(candidates.length ? 'models.no_matches' : 'models.none_offered')}
+            {t(
+              candidates.length
+                ? 'models.no_matches'
+                : isUnconnected
+                  ? 'models.none_connected'
+                  : 'models.none_offered',
+            )}
             {candidates.length === 0 && (
               <Button variant="outline" size="sm" className="mx-auto mt-3 flex" onClick={() => onSettings()}>
-                {t('models.go_to_services')}
+                {t(isUnconnected ? 'setup.service.title' : 'models.go_to_services')}
               </Button>
             )}
           </div>

@@ -10,9 +10,10 @@ import { type ComponentProps, type ReactElement, useEffect, useMemo, useState } 
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
-import { useModels } from '@renderer/hooks/models'
+import { isChatModel, useModels } from '@renderer/hooks/models'
 import { usePins } from '@renderer/hooks/pins'
 import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { loggerService } from '@renderer/services/LoggerService'
 import { openRoute } from '@renderer/services/openRoute'
@@ -88,7 +89,12 @@ export function ModelSelector({
   const [isNear, setIsNear] = useState(false)
   const [panel, setPanel] = useState<HTMLElement | null>(null)
   const pins = usePins('model', { enabled: isOpen || isNear })
-  const { candidates, isLoading } = useCandidates(isOpen || isNear, filter, prioritizedProviderIds)
+  const [, setOnboarding] = usePreference('app.onboarding.provider_setup.status')
+  const { candidates, isLoading, isUnconnected } = useCandidates(
+    isOpen || isNear,
+    filter,
+    prioritizedProviderIds,
+  )
   const selectedIds = useSelectedIds({ multiple, selectionType, value })
 
   const approach = () => {
@@ -111,6 +117,8 @@ export function ModelSelector({
     changeOpen(false)
     onSettingsNavigate?.()
     openRoute('/settings/provider', provider ? { id: provider.id } : {})
+    // Who has left it out at the first start is led through it now, in front of the settings.
+    if (isUnconnected) void setOnboarding('pending')
   }
 
   return (
@@ -129,6 +137,7 @@ export function ModelSelector({
         <ModelPanel
           isOpen={isOpen}
           isLoading={isLoading}
+          isUnconnected={isUnconnected}
           candidates={candidates}
           pins={pins}
           selectedIds={selectedIds}
@@ -158,15 +167,21 @@ function useCandidates(
 ) {
   const { models, isLoading: areModelsLoading } = useModels({ enabled: true }, { fetchEnabled: isWanted })
   const { providers, isLoading: areProvidersLoading } = useProviders({ enabled: true }, { enabled: isWanted })
-  const candidates = useMemo(() => {
+  const found = useMemo(() => {
     const connected = providers.filter(
       (provider) =>
         hasAddress(provider) || isLoginBasedProvider(provider) || provider.id === LOCAL_EMBEDDING_PROVIDER_ID,
     )
-    const listed = models.filter((model) => !model.isHidden && (!filter || filter(model)))
-    return collectCandidates(listed, sortProvidersByPriority(connected, priorityIds), getProviderDisplayName)
+    const collect = (isListed: (model: Model) => boolean) =>
+      collectCandidates(
+        models.filter((model) => !model.isHidden && isListed(model)),
+        sortProvidersByPriority(connected, priorityIds),
+        getProviderDisplayName,
+      )
+    const candidates = collect(filter ?? (() => true))
+    return { candidates, isUnconnected: candidates.length === 0 && collect(isChatModel).length === 0 }
   }, [models, providers, filter, priorityIds])
-  return { candidates, isLoading: areModelsLoading || areProvidersLoading }
+  return { ...found, isLoading: areModelsLoading || areProvidersLoading }
 }
 
 function useSelectedIds({

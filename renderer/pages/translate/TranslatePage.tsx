@@ -5,6 +5,7 @@ import { Settings2Icon } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandRuntime } from '@renderer/command'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, ModelAvatar, toast, useTemporaryValue } from '@renderer/components/kit'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
@@ -59,6 +60,7 @@ export function TranslatePage() {
   const detectLanguage = useDetectLang()
   const { add } = useTranslateHistory({ add: { rethrowError: false } })
   const { translateModel, setTranslateModel } = useDefaultModel()
+  const commands = useCommandRuntime()
   const input = useFileInput(appendTranslateInput)
   const chooser = useFiles({ extensions })
   const [copied, setCopied] = useTemporaryValue(false)
@@ -87,12 +89,14 @@ export function TranslatePage() {
     toast.warning(t(`translate.error.${found.errorType}`))
     return undefined
   }
-  const translate = () =>
+  const translate = () => {
+    if (!translateModel) return commands.execute('chat.model.select')
     void startTranslation({
       findDirection,
       onComplete: ({ source, target, ...texts }) =>
         add({ ...texts, sourceLanguage: source, targetLanguage: target }),
     })
+  }
   const changeText = (text: string) =>
     updateTranslation({
       sourceText: text,
@@ -143,6 +147,7 @@ export function TranslatePage() {
     <ModelSelector
       value={translateModel}
       filter={isChatModel}
+      shortcut="chat.model.select"
       prioritizedProviderIds={PRIORITIZED_PROVIDER_IDS}
       align="end"
       onSelect={(chosen) => void setTranslateModel(chosen)}

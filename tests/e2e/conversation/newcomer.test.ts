@@ -11,14 +11,18 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   const today = await startApp()
   const { page } = today
 
+  // Who first looks around is led back as soon as a model is needed.
+  await page.getByRole('button', { name: 'Set up later' }).click()
+  await say(page, 'hi')
+  await page.getByRole('button', { name: 'Connect an AI service' }).click()
   await connectService(page, server, 'wrong')
   await page.getByText('This API key was refused').waitFor()
   await page.getByLabel('API key', { exact: true }).fill('right')
   await page.keyboard.press('Enter')
   await takeModels(page)
 
-  // Nothing has to be clicked before the first word.
-  await page.keyboard.type('hi')
+  // What was written is still there, and nothing has to be clicked before it is sent.
+  await expect.poll(() => composer(page).innerText()).toBe('hi')
   await page.keyboard.press('Enter')
   await answers(page).getByText('You said: hi').waitFor()
   await untilAnswered(page)

@@ -3,6 +3,7 @@ import type { UniqueModelId } from '@shared/data/model'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandRuntime } from '@renderer/command'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
@@ -36,6 +37,7 @@ interface AgentComposerProps {
 export function AgentComposer(props: AgentComposerProps) {
   const { session, agent, editor, isNew, isTurnActive, onSend, onStop } = props
   const { t } = useTranslation()
+  const commands = useCommandRuntime()
   const { tools: agentTools, ...paste } = useAgentTools(session, agent)
   const tools = usePinnedTools('chat.input.pinned_tools.agent', agentTools)
   const { model } = useModelById(agent.model as UniqueModelId | null)
@@ -61,8 +63,6 @@ export function AgentComposer(props: AgentComposerProps) {
       placeholder={t(isTurnActive ? 'agent.input.placeholder_working' : 'agent.input.placeholder')}
       isLoading={isTurnActive}
       isCompactWhenSingleLine={isBelowFile}
-      sendDisabled={!agent.model}
-      sendBlockedReason={t('chat.input.model_required')}
       onPause={stop}
       onKeyDown={({ key }) => {
         if (key !== 'Escape') return false
@@ -79,7 +79,7 @@ export function AgentComposer(props: AgentComposerProps) {
       menus={menus}
       {...paste}
       {...tools}
-      onSendDraft={(draft) => void send(draft)}
+      onSendDraft={(draft) => (agent.model ? void send(draft) : commands.execute('chat.model.select'))}
       controls={
         <>
           <PermissionModeControl sessionId={session.id} agent={agent} onClose={editor.focus} />
