@@ -24,9 +24,14 @@ interface SettingsMenuProps {
   /** The address that is open; the entry that leads there or above it is marked. */
   path: string
   onNavigate: (path: string) => void
-  /** Leaves only the icons when the settings are narrow. */
-  canShrink?: boolean
+  /** Leaves only the icons when the settings are narrow: menus within a page early, so that the main one keeps its words. */
+  shrinks?: keyof typeof SHRINKING
   className?: string
+}
+
+const SHRINKING = {
+  early: { menu: '@max-3xl/settings:w-14', words: '@max-3xl/settings:hidden' },
+  late: { menu: '@max-3xl/settings:w-48 @max-xl/settings:w-14', words: '@max-xl/settings:hidden' },
 }
 
 /** The pages of the settings, or the parts of one of them. The arrow keys walk through it. */
@@ -36,12 +41,12 @@ export function SettingsMenu({
   groups,
   path,
   onNavigate,
-  canShrink = false,
+  shrinks,
   className,
 }: SettingsMenuProps) {
   const items = groups.flatMap((group) => group.items)
   const active = items.find((item) => isBelow(path, item.path))
-  const shrinking = canShrink && '@max-3xl/settings:hidden'
+  const shrinking = shrinks && SHRINKING[shrinks]
   const menu = useRef<HTMLElement>(null)
   const activePath = active?.path
   useEffect(() => {
@@ -53,14 +58,9 @@ export function SettingsMenu({
       ref={menu}
       aria-label={label}
       data-ui="settings.menu"
-      className={cn(
-        settingsSubmenuScrollClassName,
-        'isolate flex flex-col',
-        canShrink && '@max-3xl/settings:w-14',
-        className,
-      )}
+      className={cn(settingsSubmenuScrollClassName, 'isolate flex flex-col', shrinking?.menu, className)}
     >
-      {header && <div className={cn(shrinking)}>{header}</div>}
+      {header && <div className={shrinking?.words}>{header}</div>}
       <Scrollbar className="min-h-0 flex-1 [scrollbar-gutter:auto]">
         <MenuList
           className={settingsSubmenuListClassName}
@@ -70,7 +70,7 @@ export function SettingsMenu({
             <Fragment key={group.title ?? index}>
               {index > 0 && <MenuDivider className={settingsSubmenuDividerClassName} />}
               {group.title && (
-                <h3 className={cn(settingsSubmenuSectionTitleClassName, shrinking)}>{group.title}</h3>
+                <h3 className={cn(settingsSubmenuSectionTitleClassName, shrinking?.words)}>{group.title}</h3>
               )}
               {group.items.map((item) => (
                 <MenuItem
@@ -82,7 +82,7 @@ export function SettingsMenu({
                   aria-current={item === active ? 'page' : undefined}
                   tabIndex={item === (active ?? items[0]) ? 0 : -1}
                   className={settingsSubmenuItemClassName}
-                  labelClassName={cn(settingsSubmenuItemLabelClassName, shrinking)}
+                  labelClassName={cn(settingsSubmenuItemLabelClassName, shrinking?.words)}
                   onClick={() => onNavigate(item.path)}
                 />
               ))}

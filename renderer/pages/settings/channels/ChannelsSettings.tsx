@@ -26,7 +26,7 @@ export function ChannelsSettings() {
         groups={[{ items }]}
         path={`${ROOT}/${platform.type}`}
         onNavigate={navigate}
-        canShrink
+        shrinks="early"
         className="w-52 pt-2.5"
       />
       <ChannelDetail key={platform.type} platform={platform} />

@@ -82,7 +82,7 @@ export function McpSettings() {
         groups={groups}
         path={isServer ? `${ROOT}/servers` : `${ROOT}/${rest}`}
         onNavigate={navigate}
-        canShrink
+        shrinks="early"
         className="w-52 pt-2.5"
       />
       {page}
