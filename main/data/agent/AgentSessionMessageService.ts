@@ -121,7 +121,11 @@ export class AgentSessionMessageService {
     const saveTx = (tx: Tx) => {
       if (expectedAgentId !== undefined) assertExpectedAgentTx(tx, sessionId, expectedAgentId)
       const now = Date.now()
-      const saved = messages.map((message) => upsertTx(tx, sessionId, { ...message, ...runtime }, now))
+      // What is said later comes later, also when the clock was set back.
+      const createdAt = Math.max(now, (queries(tx).newest.get({ sessionId })?.createdAt ?? 0) + 1)
+      const saved = messages.map((message) =>
+        upsertTx(tx, sessionId, { ...message, ...runtime }, { createdAt, updatedAt: now }),
+      )
       agentSessionService.touchUpdatedAtTx(tx, sessionId, now)
       return saved
     }
@@ -247,6 +251,13 @@ const queries = prepareOnce((db) => {
       .prepare(),
     before: page(sql`(${createdAt}, ${id}) < ${place}`),
     from: page(sql`(${createdAt}, ${id}) <= ${place}`),
+    newest: db
+      .select({ createdAt })
+      .from(agentSessionMessageTable)
+      .where(isOfSession)
+      .orderBy(...newestFirst)
+      .limit(1)
+      .prepare(),
     lastToken: db
       .select({ token: runtimeResumeToken })
       .from(agentSessionMessageTable)
@@ -297,7 +308,7 @@ function upsertTx(
   tx: Tx,
   sessionId: string,
   message: CreateAgentSessionMessage & RuntimeState,
-  now: number,
+  { createdAt, updatedAt }: { createdAt: number; updatedAt: number },
 ): { id: string; change: Change } {
   const { id = v7(), role, status = 'success', modelId, messageSnapshot, runtimeStats } = message
   if (!validate(id)) {
@@ -316,7 +327,7 @@ function upsertTx(
     messageSnapshot,
     stats: mergeMessageRuntimeStats(stored?.stats, runtimeStats) ?? null,
     runtimeResumeToken: message.runtimeResumeToken,
-    updatedAt: now,
+    updatedAt,
   }
   withSqliteErrors(
     () =>
@@ -328,7 +339,7 @@ function upsertTx(
             .run()
         : tx
             .insert(agentSessionMessageTable)
-            .values({ ...values, id, sessionId, createdAt: now })
+            .values({ ...values, id, sessionId, createdAt })
             .run(),
     {
       ...defaultHandlersFor('Message', id),

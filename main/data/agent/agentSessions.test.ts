@@ -244,6 +244,17 @@ describe('the messages of a session', () => {
     await expect(say('gone', '')).rejects.toMatchObject({ details: { resource: 'Session', id: 'gone' } })
   })
 
+  it('stay in the order in which they were said when the clock is set back', async () => {
+    vi.useFakeTimers({ now: 9000, toFake: ['Date'] })
+    const { id: sessionId } = await open('')
+    const [first] = await say(sessionId, 'before')
+    vi.setSystemTime(1000)
+    const [second] = await say(sessionId, 'after')
+    const [third] = await say(sessionId, 'at last')
+    expect(await readAll(messagesOf(sessionId), {})).toMatchObject([[third, second, first]])
+    vi.useRealTimers()
+  })
+
   it('are found by what the finished answer says', async () => {
     const { id: sessionId } = await open('Work')
     const { id } = agentSessionMessageService.saveMessage({
