@@ -1,9 +1,7 @@
 import { parseJSON } from '@shared/utils/parseJson'
 import { type Dispatch, type SetStateAction, useEffect, useInsertionEffect, useState } from 'react'
 
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('FormDraft')
+import { keepText } from '@renderer/services/keepText'
 
 /**
  * What a form holds. When its window closes over it or the program breaks off, the next opening of the same form goes
@@ -22,14 +20,9 @@ export function useFormDraft<Values extends object>(
   }))
   useEffect(() => {
     const text = JSON.stringify(values)
-    try {
-      if (text === JSON.stringify(stored)) localStorage.removeItem(key)
-      else localStorage.setItem(key, text)
-    } catch (error) {
-      logger.warn('What was typed in a form could not be kept', error as Error)
-    }
+    keepText(key, text === JSON.stringify(stored) ? undefined : text)
   }, [key, values, stored])
   // The only effects that outlast the hiding of a tab: the form was closed, and its window stays.
-  useInsertionEffect(() => () => localStorage.removeItem(key), [key])
+  useInsertionEffect(() => () => keepText(key, undefined), [key])
   return [values, setValues]
 }

@@ -3,6 +3,7 @@ import { parseJSON } from '@shared/utils/parseJson'
 import { useEffect, useState } from 'react'
 
 import { dropCodeDrafts } from '@renderer/components/message/code/codeDrafts'
+import { keepText } from '@renderer/services/keepText'
 import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@renderer/services/shareStructure'
 
@@ -80,15 +81,7 @@ export const keepAskedModels = (conversationId: string, modelIds: readonly Uniqu
 /** Where the messages are kept that wait for an answer. */
 export const followupsKeyOf = (conversationId: string): string => `${DRAFTS}followups.${conversationId}`
 
-function write(key: string, value: unknown): void {
-  try {
-    if (value === undefined) localStorage.removeItem(key)
-    else localStorage.setItem(key, JSON.stringify(value))
-  } catch (error) {
-    // The browser has room for fifty of the longest. The text stays in its field.
-    logger.warn('Failed to keep a draft', error)
-  }
-}
+const write = (key: string, value: unknown): void => keepText(key, JSON.stringify(value))
 
 /** The field of a conversation with what was written in it, and kept with every letter. */
 export function useDraftEditor(conversationId: string): ComposerEditor {

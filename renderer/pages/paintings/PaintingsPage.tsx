@@ -19,6 +19,7 @@ import {
   changePainting,
   deletePainting,
   replacePainting,
+  showNewPainting,
   showPainting,
   startPainting,
   stopPainting,
@@ -130,7 +131,7 @@ export function PaintingsPage() {
           loadMore={history.loadMore}
           onDeletePainting={(painting) => void remove(painting)}
           onSelectPainting={(painting) => void showPainting(painting)}
-          onAddPainting={() => void showPainting(createDraft(defaults))}
+          onAddPainting={() => void showNewPainting(defaults)}
         />
       }
     >

@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { isAbortError } from '@renderer/services/errors'
+import { keepText } from '@renderer/services/keepText'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { paintingGenerate } from './generation/generate'
@@ -27,11 +28,25 @@ interface PaintingState {
   runs: ReadonlyMap<string, { painting: PaintingData; controller: AbortController }>
 }
 
-let state: PaintingState = { current: createDraft({ providerId: '', model: undefined }), runs: new Map() }
+/** The prompt of a new painting, for the next start. */
+const KEPT_PROMPT = 'zentri.painting.prompt'
+
+let state: PaintingState = {
+  current: {
+    ...createDraft({ providerId: '', model: undefined }),
+    prompt: localStorage.getItem(KEPT_PROMPT) ?? '',
+  },
+  runs: new Map(),
+}
+/** A painting has no record before its first picture. Who looks at another one meanwhile comes back to it here. */
+let draft: PaintingData | undefined
 const listeners = new Set<() => void>()
 
 function update(change: Partial<PaintingState>): void {
   state = { ...state, ...change }
+  const { current, runs } = state
+  if (!current.persistedAt && !runs.has(current.id)) draft = current
+  keepText(KEPT_PROMPT, (current.persistedAt ? draft : current)?.prompt)
   for (const listener of listeners) listener()
 }
 
@@ -53,6 +68,9 @@ window.addEventListener('beforeunload', () => {
     logger.error('The last changes of a painting could not be stored', error as Error),
   )
 })
+
+export const showNewPainting = (defaults: Parameters<typeof createDraft>[0]): Promise<void> =>
+  showPainting(draft ?? createDraft(defaults))
 
 /** Another painting comes to the front once this one is stored. */
 export async function showPainting(next: PaintingData): Promise<void> {
@@ -87,6 +105,7 @@ export async function startPainting(): Promise<void> {
   const { id } = painting
   if (state.runs.has(id)) return
   const controller = new AbortController()
+  if (draft?.id === id) draft = undefined
   update({ runs: new Map(state.runs).set(id, { painting, controller }) })
   try {
     const { output, input } = await paintingGenerate(painting, controller.signal)
@@ -97,6 +116,7 @@ export async function startPainting(): Promise<void> {
     }
   } catch (error) {
     if (isAbortError(error) || controller.signal.aborted) return
+    if (!painting.persistedAt) draft ??= painting
     // What the person has yet to choose is no fault of the program.
     if (!(error instanceof PaintingGenerateError)) logger.error('Image generation failed:', error as Error)
     void presentPaintingGenerateError(error)

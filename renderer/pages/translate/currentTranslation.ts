@@ -4,6 +4,7 @@ import { useSyncExternalStore } from 'react'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import { localizeTranslateError, translateText } from '@renderer/components/translate'
 import { isAbortError } from '@renderer/services/errors'
+import { keepText } from '@renderer/services/keepText'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('TranslatePage')
@@ -38,22 +39,17 @@ export function updateTranslation(change: Partial<CurrentTranslation>): void {
   const { sourceText } = current
   current = { ...current, ...change }
   for (const listener of listeners) listener()
-  if (current.sourceText !== sourceText) keeping ??= window.setTimeout(keepText, KEEP_AFTER_MS)
+  if (current.sourceText !== sourceText) keeping ??= window.setTimeout(keepSource, KEEP_AFTER_MS)
 }
 
 let keeping: number | undefined
-function keepText(): void {
+function keepSource(): void {
   clearTimeout(keeping)
   keeping = undefined
   const { sourceText } = current
-  try {
-    if (sourceText && sourceText.length <= LONGEST_KEPT) localStorage.setItem(KEPT_TEXT, sourceText)
-    else localStorage.removeItem(KEPT_TEXT)
-  } catch (error) {
-    logger.warn('The text to translate could not be kept', error as Error)
-  }
+  keepText(KEPT_TEXT, sourceText.length <= LONGEST_KEPT ? sourceText : undefined)
 }
-window.addEventListener('beforeunload', keepText)
+window.addEventListener('beforeunload', keepSource)
 
 export function useCurrentTranslation(): CurrentTranslation {
   return useSyncExternalStore(subscribe, () => current)

@@ -102,4 +102,15 @@ it('gives every picture to the painting that it was started for, and loses none'
     ['A lighthouse', 1],
     ['A storm', 1],
   ])
+
+  // So does one of which nothing is painted yet.
+  const add = page.getByRole('button', { name: 'New painting' })
+  await add.click()
+  await prompt.fill('A field of')
+  await show('A storm')
+  await expect.poll(() => prompt.inputValue()).toBe('A storm')
+  await add.click()
+  await expect.poll(() => prompt.inputValue()).toBe('A field of')
+  await page.reload()
+  await expect.poll(() => prompt.inputValue()).toBe('A field of')
 })

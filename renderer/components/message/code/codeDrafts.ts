@@ -2,9 +2,7 @@ import { parseJSON } from '@shared/utils/parseJson'
 import { useState } from 'react'
 
 import { useOptionalMessageListTopicId } from '@renderer/components/message-list'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('CodeDrafts')
+import { keepText } from '@renderer/services/keepText'
 
 /** By the names of their blocks. A draft counts while the code is still there with which it began. */
 type CodeDrafts = Record<string, { code: string; draft: string } | undefined>
@@ -13,7 +11,7 @@ const keyOf = (conversationId: string) => `zentri.codeDrafts.${conversationId}`
 const readAll = (conversationId: string) =>
   (parseJSON(localStorage.getItem(keyOf(conversationId)) ?? '') ?? {}) as CodeDrafts
 
-export const dropCodeDrafts = (conversationId: string): void => localStorage.removeItem(keyOf(conversationId))
+export const dropCodeDrafts = (conversationId: string): void => keepText(keyOf(conversationId), undefined)
 
 /**
  * What somebody has made of code in a message and not saved yet; undefined when it is as it was. It is kept with every
@@ -35,12 +33,8 @@ export function useCodeDraft(
     const { [name]: _old, ...others } = readAll(conversationId)
     const isChanged = next !== undefined && next !== code
     const drafts = isChanged ? { ...others, [name]: { code, draft: next } } : others
-    try {
-      if (Object.keys(drafts).length === 0) dropCodeDrafts(conversationId)
-      else localStorage.setItem(keyOf(conversationId), JSON.stringify(drafts))
-    } catch (error) {
-      logger.warn('Changed code could not be kept', error as Error)
-    }
+    const isEmpty = Object.keys(drafts).length === 0
+    keepText(keyOf(conversationId), isEmpty ? undefined : JSON.stringify(drafts))
   }
   return [draft === code ? undefined : draft, keep]
 }
