@@ -43,7 +43,13 @@ function createDialect(): Dialect {
     definitions && text.includes(']') ? `${text}\n\n${definitions}` : text
 
   return {
-    split: (text) => plain.lexer(text).map(({ type, raw }) => ({ kind: type, text: raw })),
+    split: (text) => {
+      let at = 0
+      // As long as before, so that the pieces can be cut out of the text itself.
+      return plain
+        .lexer(text.replaceAll(EMPTY_ITEM, '$2$1'))
+        .map(({ type, raw }) => ({ kind: type, text: text.slice(at, (at += raw.length)) }))
+    },
     read: (schema, text, definitions) =>
       breakLines(manager.parse(withDefinitions(endItems(text), definitions)).content ?? []).map((json) => {
         const node = schema.nodeFromJSON(json)
@@ -60,7 +66,7 @@ function createDialect(): Dialect {
     },
     show: (text, definitions) =>
       plain
-        .parse(withDefinitions(text, definitions), { async: false })
+        .parse(withDefinitions(text.replaceAll(EMPTY_ITEM, '$1'), definitions), { async: false })
         // Whether items of a list stand close to each other is a matter of looks.
         .replaceAll(/<\/p>\s*<p>/g, '¶')
         .replaceAll(/<\/?p>/g, ' ')
@@ -87,9 +93,12 @@ const unmark = (address: string): string =>
     .replaceAll(/\\(.)/g, '$1')
     .replaceAll(/&(lt|gt|amp);/g, (_, name: string) => ({ lt: '<', gt: '>' })[name] ?? '&')
 
-/** The framework takes an item for empty only when a blank follows its mark. */
+/** Behind the mark of an empty item no parser wants a blank: a list would not begin there. */
+const EMPTY_ITEM = /^([ \t]*(?:[-*+]|\d+[.)]))([ \t]{1,3})$/gm
+
+/** Only an empty task needs one. */
 const endItems = (text: string): string =>
-  text.replaceAll(/^(?:[ \t]*(?:[-*+]|\d+[.)]))+(?: \[[ x]\])?$/gim, '$& ')
+  text.replaceAll(EMPTY_ITEM, '$1').replaceAll(/^(?:[ \t]*(?:[-*+]|\d+[.)]))+ \[[ x]\]$/gim, '$& ')
 
 const indentOf = (line = ''): number => line.search(/\S|$/)
 
@@ -100,10 +109,14 @@ function emptyItems(text: string): string {
   return lines
     .map((line, index) => {
       const isEmpty = /^\s*(?:-|\d+\.) &nbsp;$/.test(line) && indentOf(lines[index - 1]) >= indentOf(line)
-      return isEmpty ? line.replace('&nbsp;', '') : line
+      return isEmpty ? line.replace(' &nbsp;', '') : line
     })
     .join('\n')
 }
+
+/** An empty item, with what `emptyItems` leaves in it. */
+const isFilled = ([only, ...rest]: JSONContent[] = []): boolean =>
+  only?.attrs?.source === '&nbsp;' && rest.length === 0
 
 const VERBATIM = new Set(['codeBlock', 'sourceBlock'])
 
@@ -111,6 +124,9 @@ const VERBATIM = new Set(['codeBlock', 'sourceBlock'])
 function breakLines(nodes: JSONContent[]): JSONContent[] {
   return nodes.flatMap((node) => {
     if (VERBATIM.has(node.type!)) return [node]
+    if (node.type === 'listItem' && isFilled(node.content?.[0]?.content)) {
+      return [{ ...node, content: [{ type: 'paragraph' }, ...breakLines(node.content!.slice(1))] }]
+    }
     if (node.content) return [{ ...node, content: breakLines(node.content) }]
     if (!node.text?.includes('\n')) return [node]
     if (node.marks?.some(({ type }) => type === 'code')) {

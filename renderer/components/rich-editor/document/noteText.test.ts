@@ -157,3 +157,12 @@ it('shows as source only what it has no other way to show', () => {
   // The third cell would be lost.
   expect(kinds).toEqual(['blockMath', 'paragraph', 'sourceBlock', 'paragraph'])
 })
+
+it.each([
+  ['- \n- b\n', 'bulletList(listItem(paragraph), listItem(paragraph("b")))'],
+  ['1.\n2. b\n', 'orderedList(listItem(paragraph), listItem(paragraph("b")))'],
+  ['- a\n  - &nbsp;\n', 'bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph))))'],
+  ['1. ![a](b.png) 2\\. c\n', 'orderedList(listItem(paragraph(image, " 2. c")))'],
+])('shows lists with empty items, and pictures in numbered ones: %j', (text, shown) => {
+  expect(new NoteText(text, schema).doc.firstChild!.toString()).toBe(shown)
+})

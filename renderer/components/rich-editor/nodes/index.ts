@@ -35,8 +35,10 @@ export const NoteCodeBlock = CodeBlock.extend({
 /** A link may be code, too. */
 const NoteCode = Code.extend({ excludes: '' })
 
-/** Read as other programs do; the framework's own way misplaces the second task within an item. */
+/** Read as other programs do; the framework's own way misplaces the second task within an item, and knows no pictures. */
 const NoteOrderedList = OrderedList.extend({
+  parseMarkdown: ({ type, ordered, start = 1, items = [] }, { createNode, parseChildren }) =>
+    type === 'list' && ordered ? createNode('orderedList', { start }, parseChildren(items)) : [],
   markdownTokenizer: { name: 'orderedList', level: 'block', start: () => -1, tokenize: () => undefined },
 })
 
