@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
 
 import { findDocumentEnd } from './blocks/documentEnds'
+import { followSelection } from './blocks/followSelection'
 import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
@@ -20,7 +21,7 @@ export class NoteEditor {
   readonly tiptap: Editor
   #onChange?: () => void
   #onOpenLink?: (href: string) => void
-  #text!: NoteText
+  #text: NoteText | undefined
   #lastDoc: Node | undefined
   #wasShown = false
   readonly #listeners = new Set<() => void>()
@@ -52,13 +53,15 @@ export class NoteEditor {
     this.setText(text)
   }
 
-  /** Begins anew with another text; undo doesn't lead back, and nobody is told. */
+  /** Begins anew with another text, at the place of the old one; undo doesn't lead back, and nobody is told. */
   setText = (text: string): void => {
     const { view, schema } = this.tiptap
+    const isFirst = !this.#text
     this.#text = new NoteText(text, schema)
     const { doc } = this.#text
     // A selected block, which the browser would take, is replaced by the first letter.
-    const selection = findDocumentEnd(doc, 'first') ?? undefined
+    const first = findDocumentEnd(doc, 'first') ?? undefined
+    const selection = isFirst || !first ? first : followSelection(view.state, doc)
     view.updateState(EditorState.create({ doc, selection, plugins: view.state.plugins }))
     this.#listeners.forEach((listener) => listener())
   }
@@ -80,7 +83,7 @@ export class NoteEditor {
   }
 
   /** The note as Markdown, also when the editor is closed. What was not touched stands there as it was read. */
-  getMarkdown = (): string => this.#text.write(this.#lastDoc ?? this.tiptap.state.doc)
+  getMarkdown = (): string => this.#text!.write(this.#lastDoc ?? this.tiptap.state.doc)
 
   /** A link is text to write in, so it takes Ctrl or Cmd to follow it. */
   #followLink(event: MouseEvent): boolean {

@@ -50,6 +50,17 @@ it.each([
   expect(editor.getMarkdown()).toBe(markdown)
 })
 
+it('goes on at the same place when another window has written into the note', async () => {
+  const { editor, onChange } = await open('# Plan\n\nwalls\n\ndoors\n')
+  await page.getByText('walls').click()
+  await userEvent.keyboard('{End}')
+  editor.setText('# A new plan\n\nfloors\n\nwalls\n\ndoors and more\n')
+  await userEvent.keyboard('!')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toBe('# A new plan\n\nfloors\n\nwalls!\n\ndoors and more\n')
+})
+
 it('goes to both ends of a note, past what is not text', async () => {
   const { onChange } = await open('---\ntitle: Plan\n---\n\n**bold** text\n\nLast one\n')
   await userEvent.keyboard('{Control>}{End}{/Control}!{Control>}{Home}{/Control}Very ')
