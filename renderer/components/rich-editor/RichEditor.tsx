@@ -36,6 +36,7 @@ import { findElementByLine } from './blocks/findElementByLine'
 import { measureBlocks } from './blocks/measureBlocks'
 import { PlusButton } from './blocks/PlusButton'
 import { scrollAndHighlight } from './blocks/scrollAndHighlight'
+import { scrollToBlock } from './blocks/scrollToBlock'
 import { CommandListPopover } from './commands/CommandListPopover'
 import { MathInputDialog } from './formulas/MathInputDialog'
 import { ImageUploader } from './images/ImageUploader'
@@ -184,7 +185,7 @@ function useEditorHandle(
           const block = findElementByLine(editor.tiptap.view.dom, lineNumber, lineContent, totalLines)
           if (!block || !container.current) return
           if (highlight) scrollAndHighlight(block, container.current)
-          else block.scrollIntoView({ behavior: 'smooth', block: 'start', inline: 'nearest' })
+          else scrollToBlock(block, container.current)
         } catch (error) {
           logger.error('Failed in scrollToLine:', error as Error)
         }

@@ -1,5 +1,7 @@
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { scrollToBlock } from './scrollToBlock'
+
 const logger = loggerService.withContext('RichEditor')
 
 const AFTER_SCROLL_MS = 150
@@ -7,7 +9,7 @@ const [BEGIN_MS, NO_SCROLL_MS] = [50, 200]
 
 /** Brings a block to the top and then flashes it, also when nothing had to be scrolled. */
 export function scrollAndHighlight(element: HTMLElement, container: HTMLElement): void {
-  element.scrollIntoView({ behavior: 'smooth', block: 'start', inline: 'nearest' })
+  scrollToBlock(element, container)
   const listening = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   const finish = () => {

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn } from '../../kit'
 import { measureBlocks } from '../blocks/measureBlocks'
+import { scrollToBlock } from '../blocks/scrollToBlock'
 import type { NoteEditor } from '../NoteEditor'
 import type { OutlineItem } from './types'
 
@@ -107,7 +108,5 @@ async function scrollToHeading(
   await measureBlocks(container)
   // The editor brings its cursor into view first, which would end the way there.
   await new Promise((resolve) => setTimeout(resolve, AFTER_FOCUS_MS))
-  const top =
-    container.scrollTop + heading.getBoundingClientRect().top - container.getBoundingClientRect().top
-  container.scrollTo({ top, behavior: 'smooth' })
+  scrollToBlock(heading, container)
 }
