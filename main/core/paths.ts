@@ -97,6 +97,7 @@ export function buildPathMap() {
       'zentri-assistant/product-manifest.json',
     ),
     'feature.agents.claude.root': path.join(data, 'Claude'),
+    'feature.agents.claude.plans': path.join(data, 'Claude/plans'),
     'feature.agents.skills': path.join(data, 'Skills'),
     'feature.agents.skills.builtin': path.join(resources, 'skills'),
     'feature.agents.system_workspaces': path.join(data, 'Workspaces'),

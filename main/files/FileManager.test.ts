@@ -375,6 +375,9 @@ it('keeps pages away from its own folder and from what the program keeps to itse
   // Some browsers keep their profile elsewhere.
   const cookies = put('elsewhere/Cookies')
   symlinkSync(path.dirname(cookies), path.join(app.folder, 'userData/Browser'))
-  const targets = [picture, stored, keys, cookies, '/missing']
-  expect(targets.map(mayPagesRead)).toEqual([true, true, false, false, false])
+  const [plan, transcript] = ['plans/a.md', 'projects/a.jsonl'].map((name) =>
+    put(`userData/Data/Claude/${name}`),
+  )
+  const targets = [picture, stored, plan!, transcript!, keys, cookies, '/missing']
+  expect(targets.map(mayPagesRead)).toEqual([true, true, true, false, false, false, false])
 })

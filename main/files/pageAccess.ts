@@ -8,6 +8,7 @@ import { nearestExistingRealPath } from './pathGuards'
 /** Below the program's own folders only what people put there themselves. */
 const PRIVATE: PathKey[] = ['app.userdata', 'app.browser', 'zentri.home']
 const SHOWN: PathKey[] = [
+  'feature.agents.claude.plans',
   'feature.agents.data',
   'feature.agents.skills',
   'feature.agents.system_workspaces',

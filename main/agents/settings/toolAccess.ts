@@ -234,7 +234,7 @@ async function explainOutside(call: ToolCall): Promise<Reason> {
 
 /** The program lets an agent write down its own plan, and asks about all others. */
 async function isPlan(requested: string): Promise<boolean> {
-  const plans = path.join(application.getPath('feature.agents.claude.root'), 'plans')
+  const plans = application.getPath('feature.agents.claude.plans')
   return path.isAbsolute(requested) && isPathWithinAllowedRoots(plans, plans, requested)
 }
 

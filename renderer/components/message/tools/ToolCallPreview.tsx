@@ -1,6 +1,8 @@
 import { isRecord } from '@shared/utils/isRecord'
 import { useTranslation } from 'react-i18next'
 
+import { cn } from '@renderer/components/kit'
+
 import { withDirectionMarks } from '../code/directionMarks'
 import { getText } from './agent/fields'
 import { renderTool } from './agent/renderTool'
@@ -26,7 +28,14 @@ export function ToolCallPreview({
         <div className="truncate font-medium">{labelKey ? t(labelKey) : name}</div>
         {tool.description && <p className="line-clamp-2 text-xs text-muted-foreground">{tool.description}</p>}
       </div>
-      <div tabIndex={0} className="max-h-60 overflow-x-hidden overflow-y-auto px-3 text-sm">
+      <div
+        tabIndex={0}
+        className={cn(
+          'overflow-x-hidden overflow-y-auto px-3 text-sm',
+          // A plan is there to be read.
+          tool.name === 'ExitPlanMode' ? 'max-h-[50vh]' : 'max-h-60',
+        )}
+      >
         <CallBody tool={tool} input={input} />
       </div>
     </>
