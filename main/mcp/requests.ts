@@ -54,9 +54,13 @@ export const isUnknownMethod = (error: unknown): boolean =>
 export const isAnswered = (error: unknown): boolean =>
   error instanceof McpError || error instanceof z.ZodError || (error as Error)?.name === 'AbortError'
 
-/** A remote server has forgotten the session, and did nothing. */
-export const isSessionLost = (error: unknown): boolean =>
-  error instanceof Error && (error as { code?: unknown }).code === 404
+/** A remote server has forgotten the session, and did nothing. Not all say so with the status that is meant for it. */
+export function isSessionLost(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  const { code, message } = error as Error & { code?: unknown }
+  const isRefused = code === 400 || /\(HTTP 40[04]\)/.test(message)
+  return code === 404 || (isRefused && /session/i.test(message))
+}
 
 export interface Notices {
   toolsChanged(): void

@@ -52,8 +52,10 @@ it('speaks both transports, whichever the person has chosen', async () => {
     expect(await call(id)).toMatchObject(answered)
   }
   // A server that has started anew knows no session of before.
-  remote.forgetSessions()
-  expect(await call(ids[0]!)).toMatchObject(answered)
+  for (const status of [404, 400] as const) {
+    remote.forgetSessions(status)
+    expect(await call(ids[0]!)).toMatchObject(answered)
+  }
 })
 
 it.each([

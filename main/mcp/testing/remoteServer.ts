@@ -21,7 +21,8 @@ interface RemoteServer extends AsyncDisposable {
   /** Whoever asks for tokens only hears again what was sent, all of which is here. */
   refused?: string[]
   endTokens(): void
-  forgetSessions(): void
+  /** Not all servers say it with the status that is meant for it. */
+  forgetSessions(status?: 404 | 400): void
 }
 
 /** An MCP server on this computer, for tests: at "/mcp", at "/sse", and at "/private/mcp" for those who sign in. */
@@ -29,6 +30,7 @@ export async function startRemoteServer(): Promise<RemoteServer> {
   const sessions = new Map<string, StreamableHTTPServerTransport>()
   const streams = new Map<string, SSEServerTransport>()
   const tokens = new Set<string>()
+  let lostStatus = 404
   const echo = defineTool({
     name: 'echo',
     description: 'Says it again',
@@ -93,7 +95,7 @@ export async function startRemoteServer(): Promise<RemoteServer> {
     if (!url.pathname.endsWith('/mcp')) return json(404, {})
     const id = request.headers['mcp-session-id'] as string | undefined
     let session = id ? sessions.get(id) : undefined
-    if (id && !session) return json(404, { error: 'No such session' })
+    if (id && !session) return json(lostStatus, { error: 'No valid session ID provided' })
     if (!session) {
       session = new StreamableHTTPServerTransport({
         sessionIdGenerator: randomUUID,
@@ -109,7 +111,10 @@ export async function startRemoteServer(): Promise<RemoteServer> {
     signIns: 0,
     renewals: 0,
     endTokens: () => tokens.clear(),
-    forgetSessions: () => sessions.clear(),
+    forgetSessions(status = 404) {
+      sessions.clear()
+      lostStatus = status
+    },
     async [Symbol.asyncDispose]() {
       server.closeAllConnections()
       await new Promise((resolve) => server.close(resolve))
