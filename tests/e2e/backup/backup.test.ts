@@ -5,10 +5,10 @@ import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished, vi } from 'vitest'
 
 import type { AbsoluteFilePath } from '@shared/data/file'
-import type { IpcInput, IpcOutput, IpcRoute } from '@shared/ipc'
 
 import { startModelServer } from '@tests/modelServer'
 import { askDataApi } from '@tests/support/askDataApi'
+import { askRoute } from '@tests/support/askRoute'
 import { PATIENCE_MS } from '@tests/support/patienceMs'
 import { isAlive, lastProcess, type StartedApp, startApp } from '@tests/support/startApp'
 
@@ -16,25 +16,15 @@ import { answers, connectService, say, takeModels, untilAnswered } from '../conv
 
 const KEY = 'key-of-the-service'
 
-/** Asks as a page does. */
-async function ask<Route extends IpcRoute>(page: Page, route: Route, input?: IpcInput<Route>) {
-  const reply = await page.evaluate(([name, value]) => window.api.ipcApi.request(name as string, value), [
-    route,
-    input,
-  ] as unknown[])
-  if (!reply.ok) throw new Error(reply.error.message)
-  return reply.data as IpcOutput<Route>
-}
-
 /** Restores into a new profile, and starts the program on what came of it. */
 async function restoreElsewhere(archive: string, passphrase?: string): Promise<StartedApp> {
   const app = await startApp()
   onTestFinished(() => app.stop())
-  expect(await ask(app.page, 'backup.restore', { path: archive })).toEqual({
+  expect(await askRoute(app.page, 'backup.restore', { path: archive })).toEqual({
     needs: 'passphrase',
     wasWrong: false,
   })
-  ask(app.page, 'backup.continue_restore', { passphrase }).catch(() => {}) // It ends the page.
+  askRoute(app.page, 'backup.continue_restore', { passphrase }).catch(() => {}) // It ends the page.
   await vi.waitFor(() => expect(app.log()).toContain('Terminal restore journal consumed'), PATIENCE_MS)
   const restarted = lastProcess(app)
   process.kill(restarted, 'SIGTERM')
@@ -69,9 +59,9 @@ it('brings all that was there to another computer, though it was made in the mid
     return {}
   }
   const base = { name: 'Mine', embeddingModelId: `${providerId}::text-embedding-3-small`, dimensions: 64 }
-  const { id: baseId } = await ask(page, 'knowledge.create_base', { base })
+  const { id: baseId } = await askRoute(page, 'knowledge.create_base', { base })
   const items = [{ type: 'directory' as const, data: { source: documents as AbsoluteFilePath } }]
-  await ask(page, 'knowledge.add_items', { baseId, items })
+  await askRoute(page, 'knowledge.add_items', { baseId, items })
   const listItems = async (of: Page) => {
     const request = {
       id: crypto.randomUUID(),
@@ -89,10 +79,10 @@ it('brings all that was there to another computer, though it was made in the mid
   await say(page, 'Tell me a story')
   await answers(page).getByText('Once upon').waitFor()
 
-  await ask(page, 'backup.set_passphrase', { passphrase: 'open sesame' })
+  await askRoute(page, 'backup.set_passphrase', { passphrase: 'open sesame' })
   const folder = path.join(app.folder, 'backups')
   mkdirSync(folder)
-  const { path: archive } = await ask(page, 'backup.create_in_folder', {
+  const { path: archive } = await askRoute(page, 'backup.create_in_folder', {
     folder,
     fileName: 'all',
     skipFiles: false,
@@ -111,7 +101,7 @@ it('brings all that was there to another computer, though it was made in the mid
     }
     await say(restored.page, 'Hello')
     await answers(restored.page).getByText('Good to see you again').waitFor()
-    const found = await ask(restored.page, 'knowledge.search', { baseId, query: 'document' })
+    const found = await askRoute(restored.page, 'knowledge.search', { baseId, query: 'document' })
     expect(found.results.length).toBeGreaterThan(0)
   }
 })

@@ -6,22 +6,12 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 
 import type { AbsoluteFilePath } from '@shared/data/file'
 import type { KnowledgeItem } from '@shared/data/knowledge'
-import type { IpcInput, IpcOutput, IpcRoute } from '@shared/ipc'
 
 import { startModelServer } from '../../modelServer'
 import { askDataApi } from '../../support/askDataApi'
+import { askRoute } from '../../support/askRoute'
 import { PATIENCE_MS } from '../../support/patienceMs'
 import { startApp } from '../../support/startApp'
-
-/** Asks as a page does. */
-async function ask<Route extends IpcRoute>(page: Page, route: Route, input: IpcInput<Route>) {
-  const reply = await page.evaluate(([name, value]) => window.api.ipcApi.request(name as string, value), [
-    route,
-    input,
-  ] as unknown[])
-  if (!reply.ok) throw new Error(reply.error.message)
-  return reply.data as IpcOutput<Route>
-}
 
 async function listItems(page: Page, baseId: string): Promise<KnowledgeItem[]> {
   const path = `/knowledge-bases/${baseId}/items`
@@ -52,9 +42,12 @@ it('goes on after the program was killed in the middle of its work', async () =>
   })
   await askDataApi(app.page, 'POST', '/models', [{ providerId: 'mine', modelId: 'text-embedding-3-small' }])
   const base = { name: 'Mine', embeddingModelId: 'mine::text-embedding-3-small', dimensions: 64 }
-  const { id: baseId } = await ask(app.page, 'knowledge.create_base', { base })
+  const { id: baseId } = await askRoute(app.page, 'knowledge.create_base', { base })
   const source = documents as AbsoluteFilePath
-  await ask(app.page, 'knowledge.add_items', { baseId, items: [{ type: 'directory', data: { source } }] })
+  await askRoute(app.page, 'knowledge.add_items', {
+    baseId,
+    items: [{ type: 'directory', data: { source } }],
+  })
   await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(3), PATIENCE_MS)
   await app.kill()
 
@@ -71,7 +64,7 @@ it('goes on after the program was killed in the middle of its work', async () =>
   expect(interrupted.some(({ error }) => error?.includes('interrupted'))).toBe(true)
 
   const root = items.find(({ type }) => type === 'directory')!
-  await ask(page, 'knowledge.reindex_items', { baseId, itemIds: [root.id] })
+  await askRoute(page, 'knowledge.reindex_items', { baseId, itemIds: [root.id] })
   await vi.waitFor(
     async () => {
       const statuses = (await listItems(page, baseId)).map(({ status }) => status)
@@ -79,7 +72,7 @@ it('goes on after the program was killed in the middle of its work', async () =>
     },
     { timeout: PATIENCE_MS, interval: 200 },
   )
-  const { results } = await ask(page, 'knowledge.search', { baseId, query: 'document 39' })
+  const { results } = await askRoute(page, 'knowledge.search', { baseId, query: 'document 39' })
   expect(results[0]!.conceptId).toBe('documents/39.md')
   // What was under way when the program ended may have been paid for in vain, and no more.
   const embedded = server.requests.flatMap(({ body }) => (body as { input?: string[] }).input ?? [])
