@@ -11,7 +11,8 @@ import { grepText } from '../grepConcept'
 import { chunkKnowledgeDocuments, type ChunkSettings, refineChunksByTokenLimit } from './chunking'
 import { QUESTIONS, TEXTS } from './fixtures/texts'
 import { scanConceptMatches } from './grep'
-import { createKnowledgeIndexStoreAtPath, hashEmbeddingText } from './KnowledgeIndexStore'
+import { createKnowledgeIndexStoreAtPath } from './KnowledgeIndexStore'
+import { hashEmbeddingText } from './materialRows'
 import { fuseWithRrf } from './rankFusion'
 
 const SETTINGS: ChunkSettings = {

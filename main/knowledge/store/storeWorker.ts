@@ -1,11 +1,8 @@
 import { parentPort } from 'node:worker_threads'
 
 import { chunkKnowledgeDocuments, type ChunkedMaterial } from './chunking.ts'
-import {
-  createKnowledgeIndexStoreAtPath,
-  hashEmbeddingText,
-  type KnowledgeIndexStore,
-} from './KnowledgeIndexStore.ts'
+import { createKnowledgeIndexStoreAtPath, type KnowledgeIndexStore } from './KnowledgeIndexStore.ts'
+import { hashEmbeddingText } from './materialRows.ts'
 
 /** The thread in which all indexes are written and searched, and documents are cut for them. */
 
