@@ -11,7 +11,8 @@ import type { Topic } from '@shared/data/topic'
 import { type TestApi, testApi } from '@tests/support/testApi'
 import { beforeEach, describe, expect, it } from 'vitest'
 
-import { messageService, type TurnMessages } from './MessageService'
+import type { TurnMessages } from './messagePlaces'
+import { messageService } from './MessageService'
 
 let api: TestApi
 let topic: Topic

@@ -26,14 +26,22 @@ import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { shareThread } from '../../core/shareThread'
 import { notifyDataApiDataChange } from '../api/dataChange'
-import { applicationDatabase, type DataSource, idList, isOneOf } from '../db/dataSource'
-import type { DbOrTx, Tx } from '../db/DbService'
+import { applicationDatabase, type DataSource, isOneOf } from '../db/dataSource'
 import { changesOf, uniqueTime } from '../db/rows'
 import { chatMessageFileRefTable, messageTable } from '../db/schema'
 import { registerDataService } from '../registry'
 import { type MessageSearch, searchWithCursor } from '../search/searchWithCursor'
 import { topicMessages } from '../search/topicMessages'
 import { topicService } from '../topic/TopicService'
+import {
+  activateTx,
+  assertMayMoveTx,
+  deleteAndStepBackTx,
+  findParentTx,
+  joinRepliesTx,
+  takeQuestionTx,
+  type TurnMessages,
+} from './messagePlaces'
 import {
   getDescendantIdsTx,
   getMessagePlace,
@@ -53,7 +61,6 @@ import { buildMessageTree, readTreeMessages } from './messageTree'
 import {
   deleteMessagesTx,
   insertMessageTx,
-  type NewMessageRow,
   reparentChildrenTx,
   withWholeOutputs,
   writeMessageTx,
@@ -173,7 +180,7 @@ export class MessageService {
     const row = this.database.withWriteTx((tx) => {
       const parentId = findParentTx(tx, topicId, input.parentId)
       const created = insertMessageTx(tx, { status: 'pending', ...input, topicId, parentId })
-      if (setAsActive) activate(tx, created)
+      if (setAsActive) activateTx(tx, created)
       return created
     })
     const { id, role } = row
@@ -198,7 +205,7 @@ export class MessageService {
       if (!source.siblingsGroupId) writeMessageTx(tx, sourceId, { siblingsGroupId })
       const status = role === 'user' ? 'success' : 'pending'
       const created = insertMessageTx(tx, { topicId, parentId, role, data, status, siblingsGroupId })
-      activate(tx, created)
+      activateTx(tx, created)
       return created
     })
     const { id: newId, topicId, parentId, siblingsGroupId } = row
@@ -224,7 +231,7 @@ export class MessageService {
         data: { parts: [] },
         status: 'success',
       })
-      if (shouldActivate) activate(tx, created)
+      if (shouldActivate) activateTx(tx, created)
       return created
     })
     const { id: branchId, topicId } = row
@@ -272,7 +279,7 @@ export class MessageService {
       const reserved = placeholders.map((placeholder) =>
         insertMessageTx(tx, { ...placeholder, topicId, parentId: asked.id, siblingsGroupId, createdAt }),
       )
-      activate(tx, reserved[0] ?? asked)
+      activateTx(tx, reserved[0] ?? asked)
       return { question: asked, answers: reserved }
     })
     announce(
@@ -484,20 +491,6 @@ function rowToRendererMessage(row: MessageRow): Message {
   return parts === message.data.parts ? message : { ...message, data: { ...message.data, parts } }
 }
 
-type NewUserMessage = Pick<
-  CreateMessage,
-  'parentId' | 'data' | 'siblingsGroupId' | 'modelId' | 'messageSnapshot'
->
-
-export interface TurnMessages {
-  topicId: string
-  userMessage: { mode: 'existing'; id: string } | ({ mode: 'new' } & NewUserMessage)
-  placeholders: (Pick<NewMessageRow, 'data' | 'modelId' | 'messageSnapshot'> & {
-    role: 'assistant'
-    status: 'pending'
-  })[]
-}
-
 interface FinalAnswer {
   data: MessageData
   status: MessageStatus
@@ -508,84 +501,6 @@ interface ApprovalResult {
   parts: MessagePart[]
   appliedApprovalIds: string[]
   alreadySettledApprovalIds: string[]
-}
-
-/** Absent: where the conversation stands. Null: its beginning. */
-function findParentTx(tx: Tx, topicId: string, parentId: string | null | undefined): string {
-  const { activeNodeId } = topicService.getByIdTx(tx, topicId)
-  if (parentId) assertSameTopic(getMessagePlace(tx, parentId), topicId, 'create message')
-  return (parentId === undefined ? activeNodeId : parentId) ?? getRootMessageIdTx(tx, topicId)
-}
-
-function activate(tx: Tx, { topicId, id }: MessageRow): void {
-  topicService.setActiveNodeTx(tx, topicId, id, { assumeValid: true })
-}
-
-/** Below a message of another topic it would be deleted with that topic. */
-function assertSameTopic(parent: Pick<MessageRow, 'topicId'>, topicId: string, operation: string): void {
-  if (parent.topicId === topicId) return
-  throw DataApiErrorFactory.invalidOperation(operation, 'Parent message does not belong to this topic')
-}
-
-function assertMayMoveTx(tx: Tx, message: MessageRow, parentId: string | null): void {
-  const refuse = (reason: string) => DataApiErrorFactory.invalidOperation('move message', reason)
-  if (message.parentId === null) throw refuse('the virtual root cannot be reparented')
-  if (parentId === null) throw refuse('a message cannot be reparented to the virtual root slot')
-  if (parentId === message.parentId) return
-  if (parentId === message.id || getDescendantIdsTx(tx, message.id).includes(parentId)) {
-    throw refuse('would create cycle')
-  }
-  assertSameTopic(getMessagePlace(tx, parentId), message.topicId, 'move message')
-}
-
-function takeQuestionTx(tx: Tx, topicId: string, userMessage: TurnMessages['userMessage']): MessageRow {
-  if (userMessage.mode === 'existing') {
-    const question = getMessageRow(tx, userMessage.id)
-    if (question.topicId !== topicId) throw DataApiErrorFactory.notFound('Message', question.id)
-    return question
-  }
-  const { mode: _, ...content } = userMessage
-  const parentId = findParentTx(tx, topicId, content.parentId)
-  return insertMessageTx(tx, { ...content, topicId, parentId, role: 'user', status: 'success' })
-}
-
-/** The reply group for new answers to a question; 0 for its only answer. */
-function joinRepliesTx(tx: Tx, questionId: string, newCount: number): number {
-  const children = messageQueries(tx).children.all({ parentIds: idList([questionId]) })
-  const replies = children.filter((child) => child.role === 'assistant')
-  if (replies.length + newCount < 2) return 0
-  const siblingsGroupId = replies.findLast((reply) => reply.siblingsGroupId)?.siblingsGroupId ?? uniqueTime()
-  for (const reply of replies) if (!reply.siblingsGroupId) writeMessageTx(tx, reply.id, { siblingsGroupId })
-  return siblingsGroupId
-}
-
-/** Deletes messages with one common parent; a conversation that stood at one of them steps back. */
-function deleteAndStepBackTx(
-  tx: Tx,
-  { topicId, parentId }: MessageRow,
-  deletion: { deletedIds: string[]; reparentedIds: string[]; activeNodeStrategy: ActiveNodeStrategy },
-): DeletedMessages {
-  const { deletedIds, reparentedIds, activeNodeStrategy } = deletion
-  const { activeNodeId } = topicService.getByIdTx(tx, topicId)
-  deleteMessagesTx(tx, deletedIds)
-  const result: DeletedMessages = { deletedIds, ...(reparentedIds.length > 0 && { reparentedIds }) }
-  if (!activeNodeId || !deletedIds.includes(activeNodeId)) return result
-  const newActiveNodeId =
-    activeNodeStrategy === 'clear' ? null : resolveActiveNodeFallbackTx(tx, topicId, parentId!)
-  if (newActiveNodeId) topicService.setActiveNodeTx(tx, topicId, newActiveNodeId, { assumeValid: true })
-  else topicService.clearActiveNodeTx(tx, topicId)
-  logger.info('Updated topic activeNodeId after message deletion', {
-    topicId,
-    oldActiveNodeId: activeNodeId,
-    newActiveNodeId,
-  })
-  return { ...result, newActiveNodeId }
-}
-
-/** The parent of what was deleted; in its place the newest other message when that is the root. */
-function resolveActiveNodeFallbackTx(tx: DbOrTx, topicId: string, parentId: string): string | null {
-  if (getMessagePlace(tx, parentId).role !== 'root') return parentId
-  return messageQueries(tx).newestLeafOfTopic.get({ topicId })?.id ?? null
 }
 
 /** Without the topic the windows read the messages of all that they show again. */
