@@ -15,6 +15,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, EmojiIcon, formatRelativeTime, HighlightText } from '@renderer/components/kit'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 
 import { findPage } from '../tabs/pages'
 import { getMessageRoleLabelKey } from './results'
@@ -176,7 +177,7 @@ export function GlobalSearchMessageRow({ item, language, query, ...row }: Messag
   return (
     <OptionRow itemId={item.id} {...row} className="h-12 pl-[52px]">
       <RowText
-        title={<HighlightText text={snippet.replaceAll(/\s+/g, ' ')} keyword={splitKeywordsToTerms(query)} />}
+        title={<HighlightText text={previewMarkdown(snippet)} keyword={splitKeywordsToTerms(query)} />}
         subtitle={t(getMessageRoleLabelKey(role))}
         time={createdAt}
         language={language}
