@@ -39,7 +39,7 @@ export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) =>
         {services.map((provider) => (
           <ServiceRow
             key={provider.id}
-            icon={<ProviderAvatar provider={provider} size={28} />}
+            icon={<ProviderAvatar provider={provider} size={28} className="border" />}
             name={getProviderDisplayName(provider)}
             isConnected={provider.isEnabled}
             onChoose={() => onChoose(provider)}

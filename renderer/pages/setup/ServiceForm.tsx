@@ -66,7 +66,7 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
   return (
     <form className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
       <StepHeading
-        icon={provider && <ProviderAvatar provider={provider} size={40} />}
+        icon={provider && <ProviderAvatar provider={provider} size={40} className="border" />}
         title={
           provider
             ? t('setup.key.title', { name: getProviderDisplayName(provider) })
