@@ -2,6 +2,7 @@ import { parseJSON } from '@shared/utils/parseJson'
 import { type Dispatch, type SetStateAction, useEffect, useInsertionEffect, useState } from 'react'
 
 import { keepText } from '@renderer/services/keepText'
+import { isDeepEqual } from '@renderer/services/shareStructure'
 
 /**
  * What a form holds. When its window closes over it or the program breaks off, the next opening of the same form goes
@@ -14,15 +15,29 @@ export function useFormDraft<Values extends object>(
 ): [Values, Dispatch<SetStateAction<Values>>] {
   const key = `zentri.form.${name}`
   const [stored] = useState(initial)
-  const [values, setValues] = useState<Values>(() => ({
-    ...stored,
-    ...(parseJSON(localStorage.getItem(key) ?? '') as Partial<Values> | undefined),
-  }))
+  const [values, setValues] = useState(stored)
+  /** Of several that are open at once, in whichever tabs and windows, the first one. The others leave its text alone. */
+  const [isKept, setIsKept] = useState(false)
+  // The only effects that outlast the hiding of a tab.
+  useInsertionEffect(() => {
+    const closed = Promise.withResolvers<void>()
+    void navigator.locks.request(key, { ifAvailable: true }, async (lock) => {
+      if (!lock) return
+      const left = parseJSON(localStorage.getItem(key) ?? '') as Partial<Values> | undefined
+      setValues((now) => (left && now === stored ? { ...stored, ...left } : now))
+      setIsKept(true)
+      await closed.promise
+      keepText(key, undefined)
+    })
+    return closed.resolve
+  }, [key, stored])
   useEffect(() => {
-    const text = JSON.stringify(values)
-    keepText(key, text === JSON.stringify(stored) ? undefined : text)
-  }, [key, values, stored])
-  // The only effects that outlast the hiding of a tab: the form was closed, and its window stays.
-  useInsertionEffect(() => () => keepText(key, undefined), [key])
+    if (!isKept) return
+    // The rest may be stored anew before somebody comes back to it.
+    const changes = Object.entries(values).filter(
+      ([field, value]) => !isDeepEqual(value, stored[field as keyof Values]),
+    )
+    keepText(key, changes.length > 0 ? JSON.stringify(Object.fromEntries(changes)) : undefined)
+  }, [isKept, key, values, stored])
   return [values, setValues]
 }
