@@ -1,5 +1,6 @@
 import type { Agent } from '@shared/data/agent'
 import { ShieldIcon } from 'lucide-react'
+import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { PERMISSION_MODES, PermissionModeDescription } from '@renderer/components/composer/tools/agentTools'
@@ -28,6 +29,7 @@ const findMode = (wanted: string) =>
 /** How much the agent may do without asking, always in sight: now, and from the person's next message on. */
 export function PermissionModeControl({ sessionId, agent, onClose }: PermissionModeControlProps) {
   const { t } = useTranslation()
+  const scopeId = useId()
   const { mode: currentMode, changeMode } = usePermissionMode(sessionId, agent)
   const runningMode = useRunningMode(sessionId)
   const current = findMode(currentMode)
@@ -63,7 +65,10 @@ export function PermissionModeControl({ sessionId, agent, onClose }: PermissionM
           onClose()
         }}
       >
-        <DropdownMenuRadioGroup value={current.mode} onValueChange={change}>
+        <p id={scopeId} className="px-2 py-1.5 text-xs text-muted-foreground">
+          {t('agent.settings.permissionMode.scope', { name: agent.name })}
+        </p>
+        <DropdownMenuRadioGroup aria-labelledby={scopeId} value={current.mode} onValueChange={change}>
           {PERMISSION_MODES.map((card) => (
             <DropdownMenuRadioItem key={card.mode} value={card.mode}>
               <span className="flex flex-col">
