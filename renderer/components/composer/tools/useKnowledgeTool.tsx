@@ -25,16 +25,21 @@ export function useKnowledgeTool({ editor, configuredIds, isAvailable }: Knowled
   resolveKnowledgeBase: (name: string) => ComposerToken | undefined
 } {
   const { t } = useTranslation()
-  const { data } = useQuery('/knowledge-bases', { query: { limit: 100 } })
+  const { data, isRefreshing } = useQuery('/knowledge-bases', { query: { limit: 100 } })
   const tokens = useComposer(editor, (field) => field.tokens)
   useEffect(() => {
-    // A base may get another name while the message waits.
-    const names = new Map(data?.items.map((base) => [chatComposerTokenId.knowledge(base), base.name]))
-    for (const { id, label } of tokens) {
+    if (!data || isRefreshing) return
+    // A base may get another name while the message waits, or be deleted.
+    const names = new Map(data.items.map((base) => [chatComposerTokenId.knowledge(base), base.name]))
+    for (const { id, kind, label } of tokens) {
       const name = names.get(id)
-      if (name !== undefined && name !== label) editor.updateToken(id, { label: name })
+      if (name !== undefined) {
+        if (name !== label) editor.updateToken(id, { label: name })
+      } else if (kind === 'knowledge' && data.items.length === data.total) {
+        editor.removeTokens((token) => token.id === id)
+      }
     }
-  }, [data, tokens, editor])
+  }, [data, isRefreshing, tokens, editor])
   return useMemo(() => {
     const bases = (data?.items ?? []).filter(
       ({ id, status }) => status === 'completed' && (!configuredIds?.length || configuredIds.includes(id)),
