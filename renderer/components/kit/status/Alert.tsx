@@ -40,7 +40,13 @@ export function Alert({
       role="alert"
       data-slot="alert"
       data-variant={type}
-      className={cn('flex w-full items-start gap-2.5 rounded-lg border px-3 py-2.5 text-sm', box, className)}
+      className={cn(
+        'flex w-full gap-2.5 rounded-lg border px-3 py-2.5 text-sm',
+        // Where it is narrow, the buttons stand below the text.
+        action ? 'flex-wrap items-center' : 'items-start',
+        box,
+        className,
+      )}
       {...mergeUiProps(rest, 'ui.alert part:alert')}
     >
       {(showIcon || icon) && (
@@ -48,12 +54,14 @@ export function Alert({
           {icon ?? <Glyph size={16} aria-hidden />}
         </span>
       )}
-      <div className="flex min-w-0 flex-1 flex-col gap-0.5 wrap-anywhere">
+      <div
+        className={cn('flex min-w-0 flex-1 flex-col gap-0.5 wrap-anywhere', Boolean(action) && 'basis-40')}
+      >
         {message && <div className="font-medium">{message}</div>}
         {description && <div className="text-muted-foreground">{description}</div>}
         {children}
       </div>
-      {action && <div className="flex shrink-0 items-center gap-2">{action}</div>}
+      {action && <div className="flex items-center gap-2">{action}</div>}
     </div>
   )
 }
