@@ -1,13 +1,9 @@
-import type { AgentSessionWorkspaceSource } from '@shared/data/agent'
 import type { AgentTask } from '@shared/data/agentTask'
-import { type Trigger, triggersEqual } from '@shared/data/job'
-import type { AgentTaskForm, AgentTaskPatch } from '@shared/ipc/agentTask'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
   Button,
-  DateTimePicker,
   Dialog,
   DialogContent,
   DialogFooter,
@@ -18,11 +14,6 @@ import {
   FieldLabel,
   Input,
   Scrollbar,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
   Switch,
   TextareaInput,
   toast,
@@ -35,17 +26,10 @@ import { useFormDraft } from '@renderer/hooks/useFormDraft'
 import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
-import {
-  changeKind,
-  formatTime,
-  isWholeMinutes,
-  keepHiddenFields,
-  parseTime,
-  type Schedule,
-  SCHEDULE_KINDS,
-  scheduleToTrigger,
-  triggerToSchedule,
-} from './schedule'
+import { Choice } from './Choice'
+import { isWholeMinutes, scheduleToTrigger } from './schedule'
+import { ScheduleFields } from './ScheduleFields'
+import { draftOf, formOf, NO_FOLDER, patchOf, type TaskDraft } from './taskDraft'
 
 interface TaskFormDialogProps {
   /** Absent: a new one. */
@@ -70,62 +54,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
   )
 }
 
-const NO_FOLDER = 'system'
 const CHOOSE_FOLDER = 'choose'
-
-interface Draft {
-  agentId: string
-  name: string
-  prompt: string
-  schedule: Schedule
-  /** Empty: none. */
-  timeout: string
-  workspaceId: string
-  reuseSession: boolean
-  channelIds: string[]
-}
-
-const draftOf = (task: AgentTask): Draft => ({
-  agentId: task.agentId,
-  name: task.name,
-  prompt: task.prompt,
-  schedule: triggerToSchedule(task.trigger),
-  timeout: task.timeoutMinutes > 0 ? String(task.timeoutMinutes) : '',
-  workspaceId: task.workspace.type === 'user' ? task.workspace.workspaceId : NO_FOLDER,
-  reuseSession: task.reuseSession,
-  channelIds: task.channelIds,
-})
-
-function formOf(draft: Draft, trigger: Trigger): AgentTaskForm {
-  const { name, prompt, timeout, workspaceId, reuseSession, channelIds } = draft
-  const workspace: AgentSessionWorkspaceSource =
-    workspaceId === NO_FOLDER ? { type: 'system' } : { type: 'user', workspaceId }
-  return {
-    name: name.trim(),
-    prompt: prompt.trim(),
-    trigger,
-    workspace,
-    timeoutMinutes: timeout.trim() ? Number(timeout) : null,
-    reuseSession,
-    channelIds,
-  }
-}
-
-/** Only what was changed: the rest stays as it is stored, also what the form can't show exactly. */
-function patchOf(task: AgentTask, draft: Draft, trigger: Trigger): AgentTaskPatch {
-  const old = draftOf(task)
-  const next = formOf(draft, keepHiddenFields(trigger, task.trigger))
-  const differs = (field: keyof Draft) => JSON.stringify(draft[field]) !== JSON.stringify(old[field])
-  return {
-    ...(differs('name') && { name: next.name }),
-    ...(differs('prompt') && { prompt: next.prompt }),
-    ...(differs('schedule') && !triggersEqual(next.trigger, task.trigger) && { trigger: next.trigger }),
-    ...(differs('timeout') && { timeoutMinutes: next.timeoutMinutes }),
-    ...(differs('workspaceId') && { workspace: next.workspace }),
-    ...(differs('reuseSession') && { reuseSession: next.reuseSession }),
-    ...(differs('channelIds') && { channelIds: next.channelIds }),
-  }
-}
 
 function TaskForm({ task, onClose }: TaskFormDialogProps) {
   const { t } = useTranslation()
@@ -133,7 +62,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   const { data: workspaces = [] } = useQuery('/agent-workspaces')
   const { channels } = useChannels()
   const invalidate = useInvalidateCache()
-  const [draft, setDraft] = useFormDraft<Draft>(`task.${task?.id ?? 'new'}`, () =>
+  const [draft, setDraft] = useFormDraft<TaskDraft>(`task.${task?.id ?? 'new'}`, () =>
     task
       ? draftOf(task)
       : {
@@ -150,7 +79,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   const [isSubmitted, setIsSubmitted] = useState(false)
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState<string>()
-  const change = (changes: Partial<Draft>) => {
+  const change = (changes: Partial<TaskDraft>) => {
     setDraft((now) => ({ ...now, ...changes }))
     setError(undefined)
   }
@@ -313,114 +242,6 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
         </Button>
       </DialogFooter>
     </form>
-  )
-}
-
-interface ScheduleFieldsProps {
-  schedule: Schedule
-  isInvalid: boolean
-  onChange: (schedule: Schedule) => void
-}
-
-const numbersBelow = (end: number) =>
-  Array.from({ length: end }, (_, value) => [String(value), String(value).padStart(2, '0')] as const)
-const HOURS = numbersBelow(24)
-const MINUTES = numbersBelow(60)
-
-function ScheduleFields({ schedule, isInvalid, onChange }: ScheduleFieldsProps) {
-  const { t } = useTranslation()
-  const { kind, value, weekday } = schedule
-  const set = (next: string) => onChange({ ...schedule, value: next })
-  const kindLabel = t(`agent.tasks.schedule.kind.${kind}`)
-  const time = parseTime(value) ?? { hour: 9, minute: 0 }
-  return (
-    <div className="flex flex-wrap items-end gap-3">
-      <Choice
-        id="task-schedule"
-        label={t('agent.tasks.schedule_label')}
-        value={kind}
-        options={SCHEDULE_KINDS.map((each) => [each, t(`agent.tasks.schedule.kind.${each}`)])}
-        onChange={(next) => onChange(changeKind(schedule, next as Schedule['kind']))}
-      />
-      {kind === 'weekly' && (
-        <Choice
-          id="task-weekday"
-          label={t('agent.tasks.weekday')}
-          value={weekday}
-          options={['0', '1', '2', '3', '4', '5', '6'].map((day) => [
-            day,
-            t(`agent.tasks.schedule.weekday.${day}`),
-          ])}
-          onChange={(next) => onChange({ ...schedule, weekday: next })}
-        />
-      )}
-      {(kind === 'daily' || kind === 'weekdays' || kind === 'weekly') && (
-        <div role="group" aria-label={t('agent.tasks.schedule.time')} className="flex items-end gap-2">
-          <Choice
-            id="task-hour"
-            label={t('agent.tasks.schedule.hour')}
-            value={String(time.hour)}
-            options={HOURS}
-            onChange={(hour) => set(formatTime(Number(hour), time.minute))}
-          />
-          <Choice
-            id="task-minute"
-            label={t('agent.tasks.schedule.minute')}
-            value={String(time.minute)}
-            options={MINUTES}
-            onChange={(minute) => set(formatTime(time.hour, Number(minute)))}
-          />
-        </div>
-      )}
-      {kind === 'once' && <DateTimePicker value={value} aria-label={kindLabel} onChange={set} />}
-      {(kind === 'interval' || kind === 'cron') && (
-        <Field className="w-56">
-          <FieldLabel htmlFor="task-schedule-value">
-            {kind === 'interval' ? t('agent.tasks.minutes') : kindLabel}
-          </FieldLabel>
-          <Input
-            id="task-schedule-value"
-            value={value}
-            aria-invalid={isInvalid}
-            placeholder={kind === 'cron' ? '0 9 * * 1-5' : undefined}
-            onChange={(event) => set(event.target.value)}
-          />
-        </Field>
-      )}
-      {isInvalid && (
-        <p role="alert" className="w-full text-sm text-destructive">
-          {t('agent.tasks.schedule_invalid')}
-        </p>
-      )}
-    </div>
-  )
-}
-
-interface ChoiceProps {
-  id: string
-  label: string
-  value: string
-  options: readonly (readonly [value: string, label: string])[]
-  onChange: (value: string) => void
-}
-
-function Choice({ id, label, value, options, onChange }: ChoiceProps) {
-  return (
-    <Field className="w-auto">
-      <FieldLabel htmlFor={id}>{label}</FieldLabel>
-      <Select value={value} onValueChange={onChange}>
-        <SelectTrigger id={id}>
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent>
-          {options.map(([each, name]) => (
-            <SelectItem key={each} value={each}>
-              {name}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
-    </Field>
   )
 }
 

@@ -1,4 +1,4 @@
-import type { UsageGrouping, UsageMetric, UsageStatistics } from '@shared/data/usage'
+import type { UsageGrouping, UsageMetric } from '@shared/data/usage'
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -13,13 +13,11 @@ import {
   SelectTrigger,
   SelectValue,
 } from '@renderer/components/kit'
-import { SettingsContentColumn } from '@renderer/components/settings'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useProviders } from '@renderer/hooks/providers'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import {
-  getLongestStreak,
   getPreviousWindowRange,
   getToday,
   getWindowRange,
@@ -29,20 +27,15 @@ import {
   WINDOW_KEYS,
   type WindowKey,
 } from './days'
-import { createFormats, type UsageFormats } from './formats'
-import { InsightCell, MetricCell, MetricStripSkeleton, stripLook } from './MetricStrip'
-import {
-  type Bucket,
-  buildChartSeries,
-  getBucketKey,
-  getCacheUsageMetrics,
-  getScopedCost,
-  getTimelinePoints,
-} from './statistics'
+import { createFormats } from './formats'
+import { UsageControlRow, UsageResponsiveShell, UsageSection } from './layout'
+import { MetricStripSkeleton } from './MetricStrip'
+import { type Bucket, buildChartSeries, getBucketKey, getScopedCost, getTimelinePoints } from './statistics'
 import { UsageDistributionChart } from './UsageDistributionChart'
 import { UsageEntriesTable } from './UsageEntriesTable'
 import { UsageHeatmap } from './UsageHeatmap'
 import { createBucketLabels } from './usageLabels'
+import { UsageInsights, UsageMetrics } from './UsageTotals'
 import { seriesColor, UsageTimelineChart } from './UsageTimelineChart'
 
 const GROUPINGS: readonly UsageGrouping[] = ['provider', 'model', 'source', 'apiKey']
@@ -264,138 +257,5 @@ export function UsageSettings() {
         <UsageEntriesTable range={range} />
       </UsageSection>
     </UsageResponsiveShell>
-  )
-}
-
-interface UsageMetricsProps {
-  stats: UsageStatistics
-  previous: UsageStatistics | undefined
-  days: readonly Bucket[]
-  range: ReturnType<typeof getWindowRange>
-  formats: UsageFormats
-}
-
-function UsageMetrics({ stats, previous, days, range, formats }: UsageMetricsProps) {
-  const { t } = useTranslation()
-  const { totals, currencies } = stats
-  const cache = getCacheUsageMetrics([totals])
-  const earlier = previous?.totals
-  const changeOf = (metric: UsageMetric) =>
-    earlier && earlier[metric] > 0 ? totals[metric] / earlier[metric] - 1 : undefined
-  const trendOf = (metric: UsageMetric) =>
-    getTimelinePoints(days, range, (day) => day[metric] ?? 0).map(({ value }) => value)
-  const left = currencies.filter((code) => code !== totals.costCurrency)
-  const shared = { deltaLabel: t('settings.usage.compared'), formatDelta: formats.change }
-  const unpriced = totals.unpricedRequestCount
-  const costNotes = [
-    unpriced > 0 && t('settings.usage.unpriced', { count: unpriced }),
-    left.length > 0 && t('settings.usage.other_currencies', { currencies: left.join(', ') }),
-  ].filter(Boolean)
-  return (
-    <div className={stripLook}>
-      <MetricCell
-        {...shared}
-        label={t('settings.usage.metric.totalCost')}
-        value={totals.costCurrency ? formats.cost(totals.totalCost) : t('settings.usage.not_priced')}
-        trendValues={trendOf('totalCost')}
-        delta={changeOf('totalCost')}
-        helper={costNotes.join(' · ')}
-      />
-      <MetricCell
-        {...shared}
-        label={t('settings.usage.metric.totalTokens')}
-        value={formats.count(totals.totalTokens)}
-        trendValues={trendOf('totalTokens')}
-        delta={changeOf('totalTokens')}
-      />
-      <MetricCell
-        {...shared}
-        label={t('settings.usage.metric.requestCount')}
-        value={formats.count(totals.requestCount)}
-        trendValues={trendOf('requestCount')}
-        delta={changeOf('requestCount')}
-      />
-      <MetricCell
-        {...shared}
-        label={t('settings.usage.metric.cacheHitRate')}
-        value={cache.hitRate === undefined ? '–' : formats.percent(cache.hitRate)}
-      />
-    </div>
-  )
-}
-
-interface UsageInsightsProps {
-  stats: UsageStatistics
-  days: readonly Bucket[]
-  getValue: (bucket: Bucket) => number
-  formats: UsageFormats
-}
-
-function UsageInsights({ stats: { totals }, days, getValue, formats }: UsageInsightsProps) {
-  const { t } = useTranslation()
-  const active = days.flatMap(({ date, requestCount = 0 }) => (date && requestCount > 0 ? date : []))
-  const busiest = days.reduce<Bucket | undefined>(
-    (best, day) => (!best || getValue(day) > getValue(best) ? day : best),
-    undefined,
-  )
-  return (
-    <div className="grid grid-cols-1 gap-3 @min-[560px]/usage:grid-cols-3">
-      <InsightCell
-        label={t('settings.usage.active_days')}
-        value={t('settings.usage.days', { count: active.length })}
-      />
-      <InsightCell
-        label={t('settings.usage.longest_streak')}
-        value={t('settings.usage.days', { count: getLongestStreak(active) })}
-      />
-      <InsightCell
-        label={t('settings.usage.busiest_day')}
-        value={busiest?.date ? formats.day(parseDateKey(busiest.date)) : '–'}
-        helper={
-          busiest &&
-          totals.requestCount > 0 &&
-          t('settings.usage.labels.requests') + ': ' + formats.count(busiest.requestCount ?? 0)
-        }
-      />
-    </div>
-  )
-}
-
-// ---- layout ---------------------------------------------------------------------------------------------
-
-/** Its grids follow the width of the page, which the menu and the window both change. */
-export function UsageResponsiveShell({ children }: { children: ReactNode }) {
-  const { t } = useTranslation()
-  return (
-    <SettingsContentColumn isWide title={t('settings.usage.title')} innerClassName="@container/usage">
-      {children}
-    </SettingsContentColumn>
-  )
-}
-
-export function UsageControlRow({ label, children }: { label: ReactNode; children: ReactNode }) {
-  return (
-    <div data-ui="settings.usage-control-row" className="flex max-w-full min-w-0 flex-col gap-1.5">
-      <span className="text-xs text-muted-foreground">{label}</span>
-      <div className="overflow-x-auto">{children}</div>
-    </div>
-  )
-}
-
-interface UsageSectionProps {
-  title: ReactNode
-  actions?: ReactNode
-  children: ReactNode
-}
-
-function UsageSection({ title, actions, children }: UsageSectionProps) {
-  return (
-    <section className="flex min-w-0 flex-col gap-3 rounded-xl border bg-card p-4 @min-[640px]/usage:px-5">
-      <div className="flex flex-wrap items-center justify-between gap-2">
-        <h2 className="text-sm font-medium">{title}</h2>
-        {actions}
-      </div>
-      {children}
-    </section>
   )
 }
