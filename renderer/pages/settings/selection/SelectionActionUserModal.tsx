@@ -20,6 +20,7 @@ import {
 } from '@renderer/components/kit'
 import { AssistantSelector } from '@renderer/components/resource-selector'
 import { useAssistants } from '@renderer/hooks/assistants'
+import { useFormDraft } from '@renderer/hooks/useFormDraft'
 
 interface FormProps {
   /** Absent: a new one. */
@@ -53,10 +54,14 @@ const NONE = ''
 function ActionForm({ editingAction, onOk, onClose }: FormProps) {
   const { t } = useTranslation()
   const { assistants } = useAssistants()
-  const [name, setName] = useState(editingAction?.name ?? '')
-  const [icon, setIcon] = useState(editingAction?.icon ?? '')
-  const [prompt, setPrompt] = useState(editingAction?.prompt ?? '')
-  const [assistantId, setAssistantId] = useState(editingAction?.assistantId ?? NONE)
+  const [values, setValues] = useFormDraft(`selection.${editingAction?.id ?? 'new'}`, {
+    name: editingAction?.name ?? '',
+    icon: editingAction?.icon ?? '',
+    prompt: editingAction?.prompt ?? '',
+    assistantId: editingAction?.assistantId ?? NONE,
+  })
+  const { name, icon, prompt, assistantId } = values
+  const change = (changes: Partial<typeof values>) => setValues((now) => ({ ...now, ...changes }))
   const [errors, setErrors] = useState<{ name?: string; icon?: string }>({})
   const assistant = assistants.find(({ id }) => id === assistantId)
 
@@ -95,7 +100,7 @@ function ActionForm({ editingAction, onOk, onClose }: FormProps) {
           autoFocus
           value={name}
           aria-invalid={Boolean(errors.name)}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => change({ name: event.target.value })}
         />
         {errors.name && <FieldError>{errors.name}</FieldError>}
       </Field>
@@ -110,7 +115,7 @@ function ActionForm({ editingAction, onOk, onClose }: FormProps) {
             spellCheck={false}
             placeholder="wand-sparkles"
             aria-invalid={Boolean(errors.icon)}
-            onChange={(event) => setIcon(event.target.value.trim())}
+            onChange={(event) => change({ icon: event.target.value.trim() })}
           />
           <span className="size-5 shrink-0">
             <DynamicSelectionActionIcon name={icon} size={20} />
@@ -129,7 +134,7 @@ function ActionForm({ editingAction, onOk, onClose }: FormProps) {
           rows={4}
           value={prompt}
           className="max-h-[30vh]"
-          onValueChange={setPrompt}
+          onValueChange={(next) => change({ prompt: next })}
         />
         <FieldDescription>{t('selection.settings.user_modal.prompt_help')}</FieldDescription>
       </Field>
@@ -137,7 +142,7 @@ function ActionForm({ editingAction, onOk, onClose }: FormProps) {
         <FieldLabel>{t('selection.settings.user_modal.assistant')}</FieldLabel>
         <AssistantSelector
           value={assistantId}
-          onChange={setAssistantId}
+          onChange={(next) => change({ assistantId: next })}
           canCreate={false}
           extraItems={[{ id: NONE, name: t('common.none') }]}
           trigger={

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, createPopup, type PopupComponentProps, toast, UnsavedInput } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
+import { useFormDraft } from '@renderer/hooks/useFormDraft'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
 import { MarkdownEditor } from './MarkdownEditor'
@@ -15,7 +16,7 @@ function ModelNotes({ open, resolve, providerId }: Props) {
   const { provider, updateProvider } = useProvider(providerId)
   const stored = provider?.settings.notes ?? ''
   // What is stored counts until the first letter is typed.
-  const [draft, setDraft] = useState<string>()
+  const [{ draft }, setValues] = useFormDraft<{ draft?: string }>(`notes.${providerId}`, {})
   const [isSaving, setIsSaving] = useState(false)
   const close = () => resolve({})
 
@@ -49,7 +50,7 @@ function ModelNotes({ open, resolve, providerId }: Props) {
       <UnsavedInput when={draft !== undefined && draft !== stored} />
       <MarkdownEditor
         value={draft ?? stored}
-        onChange={setDraft}
+        onChange={(next) => setValues({ draft: next })}
         placeholder={t('settings.provider.notes.placeholder')}
         height="400px"
         autoFocus
