@@ -111,7 +111,7 @@ export class LiveSession {
   private async ask(turn: Turn): Promise<void> {
     const { options, userMessage, isSteer } = turn.content
     const traceEnv = await prepareTraceEnv(traceContextOf(this, turn))
-    const { connection, canReadAttachments } = await this.program.connect(options, traceEnv)
+    const { connection, canReadAttachments } = await this.program.connect(turn.content, traceEnv)
     const { modelId } = options
     const content = await toSdkContent(userMessage!, { modelId, isSteer, canReadAttachments })
     if (turn.isOver) {
@@ -294,7 +294,7 @@ export class LiveSession {
 
   /** Starts the program before anybody asks it something. */
   async prime(options: TurnOptions): Promise<void> {
-    await this.program.connect(options)
+    await this.program.connect({ options, headless: false })
     this.program.rest()
   }
 
@@ -306,7 +306,8 @@ export class LiveSession {
     if (!program.running || !content) return
     if (!model) return this.stop()
     const permissionMode = readChannelMode(this.id, content)
-    const fits = await program.fits({ ...content.options, modelId: model, permissionMode })
+    const options = { ...content.options, modelId: model, permissionMode }
+    const fits = await program.fits({ options, headless: content.headless })
     if (!fits && !this.isBusy && !program.background) await program.close()
   }
 

@@ -34,6 +34,11 @@ interface BackgroundWork {
   ended: PromiseWithResolvers<void>
 }
 
+type TurnRequest = Pick<TurnContent, 'options' | 'headless'>
+
+const isSameSender = (background: BackgroundWork, { options, headless }: TurnRequest): boolean =>
+  background.isHeadless === headless && background.permissionMode === options.permissionMode
+
 interface Surroundings {
   sessionId: string
   onEvent(event: ConnectionEvent): void
@@ -71,25 +76,25 @@ export class SessionProgram {
   // ---- from its start to its end ------------------------------------------------------------------------
 
   /** One after the other: two programs in one conversation would spoil it. */
-  connect(options: TurnOptions, traceEnv?: Record<string, string>): Promise<RunningProgram> {
-    const connected = this.connecting.then(() => this.ensureConnection(options, traceEnv))
+  connect(turn: TurnRequest, traceEnv?: Record<string, string>): Promise<RunningProgram> {
+    const connected = this.connecting.then(() => this.ensureConnection(turn, traceEnv))
     this.connecting = connected.catch(() => {}) // Whoever asked for it hears of it.
     return connected
   }
 
   private async ensureConnection(
-    options: TurnOptions,
+    turn: TurnRequest,
     traceEnv?: Record<string, string>,
   ): Promise<RunningProgram> {
     clearTimeout(this.idleTimer)
-    if (this.running && !(await this.fits(options))) {
+    if (this.running && !(await this.fits(turn))) {
       await this.untilWorkEnds()
       await this.close()
     }
     await this.closing
     if (this.running) return this.running
     const { sessionId, onEvent } = this.session
-    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, this.withOwnMode(options))
+    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, this.withOwnMode(turn))
     const connection: ClaudeCodeRuntimeConnection = new ClaudeCodeRuntimeConnection({
       sessionId,
       request,
@@ -107,7 +112,7 @@ export class SessionProgram {
     this.running = running
     await connection.start()
     // The person may have taken rights from the agent meanwhile.
-    await this.fits(options)
+    await this.fits(turn)
     void this.publishCommands(running)
     return running
   }
@@ -127,20 +132,20 @@ export class SessionProgram {
    * Whether the running program can go on under these settings. What the agent may do is changed at once. One after the
    * other: the last word of the person holds.
    */
-  fits(options: TurnOptions): Promise<boolean> {
-    const fits = this.fitting.then(() => this.reconcile(options))
+  fits(turn: TurnRequest): Promise<boolean> {
+    const fits = this.fitting.then(() => this.reconcile(turn))
     this.fitting = fits
     return fits
   }
 
-  private async reconcile(options: TurnOptions): Promise<boolean> {
+  private async reconcile(turn: TurnRequest): Promise<boolean> {
     const { sessionId } = this.session
     try {
-      const { facts, live } = await deriveConnectionConfig(sessionId, this.withOwnMode(options))
+      const { facts, live } = await deriveConnectionConfig(sessionId, this.withOwnMode(turn))
       const { background, running } = this
       if (!running) return true
       // Whoever works in the background was sent by somebody else, and gets no more rights from this turn.
-      if (background && (background.limit || background.permissionMode !== options.permissionMode)) {
+      if (background && (background.limit || !isSameSender(background, turn))) {
         const { limit = running.connection.permissionMode } = background
         background.limit = live.permissionMode = stricterMode(live.permissionMode, limit)
       }
@@ -153,11 +158,13 @@ export class SessionProgram {
     }
   }
 
-  private withOwnMode(options: TurnOptions): TurnOptions {
+  private withOwnMode({ options, headless }: TurnRequest): TurnOptions {
     const { agentId } = agentSessionService.getById(this.session.sessionId)
     // What one agent was allowed for its plan is nothing to the next.
     if (this.own && this.own.agentId !== agentId) this.forgetOwnMode()
-    return { ...options, permissionMode: options.permissionMode ?? this.own?.mode }
+    // A plan that the person has accepted allows nothing to a channel or a task.
+    const ownMode = headless && this.own?.mode !== 'plan' ? undefined : this.own?.mode
+    return { ...options, permissionMode: options.permissionMode ?? ownMode }
   }
 
   /** The agent may do here what the person has set for it everywhere. */
@@ -256,7 +263,7 @@ export class SessionProgram {
     this.own = { mode, agentId }
     this.state.set('permission_mode', mode)
     // The person may have taken rights from it in that very moment.
-    void this.fits(content.options)
+    void this.fits(content)
   }
 
   /** By the call that has begun a task people find what it does. */

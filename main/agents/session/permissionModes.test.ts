@@ -100,7 +100,7 @@ it('does all that the person has allowed it while its plan waited', async () => 
   await session.untilQuiet()
 })
 
-it('goes on with an accepted plan that the person has stopped', async () => {
+it('goes on with an accepted plan that was stopped, for the person alone', async () => {
   const { server, openSession, change } = await testAgents()
   change({ configuration: { permission_mode: 'plan', env_vars } })
   const session = openSession()
@@ -112,9 +112,13 @@ it('goes on with an accepted plan that the person has stopped', async () => {
   await session.say('Plan')
   await session.approve()
   await vi.waitFor(() => expect(session.read().at(-1)).toMatchObject({ status: 'paused' }))
+  const isPlanning = () => server.requests.at(-1)!.call!.prompt.includes('Plan mode is active')
   await session.say('Do it in another way')
   await session.untilQuiet()
-  expect(server.requests.at(-1)!.call!.prompt).not.toContain('Plan mode is active')
+  expect(isPlanning()).toBe(false)
+  await session.say('I only write to it', { headless: true })
+  await session.untilQuiet()
+  expect(isPlanning()).toBe(true)
 })
 
 it('gives whoever works on for strangers no more rights when the person comes', async () => {
