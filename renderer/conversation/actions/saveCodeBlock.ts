@@ -1,9 +1,9 @@
 import type { MessagePart } from '@shared/data/message'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { updateCodeBlock } from '@renderer/components/message/markdown/source/codeBlocks'
 import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { editMessage, type MessageStore } from './editMessage'
@@ -41,7 +41,7 @@ export async function saveCodeBlock(
     return true
   } catch (error) {
     logger.error('Failed to save code block:', error as Error)
-    toast.error(formatErrorMessageWithPrefix(error, i18n.t('code_block.edit.save.failed.label')))
+    tellFailure(error, 'code_block.edit.save.failed.label')
     return false
   }
 }

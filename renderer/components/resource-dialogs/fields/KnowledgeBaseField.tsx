@@ -2,10 +2,10 @@ import { DatabaseIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
-import { Button, toast } from '../../kit'
+import { tellFailure } from '../../error/tellFailure'
+import { Button } from '../../kit'
 import { CatalogToggleList } from './CatalogToggleList'
 
 interface KnowledgeBaseFieldProps {
@@ -40,9 +40,7 @@ function NoBases() {
   /** In a window of its own: what is being written here stays. */
   const openPage = () => {
     const tab = { id: crypto.randomUUID(), type: 'route', url: '/app/knowledge' } as const
-    ipcApi
-      .request('tab.detach', { ...tab, title: t('title.knowledge') })
-      .catch((error: unknown) => toast.error(formatErrorMessage(error)))
+    ipcApi.request('tab.detach', { ...tab, title: t('title.knowledge') }).catch(tellFailure)
   }
   return (
     <div className="flex flex-col items-start gap-1 px-4 py-3 text-sm">

@@ -4,11 +4,11 @@ import { EyeIcon, PencilIcon, SparklesIcon } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { fetchGenerate } from '@renderer/services/generate/generate'
 import { replacePromptVariables } from '@renderer/services/generate/promptVariables'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { tellFailure } from '../../error/tellFailure'
 import {
   Button,
   cn,
@@ -140,7 +140,7 @@ function PolishButton({ value, name, onChange }: PolishButtonProps) {
       })
       if (text.trim()) onChange(text.trim())
     } catch (error) {
-      toast.error(formatErrorMessageWithPrefix(error, t('common.error')))
+      tellFailure(error, 'common.error')
     } finally {
       setIsBusy(false)
     }

@@ -4,6 +4,7 @@ import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { PERMISSION_MODES, PermissionModeDescription } from '@renderer/components/composer/tools/agentTools'
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   DropdownMenu,
@@ -11,9 +12,7 @@ import {
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
-  toast,
 } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
 
 import { usePermissionMode, useRunningMode } from './usePermissionMode'
 
@@ -40,7 +39,7 @@ export function PermissionModeControl({ sessionId, agent, onClose }: PermissionM
   const title = isChanging ? `${now} → ${next}` : next
   const change = (mode: string) => {
     if (mode === current.mode) return
-    changeMode(mode).catch((error: unknown) => toast.error(formatErrorMessage(error)))
+    changeMode(mode).catch(tellFailure)
   }
   return (
     <DropdownMenu>

@@ -10,7 +10,8 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
-import { askToDrop, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { askToDrop } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useKeysAnywhere } from '@renderer/conversation/useKeysAnywhere'
@@ -20,7 +21,6 @@ import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages
 import { useReferenceMenu } from '@renderer/conversation/references/useReferenceMenu'
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import { ContextControls } from '../ContextControls'
@@ -86,7 +86,7 @@ export function Composer(props: ComposerProps) {
       } else await editMessage(message.id, replace)
       stopEditing()
     } catch (error) {
-      void toast.error(formatErrorMessageWithPrefix(error, t('chat.input.send_failed')))
+      tellFailure(error, 'chat.input.send_failed')
     }
   }
   const leaveEditing = async () => {
