@@ -26,7 +26,7 @@ interface Options {
 }
 
 /** Why an answer that looks complete is not. */
-const CUTS: Record<DataPart<'cut'>['data']['reason'], string> = {
+export const CUTS: Record<DataPart<'cut'>['data']['reason'], string> = {
   length: 'The answer reached its length limit. Write "continue" for the rest.',
   'content-filter': 'The service stopped here because of its content rules.',
   steps: 'The agent has made as many steps as it may. Write "continue" to let it go on.',
@@ -38,6 +38,8 @@ export class ChannelAdapterListener implements StreamListener {
   readonly id = `channel:${crypto.randomUUID()}`
   /** Resolves when all is said, or could not be. The stream doesn't wait for it: platforms can be slow. */
   readonly delivered: Promise<void>
+  /** Whether the chat hears anything at its end. */
+  hasAnswer = false
   private readonly end = Promise.withResolvers<void>()
   private readonly answer = new LiveMessage()
   private isOver = false
@@ -76,6 +78,7 @@ export class ChannelAdapterListener implements StreamListener {
   onError({ error }: Pick<FailedResult, 'error'>): void {
     const { suppressErrorMessage } = this.options
     const reason = sanitizeChannelOutput(hideInAddresses(error.message || 'Unknown error')).text
+    this.hasAnswer = !suppressErrorMessage
     void this.deliver((reply) => (suppressErrorMessage ? reply.drop() : reply.fail(reason)))
   }
 
@@ -93,6 +96,7 @@ export class ChannelAdapterListener implements StreamListener {
   private async finish(text: string): Promise<void> {
     const { chatId } = this.options
     if (!text) logger.warn('ChannelAdapterListener.onDone with empty text', { chatId })
+    this.hasAnswer = text !== ''
     await this.deliver((reply) => (text ? reply.finish(text) : reply.drop()))
   }
 

@@ -27,7 +27,6 @@ import {
   type ChannelHost,
   type ChannelOf,
   type GatewaySession,
-  parseCommand,
 } from './ChannelAdapter'
 import { ChannelAdapterListener } from './ChannelAdapterListener'
 import { ChannelMessageHandler } from './ChannelMessageHandler'
@@ -97,12 +96,7 @@ export class ChannelManager extends BaseService {
       void this.syncChannel(id)
         .catch(() => {}) // It stands in the channel's log.
         .then(() => {
-          for (const { channelId, message } of messages) {
-            if (channelId !== id) continue
-            const command = message.media ? undefined : parseCommand(message.text)
-            if (command) this.handler.handleCommand(id, { ...message, ...command })
-            else this.handler.handleIncoming(id, message)
-          }
+          for (const waiting of messages) if (waiting.channelId === id) this.handler.handleWaiting(waiting)
         })
     }
   }

@@ -5,13 +5,15 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 import { PauseHolds } from '../ai/stream/PauseHolds'
 import type { Disposable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import type {
-  ChannelAdapter,
-  ChannelCommand,
-  ChannelMedia,
-  ChannelMessage,
-  MessageId,
+import {
+  type ChannelAdapter,
+  type ChannelCommand,
+  type ChannelMedia,
+  type ChannelMessage,
+  type MessageId,
+  parseCommand,
 } from './ChannelAdapter'
+import { CUTS } from './ChannelAdapterListener'
 import { createChatSession, describeCommands, findProgramCommand } from './chatSessions'
 import { runChatTurn } from './chatTurn'
 import type { WaitingMessage } from './keptMessages'
@@ -52,8 +54,10 @@ export interface ChatQuestion {
 export class ChannelMessageHandler {
   private readonly chats = new Map<string, Chat>()
   private readonly running = new Map<Promise<unknown>, string>()
-  /** The messages of which no agent knows yet, with their channels. */
+  /** With their channels. */
   private readonly unanswered = new Map<ChannelMessage, string>()
+  /** Those of them that an agent is answering, the last one for all that are answered together. */
+  private readonly begun = new Set<ChannelMessage>()
   private isStopped = false
   /** Whatever comes while a backup is being restored waits, and is answered if the program goes on after all. */
   private readonly holds = new PauseHolds('ChannelMessageHandler', () => this.release())
@@ -76,7 +80,6 @@ export class ChannelMessageHandler {
     const chat = this.chatOf(channelId, sender.chatId)
     const { chatId } = chat
     const message = { ...sender, text: `/${command}${args ? ` ${args}` : ''}` }
-    const forget = () => this.forget([message])
     const say = (text: string) =>
       this.findAdapter(channelId)?.sendMessage(chatId, text, { replyToMessageId: sender.messageId })
     switch (command) {
@@ -90,7 +93,7 @@ export class ChannelMessageHandler {
         this.remember(message, channelId)
         return this.enqueue(chat, [message], async () => {
           await this.begin(chat, async () => createChatSession(channelId, chatId, sender.userName))
-          forget()
+          this.forget([message])
           await say('New session started.')
         })
     }
@@ -100,7 +103,7 @@ export class ChannelMessageHandler {
     this.flush(chat)
     this.remember(message, channelId)
     this.enqueue(chat, [message], (signal) =>
-      this.answer(chat, { ...message, channelId, media: {}, isCommand: true }, signal, forget),
+      this.answer(chat, [message], { ...message, channelId, media: {}, isCommand: true }, signal),
     )
   }
 
@@ -130,20 +133,28 @@ export class ChannelMessageHandler {
     if (messages.length === 0) return
     this.enqueue(chat, messages, async (signal) => {
       const question = await mergeMessages(chat.channelId, messages)
-      await this.answer(chat, question, signal, () => this.forget(messages))
+      await this.answer(chat, messages, question, signal)
     })
   }
 
   private async answer(
     chat: Chat,
+    messages: readonly ChannelMessage[],
     question: ChatQuestion,
     signal: AbortSignal,
-    onStarted?: () => void,
   ): Promise<void> {
     const findAdapter = () => this.findAdapter(chat.channelId)
+    const onStarted = () => {
+      this.begun.add(messages.at(-1)!)
+      this.forget(messages.slice(0, -1))
+    }
+    const turn = async () => {
+      const outcome = await runChatTurn(question, findAdapter, signal, onStarted)
+      if (outcome === 'answered') this.forget(messages)
+      return outcome
+    }
     for (;;) {
-      const outcome = await this.begin(chat, () => runChatTurn(question, findAdapter, signal, onStarted))
-      if (outcome === 'answered') return
+      if ((await this.begin(chat, turn)) !== 'busy') return
       // The person sits before the same session, or a restore has just begun.
       await delay(timing.busyMs, signal)
     }
@@ -184,7 +195,10 @@ export class ChannelMessageHandler {
   }
 
   private forget(messages: Iterable<ChannelMessage>): void {
-    for (const message of messages) this.unanswered.delete(message)
+    for (const message of messages) {
+      this.unanswered.delete(message)
+      this.begun.delete(message)
+    }
     this.onWaitingChange()
   }
 
@@ -199,9 +213,25 @@ export class ChannelMessageHandler {
     this.forget([...this.unanswered].flatMap(([message, of]) => (of === channelId ? message : [])))
   }
 
-  /** What nobody has begun to answer. */
   listWaiting = (): WaitingMessage[] =>
-    [...this.unanswered].map(([message, channelId]) => ({ channelId, message }))
+    [...this.unanswered].map(([message, channelId]) => ({
+      channelId,
+      message,
+      isBegun: this.begun.has(message),
+    }))
+
+  /** What the last program has left. An agent that has begun may have done a part of the work, and does nothing twice. */
+  handleWaiting({ channelId, message, isBegun }: WaitingMessage): void {
+    const { chatId, messageId: replyToMessageId } = message
+    const command = message.media ? undefined : parseCommand(message.text)
+    if (isBegun) {
+      this.enqueue(this.chatOf(channelId, chatId), [message], async () => {
+        const adapter = this.findAdapter(channelId)
+        if (adapter?.admits(chatId)) await adapter.sendMessage(chatId, CUTS.interrupted, { replyToMessageId })
+      })
+    } else if (command) this.handleCommand(channelId, { ...message, ...command })
+    else this.handleIncoming(channelId, message)
+  }
 
   /** What was said so far still goes out, if that is soon done. */
   async stop(): Promise<WaitingMessage[]> {

@@ -9,8 +9,8 @@ import { wrapExternalContent } from './content/externalContent'
 import { timing } from './timing'
 
 /**
- * Has the agent answer in the session of the chat, and resolves when the answer is delivered. Or nothing is begun: somebody
- * else is being answered there, or the program is about to start anew.
+ * Has the agent answer in the session of the chat, and resolves when the answer is delivered; "silent" when there was none.
+ * Or nothing is begun: somebody else is being answered there, or the program is about to start anew.
  */
 export async function runChatTurn(
   question: ChatQuestion,
@@ -18,7 +18,7 @@ export async function runChatTurn(
   signal: AbortSignal,
   /** From now on the agent knows of the question. */
   onStarted: () => void = () => {},
-): Promise<'answered' | 'busy'> {
+): Promise<'answered' | 'silent' | 'busy'> {
   const { channelId, chatId, userName, messageId } = question
   // The channel was switched off, or the chat taken off its list.
   if (!findAdapter()?.admits(chatId)) {
@@ -50,7 +50,7 @@ export async function runChatTurn(
     signal.addEventListener('abort', end, { once: true })
     if (signal.aborted) end()
     await listener.delivered
-    return 'answered'
+    return listener.hasAnswer ? 'answered' : 'silent'
   } catch (error) {
     // The program was told to be quiet while the turn was prepared.
     if (streams.isWriteQuiesced && !streams.hasLiveStream(topicId)) return 'busy'

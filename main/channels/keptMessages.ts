@@ -17,9 +17,12 @@ const MEDIA_PATIENCE_MS = 2000
 export interface WaitingMessage {
   channelId: string
   message: ChannelMessage
+  /** An agent is answering it, and the chat has not heard the end. */
+  isBegun?: boolean
 }
 interface KeptMessage {
   channelId: string
+  isBegun?: boolean
   message: Omit<ChannelMessage, 'media'>
   media?: ChannelMedia
 }
@@ -48,9 +51,9 @@ interface KeptFile {
 export async function keepMessages(file: string, { messages: waiting, positions }: Kept): Promise<void> {
   if (waiting.length + positions.length === 0) return
   const messages = await Promise.all(
-    waiting.map(async ({ channelId, message: { media, ...message } }): Promise<KeptMessage> => {
+    waiting.map(async ({ message: { media, ...message }, ...rest }): Promise<KeptMessage> => {
       const isLoaded = media && (await endsWithin(media, MEDIA_PATIENCE_MS))
-      return { channelId, message, ...(isLoaded && { media: await media }) }
+      return { ...rest, message, ...(isLoaded && { media: await media }) }
     }),
   )
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
@@ -58,8 +61,8 @@ export async function keepMessages(file: string, { messages: waiting, positions 
 }
 
 /** Files can be large, and those that wait are kept again and again. */
-export const withoutMedia = ({ channelId, message }: WaitingMessage): WaitingMessage => ({
-  channelId,
+export const withoutMedia = ({ message, ...waiting }: WaitingMessage): WaitingMessage => ({
+  ...waiting,
   message: { ...message, ...(message.media && { media: Promise.resolve(LOST_MEDIA) }) },
 })
 const LOST_MEDIA: ChannelMedia = { notes: ['[Attachment — lost when the program ended, ask for it again]'] }
@@ -73,8 +76,8 @@ export async function takeKeptMessages(file: string): Promise<Kept> {
     const { keptAt, messages, positions = [] } = JSON.parse(text) as KeptFile
     if (Date.now() - keptAt > LONGEST_MS) return nothing
     return {
-      messages: messages.map(({ channelId, message, media }) => ({
-        channelId,
+      messages: messages.map(({ message, media, ...waiting }) => ({
+        ...waiting,
         message: { ...message, ...(media && { media: Promise.resolve(media) }) },
       })),
       positions,

@@ -274,6 +274,25 @@ it('answers after its next start what was written just before its end', async ()
   expect(asked()).toContain('tides.txt')
 })
 
+it.each(['quits', 'crashes'])(
+  'says after its next start that an answer was cut off when it %s',
+  async (end) => {
+    const { telegram, server, until, untilSent, app } = await testTelegram([1])
+    server.next({ silent: true })
+    telegram.write(1, 'Tidy')
+    telegram.write(1, 'up')
+    await until(() => expect(server.requests).toHaveLength(1))
+    const file = application.getPath('feature.channels.waiting.file')
+    await until(() => expect(readFileSync(file, 'utf8')).toContain('"isBegun":true'))
+    const atCrash = readFileSync(file)
+    await app.restart(async () => {
+      if (end === 'crashes') writeFileSync(file, atCrash)
+    })
+    expect((await untilSent(1)).map(({ text }) => text)).toEqual([expect.stringContaining('was interrupted')])
+    expect(server.requests).toHaveLength(1)
+  },
+)
+
 it('keeps for its next start what a command could not do before the end', async () => {
   const handler = new ChannelMessageHandler(() => undefined)
   handler.pause('restore')
