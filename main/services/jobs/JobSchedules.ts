@@ -208,11 +208,13 @@ function countOn(schedule: JobScheduleSnapshot): Trigger {
   if (trigger.kind === 'cron')
     return { ...trigger, limit: jobScheduleService.getFiresLeft(id) ?? trigger.limit }
   if (trigger.kind !== 'interval') return trigger
-  const lastRunMs = lastRun === null ? null : Date.parse(lastRun)
-  const isMadeUpFor =
-    catchUpPolicy.kind === 'after-startup' && isScheduleOverdue(schedule, lastRunMs, Date.now())
-  const begin = lastRunMs ?? trigger.anchor ?? Date.parse(createdAt)
-  return { ...trigger, anchor: isMadeUpFor ? Date.now() : begin }
+  const now = Date.now()
+  // Before the clock was set back, it may have run at a time that is still to come.
+  const past = (time: string) => Math.min(Date.parse(time), now)
+  const lastRunMs = lastRun === null ? null : past(lastRun)
+  const isMadeUpFor = catchUpPolicy.kind === 'after-startup' && isScheduleOverdue(schedule, lastRunMs, now)
+  const begin = lastRunMs ?? trigger.anchor ?? past(createdAt)
+  return { ...trigger, anchor: isMadeUpFor ? now : begin }
 }
 
 function markFired(scheduleId: string, firedAt: number, nextRun: Date | null, warning: string): void {

@@ -46,6 +46,14 @@ describe('a schedule', () => {
     expect(log).toHaveLength(1)
   })
 
+  it('goes on with its interval after the clock was set back', async () => {
+    schedule({ kind: 'interval', ms: HOUR })
+    await test.pass(HOUR)
+    await test.comeBackAfter(-100 * HOUR)
+    await test.pass(HOUR)
+    expect(log).toHaveLength(2)
+  })
+
   it('runs once for a moment that has passed meanwhile', async () => {
     schedule({ kind: 'once', at: Date.now() + HOUR })
     await test.comeBackAfter(3 * HOUR)
