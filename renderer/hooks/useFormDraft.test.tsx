@@ -28,7 +28,9 @@ it('goes on from what was typed when the program broke off, and forgets what was
 
   // Another window has the same form.
   const other = await render(<Form name="Other" />)
-  await page.getByRole('textbox', { name: 'Other' }).fill('Something else')
+  const others = page.getByRole('textbox', { name: 'Other' })
+  await expect.element(others).toHaveValue('')
+  await others.fill('Something else')
   await other.unmount()
 
   // The program breaks off, without any cleaning up.

@@ -15,22 +15,24 @@ export function useFormDraft<Values extends object>(
 ): [Values, Dispatch<SetStateAction<Values>>] {
   const key = `zentri.form.${name}`
   const [stored] = useState(initial)
-  const [values, setValues] = useState(stored)
-  /** Of several that are open at once, in whichever tabs and windows, the first one. The others leave its text alone. */
+  const [start] = useState<Values>(() => ({
+    ...stored,
+    ...(parseJSON(localStorage.getItem(key) ?? '') as Partial<Values> | undefined),
+  }))
+  const [values, setValues] = useState(start)
   const [isKept, setIsKept] = useState(false)
   // The only effects that outlast the hiding of a tab.
   useInsertionEffect(() => {
     const closed = Promise.withResolvers<void>()
     void navigator.locks.request(key, { ifAvailable: true }, async (lock) => {
-      if (!lock) return
-      const left = parseJSON(localStorage.getItem(key) ?? '') as Partial<Values> | undefined
-      setValues((now) => (left && now === stored ? { ...stored, ...left } : now))
+      // The text belongs to the same form in another tab or window, which is still open.
+      if (!lock) return setValues((now) => (now === start ? stored : now))
       setIsKept(true)
       await closed.promise
       keepText(key, undefined)
     })
     return closed.resolve
-  }, [key, stored])
+  }, [key, start, stored])
   useEffect(() => {
     if (!isKept) return
     // The rest may be stored anew before somebody comes back to it.
