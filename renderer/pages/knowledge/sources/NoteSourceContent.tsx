@@ -14,6 +14,8 @@ export interface NoteFile {
   path: string
   /** Without ".md". */
   name: string
+  /** Below the notes folder: notes in different ones may have the same name. */
+  folder: string
 }
 
 interface NoteSourceContentProps {
@@ -52,6 +54,9 @@ export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceCon
               <span dir="auto" title={note.path} className="truncate">
                 {note.name}
               </span>
+              <span dir="auto" className="ml-auto max-w-1/2 truncate text-xs text-muted-foreground">
+                {note.folder}
+              </span>
             </label>
           </li>
         ))}
@@ -81,7 +86,10 @@ function useNoteFiles() {
   const notes = useMemo(() => {
     const found: NoteFile[] = []
     root?.walk((node) => {
-      if (!node.isTreeDir()) found.push({ path: node.path, name: node.basename.replace(/\.md$/i, '') })
+      if (node.isTreeDir()) return
+      const { path, basename, dirname } = node
+      const folder = dirname.slice(root.path.length + 1).replaceAll('/', ' / ')
+      found.push({ path, name: basename.replace(/\.md$/i, ''), folder })
     })
     return found
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- The tree changes in place; `version` tells when.
