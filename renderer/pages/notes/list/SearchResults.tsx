@@ -51,6 +51,9 @@ function Result({ result }: { result: NotesSearchResult }) {
         <span dir="auto" title={result.treePath} className="truncate">
           {result.name}
         </span>
+        <span dir="auto" className="ml-auto max-w-1/2 truncate text-xs text-muted-foreground">
+          {result.treePath.split('/').slice(1, -1).join(' / ')}
+        </span>
       </button>
       {result.matches.slice(0, SHOWN_MATCHES).map((match) => (
         <button
