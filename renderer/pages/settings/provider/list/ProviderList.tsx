@@ -113,7 +113,9 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
         <CommandContextMenu location="webcontents.context" extraItems={clicked && getMenu(clicked)}>
           <div
             onContextMenu={noteClicked}
-            onKeyDown={(event) => walkByArrows(event, '[data-provider] > button:first-child')}
+            onKeyDown={(event) =>
+              walkByArrows(event, ':not([hidden]) > [data-provider] > button:first-child')
+            }
           >
             <View value={view}>
               <SortableProviders
@@ -180,15 +182,17 @@ function ProviderRow({
   ...actions
 }: RowActions & { provider: Provider; dragging: boolean }) {
   const { listed, idsInSight, selectedId, tabStopId } = useContext(View)
-  if (!listed.has(provider)) return null
   return (
-    <ProviderListItemWithContextMenu
-      provider={provider}
-      selected={provider.id === selectedId}
-      isTabStop={provider.id === tabStopId}
-      isInSight={dragging || idsInSight.has(provider.id)}
-      {...actions}
-    />
+    // Hidden rather than taken out: most come back with the next word.
+    <div hidden={!listed.has(provider)}>
+      <ProviderListItemWithContextMenu
+        provider={provider}
+        selected={provider.id === selectedId}
+        isTabStop={provider.id === tabStopId}
+        isInSight={dragging || idsInSight.has(provider.id)}
+        {...actions}
+      />
+    </div>
   )
 }
 

@@ -13,7 +13,7 @@ interface ProviderListItemProps {
   selected: boolean
   /** The arrow keys lead to the others. */
   isTabStop: boolean
-  /** Otherwise the row is bare: there for the keyboard, screen readers and dragging, and nothing to draw. */
+  /** Until then the row is bare: there for the keyboard, screen readers and dragging, and nothing to draw. */
   isInSight: boolean
   /** These two are the same for all rows and for good: a row takes a while to draw. */
   onSelect: (providerId: string) => void
@@ -33,6 +33,8 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
   const name = getProviderDisplayName(provider)
   // Eighty menus at once would hold up the page.
   const [isNear, setIsNear] = useState(false)
+  const [isDrawn, setIsDrawn] = useState(isInSight)
+  if (isInSight && !isDrawn) setIsDrawn(true)
   return (
     <div
       data-provider={provider.id}
@@ -51,7 +53,7 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
         className="flex h-full min-w-0 flex-1 items-center gap-2.5 rounded-lg pl-2 text-left"
         onClick={() => onSelect(provider.id)}
       >
-        {isInSight && (
+        {isDrawn && (
           <>
             <ProviderAvatar provider={provider} size={22} displayContext="provider-list" className="border" />
             <span className={cn('min-w-0 flex-1 truncate', !provider.isEnabled && 'text-muted-foreground')}>

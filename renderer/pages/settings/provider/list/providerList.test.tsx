@@ -20,10 +20,10 @@ it('draws the services in sight, has all of them at hand, and opens the menu of 
     <ProviderList providers={providers} selectedId="own-79" actions={actions} onAdd={vi.fn()} />
   ))
   await expect.element(page.getByText('Service 79')).toBeInViewport()
-  const first = page.getByRole('button', { name: 'Service 0', exact: true })
-  await expect.element(first).toHaveTextContent('')
-  ;(first.element() as HTMLElement).focus()
-  await expect.element(page.getByText('Service 0', { exact: true })).toBeInViewport()
+  const middle = page.getByRole('button', { name: 'Service 40', exact: true })
+  await expect.element(middle).toHaveTextContent('')
+  ;(middle.element() as HTMLElement).focus()
+  await expect.element(page.getByText('Service 40', { exact: true })).toBeInViewport()
 
   for (const name of ['Service 3', 'Service 5']) {
     await page.getByText(name, { exact: true }).click({ button: 'right' })
