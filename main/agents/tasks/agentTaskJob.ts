@@ -1,5 +1,6 @@
 import { AgentSessionWorkspaceSourceSchema } from '@shared/data/agent'
 import { normalizeTaskSessionReuseRevision } from '@shared/data/agentTask'
+import { JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
@@ -88,12 +89,16 @@ export function makeRunSignal(
   return { signal: AbortSignal.any([signal, limit.signal]), dispose: () => clearTimeout(timer) }
 }
 
+/** By itself: somebody who often quits meanwhile wants the task all the same. */
+const hasFailed = ({ status, error }: JobSnapshot): boolean =>
+  status === 'failed' && error?.code !== JOB_ERROR_CODES.INTERRUPTED
+
 async function pauseAfterFailures({ scheduleId, status }: JobSettledEvent): Promise<void> {
   if (!scheduleId) return
   agentTaskService.notifyReadModelChange([scheduleId])
   if (status !== 'failed') return
   const recent = jobService.listRecentTerminalByScheduleId(scheduleId, RECENT_TERMINAL_WINDOW)
-  if (recent.length < RECENT_TERMINAL_WINDOW || recent.some((run) => run.status !== 'failed')) return
+  if (recent.length < RECENT_TERMINAL_WINDOW || !recent.every(hasFailed)) return
   if (!jobScheduleService.getById(scheduleId)?.enabled) return
   logger.warn('Agent task schedule failed in last N terminal runs — pausing', {
     scheduleId,

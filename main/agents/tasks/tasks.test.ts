@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, it, vi } from 'vitest'
 
 import { nullStreamListener } from '@main/ai/stream/StreamListener'
+import { application } from '@main/core/application'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentTaskService } from '@main/data/agent/AgentTaskService'
@@ -62,6 +63,22 @@ it('stops at its limit, and pauses itself when it fails each time', async () => 
   const runs = await untilEnded(id, 3)
   expect(runs.map(({ error }) => error)).toEqual(runs.map(() => 'Task timed out after 0.02 minute(s)'))
   await vi.waitFor(() => expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false))
+})
+
+it('does not pause itself because the program was quit while it ran', async () => {
+  const { agentId, tasks, server, untilEnded, app } = await testTasks()
+  server.reply = { silent: true }
+  const { id } = tasks.createTask(agentId, {
+    ...EVERY_SECOND,
+    trigger: { kind: 'once', at: Date.now() + 3_600_000 },
+  })
+  for (let run = 0; run < 3; run += 1) await tasks.runTask(agentId, id)
+  await vi.waitFor(() => expect(server.requests.length).toBeGreaterThanOrEqual(3))
+  const quitting = vi.spyOn(application, 'isQuitting', 'get').mockReturnValue(true)
+  await app.restart(async () => quitting.mockRestore())
+  const runs = await untilEnded(id, 3)
+  expect(runs.map(({ status }) => status)).toEqual(['failed', 'failed', 'failed'])
+  expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(true)
 })
 
 it('leaves a session alone that is at work', async () => {
