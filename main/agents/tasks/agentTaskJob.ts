@@ -70,7 +70,9 @@ function findChats(scheduleId: string | undefined, chatId: string | undefined) {
     tellFailure(error: unknown) {
       const name = (scheduleId && jobScheduleService.getById(scheduleId)?.name) || scheduleId || '(unknown)'
       const seconds = Math.round((Date.now() - startedAt) / 1000)
-      const reason = hideInAddresses(getErrorMessage(error))
+      const reason = application.isQuitting
+        ? 'The application was closed while it ran'
+        : hideInAddresses(getErrorMessage(error))
       const lines = [`[Task failed] ${name}`, `Duration: ${seconds}s`, `Error: ${reason}`]
       manager?.tellChannels(channelIds, lines.join('\n'), chatId)
     },
