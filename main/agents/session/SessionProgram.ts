@@ -1,6 +1,7 @@
 import { serializeError } from '@shared/ai/serializedError'
 
 import { loggerService } from '../../core/logger'
+import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
@@ -39,6 +40,10 @@ type TurnRequest = Pick<TurnContent, 'options' | 'headless'>
 const isSameSender = (background: BackgroundWork, { options, headless }: TurnRequest): boolean =>
   background.isHeadless === headless && background.permissionMode === options.permissionMode
 
+/** What the person has set for the agent everywhere. */
+const readSetting = (agentId: string | null | undefined): string | undefined =>
+  agentService.getAgent(agentId ?? '')?.configuration?.permission_mode
+
 interface Surroundings {
   sessionId: string
   onEvent(event: ConnectionEvent): void
@@ -65,7 +70,7 @@ export class SessionProgram {
   private contextUsageReadAt = 0
   private fitting: Promise<unknown> = Promise.resolve()
   /** What this agent may do in this session alone. Windows see it in the cache, where they could also change it. */
-  private own: { mode: string; agentId: string | undefined } | undefined
+  private own: { mode: string; agentId: string | undefined; setting: string | undefined } | undefined
 
   constructor(private readonly session: Surroundings) {
     const { sessionId } = session
@@ -160,8 +165,8 @@ export class SessionProgram {
 
   private withOwnMode({ options, headless }: TurnRequest): TurnOptions {
     const { agentId } = agentSessionService.getById(this.session.sessionId)
-    // What one agent was allowed for its plan is nothing to the next.
-    if (this.own && this.own.agentId !== agentId) this.forgetOwnMode()
+    // What one agent was allowed for its plan is nothing to the next, nor to itself once the person has decided anew.
+    if (this.own?.agentId !== agentId || this.own?.setting !== readSetting(agentId)) this.forgetOwnMode()
     // A plan that the person has accepted allows nothing to a channel or a task.
     const ownMode = headless && this.own?.mode !== 'plan' ? undefined : this.own?.mode
     return { ...options, permissionMode: options.permissionMode ?? ownMode }
@@ -260,7 +265,7 @@ export class SessionProgram {
     if (!content || content.headless) return
     const { id: agentId } = content.messageSnapshot
     const mode = stricterMode(permissionMode, getModeAfterPlan(agentId ?? ''))
-    this.own = { mode, agentId }
+    this.own = { mode, agentId, setting: readSetting(agentId) }
     this.state.set('permission_mode', mode)
     // The person may have taken rights from it in that very moment.
     void this.fits(content)

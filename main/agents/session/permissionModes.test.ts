@@ -67,6 +67,17 @@ it('lets an agent do no more than the person allows it at that moment', async ()
       server.next(write)
       await session.say('Write')
     },
+    async 'while another agent had its session'(session) {
+      server.next(call('EnterPlanMode'), call('ExitPlanMode'), 'I have a plan')
+      await session.say('Plan')
+      await session.approve()
+      await session.untilQuiet()
+      agentSessionService.update(session.id, { agentId: plannerId })
+      set('default')
+      agentSessionService.update(session.id, { agentId })
+      server.next(write)
+      await session.say('Write')
+    },
   }
   for (const [when, take] of Object.entries(whenTaken)) {
     set('acceptEdits')
