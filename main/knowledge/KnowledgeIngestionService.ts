@@ -32,6 +32,7 @@ import { collectReservedPathsOfBase } from './files/reservedPaths'
 import {
   cancelActiveKnowledgeJobs,
   enqueueKnowledgeJob,
+  getItemsOfWaitingJobs,
   KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED,
   knowledgeJobOptions,
   knowledgeLockManager,
@@ -255,7 +256,10 @@ export class KnowledgeIngestionService {
 
   recoverInterruptedItems(): void {
     try {
-      const count = knowledgeItemService.failInterruptedItems(KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED)
+      const count = knowledgeItemService.failInterruptedItems(
+        KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED,
+        getItemsOfWaitingJobs(),
+      )
       if (count > 0) logger.info('Recovered interrupted knowledge items', { count })
     } catch (error) {
       logger.error('Failed to recover interrupted knowledge items', error)

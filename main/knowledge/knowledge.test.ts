@@ -9,6 +9,7 @@ import { testKnowledge } from '@tests/support/testKnowledge'
 import { application } from '../core/application'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { getKnowledgeBaseDirectory, getKnowledgeRoot, getKnowledgeWorkPath } from './files/layout'
+import { indexDocumentsJobHandler } from './jobs/indexDocuments'
 
 type Knowledge = Awaited<ReturnType<typeof testKnowledge>>
 
@@ -263,6 +264,10 @@ describe('with an embedding model', () => {
     await knowledge.service.reindexItems(base.id, [item!.id])
     expect(await outcomes(knowledge)).toEqual(['completed'])
     expect(server.requests.length).toBeGreaterThan(paid)
+    // The run that was cut off is settled some seconds after the start.
+    const cutOff = application.get('JobManager').list({ type: 'knowledge.index-documents' }).at(-1)!
+    await indexDocumentsJobHandler.onSettled!({ ...cutOff, jobId: cutOff.id, status: 'failed' })
+    expect(await outcomes(knowledge)).toEqual(['completed'])
     // The batch that was under way may have been lost with its answer.
     expect(embedded().length - new Set(embedded()).size).toBeLessThanOrEqual(32)
     expect(await find('number 77')).toEqual(expect.arrayContaining(['long.txt']))

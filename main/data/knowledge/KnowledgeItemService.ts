@@ -272,16 +272,23 @@ export class KnowledgeItemService {
     return setSubtreeStatusTx(tx, baseId, rootIds, status, null).map((row) => row.id)
   }
 
-  /** After a start: nobody works on them any more. */
-  failInterruptedItems(error: string): number {
+  /** After a start: nobody works on them any more, but for those whose jobs still wait for their turn. */
+  failInterruptedItems(error: string, waitingIds: readonly string[] = []): number {
     const reason = error.trim()
     if (!reason) throw invalid('error', 'Interrupted-item failure reason must be non-empty')
-    const { changes } = this.database
-      .getDb()
-      .update(items)
-      .set({ status: 'failed', error: reason })
-      .where(inArray(items.status, KNOWLEDGE_ITEM_IN_FLIGHT_STATUSES))
-      .run()
+    const isInFlight = inArray(items.status, KNOWLEDGE_ITEM_IN_FLIGHT_STATUSES)
+    const isWaiting = isOneOf(items.id, waitingIds)
+    const changes = this.database.withWriteTx((tx) => {
+      const failed = tx
+        .update(items)
+        .set({ status: 'failed', error: reason })
+        .where(and(isInFlight, not(isWaiting)))
+        .run()
+      const { baseId, groupId } = items
+      const above = tx.selectDistinct({ baseId, groupId }).from(items).where(and(isInFlight, isWaiting)).all()
+      for (const directory of above) reconcileContainersTx(tx, directory.baseId, [directory.groupId])
+      return failed.changes
+    })
     if (changes > 0) logger.info('Marked interrupted knowledge items as failed', { count: changes })
     return changes
   }

@@ -313,6 +313,20 @@ describe('the items of a base', () => {
     expect(await read(b)).toMatchObject({ status: 'failed', error: 'interrupted' })
   })
 
+  it('go on after a start where their jobs still wait, with the folders above them', async () => {
+    const top = addFolder('/top')
+    const inner = addFolder('/top/inner', top)
+    const [begun, waiting] = [addFile('a', inner), addFile('b', inner)]
+    for (const folder of [inner, top]) set(folder, 'processing')
+    knowledgeItemService.failInterruptedItems('interrupted', [waiting])
+    expect(await statuses(top, inner, begun, waiting)).toEqual([
+      'processing',
+      'processing',
+      'failed',
+      'processing',
+    ])
+  })
+
   it('are refused where they cannot be', () => {
     const file = addFile('a')
     const leaving = addFolder('/leaving')

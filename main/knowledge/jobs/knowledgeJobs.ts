@@ -107,10 +107,16 @@ function narrowKnowledgeJobInput({
   return data && ({ type, input: data } as NarrowedInput)
 }
 
-function jobTouchesSubtree(job: Pick<JobSnapshot, 'type' | 'input'>, itemIds: ReadonlySet<string>): boolean {
+function getItemIds(job: Pick<JobSnapshot, 'type' | 'input'>): string[] {
   const input = narrowKnowledgeJobInput(job)?.input
-  if (!input) return false
-  return 'itemId' in input ? itemIds.has(input.itemId) : input.rootItemIds.some((id) => itemIds.has(id))
+  if (!input) return []
+  return 'itemId' in input ? [input.itemId] : input.rootItemIds
+}
+
+/** Also those that an earlier process has left: they run in this one. */
+export function getItemsOfWaitingJobs(): string[] {
+  const manager = application.get('JobManager')
+  return manager.list({ status: ['pending', 'delayed'], type: KNOWLEDGE_JOB_TYPES }).flatMap(getItemIds)
 }
 
 /** The conversion that a job waits for; it runs in another queue. */
@@ -153,7 +159,7 @@ export async function cancelActiveKnowledgeJobs(
   const ids = new Set([
     ...jobs
       .filter(({ id }) => id !== excludeJobId)
-      .filter((job) => !itemIds || jobTouchesSubtree(job, itemIds))
+      .filter((job) => !itemIds || getItemIds(job).some((id) => itemIds.has(id)))
       .map(({ id }) => id),
     ...jobs.flatMap((job) => getLinkedFileProcessingJobIds(job, itemIds)),
   ])
@@ -190,7 +196,8 @@ export const markKnowledgeItemFailedOnSettled =
     try {
       const item = resolveLiveKnowledgeItem(itemId)
       if ('skip' in item) return
-      if (event.status !== 'completed') {
+      // A run that the program's end has cut off settles only after the next start; the item may have been read since.
+      if (event.status !== 'completed' && item.status !== 'completed') {
         knowledgeItemService.updateStatus(itemId, 'failed', { error: reasonOf(event) })
       }
       if (event.status !== 'cancelled') notifyWhenAllIsRead(baseId)
@@ -237,8 +244,7 @@ function getRootsWithFollowUpJobs(baseId: string, parentId: string): Set<string>
   const jobs = application
     .get('JobManager')
     .list({ status: ACTIVE_JOB_STATUSES, queue: knowledgeQueueName(baseId), parentId })
-  const inputs = jobs.map((job) => narrowKnowledgeJobInput(job)?.input)
-  return new Set(inputs.flatMap((input) => (input && 'itemId' in input ? [input.itemId] : [])))
+  return new Set(jobs.flatMap(getItemIds))
 }
 
 const reasonOf = ({ status, error }: JobSettledEvent): string =>
