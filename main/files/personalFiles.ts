@@ -7,6 +7,7 @@ import type { MarkdownUploadResult } from '@shared/ipc/fileBridge'
 import { application } from '../core/application'
 import { untilFree } from '../core/atomicFiles/heldFiles'
 import { isNodeError, isPathInside } from '../core/fs'
+import { Emitter } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { isWin } from '../core/platform'
 import { checkName, getName } from './fileNames'
@@ -23,6 +24,10 @@ const logger = loggerService.withContext('FileStorage')
  */
 
 type Kind = 'file' | 'directory'
+
+const moved = new Emitter<{ from: string; to: string }>()
+/** Also of a folder with all that lies in it; windows hear the same as "file.moved". */
+export const onDidMovePersonalFile = moved.event
 
 export async function moveTo(source: string, destination: string, kind: Kind): Promise<void> {
   await changePlace(source, destination, kind, 'Move')
@@ -52,6 +57,7 @@ async function changePlace(
     await ensureDir(path.dirname(target))
     if (kind === 'file') await writers.runExclusive(await fs.realpath(source), () => move(source, target))
     else await untilFree(() => fs.rename(source, target))
+    moved.fire({ from: source, to: target })
     application.get('IpcApiService').broadcast('file.moved', { from: source, to: target })
   } catch (error) {
     logger.error(`${verb} ${kind} failed:`, error as Error)

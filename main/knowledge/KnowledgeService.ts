@@ -20,6 +20,7 @@ import { application } from '../core/application'
 import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
+import { onDidMovePersonalFile } from '../files/personalFiles'
 import { KnowledgeBaseAdminService } from './baseAdmin'
 import { deriveConceptId, loadVisibleItems } from './concepts'
 import { getKnowledgeBaseFilePath } from './files/layout'
@@ -67,6 +68,9 @@ export class KnowledgeService extends BaseService {
     manager.registerHandler('knowledge.delete-subtree', deleteSubtreeJobHandler)
     manager.registerHandler('knowledge.reindex-subtree', createReindexSubtreeJobHandler(this.ingestion))
     this.registerDisposable(registerKnowledgeTools())
+    this.registerDisposable(
+      onDidMovePersonalFile(({ from, to }) => knowledgeItemService.followMovedSources(from, to)),
+    )
     this.ingestion.recoverInterruptedItems()
     this.ingestion.recoverDeletingItems()
     this.ingestion.removeLeftoverWork()

@@ -8,6 +8,7 @@ import { testKnowledge } from '@tests/support/testKnowledge'
 
 import { application } from '../core/application'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
+import { moveTo, renameTo } from '../files/personalFiles'
 import { getKnowledgeBaseDirectory, getKnowledgeRoot, getKnowledgeWorkPath } from './files/layout'
 import { indexDocumentsJobHandler } from './jobs/indexDocuments'
 
@@ -129,6 +130,20 @@ it('reads a note that was changed when it is indexed anew, and keeps the text of
   await service.reindexItems(base.id, [item!.id])
   expect(await outcomes(knowledge)).toEqual(['completed'])
   expect(await find('mended')).toEqual(['House.md'])
+})
+
+it('reads a note from where it lies after it was renamed and its folder moved', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, write, settle, find } = knowledge
+  const source = write('Notes/House.md', 'The roof leaks.')
+  await service.addItems(base.id, [{ type: 'note', data: { source, content: 'The roof leaks.' } }])
+  const [item] = await settle()
+  await renameTo(source, 'Home', 'file')
+  const folder = path.dirname(source)
+  await moveTo(folder, path.join(path.dirname(folder), 'Mine/Old'), 'directory')
+  write('Mine/Old/Home.md', 'The roof is mended.')
+  await service.reindexItems(base.id, [item!.id])
+  await vi.waitFor(async () => expect(await find('mended')).toHaveLength(1))
 })
 
 describe('a file without text', () => {

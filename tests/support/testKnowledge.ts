@@ -7,6 +7,7 @@ import { AbsoluteFilePathSchema } from '@shared/data/file'
 import type { CreateKnowledgeBase, KnowledgeItem } from '@shared/data/knowledge'
 
 import { AiService } from '@main/ai/AiService'
+import { IpcApiService } from '@main/core/ipc/IpcApiService'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { knowledgeItemService } from '@main/data/knowledge/KnowledgeItemService'
@@ -19,6 +20,7 @@ import { KnowledgeService } from '@main/knowledge/KnowledgeService'
 import { KnowledgeVectorStoreService } from '@main/knowledge/KnowledgeVectorStoreService'
 import { JobManager } from '@main/services/jobs/JobManager'
 import { SchedulerService } from '@main/services/scheduler/SchedulerService'
+import { WindowManager } from '@main/services/windows/WindowManager'
 import { WebSearchService } from '@main/web/search/WebSearchService'
 
 import { startModelServer } from '../modelServer'
@@ -26,6 +28,8 @@ import { PATIENCE_MS } from './patienceMs'
 import { testApp } from './testApp'
 
 const services = {
+  IpcApiService,
+  WindowManager,
   DbService,
   CacheService,
   PreferenceService,

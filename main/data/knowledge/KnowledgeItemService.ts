@@ -320,6 +320,23 @@ export class KnowledgeItemService {
     return this.patchItemData(id, ['note'], { content }, 'note content')
   }
 
+  /** What a person has moved or renamed is read again from where it lies now, as is all in a folder. */
+  followMovedSources(from: string, to: string): void {
+    // Paths of Windows come with either slash.
+    const place = `${from.replaceAll('\\', '/')}/`
+    const source = sql`${items.data} ->> 'source'`
+    const moved = this.database
+      .getDb()
+      .update(items)
+      .set({
+        data: sql`json_set(${items.data}, '$.source', ${to} || substr(${source}, length(${place})))`,
+      })
+      .where(sql`substr(replace(${source}, '\\', '/') || '/', 1, length(${place})) = ${place}`)
+      .returning({ id: items.id })
+      .all()
+    if (moved.length > 0) announceInLists(moved.map(({ id }) => id))
+  }
+
   updateDirectoryRelativePath(id: string, relativePath: string): KnowledgeItem {
     return this.patchItemData(id, ['directory'], { relativePath }, 'directory relative path')
   }

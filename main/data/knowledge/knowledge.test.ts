@@ -327,6 +327,14 @@ describe('the items of a base', () => {
     ])
   })
 
+  it('follow what they were made of to another place', async () => {
+    const sources = ['C:\\Notes', 'C:\\Notes\\ä\\a.md', 'C:\\Notes.md', 'D:\\C:\\Notes']
+    const ids = sources.map((source) => addFolder(source))
+    knowledgeItemService.followMovedSources('C:/Notes', 'C:/Mine')
+    const moved = ids.map((id) => knowledgeItemService.getById(id).data.source)
+    expect(moved).toEqual(['C:/Mine', 'C:/Mine\\ä\\a.md', ...sources.slice(2)])
+  })
+
   it('are refused where they cannot be', () => {
     const file = addFile('a')
     const leaving = addFolder('/leaving')
