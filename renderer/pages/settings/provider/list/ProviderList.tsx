@@ -182,14 +182,21 @@ function ProviderRow({
   ...actions
 }: RowActions & { provider: Provider; dragging: boolean }) {
   const { listed, idsInSight, selectedId, tabStopId } = useContext(View)
+  const isInSight = dragging || idsInSight.has(provider.id)
+  const [isDrawn, setIsDrawn] = useState(isInSight)
+  if (isInSight && !isDrawn) setIsDrawn(true)
   return (
     // Hidden rather than taken out: most come back with the next word.
-    <div hidden={!listed.has(provider)}>
+    <div
+      hidden={!listed.has(provider)}
+      className={isInSight ? undefined : '[content-visibility:auto]'}
+      style={{ height: ROW_HEIGHT }}
+    >
       <ProviderListItemWithContextMenu
         provider={provider}
         selected={provider.id === selectedId}
         isTabStop={provider.id === tabStopId}
-        isInSight={dragging || idsInSight.has(provider.id)}
+        isDrawn={isDrawn}
         {...actions}
       />
     </div>

@@ -13,8 +13,8 @@ interface ProviderListItemProps {
   selected: boolean
   /** The arrow keys lead to the others. */
   isTabStop: boolean
-  /** Until then the row is bare: there for the keyboard, screen readers and dragging, and nothing to draw. */
-  isInSight: boolean
+  /** Once it has been in sight. Until then the row is bare: there for the keyboard, screen readers and dragging, and nothing to draw. */
+  isDrawn: boolean
   /** These two are the same for all rows and for good: a row takes a while to draw. */
   onSelect: (providerId: string) => void
   getMenu: (provider: Provider) => CommandMenuExtraItem[]
@@ -25,7 +25,7 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
   provider,
   selected,
   isTabStop,
-  isInSight,
+  isDrawn,
   onSelect,
   getMenu,
 }: ProviderListItemProps) {
@@ -33,15 +33,13 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
   const name = getProviderDisplayName(provider)
   // Eighty menus at once would hold up the page.
   const [isNear, setIsNear] = useState(false)
-  const [isDrawn, setIsDrawn] = useState(isInSight)
-  if (isInSight && !isDrawn) setIsDrawn(true)
   return (
     <div
       data-provider={provider.id}
       onPointerEnter={() => setIsNear(true)}
       onFocus={() => setIsNear(true)}
       className={cn(
-        'group mb-0.5 flex h-9 items-center rounded-lg text-sm',
+        'group flex h-9 items-center rounded-lg text-sm',
         selected ? 'bg-accent font-medium' : 'hover:bg-accent/60',
       )}
     >
