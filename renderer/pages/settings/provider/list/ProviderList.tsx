@@ -233,17 +233,23 @@ function useIdsInSight(
   return new Set(providers.slice(first, (items.at(-1)?.index ?? -1) + 1).map(({ id }) => id))
 }
 
-/** Another choice is brought into sight; news of the same providers leave the list where it is. */
+/**
+ * Another choice is brought into sight, and the same one when it moves to the first place, as by being switched on. Other
+ * news leave the list where it is.
+ */
 function useSelectionInView(
   list: React.RefObject<HTMLElement | null>,
   providers: readonly Provider[],
   selectedId: string | undefined,
 ): void {
-  const seen = useRef<{ id: string | undefined; isEmpty: boolean }>({ id: undefined, isEmpty: true })
+  const index = providers.findIndex(({ id }) => id === selectedId)
+  const seen = useRef<{ id: string | undefined; index: number }>({ id: undefined, index: -1 })
   useEffect(() => {
-    const { id, isEmpty } = seen.current
-    seen.current = { id: selectedId, isEmpty: providers.length === 0 }
-    if (!selectedId || (id === selectedId && !isEmpty)) return
+    const before = seen.current
+    seen.current = { id: selectedId, index }
+    const wasThere = before.id === selectedId && before.index >= 0
+    const hasComeFirst = index === 0 && before.index > 0
+    if (!selectedId || index < 0 || (wasThere && !hasComeFirst)) return
     const frame = requestAnimationFrame(() => {
       const row = list.current?.querySelector(`[data-provider="${CSS.escape(selectedId)}"]`)
       const box = list.current?.getBoundingClientRect()
@@ -252,5 +258,5 @@ function useSelectionInView(
       row.scrollIntoView({ block: 'nearest' })
     })
     return () => cancelAnimationFrame(frame)
-  }, [list, providers, selectedId])
+  }, [list, index, selectedId])
 }
