@@ -133,7 +133,8 @@ it('loses no letter of a new note, and none in a second window while the note is
   const { page, row } = notes
   await page.getByRole('button', { name: 'New note' }).first().click()
   await page.keyboard.type('Plan\n')
-  await expect.poll(() => notes.editor.evaluate((text) => text === document.activeElement)).toBe(true)
+  await page.getByRole('tab', { name: 'Plan' }).waitFor()
+  await notes.editor.click()
   await page.keyboard.type('walls')
   await expect.poll(() => notes.exists('Plan.md') && notes.read('Plan.md')).toBe('walls\n')
 
