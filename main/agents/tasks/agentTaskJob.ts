@@ -1,6 +1,6 @@
 import { AgentSessionWorkspaceSourceSchema } from '@shared/data/agent'
 import { normalizeTaskSessionReuseRevision } from '@shared/data/agentTask'
-import { JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
+import type { JobSnapshot } from '@shared/data/job'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
@@ -22,6 +22,9 @@ export const RECENT_TERMINAL_WINDOW = 3
 /** Of all agents. */
 const MOST_RUNS_AT_ONCE = 4
 
+/** What a run remembers: a crash ends it in the same way, but leaves no word. */
+const CUT_OFF_BY_QUIT = { isCutOffByQuit: true }
+
 const AgentTaskJobInputSchema = z.object({
   agentId: z.string(),
   prompt: z.string().catch(''),
@@ -41,9 +44,10 @@ export const agentTaskJobHandler: JobHandler = {
   defaultConcurrency: MOST_RUNS_AT_ONCE,
   // The next run comes by itself, and each costs money.
   defaultRetryPolicy: { maxAttempts: 1 },
-  async execute({ jobId, input, signal }) {
+  async execute({ jobId, input, signal, patchMetadata }) {
     const task = readAgentTaskJobInputTemplate(input)
     if (!task) throw new Error('The task can not be read')
+    signal.addEventListener('abort', () => application.isQuitting && void patchMetadata(CUT_OFF_BY_QUIT))
     const scheduleId = jobService.getById(jobId)?.scheduleId ?? undefined
     const run = makeRunSignal(signal, task.timeoutMinutes)
     const chats = findChats(scheduleId, task.chatId)
@@ -92,8 +96,8 @@ export function makeRunSignal(
 }
 
 /** By itself: somebody who often quits meanwhile wants the task all the same. */
-const hasFailed = ({ status, error }: JobSnapshot): boolean =>
-  status === 'failed' && error?.code !== JOB_ERROR_CODES.INTERRUPTED
+const hasFailed = ({ status, metadata }: JobSnapshot): boolean =>
+  status === 'failed' && !metadata.isCutOffByQuit
 
 async function pauseAfterFailures({ scheduleId, status }: JobSettledEvent): Promise<void> {
   if (!scheduleId) return

@@ -7,6 +7,7 @@ import { application } from '@main/core/application'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentTaskService } from '@main/data/agent/AgentTaskService'
+import { jobTable } from '@main/data/db/schema'
 import { testAgents } from '@tests/support/testAgents'
 import { buildAgentSessionTopicId } from '@shared/data/agent'
 import type { AgentTaskForm } from '@shared/ipc/agentTask'
@@ -79,6 +80,19 @@ it('does not pause itself because the program was quit while it ran', async () =
   const runs = await untilEnded(id, 3)
   expect(runs.map(({ status }) => status)).toEqual(['failed', 'failed', 'failed'])
   expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(true)
+})
+
+it('pauses itself when the program has crashed in each of its runs', async () => {
+  const { agentId, tasks, app } = await testTasks()
+  const { id } = tasks.createTask(agentId, {
+    ...EVERY_SECOND,
+    trigger: { kind: 'once', at: Date.now() + 3_600_000 },
+  })
+  app.get('JobManager').pause()
+  for (let run = 0; run < 3; run += 1) await tasks.runTask(agentId, id)
+  app.get('DbService').getDb().update(jobTable).set({ status: 'running' }).run()
+  await app.restart()
+  await vi.waitFor(() => expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false))
 })
 
 it('leaves a session alone that is at work', async () => {
