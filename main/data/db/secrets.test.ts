@@ -51,20 +51,21 @@ const SECRETS = {
   env: { TOKEN: SECRET },
   headers: { Authorization: SECRET },
   baseUrl: `https://mcp.example.com/?key=${SECRET}`,
+  registryUrl: `https://me:${SECRET}@packages.example`,
   args: ['--key', SECRET],
   envVars: { TOKEN: SECRET },
   config: { bot_token: SECRET },
 }
 
 function writeSecrets(db: Db, schema: Schema): void {
-  const { apiKeys, authConfig, extraHeaders, endpointConfigs, env, headers, baseUrl, args, envVars, config } =
-    SECRETS
+  const { apiKeys, authConfig, extraHeaders, endpointConfigs, envVars, config } = SECRETS
+  const { env, headers, baseUrl, registryUrl, args } = SECRETS
   const orderKey = 'a0'
   const providerSettings = { notes: 'plain', extraHeaders }
   db.insert(schema.userProviderTable)
     .values({ providerId: 'p', name: 'P', orderKey, apiKeys, authConfig, providerSettings, endpointConfigs })
     .run()
-  db.insert(schema.mcpServerTable).values({ name: 'M', env, headers, baseUrl, args }).run()
+  db.insert(schema.mcpServerTable).values({ name: 'M', env, headers, baseUrl, registryUrl, args }).run()
   db.insert(schema.agentTable)
     .values({
       type: 'claude-code',
@@ -83,13 +84,14 @@ function readSecrets(db: Db, schema: Schema) {
     .select()
     .from(schema.userProviderTable)
     .get()!
-  const { env, headers, baseUrl, args } = db.select().from(schema.mcpServerTable).get()!
+  const { env, headers, baseUrl, registryUrl, args } = db.select().from(schema.mcpServerTable).get()!
   const { configuration } = db.select().from(schema.agentTable).get()!
   const { config } = db.select().from(schema.agentChannelTable).get()!
   expect([providerSettings?.notes, configuration?.avatar]).toEqual(['plain', 'plain'])
   const extraHeaders = providerSettings?.extraHeaders
   const envVars = configuration?.env_vars
-  return { apiKeys, authConfig, extraHeaders, endpointConfigs, env, headers, baseUrl, args, envVars, config }
+  const server = { env, headers, baseUrl, registryUrl, args }
+  return { apiKeys, authConfig, extraHeaders, endpointConfigs, ...server, envVars, config }
 }
 
 const LOST = {
@@ -100,6 +102,7 @@ const LOST = {
   env: null,
   headers: null,
   baseUrl: null,
+  registryUrl: null,
   args: null,
   envVars: undefined,
   config: {},
@@ -116,8 +119,8 @@ function writeAsRead(db: Db, schema: Schema): void {
     .get()!
   const keys = [...(apiKeys ?? []), NEW_KEY]
   db.update(userProviderTable).set({ apiKeys: keys, authConfig, providerSettings, endpointConfigs }).run()
-  const { env, headers, baseUrl, args } = db.select().from(mcpServerTable).get()!
-  db.update(mcpServerTable).set({ env, headers, baseUrl, args }).run()
+  const { env, headers, baseUrl, registryUrl, args } = db.select().from(mcpServerTable).get()!
+  db.update(mcpServerTable).set({ env, headers, baseUrl, registryUrl, args }).run()
   const { configuration } = db.select().from(agentTable).get()!
   db.update(agentTable).set({ configuration }).run()
   const { config } = db.select().from(agentChannelTable).get()!
@@ -148,11 +151,11 @@ it('keeps every secret out of the bytes of the database and gives it back after 
 it('seals the addresses that an older version kept readable', async () => {
   const { db, schema, preferences } = await start(folder)
   db.insert(schema.mcpServerTable).values({ name: 'M' }).run()
-  const { baseUrl, args, endpointConfigs } = SECRETS
+  const { baseUrl, registryUrl, args, endpointConfigs } = SECRETS
   const address = `https://me:${SECRET}@dav.example/`
   db.$client
-    .prepare('UPDATE mcp_server SET base_url = json_quote(?), args = ?')
-    .run(baseUrl, JSON.stringify(args))
+    .prepare('UPDATE mcp_server SET base_url = json_quote(?), registry_url = json_quote(?), args = ?')
+    .run(baseUrl, registryUrl, JSON.stringify(args))
   db.insert(schema.userProviderTable).values({ providerId: 'p', name: 'P', orderKey: 'a0' }).run()
   db.$client.prepare('UPDATE user_provider SET endpoint_configs = ?').run(JSON.stringify(endpointConfigs))
   const insert = db.$client.prepare(
@@ -161,7 +164,7 @@ it('seals the addresses that an older version kept readable', async () => {
   insert.run('data.backup.webdav.host', address)
   insert.run('data.backup.s3.access_key_id', SECRET)
   new (await import('./seeds/secrets')).AddressSealer().run(db)
-  expect(db.select().from(schema.mcpServerTable).get()).toMatchObject({ baseUrl, args })
+  expect(db.select().from(schema.mcpServerTable).get()).toMatchObject({ baseUrl, registryUrl, args })
   expect(db.select().from(schema.userProviderTable).get()).toMatchObject({ endpointConfigs })
   expect(preferences.readPreference(db, 'data.backup.webdav.host')).toBe(address)
   expect(preferences.readPreference(db, 'data.backup.s3.access_key_id')).toBe(SECRET)

@@ -18,7 +18,12 @@ const TAG_BYTES = 16
 const EMPTY = new Set(['', '""', '[]', '{}', 'null'])
 
 /** What is mostly harmless there stays readable in logs. */
-const MIXED_PLACES = new Set(['mcp_server.base_url', 'mcp_server.args', 'user_provider.endpoint_configs'])
+const MIXED_PLACES = new Set([
+  'mcp_server.base_url',
+  'mcp_server.registry_url',
+  'mcp_server.args',
+  'user_provider.endpoint_configs',
+])
 
 const lostPlaces = new Set<string>()
 

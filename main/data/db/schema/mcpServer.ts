@@ -15,7 +15,7 @@ export const mcpServerTable = sqliteTable(
     /** Keys often stand in addresses and on command lines. */
     baseUrl: sealedJson<string | null>('mcp_server.base_url', null),
     command: text(),
-    registryUrl: text(),
+    registryUrl: sealedJson<string | null>('mcp_server.registry_url', null),
     args: sealedJson<string[] | null>('mcp_server.args', null),
     env: sealedJson<TextRecord | null>('mcp_server.env', null),
     headers: sealedJson<TextRecord | null>('mcp_server.headers', null),

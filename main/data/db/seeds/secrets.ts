@@ -9,15 +9,14 @@ export class AddressSealer implements Seeder {
   // As it was called when it had only those to seal.
   readonly name = 'mcpAddressSealer'
   readonly description =
-    'Seal the addresses of services, the arguments of MCP servers and the access key of backups'
-  readonly version = '3'
+    'Seal the addresses of services and registries, the arguments of MCP servers and the access key of backups'
+  readonly version = '4'
 
   run: Seeder['run'] = (db) =>
     db.transaction((tx) => {
-      const { id, baseUrl, args, updatedAt } = mcpServerTable
-      for (const row of tx.select({ id, baseUrl, args, updatedAt }).from(mcpServerTable).all()) {
-        tx.update(mcpServerTable).set(row).where(eq(id, row.id)).run()
-      }
+      const { id, baseUrl, registryUrl, args, updatedAt } = mcpServerTable
+      const servers = tx.select({ id, baseUrl, registryUrl, args, updatedAt }).from(mcpServerTable).all()
+      for (const row of servers) tx.update(mcpServerTable).set(row).where(eq(id, row.id)).run()
       const { providerId, endpointConfigs, updatedAt: changedAt } = userProviderTable
       const providers = tx
         .select({ providerId, endpointConfigs, updatedAt: changedAt })
