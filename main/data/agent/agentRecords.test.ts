@@ -36,6 +36,9 @@ describe('MCP servers', () => {
       command: 'npx',
       env,
       headers: { Authorization: SECRET },
+      args: ['--key', SECRET],
+      baseUrl: `https://search.test/mcp?key=${SECRET}`,
+      registryUrl: `https://me:${SECRET}@packages.test`,
     })
     const [listed] = await list()
     expect(JSON.stringify(listed)).not.toContain(SECRET)

@@ -1,5 +1,6 @@
 import { mcpServerApi } from '@shared/data/api/mcpServers'
 import type { McpServerRecord } from '@shared/data/mcp'
+import { secretsInAddresses } from '@shared/utils/addressSecrets'
 
 import { implementApi } from '../api/implementApi'
 import { maskValues } from '../db/secretValues'
@@ -19,11 +20,20 @@ export const mcpServerHandlers = implementApi(mcpServerApi, {
   '/mcp-servers/:id/order': { PATCH: ({ params, body }) => mcpServerService.reorder(params.id, body) },
 })
 
-function maskSecrets(server: McpServerRecord): McpServerRecord {
-  const { env, headers } = server
+/** An address says whether an offered server is there already; one that may hold a key is left out. */
+function maskSecrets({
+  args: _args,
+  registryUrl: _registryUrl,
+  ...server
+}: McpServerRecord): McpServerRecord {
+  const { baseUrl, env, headers } = server
   return {
     ...server,
+    ...(baseUrl && { baseUrl: mayHoldKey(baseUrl) ? undefined : baseUrl }),
     ...(env && { env: maskValues(env) }),
     ...(headers && { headers: maskValues(headers) }),
   }
 }
+
+const mayHoldKey = (address: string): boolean =>
+  /[?@]/.test(address) || secretsInAddresses(address).length > 0

@@ -6,7 +6,7 @@ import { OrderBatchRequestSchema, OrderRequestSchema } from './order'
 
 export const mcpServerApi = {
   '/mcp-servers': {
-    /** With the values of environments and headers masked. */
+    /** Without what may be a secret: the values of environments and headers are masked, arguments left out. */
     GET: {
       query: z.object({ isActive: z.boolean().optional() }),
       response: answer<{ items: McpServerRecord[] }>(),
