@@ -86,7 +86,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
             preview={preview}
             onSave={() => void save(draft)}
             onRun={
-              canRun(language) && !isStreaming
+              canRun(language)
                 ? () => setStarted((before) => ({ code, run: (before?.run ?? 0) + 1 }))
                 : undefined
             }

@@ -17,6 +17,8 @@ export interface CodeTool {
   icon: ReactNode
   tooltip: string
   onClick: () => unknown
+  /** Not yet: it keeps its place, so that the others don't move under the pointer. */
+  isDisabled?: boolean
   /** Shown as a menu, in place of the click. */
   children?: CodeTool[]
 }
@@ -49,13 +51,17 @@ interface CodeToolButtonProps {
   expanded?: boolean
 }
 
-function CodeToolButton({ tool: { icon, tooltip, onClick, children }, expanded }: CodeToolButtonProps) {
+function CodeToolButton({
+  tool: { icon, tooltip, onClick, isDisabled, children },
+  expanded,
+}: CodeToolButtonProps) {
   const button = (
     <Button
       variant="ghost"
       size="icon-sm"
       aria-label={tooltip}
       aria-expanded={expanded}
+      disabled={isDisabled}
       onClick={children ? undefined : onClick}
     >
       {icon}

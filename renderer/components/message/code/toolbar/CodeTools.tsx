@@ -125,6 +125,7 @@ export function CodeTools({
       icon: <PlayIcon aria-hidden />,
       tooltip: t('code_block.run'),
       onClick: onRun,
+      isDisabled: isStreaming,
     },
     hasSpecialView &&
       !isStreaming &&
@@ -150,8 +151,11 @@ export function CodeTools({
       onClick: onSave,
     },
     !isSplit &&
-      (canEdit && !isStreaming && (hasSpecialView || viewMode === 'source')
-        ? switchView('edit', <SquarePenIcon aria-hidden />, t('code_block.edit.label'))
+      (canEdit && (hasSpecialView || viewMode === 'source')
+        ? {
+            ...switchView('edit', <SquarePenIcon aria-hidden />, t('code_block.edit.label')),
+            isDisabled: isStreaming,
+          }
         : hasSpecialView && switchView('source', <CodeIcon aria-hidden />, t('preview.source'))),
     {
       id: 'copy',

@@ -98,3 +98,15 @@ it('draws a picture only when its code has come to an end', async () => {
   await screen.rerender(view(`${start}\n\`\`\`\n\nAnd so`, { status: 'streaming' }))
   await vi.waitFor(() => expect(document.querySelector('.special-preview')).not.toBeNull())
 })
+
+it('moves no button when the code has come to an end', async () => {
+  const saveCodeBlock = vi.fn(async () => false)
+  const start = '```js\nfirst()'
+  const screen = await renderUi(view(start, { status: 'streaming', saveCodeBlock }))
+  const edit = page.getByRole('button', { name: 'Edit' })
+  await expect.element(edit).toBeDisabled()
+  const before = buttons()
+  await screen.rerender(view(`${start}\n\`\`\``, { saveCodeBlock }))
+  await expect.element(edit).toBeEnabled()
+  expect(buttons()).toEqual(before)
+})
