@@ -69,7 +69,7 @@ function AnswerToolbar({ message, frame, isNamed }: AnswerToolbarProps) {
   return (
     <MessageToolbar message={message} frame={frame} isKept={cut !== undefined}>
       {(name || cut) && (
-        <span className="px-1.5 text-xs whitespace-nowrap text-muted-foreground">
+        <span className="truncate px-1.5 text-xs text-muted-foreground">
           {[name, cut && t(cut)].filter(Boolean).join(' · ')}
         </span>
       )}

@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
+import { cn, HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import { useInfiniteFlatItems, useInfiniteQuery } from '@renderer/hooks/dataApi'
 
 import { useMessageListActions, useMessageListState } from '../context'
@@ -9,7 +9,8 @@ import type { MessageListItem } from '../types'
 import { buildLegacyViewModel, buildRuntimeViewModel, getMessageModelTokensPerSecond } from './performance'
 import { PerformanceTimeline } from './PerformanceTimeline'
 
-const LABEL = 'truncate rounded-sm px-1.5 text-xs text-muted-foreground tabular-nums hover:text-foreground'
+const LABEL =
+  'rounded-sm px-1.5 text-xs whitespace-pre text-muted-foreground tabular-nums hover:text-foreground'
 
 function useNumbers() {
   const { i18n } = useTranslation()
@@ -37,14 +38,21 @@ export function MessageTokens({ message }: { message: MessageListItem }) {
     )
   }
   const speed = getMessageModelTokensPerSecond(stats)
-  const label = speed
-    ? `${tokens} · ${t('chat.message.token_details.tokens_per_second_value', { value: format(speed) })}`
-    : tokens
+  const label = (
+    <>
+      <span>{tokens}</span>
+      {speed && (
+        <span>
+          {` · ${t('chat.message.token_details.tokens_per_second_value', { value: format(speed) })}`}
+        </span>
+      )}
+    </>
+  )
   return <AssistantMessageTokens label={label} message={message} onLocate={onLocate} />
 }
 
 interface AssistantTokensProps {
-  label: string
+  label: ReactNode
   message: MessageListItem
   onLocate: () => void
 }
@@ -54,7 +62,12 @@ function AssistantMessageTokens({ label, message, onLocate }: AssistantTokensPro
   return (
     <HoverCard openDelay={200} closeDelay={100} open={isOpen} onOpenChange={setIsOpen}>
       <HoverCardTrigger asChild>
-        <button type="button" className={LABEL} onClick={onLocate}>
+        <button
+          type="button"
+          // Where there is no room for the speed, it wraps and is out of sight.
+          className={cn(LABEL, 'flex h-4 shrink-999 flex-wrap overflow-clip')}
+          onClick={onLocate}
+        >
           {label}
         </button>
       </HoverCardTrigger>
