@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { composeMessage } from '@renderer/components/composer/composeMessage'
 import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/document/draft'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
-import { keepUntilSent } from '@renderer/components/composer/drafts'
+import { dropSentFiles, keepUntilSent } from '@renderer/components/composer/drafts'
 import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
 import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
 import { tellFailure } from '@renderer/components/error/tellFailure'
@@ -53,7 +53,8 @@ export function useDraftSending(options: DraftSendingOptions) {
     editor.clear()
     try {
       if (isTurnActive || isSending) queue.enqueue({ draft, modelIds, accessiblePaths })
-      else if (!(await sendNow(draft))) giveBack(draft)
+      else if (await sendNow(draft)) dropSentFiles(draft)
+      else giveBack(draft)
     } catch (error) {
       giveBack(draft)
       tellFailure(error, 'chat.input.send_failed')

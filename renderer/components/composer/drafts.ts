@@ -7,6 +7,7 @@ import { keepText } from '@renderer/services/keepText'
 import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@renderer/services/shareStructure'
 
+import { mayBePasted } from './clipboard/fileHandles'
 import { type ComposerDraft, type ComposerDraftToken, joinDrafts } from './document/draft'
 import { ComposerEditor } from './editor/ComposerEditor'
 
@@ -119,22 +120,35 @@ const readFiles = (): Record<string, number> =>
 export const noteDraftFile = (entryId: string): void =>
   write(FILES, { ...readFiles(), [entryId]: Date.now() })
 
+/** The draft is sent, and undo doesn't lead back to it: else its files would stand twice among the person's own. */
+export function dropSentFiles({ tokens }: ComposerDraft): void {
+  const sent = JSON.stringify(tokens)
+  const files = Object.entries(readFiles())
+  if (!files.some(([id]) => sent.includes(id))) return
+  write(FILES, Object.fromEntries(files.map(([id, madeAt]) => [id, sent.includes(id) ? 0 : madeAt])))
+  cleanUp()
+}
+
 let isCleanedUp = false
 function cleanUpOnce(): void {
-  if (isCleanedUp) return
+  if (!isCleanedUp) cleanUp()
   isCleanedUp = true
+}
+
+const cleanUp = () =>
   requestIdleCallback(() => {
     deleteUnusedDraftFiles().catch((error: unknown) =>
       logger.warn('Files of old drafts could not be deleted', error),
     )
   })
-}
 
 /** Deletes the files of drafts that were sent or thrown away. */
-export async function deleteUnusedDraftFiles(): Promise<void> {
+async function deleteUnusedDraftFiles(): Promise<void> {
   const drafts = Object.entries(localStorage).filter(([key]) => key.startsWith(DRAFTS))
+  const isNeeded = (id: string) =>
+    mayBePasted(id) || drafts.some(([, draft]) => (draft as string).includes(id))
   for (const [id, madeAt] of Object.entries(readFiles())) {
-    if (Date.now() - madeAt < LIFE_MS || drafts.some(([, draft]) => (draft as string).includes(id))) continue
+    if (Date.now() - madeAt < LIFE_MS || isNeeded(id)) continue
     await window.api.file.permanentDelete({ kind: 'entry', entryId: id })
     const { [id]: _gone, ...rest } = readFiles()
     write(FILES, rest)

@@ -9,7 +9,16 @@ import { friendly } from '@tests/modelServer/friendly'
 import { askDataApi } from '@tests/support/askDataApi'
 import { startApp } from '@tests/support/startApp'
 
-import { answers, composer, connectService, questions, say, takeModels, untilAnswered } from './page'
+import {
+  answers,
+  composer,
+  connectService,
+  questions,
+  readStored,
+  say,
+  takeModels,
+  untilAnswered,
+} from './page'
 
 const asked = ({ requests }: ModelServer) =>
   requests.flatMap(({ call }) => (call?.isStreamed ? [call.prompt] : []))
@@ -73,6 +82,12 @@ it('sends what was pasted and dropped, also when the program was closed in betwe
   const request = lastRequest(server)
   for (const part of ['s'.repeat(1500), 'l'.repeat(1501), 'data:image/png', 'What the notes say', '/Plans'])
     expect(request).toContain(part)
+  // What was made for the draft has gone with it.
+  const readNames = async () => {
+    const { items } = await readStored<{ items: { name: string }[] }>(tomorrow.page, '/files/entries')
+    return items.map(({ name }) => name).toSorted()
+  }
+  await expect.poll(readNames).toEqual(['image', 'notes', 'pasted_text'])
   await questions(tomorrow.page).getByRole('button', { name: 'notes.md' }).click()
   await tomorrow.page.getByRole('tab', { name: 'notes.md' }).waitFor()
 })

@@ -31,3 +31,7 @@ export function resolveFileRestorationHandle(
   const entry = entries.get(handle)
   return entry && entry.sourceId === sourceId && entry.expiresAt > Date.now() ? entry.file : undefined
 }
+
+/** It was copied a while ago and may be pasted yet. */
+export const mayBePasted = (entryId: string): boolean =>
+  [...entries.values()].some(({ file, expiresAt }) => expiresAt > Date.now() && file.path.includes(entryId))

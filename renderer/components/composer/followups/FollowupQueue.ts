@@ -8,7 +8,7 @@ import { cacheService } from '@renderer/services/cache/CacheService'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import type { ComposerDraft } from '../document/draft'
-import { followupsKeyOf } from '../drafts'
+import { dropSentFiles, followupsKeyOf } from '../drafts'
 
 const logger = loggerService.withContext('FollowupQueue')
 
@@ -157,8 +157,9 @@ export class FollowupQueue {
       logger.error('A queued message could not be sent', error as Error)
       return false
     })
-    if (isSent) this.#remove(id)
-    else void toast.error(i18n.t('chat.input.send_failed'))
+    if (!isSent) return void toast.error(i18n.t('chat.input.send_failed'))
+    this.#remove(id)
+    dropSentFiles(followup.draft)
   }
 
   #remove(id: string): void {

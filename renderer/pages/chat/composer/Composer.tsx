@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { useCommandRuntime } from '@renderer/command'
 import { composeMessage } from '@renderer/components/composer/composeMessage'
 import type { ComposerDraft } from '@renderer/components/composer/document/draft'
+import { dropSentFiles } from '@renderer/components/composer/drafts'
 import { replaceComposerEditableMessageParts } from '@renderer/components/composer/editMessage'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
@@ -85,6 +86,7 @@ export function Composer(props: ComposerProps) {
         onFollow()
       } else await editMessage(message.id, replace)
       stopEditing()
+      dropSentFiles(draft)
     } catch (error) {
       tellFailure(error, 'chat.input.send_failed')
     }
