@@ -1,6 +1,6 @@
 import { useCommandHandler } from '@renderer/command'
 
-import { openSettingsTab } from './navigation/openRoute'
+import { openSettingsTab } from './navigation/openSettingsTab'
 import { GlobalSearchDialog } from './search/GlobalSearchDialog'
 import { Sidebar } from './sidebar/Sidebar'
 import { AppShellTabBar } from './tabBar/AppShellTabBar'

@@ -5,11 +5,11 @@ import { useTranslation } from 'react-i18next'
 
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { OPEN_MAIN_ROUTE_EVENT } from '@renderer/services/openRoute'
 
 import { findPage } from '../tabs/pages'
 import { useTabActions } from '../tabs/TabsProvider'
 import { useWindowInitData } from '../window/useWindowInitData'
-import { useMainRouteEventBridge } from './openRoute'
 import { isSettingsPath, normalizeSettingsPath } from './settingsPath'
 
 type RequestInitData = NavigationInitData | AttachTabInitData
@@ -53,4 +53,17 @@ export function useMainWindowNavigation(): void {
   useEffect(() => {
     if (initData) handle(initData)
   }, [initData])
+}
+
+/** Takes what `openRoute` asks for in this window. */
+function useMainRouteEventBridge(handler: (path: string) => void): void {
+  const open = useEffectEvent(handler)
+  useEffect(() => {
+    const take = (event: Event) => {
+      event.preventDefault()
+      open((event as CustomEvent<{ path: string }>).detail.path)
+    }
+    window.addEventListener(OPEN_MAIN_ROUTE_EVENT, take)
+    return () => window.removeEventListener(OPEN_MAIN_ROUTE_EVENT, take)
+  }, [])
 }

@@ -11,7 +11,7 @@ import { useMediaQuery } from '@renderer/hooks/useMediaQuery'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useMiniAppPopup } from '../miniApps/useMiniAppPopup'
-import { openSettingsTab } from '../navigation/openRoute'
+import { openSettingsTab } from '../navigation/openSettingsTab'
 import { useTabs } from '../tabs/TabsProvider'
 import { resolveEntry, type SidebarActiveState, type SidebarEntryContext } from './entries'
 import { getSidebarFavoriteKey } from './favorites'

@@ -17,9 +17,9 @@ import {
 } from '@renderer/components/kit'
 import { renderUi } from '@renderer/components/kit/testing'
 import { cacheService } from '@renderer/services/cache/CacheService'
+import { openRoute } from '@renderer/services/openRoute'
 
 import { AppShell } from '../AppShell'
-import { openRoute } from '../navigation/openRoute'
 import { useMainWindowNavigation } from '../navigation/useMainWindowNavigation'
 import { WindowShell } from '../window/WindowShell'
 import { definePages, type PageRow } from './pages'

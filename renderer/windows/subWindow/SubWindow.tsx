@@ -2,7 +2,7 @@ import type { SubWindowInitData } from '@shared/ipc/window'
 import { useEffect } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 import { TabContents } from '@renderer/shell/tabs/TabContents'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
 import { useWindowInitData } from '@renderer/shell/window/useWindowInitData'

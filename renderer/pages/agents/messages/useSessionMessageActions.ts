@@ -12,7 +12,7 @@ import { findMessages } from '@renderer/conversation/findMessages'
 import { openInEditor } from '@renderer/hooks/externalEditors'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { safeOpen } from '@renderer/services/safeOpen'
-import { openRoute } from '@renderer/shell/navigation/openRoute'
+import { openRoute } from '@renderer/services/openRoute'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 
 import { resolveWorkspacePath } from '../rightPane/workspacePath'

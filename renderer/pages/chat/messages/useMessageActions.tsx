@@ -15,7 +15,7 @@ import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { safeOpen } from '@renderer/services/safeOpen'
-import { openRoute } from '@renderer/shell/navigation/openRoute'
+import { openRoute } from '@renderer/services/openRoute'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
 
 import { AnswerModelMenu } from './AnswerModelMenu'

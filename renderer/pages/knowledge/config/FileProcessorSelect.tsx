@@ -12,7 +12,7 @@ import {
   SelectValue,
 } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 interface FileProcessorSelectProps {
   field: { id: string }

@@ -3,7 +3,7 @@ import { SettingsIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, CircularProgress } from '@renderer/components/kit'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 const LABELS: Partial<Record<LocalModelStatus, string>> = {
   error: 'knowledge.rag.download_local_embedding_failed',

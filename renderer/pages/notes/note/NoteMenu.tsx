@@ -22,7 +22,7 @@ import { saveDocument } from '@renderer/conversation/export'
 import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import { exportNote } from '../exportNote'
 import { exportNoteAsImage } from '../exportNoteImage'

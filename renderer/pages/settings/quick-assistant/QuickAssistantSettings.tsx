@@ -17,7 +17,7 @@ import { useAssistants } from '@renderer/hooks/assistants'
 import { useDefaultModel } from '@renderer/hooks/models'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import { AssistantOption } from './AssistantOption'
 

@@ -13,7 +13,7 @@ import {
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import { SelectionActionsList } from './SelectionActionsList'
 import { SelectionFilterListModal } from './SelectionFilterListModal'

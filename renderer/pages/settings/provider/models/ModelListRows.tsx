@@ -17,7 +17,7 @@ import { getModelDisplayTags, ModelTag } from '@renderer/components/model-picker
 import { ModelLogo } from '@renderer/components/model-picker/ModelLogo'
 import { ModelTagPictures } from '@renderer/components/model-picker/modelTags'
 import { healthCheckErrorToDisplayString } from '@renderer/services/errors'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import type { ModelStatus } from './health/ModelListHealthProvider'
 

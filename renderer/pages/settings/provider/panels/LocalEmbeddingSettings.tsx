@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
-import { openSettingsTab } from '@renderer/shell/navigation/openRoute'
+import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 /** This computer wants no key and no address, only its model. */
 export function LocalEmbeddingSettings() {
