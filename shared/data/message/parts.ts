@@ -27,6 +27,9 @@ type CancelledToolPart = Pick<
   approval?: { id: string; approved?: boolean; reason?: string }
 }
 
+/** What is stored as the error of a call that ended because the person has stopped the answer. */
+export const STOPPED_CALL_ERROR = 'Interrupted by user'
+
 export type DataPart<Name extends keyof DataParts = keyof DataParts> = {
   [N in Name]: { type: `data-${N}`; id?: string; data: DataParts[N] }
 }[Name]

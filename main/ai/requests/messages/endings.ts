@@ -5,6 +5,7 @@ import {
   type MessagePart,
   type MessageStatus,
   readZentriMeta,
+  STOPPED_CALL_ERROR,
   type ToolPartState,
   withZentriMeta,
 } from '@shared/data/message'
@@ -32,8 +33,8 @@ export function finalizeInterruptedParts(
 ): MessagePart[] {
   if (status === 'success') return parts
   const isPaused = status === 'paused'
-  const taskError = isPaused ? 'Interrupted by user' : 'Stream errored before task completed'
-  const toolError = isPaused ? 'Interrupted by user' : 'Stream errored before tool completed'
+  const taskError = isPaused ? STOPPED_CALL_ERROR : 'Stream errored before task completed'
+  const toolError = isPaused ? STOPPED_CALL_ERROR : 'Stream errored before tool completed'
   return parts.map((part) => {
     if (part.type === 'reasoning') return part.state === 'streaming' ? endThinking(part, endedAt) : part
     if (part.type === 'data-agent-task-event') {

@@ -1,5 +1,5 @@
 import type { McpServerRecord } from '@shared/data/mcp'
-import type { MessagePart } from '@shared/data/message'
+import { type MessagePart, STOPPED_CALL_ERROR } from '@shared/data/message'
 import { describe, expect, it } from 'vitest'
 
 import { isToolAutoApproved } from './mcpApproval'
@@ -67,6 +67,8 @@ it('follows a call from its first letter to its end', () => {
   const failed = read(call('Bash', { state: 'output-error', errorText: 'No shell' }))
   expect(failed.response).toMatchObject({ isError: true })
   expect(toText(failed.response)).toBe('No shell')
+  const stopped = read(call('Bash', { state: 'output-error', errorText: STOPPED_CALL_ERROR }))
+  expect(stopped).toMatchObject({ status: 'stopped', response: undefined })
   expect(buildToolResponseFromPart(call('Bash', { toolCallId: '' }))).toBeUndefined()
   expect(read(call('Bash', { toolCallId: '' })).toolCallId).toBe('fallback')
 })

@@ -5,6 +5,7 @@ import {
   isToolUIPart,
   type MessagePart,
   readZentriMeta,
+  STOPPED_CALL_ERROR,
   type ToolPart,
   type ToolPartState,
 } from '@shared/data/message'
@@ -12,7 +13,15 @@ import {
 import { extractOutputMetadata, toErrorResult, type ToolMetadata, type ToolType } from './outputMetadata'
 import { GENERATE_IMAGE_TOOL_NAME, isMetaToolName, isValidAgentToolsType } from './toolNames'
 
-export type ToolStatus = 'streaming' | 'invoking' | 'pending' | 'waiting' | 'done' | 'error' | 'cancelled'
+export type ToolStatus =
+  | 'streaming'
+  | 'invoking'
+  | 'pending'
+  | 'waiting'
+  | 'done'
+  | 'error'
+  | 'cancelled'
+  | 'stopped'
 
 export interface ToolDescriptor {
   id: string
@@ -54,8 +63,8 @@ const STATUSES: Record<ToolPartState, ToolStatus> = {
   cancelled: 'cancelled',
 }
 
-const mapPartStateToStatus = (state: ToolPartState | undefined): ToolStatus =>
-  (state && STATUSES[state]) ?? 'pending'
+const getStatus = ({ state, errorText }: ToolPart): ToolStatus =>
+  state === 'output-error' && errorText === STOPPED_CALL_ERROR ? 'stopped' : (STATUSES[state] ?? 'pending')
 
 /** Nobody knows yet how it ends. */
 export const isActiveStatus = (status: ToolStatus | undefined): boolean =>
@@ -67,7 +76,7 @@ export function buildToolResponseFromPart(part: MessagePart, fallbackId?: string
   const id = part.toolCallId || fallbackId
   if (!id) return undefined
   const name = getToolNameFromPart(part)
-  const status = mapPartStateToStatus(part.state)
+  const status = getStatus(part)
   const { response, metadata = readZentriMeta(part)?.tool } = extractOutputMetadata(part.output)
   const type = resolveToolType(part, name, metadata)
   const parentToolUseId = getPartParentToolCallId(part)

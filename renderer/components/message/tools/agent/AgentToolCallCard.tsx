@@ -38,8 +38,8 @@ export function AgentToolCallCard({ toolCallId, toolName, input, output, status 
     <ToolDisclosure
       id={`agent-tool:${toolCallId}`}
       label={
-        // What was refused has not been done, and reads as it did before.
-        <ToolStreamingContext value={isStreaming || status === 'cancelled'}>
+        // What was refused or stopped has not been done, and reads as it did before.
+        <ToolStreamingContext value={isStreaming || status === 'cancelled' || status === 'stopped'}>
           {item.label}
         </ToolStreamingContext>
       }

@@ -12,6 +12,7 @@ const STATUSES: Record<ToolStatus, [textKey: string, colour: string]> = {
   waiting: ['message.tools.pending', 'text-warning'],
   done: ['message.tools.completed', ''],
   cancelled: ['message.tools.cancelled', ''],
+  stopped: ['message.tools.stopped', ''],
   error: ['message.tools.error', 'text-destructive'],
 }
 

@@ -35,7 +35,7 @@ export function MessageGenerateImageTool({
       <ToolHeaderLine icon={<ImageIcon size={15} aria-hidden />} label={text} />
     </div>
   )
-  if (status === 'cancelled') return line(t('message.tools.cancelled'))
+  if (status === 'cancelled' || status === 'stopped') return line(t(`message.tools.${status}`))
   if (shown.length === 0 && !isLoading) return line(t('chat.input.tools.generate_image.failed'))
   return (
     <div data-ui="chat.message-generate-image-tool" className="flex flex-col gap-1.5">
