@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { open, stat, statfs } from 'node:fs/promises'
+import { open, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -55,7 +55,7 @@ const tasks = {
       const entries: Entry[] = []
       // The library refuses names that lead out of the folder, and entries that are larger than they say.
       for await (const entry of zip.eachEntry()) entries.push(entry)
-      await assertHarmless(file, folder, entries, wanted)
+      await assertHarmless(folder, entries, wanted)
       const written: string[] = []
       const source = openSync(file, 'r')
       try {
@@ -126,29 +126,17 @@ function report(bytes: number): void {
 
 // ---- reading ------------------------------------------------------------------------------------------------
 
-/** Profiles shrink to a half or a tenth; below this size nobody is harmed by more. */
-const MOST_EXPANSION = 200
-const ALWAYS_ALLOWED_BYTES = 2 ** 30
 const [KIND, REGULAR, FOLDER] = [0o170000, 0o100000, 0o040000]
 
-async function assertHarmless(
-  file: string,
-  folder: string,
-  entries: Entry[],
-  wanted: string[] | undefined,
-): Promise<void> {
-  let [total, needed] = [0, 0]
+/** How much it grows says nothing: large files that are almost empty shrink to a thousandth. */
+async function assertHarmless(folder: string, entries: Entry[], wanted: string[] | undefined): Promise<void> {
+  let needed = 0
   for (const entry of entries) {
     const kind = (entry.externalFileAttributes >>> 16) & KIND
     if (kind !== 0 && kind !== REGULAR && kind !== FOLDER) {
       throw new Error(`The backup holds a link or a special file: ${entry.fileName}`)
     }
-    total += entry.uncompressedSize
     if (!wanted || wanted.includes(entry.fileName)) needed += entry.uncompressedSize
-  }
-  const { size } = await stat(file)
-  if (total > ALWAYS_ALLOWED_BYTES && total > size * MOST_EXPANSION) {
-    throw new Error(`The backup would grow from ${size} to ${total} bytes and is taken for harmful`)
   }
   const { bavail, bsize } = await statfs(folder)
   if (needed * 1.1 > bavail * bsize) {
