@@ -2,6 +2,8 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { parseJSON } from '@shared/utils/parseJson'
 
+import { fetchFromService } from '../../services/network/serviceFetch'
+
 const LONGEST_WAIT_MS = 60_000
 /** Services that are asked too often say when to come back. */
 const MOST_TRIES = 4
@@ -25,7 +27,7 @@ export async function askNoteService(
   { method = 'POST', headers, body }: ServiceRequest = {},
 ): Promise<ServiceAnswer> {
   for (let tries = 1; ; tries += 1) {
-    const response = await fetch(url, {
+    const response = await fetchFromService(url, {
       method,
       headers: { 'Content-Type': 'application/json', ...headers },
       body: body && JSON.stringify(body),

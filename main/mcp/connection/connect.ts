@@ -9,12 +9,12 @@ import type { FetchLike, Transport } from '@modelcontextprotocol/sdk/shared/tran
 
 import type { McpServerRecord } from '@shared/data/mcp'
 
-import { isSameService, takeLogin } from '../../ai/providers/fetch/customFetch'
 import { t } from '../../core/i18n'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '../../core/raceWithAbort'
 import { findCommandInShellEnv } from '../../services/environment/executables'
 import { getRawShellEnv, getShellEnv } from '../../services/environment/shellEnvironment'
+import { isSameService, takeLogin } from '../../services/network/serviceFetch'
 import { createInMemoryMcpServer } from '../builtin'
 import { listenTo, type Notices } from '../requests'
 import { getResolvedMcpConfig } from '../packages/launchConfig'
@@ -167,6 +167,8 @@ function explain(error: unknown, host: string): unknown {
   const { message, name } = error
   const status = Number((error as { code?: unknown }).code)
   if (message === 'fetch failed') return new Error(t('mcp.error.unreachable', { host }), { cause: error })
+  const passedOn = /Redirect to (?:plain http not followed; try )?(\S+)/.exec(message)?.[1]
+  if (passedOn) return new Error(t('mcp.error.passed_on', { host, address: passedOn }), { cause: error })
   if (status >= 400) {
     const reason = /endpoint: ([^<]{1,200})$/.exec(message)?.[1] ?? STATUS_CODES[status]
     return new Error(t('mcp.error.refused', { host, status, reason }), { cause: error })

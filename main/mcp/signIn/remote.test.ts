@@ -127,6 +127,24 @@ it('gives the key for a server to nobody else, and shows nothing of a sign-in th
   expect(shown).toContain('code=***')
 })
 
+it.each(['streamableHttp', 'sse'] as const)(
+  'gives the headers for a server to no other one to which it passes requests on, over %s',
+  async (type) => {
+    let misled = 0
+    const site = createServer((request, response) => {
+      if (request.headers.host?.startsWith('localhost')) misled += 1
+      response.writeHead(307, { location: `http://localhost:${port}/mcp` }).end()
+    })
+    await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
+    onTestFinished(() => void site.close())
+    const { port } = site.address() as AddressInfo
+    const id = add(`http://127.0.0.1:${port}/mcp`, type)
+    mcpServerService.update(id, { headers: { 'X-Team': 'key-of-the-team' } })
+    await expect(list(id)).rejects.toThrow(`passes requests on to http://localhost:${port}/mcp. If`)
+    expect(misled).toBe(0)
+  },
+)
+
 it('does not wait for a person who has gone when the server is stopped', async () => {
   vi.spyOn(desktop, 'openExternal').mockResolvedValue()
   const id = add(`${remote.origin}/private/mcp`)

@@ -1,6 +1,7 @@
 import { hideSecrets } from '@shared/utils/hideSecrets'
 import { z } from 'zod'
 
+import { fetchFromService } from '../../services/network/serviceFetch'
 import { SERVICE_REQUEST_HEADERS } from '../requestHeaders'
 import type { LookupCall } from './types'
 import { WebSearchConfigError } from './WebSearchConfigError'
@@ -25,7 +26,9 @@ export async function askService<Schema extends z.ZodType>(
   { path, headers, body, schema, failure, operation = 'search' }: ServiceRequest<Schema>,
 ): Promise<z.output<Schema>> {
   const url = resolveApiUrl(resolveProviderApiHost(call), path)
-  const response = await fetch(url, {
+  // No key travels with a GET, and a login is no business of another host for `fetch` either.
+  const ask = body ? fetchFromService : fetch
+  const response = await ask(url, {
     method: body ? 'POST' : 'GET',
     headers: { ...SERVICE_REQUEST_HEADERS, 'Content-Type': 'application/json', ...headers },
     body: body && JSON.stringify(body),
@@ -52,10 +55,11 @@ export function resolveProviderApiHost({ provider, capability }: LookupCall): st
   throw new WebSearchConfigError('api_host_invalid', capability, provider.id)
 }
 
-/** The error itself only says that the fetch has failed. */
+/** With a cause the error itself only says that the fetch has failed. */
 function describeNetworkError(url: string, error: unknown): string {
-  const { cause } = error as { cause?: { code?: string; message?: string } }
-  return `${new URL(url).host} can't be reached (${cause?.code ?? cause?.message ?? String(error)})`
+  const { message, cause } = error as Error & { cause?: { code?: string; message?: string } }
+  if (!cause) return message
+  return `${new URL(url).host} can't be reached (${cause.code ?? cause.message ?? message})`
 }
 
 function describeHttpError(failure: string, status: number, text: string): string {

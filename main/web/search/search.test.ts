@@ -39,6 +39,8 @@ let seen: { id: string; login: string; query: string }[] = []
 
 const server = http.createServer(async (request, response) => {
   const [, id = ''] = request.url!.split('/')
+  const elsewhere = `${origin.replace('127.0.0.1', 'localhost')}/exa/search`
+  if (id === 'moved') return void response.writeHead(307, { location: elsewhere }).end()
   const json = async () => JSON.parse(await readBody(request)) as Record<string, string>
   const { authorization = '', 'x-api-key': key = '' } = request.headers
   const login = String(key || authorization.split(' ').at(-1))
@@ -114,6 +116,14 @@ it.each<[WebSearchProviderId, string]>([
   const refused = service().searchKeywords({ keywords: ['foxes'] })
   await expect(refused).rejects.toThrow(failure)
   await expect(refused).rejects.toThrow(`${providerId} does not know this key`)
+})
+
+it('takes no key to another host', async () => {
+  const capabilities = { searchKeywords: { apiHost: `${origin}/moved` } }
+  await preferences().set('chat.web_search.default_search_keywords_provider', 'exa')
+  await preferences().set('chat.web_search.provider_overrides', { exa: { apiKeys: ['good'], capabilities } })
+  await expect(service().searchKeywords({ keywords: ['foxes'] })).rejects.toThrow('passes requests on')
+  expect(seen).toEqual([])
 })
 
 it('uses several keys in turn, and only warns of a word that fails', async () => {
