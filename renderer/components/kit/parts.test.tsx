@@ -3,6 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
 import {
+  Button,
   CircularProgress,
   ConfirmActionPopup,
   CopyButton,
@@ -38,6 +39,29 @@ it('copies, and says so in the way that was asked for', async () => {
   write.mockRejectedValue(new Error('denied'))
   await page.getByRole('button', { name: 'Quietly' }).click()
   await expect.element(page.getByText('Could not copy')).toBeVisible()
+})
+
+it('keeps the keyboard on a button that was busy', async () => {
+  const work = Promise.withResolvers<void>()
+  function Check() {
+    const [isBusy, setIsBusy] = useState(false)
+    const run = () => {
+      setIsBusy(true)
+      void work.promise.then(() => setIsBusy(false))
+    }
+    return (
+      <Button loading={isBusy} onClick={run}>
+        Check
+      </Button>
+    )
+  }
+  await renderUi(<Check />)
+  const button = page.getByRole('button', { name: 'Check' })
+  button.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  work.resolve()
+  await expect.element(button).toHaveFocus()
 })
 
 it('runs a confirmed action once, and stays open when it fails', async () => {

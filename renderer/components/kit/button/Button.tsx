@@ -1,7 +1,7 @@
 import { cva, type VariantProps } from 'class-variance-authority'
 import { LoaderIcon } from 'lucide-react'
 import { Slot } from 'radix-ui'
-import type { ComponentProps, ReactElement } from 'react'
+import { type ComponentProps, type ReactElement, useLayoutEffect } from 'react'
 
 import { type ClassInput, cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
@@ -121,8 +121,31 @@ export function Button({
   )
   return (
     <button {...shared}>
-      {loading && spinner}
+      {loading && (
+        <>
+          <KeptFocus />
+          {spinner}
+        </>
+      )}
       {children}
     </button>
   )
+}
+
+/**
+ * The browser takes the focus from a button that is disabled, a moment after this. It comes back when the work is done,
+ * unless it has gone somewhere else.
+ */
+function KeptFocus() {
+  useLayoutEffect(() => {
+    const button = document.activeElement
+    if (!button?.matches('button:disabled')) return undefined
+    return () => {
+      // The button itself is changed only after what was in it.
+      queueMicrotask(() => {
+        if (document.activeElement === document.body) (button as HTMLElement).focus({ preventScroll: true })
+      })
+    }
+  }, [])
+  return null
 }
