@@ -1,6 +1,6 @@
 import type { Model, UniqueModelId } from '@shared/data/model'
 import { CheckIcon } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useModelById } from '@renderer/hooks/models'
@@ -114,6 +114,11 @@ function WizardContent({
   const [stepIndex, setStepIndex] = useState(0)
   const [isSubmitting, setIsSubmitting] = useState(false)
   const [hasFailed, setHasFailed] = useState(false)
+  const next = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    // The field that had the focus went with its step, and the new one may have none to write in.
+    if (document.activeElement === document.body) next.current?.focus()
+  }, [stepIndex])
 
   const steps: WizardStep[] = [
     {
@@ -206,7 +211,7 @@ function WizardContent({
             {t('library.config.dialogs.create.back')}
           </Button>
         )}
-        <Button type="submit" disabled={!isComplete} loading={isSubmitting}>
+        <Button ref={next} type="submit" disabled={!isComplete} loading={isSubmitting}>
           {isLast ? t('library.config.dialogs.create.submit') : t('library.config.dialogs.create.next')}
         </Button>
       </DialogFooter>
