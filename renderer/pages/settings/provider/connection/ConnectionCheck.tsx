@@ -50,6 +50,13 @@ export function ConnectionCheck({
   const [isOpen, setIsOpen] = useState(false)
   const [isChecking, setIsChecking] = useState(false)
   const [outcome, setOutcome] = useState<Outcome>()
+  // What was said of another address or another key holds no longer.
+  const connection = JSON.stringify([provider.endpointConfigs, provider.apiKeys])
+  const [seenConnection, setSeenConnection] = useState(connection)
+  if (seenConnection !== connection) {
+    setSeenConnection(connection)
+    setOutcome(undefined)
+  }
   const checkableModels = models.filter((model) => getModelHealthCheckSkipReason(model) === null)
 
   const run = async (check: () => Promise<string>): Promise<boolean> => {
