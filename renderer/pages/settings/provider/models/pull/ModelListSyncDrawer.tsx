@@ -155,7 +155,7 @@ export function ModelListSyncDrawer({ provider, pull }: ModelListSyncDrawerProps
           <div className="flex flex-1 items-center justify-center">
             <DotsLoader size={6} />
           </div>
-        ) : (
+        ) : loadErrorMessage && models.length === 0 ? null : (
           <>
             <SearchInput
               size="sm"
@@ -194,9 +194,7 @@ export function ModelListSyncDrawer({ provider, pull }: ModelListSyncDrawerProps
             </div>
             {shown.length === 0 && (
               <p className="py-6 text-center text-sm text-muted-foreground">
-                {models.length
-                  ? t('models.no_matches')
-                  : !loadErrorMessage && t('settings.models.pull.empty')}
+                {models.length ? t('models.no_matches') : t('settings.models.pull.empty')}
               </p>
             )}
             <DynamicVirtualList
