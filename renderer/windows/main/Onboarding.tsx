@@ -8,7 +8,11 @@ import { canConnect } from '@renderer/pages/setup/services'
 import { SetupPage } from '@renderer/pages/setup/SetupPage'
 import { useOpenSettingsRoute } from '@renderer/shell/navigation/useMainWindowNavigation'
 import { isSettingsPath } from '@renderer/shell/navigation/settingsPath'
+import { findPage } from '@renderer/shell/tabs/pages'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
+
+/** The set-up itself comes before. */
+const PRELOAD_MS = 1000
 
 /** Leads a newcomer to the first model; who has one already is let through. */
 export function Onboarding({ onDone }: { onDone: () => void }) {
@@ -34,6 +38,12 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
     if (hasModels) onDone()
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- it says the same each time.
   }, [hasModels])
+
+  useEffect(() => {
+    // The first chat is there at once when the last step is done.
+    const timer = setTimeout(() => void findPage('/app/chat')?.page.preload?.(), PRELOAD_MS)
+    return () => clearTimeout(timer)
+  }, [])
 
   if (isLoading || hasModels) return null
   if (error) return <ReadFailure error={error} onRetry={refetch} />
