@@ -390,6 +390,13 @@ describe('a failure', () => {
     const check = ai.checkModel({ uniqueModelId: addModel('gpt-4o'), timeout: 200 })
     await expect(check).rejects.toThrow('Check model timeout')
   })
+
+  it('is reported by a check at once, without further tries', async () => {
+    const { ai, addModel, server } = await testAi()
+    server.next({ refuse: { status: 503 } })
+    await expect(ai.checkModel({ uniqueModelId: addModel('gpt-4o') })).rejects.toThrow()
+    expect(server.requests).toHaveLength(1)
+  })
 })
 
 it('prices every call and shows it in its message', async () => {

@@ -130,6 +130,7 @@ async function prepare(
 
   const { sdkConfig, plugins, tools, system, options, hookParts, nativeFileSupport, documentUpload } = built
   const { providerId, providerSettings, modelId } = sdkConfig
+  const { maxRetries } = request.requestOptions ?? {}
   return {
     model: records.model,
     usageContext,
@@ -144,7 +145,7 @@ async function prepare(
       plugins: [...plugins, ...usagePlugins],
       tools,
       system,
-      options,
+      options: maxRetries === undefined ? options : { ...options, maxRetries },
       hookParts,
     },
   }
@@ -250,7 +251,9 @@ export async function checkModel({
     reject(error)
   }, timeout)
   try {
-    const probe = { ...request, requestOptions: { ...request.requestOptions, signal: ending.signal } }
+    // Somebody waits to hear whether the model answers.
+    const requestOptions = { ...request.requestOptions, signal: ending.signal, maxRetries: 0 }
+    const probe = { ...request, requestOptions }
     await Promise.race([probeModel(model, probe), tooLate])
     return { latency: performance.now() - start }
   } finally {

@@ -30,6 +30,8 @@ export interface AiRequest {
     signal?: AbortSignal
     /** For streams: milliseconds without a piece after which the reader gives up. */
     timeout?: number
+    /** How often a call that has failed is made again; absent: twice, with pauses. */
+    maxRetries?: number
   }
 }
 
