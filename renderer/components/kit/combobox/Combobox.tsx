@@ -155,7 +155,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
   }
 
   const hint = <span className="min-w-0 flex-1 truncate text-muted-foreground">{placeholder}</span>
-  const chevron = <ChevronDownIcon size={16} aria-hidden className="shrink-0 opacity-50" />
+  const chevron = <ChevronDownIcon size={16} aria-hidden className="ml-auto shrink-0 opacity-50" />
 
   const renderContent = () => {
     if (props.multiple) {
