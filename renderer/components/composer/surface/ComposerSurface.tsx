@@ -259,21 +259,25 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
               </span>
             )}
             {showsTokens && !isCompact && <EstimatedTokens editor={editor} />}
-            {isLoading && isBlank && onPause ? (
-              <PauseButton
-                onPause={() => {
-                  onPause()
-                  // The button goes away with the answer.
-                  editor.focus()
-                }}
-              />
-            ) : (
-              <SendMessageButton
-                disabled={sendDisabled || isBlank}
-                onDisabledClick={send}
-                sendMessage={send}
-              />
-            )}
+            <div className="flex gap-1">
+              {isLoading && onPause && (
+                <PauseButton
+                  isMinor={!isBlank}
+                  onPause={() => {
+                    onPause()
+                    // The button goes away with the answer.
+                    editor.focus()
+                  }}
+                />
+              )}
+              {!(isLoading && isBlank && onPause) && (
+                <SendMessageButton
+                  disabled={sendDisabled || isBlank}
+                  onDisabledClick={send}
+                  sendMessage={send}
+                />
+              )}
+            </div>
           </div>
         </div>
       </div>

@@ -27,11 +27,18 @@ export function SendMessageButton({ disabled, onDisabledClick, sendMessage }: Se
   )
 }
 
-export function PauseButton({ onPause }: { onPause: () => void }) {
+interface PauseButtonProps {
+  /** The next message is to be sent beside it. */
+  isMinor?: boolean
+  onPause: () => void
+}
+
+export function PauseButton({ isMinor = false, onPause }: PauseButtonProps) {
   const { t } = useTranslation()
   return (
     <Button
       data-ui="chat.composer.action.pause"
+      variant={isMinor ? 'ghost' : 'default'}
       size="icon"
       className="size-8 rounded-full"
       aria-label={t('chat.input.pause')}

@@ -133,3 +133,17 @@ it('translates between places in the text and in the field, and keeps within its
   expect(editor.getText()).toHaveLength(COMPOSER_INPUT_MAX_LENGTH)
   expect(editor.getText().at(-1)).toBe('y')
 })
+
+it('stops the answer also while the next message stands there, and sends that beside it', async () => {
+  const editor = new ComposerEditor()
+  const [onPause, onSendDraft] = [vi.fn(), vi.fn()]
+  const surface = <ComposerSurface {...{ editor, onPause, onSendDraft }} placeholder="Write" isLoading />
+  await renderUi(surface)
+  const send = page.getByRole('button', { name: 'Send' })
+  expect(send.query()).toBeNull()
+  editor.insertText('Next')
+  await send.click()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  expect(onSendDraft).toHaveBeenCalledOnce()
+  expect(onPause).toHaveBeenCalledOnce()
+})
