@@ -26,7 +26,7 @@ const text = (content: string): MessagePart[] => [{ type: 'text', text: content 
 const MODELS = ['Ada', 'Bert', 'Cleo']
 
 /** Questions with their answers; three models answered the third from the end. */
-function createConversation(turns: number) {
+function createConversation(turns: number, lastAnswer?: string) {
   const messages: MessageListItem[] = []
   const partsByMessageId: Record<string, MessagePart[]> = {}
   const add = (id: string, fields: Partial<MessageListItem>, content: string) => {
@@ -58,6 +58,7 @@ function createConversation(turns: number) {
       ),
     )
   }
+  if (lastAnswer) partsByMessageId[messages.at(-1)!.id] = text(lastAnswer)
   return { messages, partsByMessageId }
 }
 
@@ -67,8 +68,14 @@ const bindRuntime: MessageListActions['bindRuntime'] = (bound) => {
   return () => {}
 }
 
-function Conversation({ turns = 40, actions }: { turns?: number; actions?: MessageListActions }) {
-  const conversation = useMemo(() => createConversation(turns), [turns])
+interface ConversationProps {
+  turns?: number
+  lastAnswer?: string
+  actions?: MessageListActions
+}
+
+function Conversation({ turns = 40, lastAnswer, actions }: ConversationProps) {
+  const conversation = useMemo(() => createConversation(turns, lastAnswer), [turns, lastAnswer])
   const capabilities = useMessageListCapabilities()
   const state = {
     topic: { id: 'topic', name: 'Topic' },
@@ -145,6 +152,22 @@ it('finds words wherever they are, and marks them', async () => {
   await vi.waitFor(() => expect(marked()).toEqual(['Question 1']))
   await userEvent.keyboard('{Escape}')
   expect(CSS.highlights.has('message-list-current-match')).toBe(false)
+})
+
+it('leads to each place in turn, past formulas and into code of which only a part is drawn', async () => {
+  const code = Array.from({ length: 1500 }, (_, line) => (line === 900 ? 'word(900)' : `line(${line})`))
+  const lastAnswer = `$word$, a word\n\n\`\`\`ts\n${code.join('\n')}\n\`\`\`\n\nThe last word`
+  await renderUi(<Conversation turns={3} lastAnswer={lastAnswer} />)
+  await userEvent.keyboard('{Control>}f{/Control}')
+  await page.getByRole('textbox', { name: 'Find in chat' }).fill('word')
+  for (const found of ['The last word', 'word(900)', ', a word']) {
+    await vi.waitFor(() => {
+      const [range] = CSS.highlights.get('message-list-current-match') ?? []
+      const { startContainer } = range as Range
+      expect(startContainer.parentElement!.closest('p, .line')!.textContent).toContain(found)
+    })
+    await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
+  }
 })
 
 it('copies and deletes several messages, in the order of the conversation', async () => {

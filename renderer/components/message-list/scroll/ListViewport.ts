@@ -179,7 +179,11 @@ export class ListViewport {
   }
 
   /** Of something that is drawn. */
-  scrollToElement = (element: Element | Range, alignment: ScrollAlignment, isSmooth = true): void => {
+  scrollToElement = (
+    element: Pick<Element, 'getBoundingClientRect'>,
+    alignment: ScrollAlignment,
+    isSmooth = true,
+  ): void => {
     const { scroller } = this
     if (!scroller) return
     this.setMode('reading')

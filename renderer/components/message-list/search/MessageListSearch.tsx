@@ -23,9 +23,12 @@ import {
 } from '../context'
 import type { ListViewport } from '../scroll/ListViewport'
 import { MessageButton } from '../toolbar/MessageButton'
-import { clearHighlights, findPartRanges, highlightMatches, revealInNestedAreas } from './highlights'
+import { clearHighlights, findMatch, highlightMatches, revealInNestedAreas } from './highlights'
 import { computeMessageSearchMatches, type SearchMatch } from './messageSearch'
 import { useOlderMatches } from './useOlderMatches'
+
+/** So many frames long code has to draw the line that is looked for. */
+const PATIENCE = 30
 
 interface MessageListSearchProps {
   viewport: ListViewport
@@ -50,35 +53,47 @@ export function MessageListSearch({ viewport, content, scroller, onClose }: Mess
   const current = matches[index]
   const older = useOlderMatches(query)
 
+  const shownKey = current?.key
+  const shown = useLatest(shownKey)
   const { locateMessage } = useMessageListActions()
-  const reveal = useLatest((match: SearchMatch) => {
+  /** Answers whether it has come to its end. */
+  const reveal = useLatest((match: SearchMatch): boolean => {
     // Newer ones may come, but the reader is here.
     setPlace({ key: match.key, step: 0 })
     const element = content.current
-    if (!element || !viewport.drawKey(match.groupKey)) return
-    const range =
-      match.type === 'text'
-        ? findPartRanges(element, match.partId, query, options)[match.occurrence]
-        : undefined
-    if (!range) return void locateMessage?.(match.messageId)
-    revealInNestedAreas(range, scroller.current!)
-    viewport.scrollToElement(range, 'center', false)
+    if (!element || !viewport.drawKey(match.groupKey)) return true
+    const target = findMatch(element, match, query, options)
+    if (!target) {
+      void locateMessage?.(match.messageId)
+      return true
+    }
+    if (target instanceof Range) revealInNestedAreas(target, scroller.current!)
+    else target.scrollViewer()
+    viewport.scrollToElement(target, 'center', false)
+    return target instanceof Range
   })
-  const mark = useEffectEvent(() => {
+  const mark = useLatest(() => {
     if (content.current) highlightMatches(content.current, matches, current, query, options)
   })
-  const shownKey = current?.key
-  useEffect(() => {
+  const revealSoon = useLatest(async (match: SearchMatch) => {
     // The list draws at once what it looks for, which it can't while React draws.
-    if (current) queueMicrotask(() => reveal.current(current))
+    await Promise.resolve()
+    for (let frame = 0; frame < PATIENCE && shown.current === match.key; frame++) {
+      if (reveal.current(match)) break
+      await new Promise(requestAnimationFrame)
+    }
+    mark.current()
+  })
+  useEffect(() => {
+    if (current) void revealSoon.current(current)
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the match is a new object after each message.
   }, [shownKey, query, options])
   useEffect(() => {
-    mark()
-    const frame = requestAnimationFrame(() => mark())
+    mark.current()
+    const frame = requestAnimationFrame(() => mark.current())
     return () => cancelAnimationFrame(frame)
-  }, [matches, shownKey])
-  useEffect(() => viewport.onMoved(() => mark()), [viewport])
+  }, [mark, matches, shownKey])
+  useEffect(() => viewport.onMoved(() => mark.current()), [mark, viewport])
   useEffect(() => clearHighlights, [])
 
   const go = async (step: number) => {
@@ -90,7 +105,7 @@ export function MessageListSearch({ viewport, content, scroller, onClose }: Mess
     if (!next) return
     setPlace({ key: next.key, step: 0 })
     // The same one again, after the reader has scrolled away.
-    if (next.key === shownKey) reveal.current(next)
+    if (next.key === shownKey) void revealSoon.current(next)
   }
   const onlyAbove = matches.length === 0 ? older.count : 0
   const loadOlder = useEffectEvent(() => void older.load())

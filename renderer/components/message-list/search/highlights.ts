@@ -4,21 +4,61 @@ import type { SearchMatch } from './messageSearch'
 
 const MATCHES_HIGHLIGHT = 'message-list-matches'
 const CURRENT_HIGHLIGHT = 'message-list-current-match'
-/** What is drawn for the eye alone, or written twice. */
-const SKIPPED = 'script, style, button, [aria-hidden=true], .katex-mathml'
+/** What is drawn for the eye alone, written twice, or said about code. */
+const SKIPPED =
+  'script, style, button, figcaption, .line-number, [aria-hidden=true], .katex-mathml, .formula-source'
 
-const filter: NodeFilter = (node) =>
-  node.parentElement?.closest(SKIPPED) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT
+const filterFor =
+  (skipped: string): NodeFilter =>
+  (node) =>
+    node.parentElement?.closest(skipped) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT
+const filter = filterFor(SKIPPED)
+const filterWithoutCode = filterFor(`${SKIPPED}, .code-block`)
 
-/** The places in a text that is drawn; in none when it isn't. */
-export function findPartRanges(
+const findPart = (scope: Element, partId: string) =>
+  scope.querySelector(`[data-message-part-id="${CSS.escape(partId)}"]`)
+
+/** The place of a match in the page, or the line of code in which it will be as soon as that is drawn. */
+export function findMatch(
   scope: Element,
-  partId: string,
+  match: SearchMatch,
   query: string,
   options: SearchOptions,
-): Range[] {
-  const part = scope.querySelector(`[data-message-part-id="${CSS.escape(partId)}"]`)
-  return part ? findRangesInScope(part, query, options, filter) : []
+): Range | UndrawnLine | undefined {
+  const part = match.type === 'text' ? findPart(scope, match.partId) : null
+  if (!part || match.type !== 'text') return undefined
+  const { occurrence, code } = match.place
+  if (!code) return findRangesInScope(part, query, options, filterWithoutCode)[occurrence]
+  const block = part.querySelector(`.code-block[data-code-block-id^="${code.block}-"]`)
+  const line = block?.querySelector(`[data-index="${code.line}"]`)
+  if (line) return findRangesInScope(line, query, options, filter)[occurrence]
+  const viewer = block?.querySelector<HTMLElement>('.code-viewer')
+  if (viewer) return new UndrawnLine(viewer, code.line)
+  // A picture is drawn in its place: its name is marked.
+  const name = block?.querySelector('figcaption span')
+  if (!name) return undefined
+  const range = document.createRange()
+  range.selectNodeContents(name)
+  return range
+}
+
+/** Of long code only the lines near sight are in the page. */
+class UndrawnLine {
+  constructor(
+    private readonly viewer: HTMLElement,
+    private readonly line: number,
+  ) {}
+
+  getBoundingClientRect(): DOMRect {
+    const height = Number.parseFloat(this.viewer.style.lineHeight)
+    const { left, top, width } = this.viewer.firstElementChild!.getBoundingClientRect()
+    return new DOMRect(left, top + this.line * height, width, height)
+  }
+
+  /** Folded code scrolls by itself. */
+  scrollViewer(): void {
+    this.viewer.scrollTop = this.line * Number.parseFloat(this.viewer.style.lineHeight)
+  }
 }
 
 /**
@@ -32,21 +72,14 @@ export function highlightMatches(
   query: string,
   options: SearchOptions,
 ): void {
-  const counts = new Map<string, number>()
-  for (const match of matches)
-    if (match.type === 'text') counts.set(match.partId, (counts.get(match.partId) ?? 0) + 1)
-  const all: Range[] = []
-  let marked: Range | undefined
-  for (const part of scope.querySelectorAll<HTMLElement>('[data-message-part-id]')) {
-    const partId = part.dataset['messagePartId']!
-    const count = counts.get(partId)
-    if (!count) continue
-    const ranges = findPartRanges(scope, partId, query, options).slice(0, count)
-    all.push(...ranges)
-    if (current?.type === 'text' && current.partId === partId) marked = ranges[current.occurrence]
-  }
+  const partIds = new Set(matches.map((match) => match.type === 'text' && match.partId))
+  const parts = [...scope.querySelectorAll<HTMLElement>('[data-message-part-id]')]
+  const all = parts
+    .filter((part) => partIds.has(part.dataset['messagePartId']!))
+    .flatMap((part) => findRangesInScope(part, query, options, filter))
+  const marked = current && findMatch(scope, current, query, options)
   CSS.highlights.set(MATCHES_HIGHLIGHT, new Highlight(...all))
-  CSS.highlights.set(CURRENT_HIGHLIGHT, new Highlight(...(marked ? [marked] : [])))
+  CSS.highlights.set(CURRENT_HIGHLIGHT, new Highlight(...(marked instanceof Range ? [marked] : [])))
 }
 
 export function clearHighlights(): void {

@@ -2,11 +2,11 @@ import { getTopLevelPartEntries, type MessagePart, type TextPart } from '@shared
 
 import { projectCompletedMessageParts } from '@renderer/components/message'
 import { findTextMatches, type SearchOptions } from '@renderer/components/message/find'
-import { markdownToPlainText } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { getPartId } from '@renderer/components/message/parts/entries'
 
 import { groupMessageListItems } from '../groups'
 import type { MessageListItem, PartsByMessageId } from '../types'
+import { findTextPlaces, readSearchPieces, type SearchPiece, type TextPlace } from './textPlaces'
 
 /** A text of a message in which words are looked for. */
 interface SearchDocument {
@@ -18,7 +18,7 @@ interface SearchDocument {
 }
 
 export type SearchMatch = { key: string; groupKey: string; messageId: string } & (
-  | { type: 'text'; partId: string; occurrence: number }
+  | { type: 'text'; partId: string; place: TextPlace }
   /** Stands for the answers of several models, of which not all need to be shown. */
   | { type: 'message-group' }
 )
@@ -54,37 +54,30 @@ function projectMessageSearchDocuments(
 }
 
 /** By part: a part that changes is a new object. */
-const plainTexts = new WeakMap<MessagePart, string>()
-const counts = new WeakMap<MessagePart, { criteria: string; count: number }>()
+const pieces = new WeakMap<MessagePart, SearchPiece[]>()
+const places = new WeakMap<MessagePart, { criteria: string; found: TextPlace[] }>()
 
-function getPartSearchText(part: TextPart, isMarkdown: boolean): string {
-  if (!isMarkdown) return part.text
-  const known = plainTexts.get(part)
-  if (known !== undefined) return known
-  const text = markdownToPlainText(part.text)
-  plainTexts.set(part, text)
-  return text
+function getSearchPieces({ sourcePart, isMarkdown }: SearchDocument): SearchPiece[] {
+  if (!isMarkdown) return [{ text: sourcePart.text, isCode: false }]
+  const known = pieces.get(sourcePart) ?? readSearchPieces(sourcePart.text)
+  pieces.set(sourcePart, known)
+  return known
 }
 
 const getCriteriaKey = (query: string, { caseSensitive, wholeWord }: SearchOptions): string =>
   `${query.trim()}\0${caseSensitive ? 1 : 0}${wholeWord ? 1 : 0}`
 
-function getMatchCount(
-  { sourcePart, isMarkdown }: SearchDocument,
-  query: string,
-  options: SearchOptions,
-): number {
+function findPlaces(document: SearchDocument, query: string, options: SearchOptions): TextPlace[] {
+  const { sourcePart } = document
   const criteria = getCriteriaKey(query, options)
-  const known = counts.get(sourcePart)
-  if (known?.criteria === criteria) return known.count
+  const known = places.get(sourcePart)
+  if (known?.criteria === criteria) return known.found
   // To read all Markdown of a long conversation takes seconds; most of it has none of the words.
   const words = query.split(/[^\p{L}\p{N}]+/u)
   const mayMatch = words.every((word) => !word || findTextMatches(sourcePart.text, word).length > 0)
-  const count = mayMatch
-    ? findTextMatches(getPartSearchText(sourcePart, isMarkdown), query, options).length
-    : 0
-  counts.set(sourcePart, { criteria, count })
-  return count
+  const found = mayMatch ? findTextPlaces(getSearchPieces(document), query, options) : []
+  places.set(sourcePart, { criteria, found })
+  return found
 }
 
 /** Every place at which a conversation has the text, in the order in which it is read. */
@@ -99,24 +92,21 @@ export function computeMessageSearchMatches(
   return [...groupMessageListItems(items)].flatMap(([groupKey, group]): SearchMatch[] => {
     const documents = projectMessageSearchDocuments(group, parts, options)
     if (group.length > 1) {
-      const found = documents.find((document) => getMatchCount(document, wanted, options) > 0)
+      const found = documents.find((document) => findPlaces(document, wanted, options).length > 0)
       if (!found) return []
       const { messageId } = found
       return [{ type: 'message-group', key: `message-group:${groupKey}`, groupKey, messageId }]
     }
     return documents.flatMap((document) => {
       const { partId, messageId } = document
-      return Array.from(
-        { length: getMatchCount(document, wanted, options) },
-        (_, occurrence): SearchMatch => ({
-          type: 'text',
-          key: `${partId}:${occurrence}`,
-          groupKey,
-          messageId,
-          partId,
-          occurrence,
-        }),
-      )
+      return findPlaces(document, wanted, options).map((place, index): SearchMatch => ({
+        type: 'text',
+        key: `${partId}:${index}`,
+        groupKey,
+        messageId,
+        partId,
+        place,
+      }))
     })
   })
 }

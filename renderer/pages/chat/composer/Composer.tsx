@@ -112,7 +112,10 @@ export function Composer(props: ComposerProps) {
       }}
       header={
         edited ? (
-          <EditingHeader onLocate={() => void onLocate(edited.message.id)} onCancel={() => void leaveEditing()} />
+          <EditingHeader
+            onLocate={() => void onLocate(edited.message.id)}
+            onCancel={() => void leaveEditing()}
+          />
         ) : (
           begun && <BranchHeader topicId={topic.id} messageId={begun.id} onLeave={editor.focus} />
         )
