@@ -10,6 +10,11 @@ vi.mock('./settings/executable', () => ({ resolveClaudeExecutablePath: () => pro
 it.each([
   ['is missing', undefined, /nowhere|ENOENT|not found/],
   ['dies', 'echo "This license has expired" >&2; exit 3', /license has expired/],
+  [
+    'may not do everything as root',
+    'echo "--dangerously-skip-permissions cannot be used with root/sudo privileges" >&2; exit 1',
+    /Choose another permission mode/,
+  ],
   ['prints nonsense', 'echo "Welcome!"; cat > /dev/null', /Welcome/],
 ])('says so when the program %s, and starts it no second time', async (_, script, message) => {
   const { app, openSession } = await testAgents()

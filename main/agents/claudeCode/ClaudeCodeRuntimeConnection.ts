@@ -257,6 +257,7 @@ export class ClaudeCodeRuntimeConnection {
   private explain(failure: unknown): Error | undefined {
     if (failure === undefined) return undefined
     const error = describeFailure(failure)
+    if (REFUSED_AS_ROOT.test(this.complaints)) return new Error(t('agent.session.full_access_as_root'))
     const complaints = this.complaints.replace(UNIMPORTANT_COMPLAINT, '').trim()
     return complaints ? new Error(`${error.message}\n\n${complaints}`, { cause: error }) : error
   }
@@ -274,6 +275,7 @@ function describeFailure(failure: unknown): Error {
 
 /** It knows the models of its maker alone, and says so whenever it runs on another one. */
 const UNIMPORTANT_COMPLAINT = /^\[claude-code:unrecognized_model\].*$/gm
+const REFUSED_AS_ROOT = /--dangerously-skip-permissions cannot be used with root/
 const MOST_COMPLAINTS = 2_000
 /** A busy computer may need some seconds. */
 const MOST_START_MS = 30_000
