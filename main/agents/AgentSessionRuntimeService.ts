@@ -24,6 +24,7 @@ import { createAgentChatContextProvider } from './session/agentChatContextProvid
 import { closeApprovalCard, closeStaleApprovalCards } from './session/approvalCards'
 import { endStaleSessionAnswers } from './session/endStaleSessionAnswers'
 import { LiveSession, type ToolTiming } from './session/LiveSession'
+import { forgetOwnModes, showOwnModes } from './session/ownModes'
 import { type AgentSessionRun, startAgentSessionRun } from './session/startAgentSessionRun'
 import type { InteractionState, ToolApprovalRequest } from './settings/SessionContext'
 import { toolApprovalRegistry } from './settings/toolApprovals'
@@ -53,6 +54,7 @@ export class AgentSessionRuntimeService extends BaseService {
   protected override onInit(): void {
     endStaleSessionAnswers()
     closeStaleApprovalCards()
+    showOwnModes()
     const { provider } = this
     const find = (topicId: string) => this.sessions.get(extractAgentSessionId(topicId) ?? '')
     for (const disposable of [
@@ -79,7 +81,10 @@ export class AgentSessionRuntimeService extends BaseService {
       agentService.onAgentUpdated((update) => void this.followAgent(update)),
       agentChannelService.onDidChange(({ channelId }) => this.followChannel(channelId)),
       agentService.onAgentDeleted(({ agentId }) => void this.forgetAgent(agentId)),
-      agentSessionService.onDidDelete((ids) => ids.forEach((id) => void this.closeSession(id))),
+      agentSessionService.onDidDelete((ids) => {
+        forgetOwnModes(({ sessionId }) => ids.includes(sessionId))
+        for (const id of ids) void this.closeSession(id)
+      }),
     ]) {
       this.registerDisposable(disposable)
     }
@@ -115,7 +120,6 @@ export class AgentSessionRuntimeService extends BaseService {
     application.get('AiStreamManager').pauseRuntimeTurn(session.topicId, 'session-closed')
     await session.stop()
     if (this.sessions.get(id) !== session || session.isBusy) return
-    session.program.forgetOwnMode()
     this.sessions.delete(id)
   }
 
@@ -148,6 +152,9 @@ export class AgentSessionRuntimeService extends BaseService {
   // ---- agents that change or go ---------------------------------------------------------------------------
 
   private async followAgent(update: AgentUpdated): Promise<void> {
+    const { configuration = {} } = update.updates
+    // The person has decided anew, also for sessions in which nobody has worked since the last start.
+    if ('permission_mode' in configuration) forgetOwnModes(({ agentId }) => agentId === update.agentId)
     const sessions = [...this.sessions.values()].filter(({ id }) => isSessionOf(id, update.agentId))
     await Promise.all(sessions.map((session) => session.follow(update)))
   }
@@ -160,6 +167,7 @@ export class AgentSessionRuntimeService extends BaseService {
 
   /** Its work ends, also in the sessions that it leaves behind, and so does its folder. */
   private async forgetAgent(agentId: string): Promise<void> {
+    forgetOwnModes((own) => own.agentId === agentId)
     const ids = [...this.sessions.keys()].filter((id) => isSessionOf(id, agentId) || isSessionOf(id, null))
     try {
       await Promise.all(ids.map((id) => this.closeSession(id)))

@@ -36,6 +36,13 @@ const DefaultMainPersistCache = {
   'internal.persist_probe': 0 as number,
   /** Questions of agents that stand in stored messages and wait for the person. */
   'agents.open_approvals': [] as { approvalId: string; sessionId: string; messageId: string }[],
+  /** What agents may do in single sessions, as after an accepted plan. */
+  'agents.own_modes': [] as {
+    sessionId: string
+    agentId: string | undefined
+    mode: string
+    setting: string | undefined
+  }[],
   /** By window type. */
   'window.bounds': {} as Record<string, SavedBounds>,
 }

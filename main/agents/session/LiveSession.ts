@@ -299,9 +299,8 @@ export class LiveSession {
   }
 
   /** The agent was changed. What it may do holds at once, the rest from the next turn on. */
-  async follow({ agent: { model }, updates }: AgentUpdated): Promise<void> {
+  async follow({ agent: { model } }: AgentUpdated): Promise<void> {
     const { program } = this
-    if (updates.configuration && 'permission_mode' in updates.configuration) program.forgetOwnMode()
     const content = (this.speaker ?? this.current)?.content ?? this.last
     if (!program.running || !content) return
     if (!model) return this.stop()

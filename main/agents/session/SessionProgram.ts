@@ -10,6 +10,7 @@ import type { BackgroundTask, ConnectionEvent } from '../claudeCode/ConnectionEv
 import { getModeAfterPlan, stricterMode } from '../settings/permissionModes'
 import { buildClaudeCodeQueryRequestForAgentSession, type QueryRequest } from '../settings/queryRequest'
 import { toolApprovalRegistry } from '../settings/toolApprovals'
+import { findOwnMode, forgetOwnModes, keepOwnMode } from './ownModes'
 import { SessionState } from './SessionState'
 import type { TurnContent, TurnOptions } from './Turn'
 
@@ -69,8 +70,6 @@ export class SessionProgram {
   private idleTimer: NodeJS.Timeout | undefined
   private contextUsageReadAt = 0
   private fitting: Promise<unknown> = Promise.resolve()
-  /** What this agent may do in this session alone. Windows see it in the cache, where they could also change it. */
-  private own: { mode: string; agentId: string | undefined; setting: string | undefined } | undefined
 
   constructor(private readonly session: Surroundings) {
     const { sessionId } = session
@@ -164,18 +163,17 @@ export class SessionProgram {
   }
 
   private withOwnMode({ options, headless }: TurnRequest): TurnOptions {
-    const { agentId } = agentSessionService.getById(this.session.sessionId)
+    const { sessionId } = this.session
+    const { agentId } = agentSessionService.getById(sessionId)
     // What one agent was allowed for its plan is nothing to the next, nor to itself once the person has decided anew.
-    if (this.own?.agentId !== agentId || this.own?.setting !== readSetting(agentId)) this.forgetOwnMode()
+    forgetOwnModes(
+      (own) =>
+        own.sessionId === sessionId && (own.agentId !== agentId || own.setting !== readSetting(agentId)),
+    )
+    const ownMode = findOwnMode(sessionId)?.mode
     // A plan that the person has accepted allows nothing to a channel or a task.
-    const ownMode = headless && this.own?.mode !== 'plan' ? undefined : this.own?.mode
-    return { ...options, permissionMode: options.permissionMode ?? ownMode }
-  }
-
-  /** The agent may do here what the person has set for it everywhere. */
-  forgetOwnMode(): void {
-    this.own = undefined
-    this.state.remove('permission_mode')
+    const isForOthers = headless && ownMode !== 'plan'
+    return { ...options, permissionMode: options.permissionMode ?? (isForOthers ? undefined : ownMode) }
   }
 
   private showRunningMode(): void {
@@ -265,8 +263,7 @@ export class SessionProgram {
     if (!content || content.headless) return
     const { id: agentId } = content.messageSnapshot
     const mode = stricterMode(permissionMode, getModeAfterPlan(agentId ?? ''))
-    this.own = { mode, agentId, setting: readSetting(agentId) }
-    this.state.set('permission_mode', mode)
+    keepOwnMode({ sessionId: this.session.sessionId, agentId, mode, setting: readSetting(agentId) })
     // The person may have taken rights from it in that very moment.
     void this.fits(content)
   }

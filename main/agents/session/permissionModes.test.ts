@@ -132,6 +132,27 @@ it('goes on with an accepted plan that was stopped, for the person alone', async
   expect(isPlanning()).toBe(true)
 })
 
+it('goes on with an accepted plan after a restart, until the person decides anew', async () => {
+  const { app, server, openSession, change } = await testAgents()
+  const set = (permission_mode: string) => change({ configuration: { permission_mode, env_vars } })
+  set('plan')
+  const session = openSession()
+  server.next(call('ExitPlanMode'), 'Done')
+  await session.say('Plan')
+  await session.approve()
+  await session.untilQuiet()
+  const isPlanningAfterRestart = async (decideAnew = () => {}) => {
+    await app.restart()
+    decideAnew()
+    await session.say('Go on')
+    await session.untilQuiet()
+    return server.requests.at(-1)!.call!.prompt.includes('Plan mode is active')
+  }
+  expect(await isPlanningAfterRestart()).toBe(false)
+  const takeBack = () => ['default', 'plan'].forEach(set)
+  expect(await isPlanningAfterRestart(takeBack)).toBe(true)
+})
+
 it('gives whoever works on for strangers no more rights when the person comes', async () => {
   const { app, server, agentId, workspace, openSession, change } = await testAgents()
   change({ configuration: { permission_mode: 'acceptEdits', env_vars } })
