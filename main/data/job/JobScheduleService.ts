@@ -7,6 +7,7 @@ import {
   type JobScheduleSnapshot,
   type Trigger,
   TriggerSchema,
+  triggersEqual,
 } from '@shared/data/job'
 import { and, eq, sql } from 'drizzle-orm'
 import type { z } from 'zod'
@@ -85,6 +86,13 @@ export class JobScheduleService {
 
   listNamesForType(type: string): string[] {
     return this.listAll({ type }).map((schedule) => schedule.name ?? '')
+  }
+
+  /** It has had its last run, or can't have any. */
+  isSpent({ id, trigger, lastRun }: JobScheduleSnapshot): boolean {
+    if (trigger.kind === 'cron') return trigger.limit !== undefined && this.getFiresLeft(id) === 0
+    if (trigger.kind !== 'once') return false
+    return triggersEqual(trigger, CORRUPT_TRIGGER) || (lastRun !== null && Date.parse(lastRun) >= trigger.at)
   }
 
   // ---- writing ----------------------------------------------------------------------------------------

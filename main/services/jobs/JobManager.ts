@@ -110,7 +110,7 @@ export class JobManager extends BaseService implements JobGate {
   }
 
   /** False: there is no such schedule. */
-  triggerJobScheduleNowById(id: string): Promise<boolean> {
+  async triggerJobScheduleNowById(id: string): Promise<boolean> {
     return this.schedules.triggerNow(id)
   }
 

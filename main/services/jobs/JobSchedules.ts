@@ -1,4 +1,4 @@
-import { CORRUPT_TRIGGER, type JobScheduleSnapshot, type Trigger, triggersEqual } from '@shared/data/job'
+import type { JobScheduleSnapshot, Trigger } from '@shared/data/job'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
@@ -102,7 +102,7 @@ export class JobSchedules {
   private arm(schedule: JobScheduleSnapshot): void {
     const { id, trigger, enabled } = schedule
     if (!enabled) return
-    if (isSpent(schedule)) {
+    if (jobScheduleService.isSpent(schedule)) {
       logger.debug('Skipping spent schedule', { scheduleId: id })
       return
     }
@@ -131,11 +131,12 @@ export class JobSchedules {
     const { type, jobInputTemplate } = schedule
     const now = Date.now()
     try {
-      this.runner.enqueue(type, jobInputTemplate, { scheduleId: id })
+      // A run that takes longer than the time between two is not followed by a crowd of others.
+      this.runner.enqueue(type, jobInputTemplate, { scheduleId: id, idempotencyKey: timerIdOf(id) })
     } catch (error) {
       logger.error('Schedule fire failed', { scheduleId: id, type, error })
     }
-    // Fired early on request, it is spent all the same.
+    // A timer that is early by a little must not fire again.
     const firedAt = trigger.kind === 'once' ? Math.max(now, trigger.at) : now
     const scheduler = application.get('SchedulerService')
     const nextRun = scheduler.getNextRun(timerIdOf(id))
@@ -144,14 +145,18 @@ export class JobSchedules {
     jobScheduleService.keepFiresLeft(id, scheduler.getFiresLeft(timerIdOf(id)))
   }
 
-  /** False: there is no such schedule. One that is disabled runs, too. */
-  async triggerNow(id: string): Promise<boolean> {
+  /**
+   * Besides its own times: a single run that is still to come stays so. False: there is no such schedule. One that is
+   * disabled runs, too.
+   */
+  triggerNow(id: string): boolean {
     const schedule = jobScheduleService.getById(id)
     if (!schedule) return false
-    const scheduler = application.get('SchedulerService')
-    if (!this.gate.isAutonomySuspended && (await scheduler.triggerNow(timerIdOf(id)))) return true
     this.runner.enqueue(schedule.type, schedule.jobInputTemplate, { scheduleId: id })
-    markFired(id, Date.now(), null, 'markFired failed after manual trigger — lastRun may be stale')
+    const nextRun = application.get('SchedulerService').getNextRun(timerIdOf(id))
+    markFired(id, Date.now(), nextRun, 'markFired failed after manual trigger — lastRun may be stale')
+    // The next interval begins with this run, as it does after a restart.
+    if (schedule.trigger.kind === 'interval') this.sync(id)
     return true
   }
 
@@ -192,12 +197,6 @@ export class JobSchedules {
 }
 
 const timerIdOf = (scheduleId: string) => `schedule:${scheduleId}`
-
-function isSpent({ id, trigger, lastRun }: JobScheduleSnapshot): boolean {
-  if (trigger.kind === 'cron') return jobScheduleService.getFiresLeft(id) === 0
-  if (trigger.kind !== 'once') return false
-  return triggersEqual(trigger, CORRUPT_TRIGGER) || (lastRun !== null && Date.parse(lastRun) >= trigger.at)
-}
 
 /**
  * Counted from the start of the program, a daily interval would never end on a computer that is switched off

@@ -61,6 +61,27 @@ describe('a schedule', () => {
     expect(log).toEqual(['ran at 15:01'])
   })
 
+  it('runs on request besides its only time, and counts its next interval from there', async () => {
+    const id = schedule({ kind: 'once', at: Date.now() + HOUR }, { name: 'once', jobInputTemplate: 'once' })
+    const often = schedule({ kind: 'interval', ms: HOUR })
+    await test.pass(30 * MINUTE)
+    for (const each of [id, often]) await test.jobs.triggerJobScheduleNowById(each)
+    await test.pass(HOUR)
+    expect(log).toEqual(['once 12:31', 'ran at 12:31', 'once 13:01', 'ran at 13:31'])
+  })
+
+  it('does not run again while its last run is still at work', async () => {
+    const slow = Promise.withResolvers<void>()
+    const execute = vi.fn(() => slow.promise)
+    test.jobs.registerHandler('slow', { execute, defaultConcurrency: 4 })
+    schedule({ kind: 'interval', ms: MINUTE }, { type: 'slow' })
+    await test.pass(5 * MINUTE)
+    expect(jobService.list()).toHaveLength(1)
+    slow.resolve()
+    await test.pass(MINUTE)
+    expect(execute).toHaveBeenCalledTimes(2)
+  })
+
   it('ends after its limit, however often the program is closed, and counts anew with a new trigger', async () => {
     const id = schedule({ kind: 'cron', expr: '0 * * * *', limit: 2 })
     await test.pass(HOUR)
