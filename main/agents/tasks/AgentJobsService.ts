@@ -101,6 +101,8 @@ export class AgentJobsService extends BaseService {
     const timeoutMinutes = toStoredTimeout(patch.timeoutMinutes) ?? task.timeoutMinutes
     const isNewPlace = !isDeepStrictEqual(workspace, task.workspace)
     const isNewTrigger = trigger !== undefined && !triggersEqual(trigger, task.trigger)
+    // Who gives a task whose only time is over another one wants it to run.
+    const isPlannedAnew = isNewTrigger && task.trigger.kind === 'once' && task.trigger.at <= Date.now()
     // Where all runs go on in one session, another place asks for another session.
     const isNewReuse = reuseSession !== task.reuseSession || (reuseSession && isNewPlace)
     this.database.withWriteTx((tx) => {
@@ -119,6 +121,7 @@ export class AgentJobsService extends BaseService {
       const changes: JobSchedulePatch = {
         ...(name !== undefined && { name }),
         ...(isNewTrigger && { trigger }),
+        ...(isPlannedAnew && { enabled: true }),
         ...(isNewReuse && {
           metadata: writeTaskSessionReuse(metadata, { enabled: reuseSession, revision }),
         }),

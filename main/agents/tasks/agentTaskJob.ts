@@ -53,6 +53,8 @@ export const agentTaskJobHandler: JobHandler = {
     const chats = findChats(scheduleId, task.chatId)
     try {
       const session = resolveTaskSession(task, scheduleId)
+      await patchMetadata({ sessionId: session.id })
+      if (scheduleId) agentTaskService.notifyReadModelChange([scheduleId])
       return await runInSession(session, task.prompt, run.signal, jobId, chats.followTurn())
     } catch (error) {
       chats.tellFailure(error)

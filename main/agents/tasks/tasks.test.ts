@@ -66,6 +66,17 @@ it('stops at its limit, and pauses itself when it fails each time', async () => 
   await vi.waitFor(() => expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false))
 })
 
+it('is switched off after its only run, and on again with another time', async () => {
+  const { agentId, tasks, untilEnded } = await testTasks()
+  const at = Date.now() - 1
+  const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, trigger: { kind: 'once', at } })
+  const [run] = await untilEnded(id, 1)
+  expect(agentSessionService.getById(run!.sessionId!).name).toBe('News')
+  expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false)
+  const next = tasks.updateTask(agentId, id, { trigger: { kind: 'once', at: at + 3_600_000 } })
+  expect(next?.enabled).toBe(true)
+})
+
 it('does not pause itself because the program was quit while it ran', async () => {
   const { agentId, tasks, server, untilEnded, app } = await testTasks()
   server.reply = { silent: true }

@@ -88,7 +88,8 @@ export class AgentTaskService {
         name: name ?? '',
         ...template,
         trigger,
-        enabled,
+        // One that runs no more must not look as if it did.
+        enabled: enabled && !jobScheduleService.isSpent(schedule),
         reuseSession: readTaskSessionReuse(metadata).enabled,
         channelIds: subscriptions.filter(({ taskId }) => taskId === id).map(({ channelId }) => channelId),
         ...nullsToUndefined({ nextRun, lastRun }),
@@ -103,7 +104,7 @@ export const agentTaskService = new AgentTaskService()
 registerDataService('AgentTaskService', agentTaskService)
 
 function toLog(
-  { id, status, startedAt, finishedAt, output, error }: JobSnapshot,
+  { id, status, startedAt, finishedAt, output, error, metadata: { sessionId } }: JobSnapshot,
   taskId: string,
 ): AgentTaskLog {
   return {
@@ -115,5 +116,6 @@ function toLog(
     durationMs: startedAt && finishedAt ? Date.parse(finishedAt) - Date.parse(startedAt) : null,
     ...(typeof output === 'string' && { result: output }),
     ...(error && { error: error.message }),
+    ...(typeof sessionId === 'string' && { sessionId }),
   }
 }

@@ -30,6 +30,8 @@ export interface AgentTaskLog {
   durationMs: number | null
   result?: string
   error?: string
+  /** Where it said all that. */
+  sessionId?: string
 }
 
 // ---- the session that the runs of a task share --------------------------------------------------------

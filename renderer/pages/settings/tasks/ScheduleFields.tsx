@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { DateTimePicker, Field, FieldLabel, Input } from '@renderer/components/kit'
 
 import { Choice } from './Choice'
-import { changeKind, formatTime, parseTime, type Schedule, SCHEDULE_KINDS } from './schedule'
+import { changeKind, formatTime, isOver, parseTime, type Schedule, SCHEDULE_KINDS } from './schedule'
 
 interface ScheduleFieldsProps {
   schedule: Schedule
@@ -76,9 +76,9 @@ export function ScheduleFields({ schedule, isInvalid, onChange }: ScheduleFields
           />
         </Field>
       )}
-      {isInvalid && (
+      {(isInvalid || isOver(schedule)) && (
         <p role="alert" className="w-full text-sm text-destructive">
-          {t('agent.tasks.schedule_invalid')}
+          {t(isInvalid ? 'agent.tasks.schedule_invalid' : 'agent.tasks.schedule_over')}
         </p>
       )}
     </div>

@@ -1,4 +1,5 @@
 import type { AgentTask } from '@shared/data/agentTask'
+import { triggersEqual } from '@shared/data/job'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -27,7 +28,7 @@ import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/serv
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { Choice } from './Choice'
-import { isWholeMinutes, scheduleToTrigger } from './schedule'
+import { isOver, isWholeMinutes, scheduleToTrigger } from './schedule'
 import { ScheduleFields } from './ScheduleFields'
 import { draftOf, formOf, NO_FOLDER, patchOf, type TaskDraft } from './taskDraft'
 
@@ -100,6 +101,8 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   const save = async () => {
     setIsSubmitted(true)
     if (!draft.agentId || !draft.name.trim() || !draft.prompt.trim() || !trigger || !isTimeoutValid) return
+    // Where it stays as it was, the rest of an old task can be changed all the same.
+    if (isOver(draft.schedule) && !(task && triggersEqual(trigger, task.trigger))) return
     setIsSaving(true)
     setError(undefined)
     try {

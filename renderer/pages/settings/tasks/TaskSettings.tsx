@@ -10,9 +10,10 @@ import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { openRoute } from '@renderer/services/openRoute'
 import { useRoutePath } from '@renderer/shell/tabs/useRoute'
 
-import { getNextRun, getTriggerSummary } from './schedule'
+import { getNextRun, getTriggerSummary, isOver, triggerToSchedule } from './schedule'
 import { TaskFormDialog } from './TaskFormDialog'
 
 const PAGE_SIZE = 50
@@ -120,6 +121,17 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
       'common.delete_success',
     )
   }
+  const switchTo = (isOn: boolean) => {
+    // Its only time is over, so it needs another one.
+    if (isOn && isOver(triggerToSchedule(trigger))) onEdit()
+    else {
+      void run(
+        'agent.tasks.error.updateFailed',
+        () => ipcApi.request(isOn ? 'ai.agent.task.resume' : 'ai.agent.task.pause', names),
+        'common.update_success',
+      )
+    }
+  }
   const details = [
     agentName,
     getTriggerSummary(trigger, t, i18n.language),
@@ -170,13 +182,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
           size="sm"
           aria-label={`${t('common.enabled')}: ${name}`}
           checked={enabled}
-          onCheckedChange={(isOn) =>
-            void run(
-              'agent.tasks.error.updateFailed',
-              () => ipcApi.request(isOn ? 'ai.agent.task.resume' : 'ai.agent.task.pause', names),
-              'common.update_success',
-            )
-          }
+          onCheckedChange={switchTo}
         />
       </div>
       {areRunsShown && <TaskRuns agentId={agentId} taskId={taskId} />}
@@ -196,16 +202,22 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
   }
   return (
     <ol className="flex flex-col gap-1 py-2 text-xs text-muted-foreground">
-      {data.items.map(({ id, status, startedAt, durationMs, result, error: failure }) => (
-        <li key={id} className="flex gap-3">
-          <span className="shrink-0 tabular-nums">{formatDateTime(startedAt, i18n.language)}</span>
-          <span className="shrink-0">{t(`agent.tasks.run_status.${status}`)}</span>
-          <span className="shrink-0 tabular-nums">
-            {durationMs !== null && `${Math.round(durationMs / 1000)}s`}
-          </span>
-          <span className="min-w-0 truncate" title={failure ?? result}>
-            {failure ?? result}
-          </span>
+      {data.items.map(({ id, status, startedAt, durationMs, result, error: failure, sessionId }) => (
+        <li key={id}>
+          <button
+            type="button"
+            title={t('agent.tasks.open_session')}
+            disabled={!sessionId}
+            className="flex w-full gap-3 rounded-md text-left enabled:hover:text-foreground"
+            onClick={() => openRoute('/app/agents', { sessionId: sessionId! })}
+          >
+            <span className="shrink-0 tabular-nums">{formatDateTime(startedAt, i18n.language)}</span>
+            <span className="shrink-0">{t(`agent.tasks.run_status.${status}`)}</span>
+            <span className="shrink-0 tabular-nums">
+              {durationMs !== null && `${Math.round(durationMs / 1000)}s`}
+            </span>
+            <span className="min-w-0 truncate">{failure ?? result}</span>
+          </button>
         </li>
       ))}
     </ol>

@@ -70,6 +70,10 @@ export function scheduleToTrigger({ kind, value: written, weekday }: Schedule): 
   }
 }
 
+/** A single run can't be planned for the past. */
+export const isOver = ({ kind, value }: Schedule): boolean =>
+  kind === 'once' && Date.parse(value) <= Date.now()
+
 export const isWholeMinutes = (text: string): boolean => /^\d+$/.test(text.trim()) && Number(text) > 0
 
 export function changeKind({ value, ...schedule }: Schedule, kind: ScheduleKind): Schedule {
