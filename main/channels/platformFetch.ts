@@ -8,7 +8,7 @@ import { timing } from './timing'
 /** A platform that wants more patience than this is asked no further. */
 const LONGEST_PAUSE_MS = 5 * 60_000
 const TIMEOUT_MS = 60_000
-/** With any other fault it may have arrived all the same, and would do so twice. */
+/** With any other fault it may have arrived all the same. */
 const NEVER_ARRIVED: ReadonlySet<string> = new Set([
   'ECONNREFUSED',
   'ENOTFOUND',
@@ -41,6 +41,8 @@ interface PlatformRequest extends RequestInit {
   timeoutMs?: number
   /** So long is it tried again while the platform can't be reached at all, or says that it is away. */
   patienceMs?: number
+  /** Asked twice the platform does it once all the same, so that a lost answer is no reason to give up. */
+  isRepeatable?: boolean
 }
 
 /** How long somebody waits for it. */
@@ -52,7 +54,7 @@ export type Patience = Pick<PlatformRequest, 'signal' | 'patienceMs'>
  */
 export async function platformFetch(
   url: string,
-  { timeoutMs = TIMEOUT_MS, patienceMs = 0, signal, ...init }: PlatformRequest = {},
+  { timeoutMs = TIMEOUT_MS, patienceMs = 0, isRepeatable = false, signal, ...init }: PlatformRequest = {},
 ): Promise<PlatformAnswer> {
   const giveUpAt = Date.now() + patienceMs
   for (let attempt = 0; ; attempt += 1) {
@@ -71,7 +73,7 @@ export async function platformFetch(
     } catch (error) {
       signal?.throwIfAborted()
       const hasNeverArrived = isFromTheWay(error)
-      if (hasNeverArrived && Date.now() < giveUpAt) {
+      if ((hasNeverArrived || isRepeatable) && Date.now() < giveUpAt) {
         await delay(usualPause, signal ?? undefined)
         continue
       }
@@ -83,7 +85,8 @@ export async function platformFetch(
     if (answer.ok && !answer.isJSON && answer.headers.get('content-type')?.startsWith('text/html')) {
       throw new Error(`${new URL(url).host} can't be reached: a web page answers in its place`)
     }
-    const isAway = AWAY_STATUSES.has(answer.status) && Date.now() < giveUpAt
+    const isLost = AWAY_STATUSES.has(answer.status) || (isRepeatable && answer.status === 504)
+    const isAway = isLost && Date.now() < giveUpAt
     const pause = answer.status === 429 ? pauseOf(answer) : isAway ? usualPause : undefined
     if (pause === undefined || pause > LONGEST_PAUSE_MS) return answer
     await delay(pause, signal ?? undefined)

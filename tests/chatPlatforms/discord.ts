@@ -22,6 +22,7 @@ export async function startDiscord() {
   const sent: { id: string; channel: string; content: string; edits: number }[] = []
   const documents: { channel: string; filename: string; content: string }[] = []
   const files = new Map<string, Buffer>()
+  const nonces = new Map<string, (typeof sent)[number]>()
   /** The sessions that can be resumed, with all that has happened in them. */
   const sessions = new Map<string, Event[]>()
   let line: { socket: WebSocket; session: string } | undefined
@@ -104,14 +105,16 @@ export async function startDiscord() {
       documents.push({ channel, filename: document.name, content: await document.text() })
       return { body: { id: String((count += 1)) } }
     }
-    const { content } = body as { content: string }
+    const { content, nonce = '' } = body as { content: string; nonce?: string }
     if (!content || content.length > LONGEST) {
       return { status: 400, body: { message: 'Invalid Form Body', code: 50_035 } }
     }
-    const known = sent.find((message) => message.id === id)
+    const posted = body['enforce_nonce'] ? nonces.get(nonce) : undefined
+    const known = id ? sent.find((message) => message.id === id) : posted
     if (id && !known) return { status: 404, body: { message: 'Unknown Message', code: 10_008 } }
     const message = known ?? { id: String((count += 1)), channel, content, edits: -1 }
     if (!known) sent.push(message)
+    nonces.set(nonce, message)
     Object.assign(message, { content, edits: message.edits + 1 })
     return { body: message }
   })
@@ -165,5 +168,5 @@ export async function startDiscord() {
     for (const socket of gateway.clients) socket.terminate()
     return server.stop()
   }
-  return Object.assign(discord, { url: server.url, requests: server.requests, stop })
+  return Object.assign(discord, { ...server, stop })
 }

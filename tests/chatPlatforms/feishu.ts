@@ -14,8 +14,10 @@ const SERVICE = 7
  */
 export async function startFeishu() {
   const sent: { chat: string; type: string; content: Record<string, unknown> }[] = []
-  const cards = new Map<string, { texts: string[]; isStreaming: boolean }>()
+  const cards = new Map<string, ReturnType<typeof readCard>>()
   const files = new Map<string, Buffer>()
+  /** What the bot has named, so that it is done once. */
+  const done = new Map<string, string>()
   const events: { id: string; payload: Buffer }[] = []
   let line: WebSocket | undefined
   let count = 0
@@ -94,10 +96,13 @@ export async function startFeishu() {
         return { status: 400, body: { code: 99991663, msg: 'Invalid access token for authorization' } }
       }
       if (place === '/im/v1/messages') {
-        const { receive_id = '', msg_type = '', content = '' } = body
+        const { receive_id = '', msg_type = '', content = '', uuid } = body
+        if (uuid && done.has(uuid)) return ok({ message_id: done.get(uuid) })
         const parsed = JSON.parse(content) as Record<string, unknown>
         sent.push({ chat: receive_id, type: msg_type, content: parsed })
-        return ok({ message_id: `om_sent_${sent.length}` })
+        const message_id = `om_sent_${sent.length}`
+        if (uuid) done.set(uuid, message_id)
+        return ok({ message_id })
       }
       const [, message = '', reaction] =
         /^\/im\/v1\/messages\/([^/]+)\/reactions(?:\/(.+))?$/.exec(place) ?? []
@@ -133,6 +138,12 @@ export async function startFeishu() {
         return ok({ card_id: `card_${cards.size}` })
       }
       const card = cards.get(id)!
+      if (body['uuid'] && done.has(body['uuid'])) return ok()
+      if (!(Number(body['sequence']) > card.sequence)) {
+        return { status: 400, body: { code: 300317, msg: 'sequence number compare failed' } }
+      }
+      card.sequence = Number(body['sequence'])
+      if (body['uuid']) done.set(body['uuid'], id)
       if (element) {
         if (!card.isStreaming) return { status: 400, body: { code: 300309, msg: 'streaming mode is closed' } }
         card.texts.push(body['content']!)
@@ -167,7 +178,7 @@ export async function startFeishu() {
     for (const socket of sockets.clients) socket.terminate()
     return server.stop()
   }
-  return Object.assign(feishu, { url: server.url, requests: server.requests, stop })
+  return Object.assign(feishu, { ...server, stop })
 }
 
 function readCard(json: string) {
@@ -175,5 +186,9 @@ function readCard(json: string) {
     config: { streaming_mode: boolean }
     body: { elements: { content: string }[] }
   }
-  return { texts: body.elements.map(({ content }) => content), isStreaming: config.streaming_mode }
+  return {
+    texts: body.elements.map(({ content }) => content),
+    isStreaming: config.streaming_mode,
+    sequence: 0,
+  }
 }

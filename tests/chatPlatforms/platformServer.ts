@@ -22,6 +22,7 @@ export async function startPlatformServer<Body extends object = Record<string, u
   answer: (request: PlatformRequest<Body>, response: ServerResponse) => Answer | Promise<Answer>,
 ): Promise<PlatformServer<Body>> {
   const requests: PlatformRequest<Body>[] = []
+  const losses: PlatformServer['losses'] = []
   const http = createServer(async (incoming, response) => {
     const chunks: Buffer[] = []
     for await (const chunk of incoming) chunks.push(chunk as Buffer)
@@ -31,6 +32,9 @@ export async function startPlatformServer<Body extends object = Record<string, u
     requests.push(request)
     const { status = 200, headers: own, body } = (await answer(request, response)) ?? {}
     if (body === undefined || response.destroyed) return
+    const loss = losses.shift()
+    if (loss === 'line') return void response.socket?.destroy()
+    if (loss) return void response.writeHead(502).end()
     const isBinary = Buffer.isBuffer(body)
     const type = isBinary ? 'application/octet-stream' : 'application/json'
     response.writeHead(status, { 'content-type': type, ...own }).end(isBinary ? body : JSON.stringify(body))
@@ -40,6 +44,7 @@ export async function startPlatformServer<Body extends object = Record<string, u
     url: `http://127.0.0.1:${(http.address() as AddressInfo).port}`,
     http,
     requests,
+    losses,
     stop: () =>
       new Promise<void>((resolve) => {
         http.close(() => resolve())
@@ -53,6 +58,8 @@ export interface PlatformServer<Body = Record<string, unknown>> {
   http: Server
   /** All that was asked, the oldest first. */
   requests: PlatformRequest<Body>[]
+  /** What becomes of the next answers on their way: the platform has done its work, and the bot doesn't hear of it. */
+  losses: ('gateway' | 'line')[]
   stop(): Promise<void>
 }
 

@@ -68,6 +68,10 @@ export async function startQQ() {
     if (body['markdown'] && !qq.mayWriteMarkdown) {
       return { status: 400, body: { code: 50056, message: 'native markdown is not allowed' } }
     }
+    const isTaken = ({ msg_id, msg_seq }: Sent) => msg_id === body['msg_id'] && msg_seq === body['msg_seq']
+    if (body['msg_seq'] && sent.some(isTaken)) {
+      return { status: 400, body: { code: 40054005, message: '消息被去重，请检查请求msgseq' } }
+    }
     sent.push({ path, ...body } as Sent)
     return { body: { id: `answer-${sent.length}`, timestamp: 0 } }
   })
@@ -99,5 +103,5 @@ export async function startQQ() {
     for (const socket of gateway.clients) socket.terminate()
     return server.stop()
   }
-  return Object.assign(qq, { url: server.url, requests: server.requests, stop })
+  return Object.assign(qq, { ...server, stop })
 }

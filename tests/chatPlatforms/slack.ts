@@ -14,6 +14,7 @@ const LONGEST = 4000
 export async function startSlack() {
   const sent: { ts: string; channel: string; text: string; edits: number }[] = []
   const documents: { channel: string; filename: string; content: string }[] = []
+  const posted = new Map<string, (typeof sent)[number]>()
   const uploads = new Map<string, Buffer>()
   const files = new Map<string, Buffer>()
   /** What nobody has thanked for yet. */
@@ -74,10 +75,11 @@ export async function startSlack() {
       if (user !== 'UADA') throw new Error('user_not_found')
       return { user: { name: 'ada', real_name: 'Ada Lovelace' } }
     },
-    'chat.postMessage': ({ channel = '', text = '' }) => {
+    'chat.postMessage': ({ channel = '', text = '', client_msg_id = newTime() }) => {
       refuseLong(text)
-      const message = { ts: newTime(), channel, text, edits: 0 }
-      sent.push(message)
+      const message = posted.get(client_msg_id) ?? { ts: newTime(), channel, text, edits: 0 }
+      if (!posted.has(client_msg_id)) sent.push(message)
+      posted.set(client_msg_id, message)
       return { ts: message.ts }
     },
     'chat.update': ({ ts, text = '' }) => {
@@ -165,7 +167,7 @@ export async function startSlack() {
     for (const socket of sockets.clients) socket.terminate()
     return server.stop()
   }
-  return Object.assign(slack, { url: server.url, requests: server.requests, stop })
+  return Object.assign(slack, { ...server, stop })
 }
 
 function refuseLong(text: string): void {

@@ -1,3 +1,5 @@
+import { randomBytes } from 'node:crypto'
+
 import { delay } from '@shared/utils/delay'
 
 import { ChannelAdapter, type FileAttachment, type MessageId } from '../../ChannelAdapter'
@@ -22,7 +24,7 @@ const INTERACTION_CALLBACK_DEFERRED_CHANNEL_MESSAGE = 5
 /** Seen by nobody but who has asked. */
 const DISCORD_FLAG_EPHEMERAL = 64
 
-const delivery = { patienceMs: DELIVERY_PATIENCE_MS }
+const delivery = { patienceMs: DELIVERY_PATIENCE_MS, isRepeatable: true }
 
 /** One bot among the people of servers and in direct messages. */
 export class DiscordAdapter extends ChannelAdapter<'discord'> {
@@ -118,8 +120,13 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
   async sendMessage(chatId: string, text: string): Promise<void> {
     for (const [index, piece] of splitMessage(text, DISCORD_MAX_LENGTH).entries()) {
       if (index > 0) await delay(timing.betweenPiecesMs)
-      await this.api.call('POST', messagesOf(chatId), { content: piece, allowed_mentions }, delivery)
+      await this.post(chatId, piece)
     }
+  }
+
+  private async post(chatId: string, content: string): Promise<MessageId> {
+    const body = { content, allowed_mentions, ...newNonce() }
+    return (await this.api.call<{ id: string }>('POST', messagesOf(chatId), body, delivery)).id
   }
 
   override openReply(chatId: string): Reply {
@@ -128,8 +135,7 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
     return new GrowingReply({
       maxLength: DISCORD_MAX_LENGTH,
       everyMs: DISCORD_STREAM_THROTTLE_MS,
-      create: async (content) =>
-        (await this.api.call<{ id: string }>('POST', messagesOf(chatId), { content, allowed_mentions })).id,
+      create: (content) => this.post(chatId, content),
       edit,
       complete: (id, content) => edit(id, content, delivery),
       send: (text) => this.sendMessage(chatId, text),
@@ -139,6 +145,7 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
 
   override async sendFile(chatId: string, { filename, data, media_type }: FileAttachment): Promise<void> {
     const form = new FormData()
+    form.set('payload_json', JSON.stringify(newNonce()))
     form.set('files[0]', new Blob([Buffer.from(data, 'base64')], { type: media_type }), filename)
     await this.api.call('POST', messagesOf(chatId), form, { timeoutMs: 5 * 60_000, ...delivery })
   }
@@ -150,6 +157,9 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
 
 /** What an agent writes calls nobody: a stranger may have asked for "@everyone". */
 const allowed_mentions = { parse: [] }
+
+/** By it Discord knows a message that it has taken already, for some minutes. */
+const newNonce = () => ({ nonce: randomBytes(12).toString('hex'), enforce_nonce: true })
 
 const bareIdOf = (chatId: string): string => chatId.slice(chatId.indexOf(':') + 1)
 const messagesOf = (chatId: string): string => `/channels/${bareIdOf(chatId)}/messages`

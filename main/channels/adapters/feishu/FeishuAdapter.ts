@@ -199,7 +199,7 @@ export class FeishuAdapter extends ChannelAdapter<'feishu'> {
   private async post(receive_id: string, msg_type: string, content: Record<string, unknown>): Promise<void> {
     await this.api.call('/im/v1/messages?receive_id_type=chat_id', {
       label: `Send Feishu ${msg_type === 'post' ? 'message' : msg_type}`,
-      body: { receive_id, msg_type, content: JSON.stringify(content) },
+      body: { receive_id, msg_type, content: JSON.stringify(content), uuid: crypto.randomUUID() },
     })
   }
 

@@ -57,9 +57,10 @@ export class FeishuApi {
     return { Authorization: `Bearer ${this.token.value}` }
   }
 
+  /** What must not be done twice carries a `uuid`: the platform does it once, however often it is asked. */
   async call(path: string, { label, method = 'POST', body }: Request): Promise<Texts> {
     const isForm = body instanceof FormData
-    const patience = { patienceMs: DELIVERY_PATIENCE_MS }
+    const patience = { patienceMs: DELIVERY_PATIENCE_MS, isRepeatable: true }
     const answer = await platformFetch(`${this.url}/open-apis${path}`, {
       method,
       headers: { ...(await this.headers(patience)), ...(!isForm && { 'content-type': 'application/json' }) },

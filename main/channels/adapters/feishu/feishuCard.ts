@@ -16,6 +16,7 @@ export function createCard(
   send: (content: Record<string, unknown>) => Promise<void>,
 ): Pick<GrowingMessage, 'create' | 'edit' | 'complete'> {
   let sequence = 0
+  const nextChange = () => ({ sequence: (sequence += 1), uuid: crypto.randomUUID() })
   return {
     create: async (text) => {
       const body = { type: 'card_json', data: describeCard(text, true) }
@@ -24,13 +25,13 @@ export function createCard(
       return card_id
     },
     edit: async (card, content) => {
-      const body = { content, sequence: (sequence += 1) }
+      const body = { content, ...nextChange() }
       const path = `/cardkit/v1/cards/${card}/elements/${STREAMING_ELEMENT_ID}/content`
       await api.call(path, { label: 'Update a card', method: 'PUT', body })
     },
     // As a whole: the platform ends the streaming by itself after some minutes, and then takes no more pieces.
     complete: async (card, text) => {
-      const body = { card: { type: 'card_json', data: describeCard(text, false) }, sequence: (sequence += 1) }
+      const body = { card: { type: 'card_json', data: describeCard(text, false) }, ...nextChange() }
       await api.call(`/cardkit/v1/cards/${card}`, { label: 'Complete a card', method: 'PUT', body })
     },
   }

@@ -31,6 +31,8 @@ const INTENTS = (1 << 30) | (1 << 12) | (1 << 25)
 const TOKEN_INVALID = 4004
 /** The connection is over, its session isn't. */
 const EXPIRED = 4009
+/** An answer with this number has been taken. */
+const DUPLICATE = 40054005
 const KEEPS_SESSION: ReadonlySet<number> = new Set([4008, EXPIRED])
 
 interface Frame {
@@ -170,10 +172,12 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
         method: 'POST',
         body: { ...body, ...answers },
         patienceMs: DELIVERY_PATIENCE_MS,
+        isRepeatable: hasSequence && msg_seq !== undefined,
       })
     try {
       await send({ markdown: { content }, msg_type: 2 })
     } catch (error) {
+      if (error instanceof QQError && error.code === DUPLICATE) return
       // Not every bot may write Markdown. What was refused has not arrived.
       if (!(error instanceof QQError) || error.status >= 500) throw error
       this.log.warn('Markdown send failed, falling back to plain text', { error })

@@ -13,6 +13,7 @@ export class QQError extends Error {
   constructor(
     message: string,
     readonly status: number,
+    readonly code?: unknown,
   ) {
     super(message)
   }
@@ -71,6 +72,7 @@ export class QQApi {
     if (answer.status === 401) this.forgetToken()
     const { code, message } = answer.body
     const reason = [message, code].filter(Boolean).join(', code ')
-    throw new QQError(`QQ API request failed ${endpoint}: HTTP ${answer.status} - ${reason}`, answer.status)
+    const text = `QQ API request failed ${endpoint}: HTTP ${answer.status} - ${reason}`
+    throw new QQError(text, answer.status, code)
   }
 }

@@ -22,7 +22,7 @@ const NAME_PATIENCE_MS = 5000
 /** What is put on a message until it is answered; Slack shows nobody that a bot is typing. */
 const WORKING = 'eyes'
 
-const delivery = { patienceMs: DELIVERY_PATIENCE_MS }
+const delivery = { patienceMs: DELIVERY_PATIENCE_MS, isRepeatable: true }
 
 /** Slack hands its events over a socket that the bot opens; the computer need not be reachable from outside. */
 export class SlackAdapter extends ChannelAdapter<'slack'> {
@@ -144,8 +144,14 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
     this.unmark(channel, replyToMessageId)
     for (const [index, piece] of splitToFit(text, SLACK_MAX_LENGTH, toSlackMarkdown).entries()) {
       if (index > 0) await delay(timing.betweenPiecesMs)
-      await this.bot.call('chat.postMessage', { channel, text: toSlackMarkdown(piece) }, delivery)
+      await this.post(channel, toSlackMarkdown(piece))
     }
+  }
+
+  /** Slack knows by the id of its sender a message that it has taken already. */
+  private async post(channel: string, text: string): Promise<MessageId> {
+    const message = { channel, text, client_msg_id: crypto.randomUUID() }
+    return (await this.bot.call<{ ts: string }>('chat.postMessage', message, delivery)).ts
   }
 
   override openReply(channel: string, options: SendOptions = {}): Reply {
@@ -154,7 +160,7 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
       everyMs: SLACK_STREAM_THROTTLE_MS,
       format: toSlackMarkdown,
       create: async (text) => {
-        const { ts } = await this.bot.call<{ ts: string }>('chat.postMessage', { channel, text })
+        const ts = await this.post(channel, text)
         this.unmark(channel, options.replyToMessageId)
         return ts
       },

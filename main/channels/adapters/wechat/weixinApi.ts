@@ -42,6 +42,7 @@ interface Options {
   signal?: AbortSignal
   timeoutMs?: number
   patienceMs?: number
+  isRepeatable?: boolean
 }
 
 /** The service through which WeChat lets bots talk to people, as one account of it. */
@@ -103,7 +104,7 @@ export class WeixinApi {
       context_token,
       item_list: [item],
     }
-    await this.ask(ConfigSchema, calls.sendMessage(message), { patienceMs })
+    await this.ask(ConfigSchema, calls.sendMessage(message), { patienceMs, isRepeatable: true })
   }
 
   /** Encrypts it, hands it to WeChat's storage and gives back the item of a message that shows it. */
