@@ -39,6 +39,8 @@ export interface ChannelMessage extends Written {
   text: string
   /** It may still be loading. */
   media?: Promise<ChannelMedia>
+  /** Resolves when `userName` is known, if the platform has to be asked for it. */
+  named?: Promise<void>
 }
 export interface ChannelCommand extends Written {
   /** Without its slash. */
@@ -176,11 +178,12 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
 
   /**
    * For every message of the platform. Whoever isn't on the list hears nothing, but for the id of the chat, with which
-   * its owner can put it there. Media are loaded for those alone who may talk.
+   * its owner can put it there. Media and names are asked for when they may talk, and nobody else's message waits for them.
    */
   protected async receive(
     { text, ...written }: Written & { text: string },
     loadMedia?: () => Promise<ChannelMedia>,
+    findName?: () => Promise<string>,
   ): Promise<void> {
     const { chatId, messageId } = written
     if (messageId !== undefined && !this.host.isNew(chatId, messageId)) return
@@ -189,7 +192,9 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
     if (!this.admits(chatId)) return this.tellOfStranger(chatId)
     this.acknowledge?.(chatId, messageId)
     if (command && !loadMedia) return this.emit('command', { ...written, ...command })
-    this.emit('message', { ...written, text, ...(loadMedia && { media: this.load(loadMedia) }) })
+    const message: ChannelMessage = { ...written, text, ...(loadMedia && { media: this.load(loadMedia) }) }
+    if (findName) message.named = findName().then((name) => void (message.userName = name))
+    this.emit('message', message)
   }
 
   /** Shows at once that a message has arrived, long before its answer. */

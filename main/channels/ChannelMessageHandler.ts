@@ -292,6 +292,7 @@ export class ChannelMessageHandler {
 const APOLOGY = '\u26A0\uFE0F An error occurred while processing your message. Please try again later.'
 
 async function mergeMessages(channelId: string, messages: readonly ChannelMessage[]): Promise<ChatQuestion> {
+  for (const { named } of messages) await named
   const [first] = messages
   const { chatId, userId, userName } = first!
   const media = await Promise.all(

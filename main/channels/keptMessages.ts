@@ -53,7 +53,7 @@ export async function keepMessages(file: string, { messages: waiting, positions 
   const messages = await Promise.all(
     waiting.map(async ({ message: { media, ...message }, ...rest }): Promise<KeptMessage> => {
       const isLoaded = media && (await endsWithin(media, MEDIA_PATIENCE_MS))
-      return { ...rest, message, ...(isLoaded && { media: await media }) }
+      return { ...rest, message: { ...message, named: undefined }, ...(isLoaded && { media: await media }) }
     }),
   )
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })

@@ -36,6 +36,8 @@ export async function startSlack() {
     mostSockets: 0,
     /** So many envelopes are sent again over a new socket although they were thanked for. */
     sendsAgain: 0,
+    /** Slack takes so long to look up a name. */
+    untilNamed: Promise.resolve(),
     refusals: [] as { status: number; headers?: Record<string, string>; body: unknown }[],
     /** The time of the message, which names it. */
     write(channel: string, text: string, more: Record<string, unknown> = {}) {
@@ -111,7 +113,7 @@ export async function startSlack() {
   /** They take their arguments from the address alone. */
   const readers = new Set(['users.info', 'files.getUploadURLExternal'])
 
-  const server = await startPlatformServer<Record<string, string>>(({ path, headers, raw, body }) => {
+  const server = await startPlatformServer<Record<string, string>>(async ({ path, headers, raw, body }) => {
     const { pathname, searchParams } = new URL(path, `http://${headers.host}`)
     const [, method = ''] = /^\/api\/(.*)$/.exec(pathname) ?? []
     const refuse = (error: string) => ({ body: { ok: false, error } })
@@ -133,6 +135,7 @@ export async function startSlack() {
     if (!isKnown) return refuse('invalid_auth')
     const refusal = method.startsWith('chat.') && slack.refusals.shift()
     if (refusal) return refusal
+    if (method === 'users.info') await slack.untilNamed
     try {
       const answer = methods[method]
       if (!answer) return refuse('unknown_method')

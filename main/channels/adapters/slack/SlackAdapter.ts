@@ -17,7 +17,7 @@ import { fromSlackMarkdown, toSlackMarkdown } from './slackMarkdown'
 const SLACK_MAX_LENGTH = 4000
 const SLACK_STREAM_THROTTLE_MS = 1500
 const PING_EVERY_MS = 30_000
-/** A message doesn't wait longer for the name of who has written it. */
+/** An answer doesn't wait longer for the name of who has asked. */
 const NAME_PATIENCE_MS = 5000
 /** What is put on a message until it is answered; Slack shows nobody that a bot is typing. */
 const WORKING = 'eyes'
@@ -31,8 +31,6 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
   private readonly userNames = new Map<string, string>()
   /** By channel, the messages that show that they are being answered. */
   private readonly marked = new Map<string, Map<string, Promise<void>>>()
-  /** In the order of their coming, whatever must be asked about each. */
-  private reading = Promise.resolve()
   protected override readonly allowListName = 'Allowed Channel IDs'
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
@@ -46,7 +44,7 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
       { signal },
     )
     const { url } = await this.app.call<{ url: string }>('apps.connections.open', {}, { signal })
-    const line = holdSocket<SlackEnvelope>(
+    const { code } = await holdSocket<SlackEnvelope>(
       url,
       signal,
       (envelope, socket) => {
@@ -60,25 +58,20 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
             this.log.info('Slack requested disconnect, will reconnect')
             return socket.close()
           case 'events_api':
-            return this.inTurn(() => this.read(envelope.payload.event, user_id))
+            return void this.read(envelope.payload.event, user_id).catch(this.tellOfFault)
           case 'slash_commands':
-            return this.inTurn(() => this.readCommand(envelope.payload))
+            return void this.readCommand(envelope.payload).catch(this.tellOfFault)
         }
       },
       { pingEveryMs: PING_EVERY_MS },
     )
-    // Slack has been thanked for it, and doesn't send it again.
-    const { code } = await line.finally(() => this.reading)
     throw new Error(`The connection was closed with code ${code}`)
   }
 
   // ---- what comes in --------------------------------------------------------------------------------------
 
-  private inTurn(work: () => Promise<void>): void {
-    this.reading = this.reading
-      .then(work)
-      .catch((error) => this.log.error('Failed to read a message', { error }))
-  }
+  private readonly tellOfFault = (error: unknown): void =>
+    this.log.error('Failed to read a message', { error })
 
   /** Edits, joins and the like are messages, too, and so is what this bot and others say. */
   private async read(event: SlackEvent, ownId: string): Promise<void> {
@@ -86,15 +79,11 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
     if (type !== 'message' || subtype !== 'file_share' || bot_id || user === ownId) return
     const written = fromSlackMarkdown(text)
     if (!written && files.length === 0) return
+    const known = this.userNames.get(user)
     await this.receive(
-      {
-        chatId: channel,
-        userId: user,
-        userName: this.admits(channel) ? await this.nameOf(user) : '',
-        text: written,
-        messageId: ts,
-      },
+      { chatId: channel, userId: user, userName: known ?? user, text: written, messageId: ts },
       files.length > 0 ? () => downloadMedia(files.map(this.locate), this.log) : undefined,
+      user && !known ? () => this.findName(user) : undefined,
     )
   }
 
@@ -103,14 +92,12 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
     await this.receive({ chatId: channel_id, userId: user_id, userName: user_name, text: line })
   }
 
-  private async nameOf(user: string): Promise<string> {
-    const known = this.userNames.get(user)
-    if (known || !user) return known ?? ''
+  private async findName(user: string): Promise<string> {
     try {
       const answer = await this.bot.read<{ user: { real_name?: string; name?: string } }>(
         'users.info',
         { user },
-        { timeoutMs: NAME_PATIENCE_MS },
+        { signal: AbortSignal.timeout(NAME_PATIENCE_MS) },
       )
       const name = answer.user.real_name || answer.user.name || user
       this.userNames.set(user, name)

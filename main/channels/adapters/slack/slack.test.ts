@@ -72,6 +72,16 @@ it('lets answers grow in their chats, and marks messages until they are answered
   await until(() => expect(slack.reactions.size).toBe(0))
 })
 
+it('lets nobody wait for the name of somebody else', async () => {
+  const { slack, until, asked } = await testSlack(['C1', 'C2'])
+  slack.untilNamed = until(() => expect(slack.sent).toHaveLength(1))
+  slack.write('C1', 'Hello')
+  slack.command('C2', '/help')
+  await until(() => expect(slack.sent).toHaveLength(2))
+  expect(slack.sent.map(({ channel }) => channel)).toEqual(['C2', 'C1'])
+  expect(asked()).toContain('Ada Lovelace')
+})
+
 it('answers neither strangers nor other bots, and knows the commands of the menu', async () => {
   const { slack, server, until } = await testSlack(['C1'])
   slack.write('C1', 'I am a bot, too', { bot_id: 'B2' })
