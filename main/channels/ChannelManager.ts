@@ -40,7 +40,6 @@ const logger = loggerService.withContext('ChannelManager')
 const KEPT_LOG_ENTRIES = 200
 /** Platforms send again what they believe lost, within minutes. */
 const KEPT_MESSAGE_IDS = 500
-const KEEP_EVERY_MS = 1000
 
 /** What outlives the connections of a channel. */
 interface ChannelMemory {
@@ -122,15 +121,20 @@ export class ChannelManager extends BaseService {
     return keepMessages(waitingFile(), { messages, positions })
   }
 
-  /** Platforms don't send again what the bot has received, and a crash comes without warning. */
+  /**
+   * Platforms don't send again what the bot has received, and a crash comes without warning. Nothing is gathered first: after
+   * a crash in the meantime a chat would be told that an answer was interrupted which it has had.
+   */
   private createKeeping(): FlushController {
-    return new FlushController(async () => {
-      try {
-        await this.keep(this.handler.listWaiting().map(withoutMedia))
-      } catch (error) {
-        logger.error('Failed to keep the messages that wait for an answer', error)
-      }
-    }, KEEP_EVERY_MS)
+    return new FlushController(() => this.keepWaiting(), 0, 0)
+  }
+
+  private async keepWaiting(): Promise<void> {
+    try {
+      await this.keep(this.handler.listWaiting().map(withoutMedia))
+    } catch (error) {
+      logger.error('Failed to keep the messages that wait for an answer', error)
+    }
   }
 
   private createHandler(): ChannelMessageHandler {

@@ -13,6 +13,7 @@ export class FlushController {
   constructor(
     private readonly write: () => Promise<void>,
     private readonly everyMs: number,
+    private readonly gatherMs = timing.gatherMs,
   ) {}
 
   /** Something has changed. */
@@ -22,7 +23,7 @@ export class FlushController {
       this.needsReflush = true
       return
     }
-    const pause = Math.max(timing.gatherMs, this.lastFlushAt + this.everyMs - Date.now())
+    const pause = Math.max(this.gatherMs, this.lastFlushAt + this.everyMs - Date.now())
     this.timer = setTimeout(() => this.flush(), pause)
   }
 
