@@ -44,7 +44,6 @@ export function AgentComposer(props: AgentComposerProps) {
   const menus = useReferenceMenu(editor, 'session', session.id)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
-  useKeysAnywhere(editor)
 
   const rightPane = useOptionalRightPanelState()
   // A file that fills the page needs all the room.
@@ -57,6 +56,8 @@ export function AgentComposer(props: AgentComposerProps) {
     onSend,
     onStop,
   })
+  // Also while a question has the composer's place.
+  useKeysAnywhere(editor, stop)
   return (
     <ComposerSurface
       editor={editor}
