@@ -120,6 +120,8 @@ const readFiles = (): Record<string, number> =>
 export const noteDraftFile = (entryId: string): void =>
   write(FILES, { ...readFiles(), [entryId]: Date.now() })
 
+export const isDraftFile = (path: string): boolean => Object.keys(readFiles()).some((id) => path.includes(id))
+
 /** The draft is sent, and undo doesn't lead back to it: else its files would stand twice among the person's own. */
 export function dropSentFiles({ tokens }: ComposerDraft): void {
   const sent = JSON.stringify(tokens)

@@ -2,6 +2,7 @@ import { mainProcess } from '@renderer/services/testing'
 
 import { beforeEach, expect, it, vi } from 'vitest'
 
+import { noteDraftFile } from '../drafts'
 import { findAccessibleBasePath } from './accessiblePaths'
 import { type ComposerAttachment, toComposerAttachment } from './attachment'
 import { buildFilePartsForAttachments } from './fileParts'
@@ -83,6 +84,12 @@ it('names files in place that the reader reaches by itself, between those that a
     'file:///C:/store/2',
   ])
   expect(createInternalEntry).toHaveBeenCalledTimes(2)
+})
+
+it('copies what was made for a draft also from a folder that the reader reaches', async () => {
+  noteDraftFile('pasted')
+  const [part] = await buildFilePartsForAttachments([attach('/home/me/files/pasted.png')], ['/home/me'])
+  expect(part!.url).toBe('file:///store/a%20b%231')
 })
 
 it.each([

@@ -4,6 +4,7 @@ import type { FilePart } from '@shared/data/message'
 import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 
+import { isDraftFile } from '../drafts'
 import { withComposerFilePartMeta } from '../messageParts'
 import { findAccessibleBasePath, referToFiles } from './accessiblePaths'
 import type { ComposerAttachment } from './attachment'
@@ -19,7 +20,10 @@ export async function buildFilePartsForAttachments(
   // Nothing is copied when one of them can't be sent.
   const pathless = attachments.find(({ path }) => !path)
   if (pathless) throw new Error(`Cannot send attachment "${nameOf(pathless)}": it has no file path`)
-  const inPlace = attachments.filter(({ path }) => findAccessibleBasePath(path, accessiblePaths) !== null)
+  const inPlace = attachments.filter(
+    // The folder of an agent may hold our own files; those of a draft go with it.
+    ({ path }) => findAccessibleBasePath(path, accessiblePaths) !== null && !isDraftFile(path),
+  )
   const referred = await referToFiles(inPlace)
   return Promise.all(
     attachments.map((attachment) => referred[inPlace.indexOf(attachment)] ?? buildFilePart(attachment)),
