@@ -30,6 +30,8 @@ export function ModelField({ value, onChange, filter, noneLabel, ...trigger }: M
     align: 'end',
     trigger: (
       <ModelSelectorTriggerButton
+        // As high as the fields around it.
+        compact
         {...trigger}
         model={model}
         providers={providers}
