@@ -1,6 +1,6 @@
 import type { Assistant } from '@shared/data/assistant'
 import { ArrowLeftIcon, CheckIcon, PlusIcon } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations, useAssistantsApi } from '@renderer/hooks/assistants'
@@ -45,6 +45,13 @@ export function AssistantLibraryDialog({ open, onOpenChange, ...content }: Assis
   const { t } = useTranslation()
   const [previewed, setPreviewed] = useState<AssistantPreset>()
   const closePreview = () => setPreviewed(undefined)
+  /** Gets the keyboard back after the preview that it has opened. */
+  const row = useRef<Element>(null)
+  useEffect(() => {
+    if (previewed) return
+    if (row.current instanceof HTMLElement) row.current.focus({ preventScroll: true })
+    row.current = null
+  }, [previewed])
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
@@ -64,7 +71,10 @@ export function AssistantLibraryDialog({ open, onOpenChange, ...content }: Assis
         <AssistantLibrary
           {...content}
           previewed={previewed}
-          onPreview={setPreviewed}
+          onPreview={(preset) => {
+            if (preset) row.current = document.activeElement
+            setPreviewed(preset)
+          }}
           onClose={() => onOpenChange(false)}
         />
       </DialogContent>
