@@ -9,6 +9,8 @@ import { checkEntityImageSize, prepareEntityImageBytes } from '@renderer/service
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { toWebAddress } from '../setup/webAddress'
+
 const logger = loggerService.withContext('MiniApps')
 
 interface NewMiniAppPanelProps {
@@ -44,7 +46,7 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
   }
 
   const handleSubmit = async () => {
-    const address = url.trim()
+    const address = toWebAddress(url)
     if (!MiniAppUrlSchema.safeParse(address).success) {
       toast.error(t('settings.miniApps.custom.url_invalid'))
       return
