@@ -18,6 +18,8 @@ export interface CodeEditorProps {
   theme?: 'light' | 'dark' | Extension
   fontSize?: number
   editable?: boolean
+  /** Takes the keys as soon as it is there. */
+  autoFocus?: boolean
   readOnly?: boolean
   onChange?: (text: string) => void
   onSave?: (text: string) => void

@@ -135,6 +135,7 @@ export default function Editor({
   theme,
   fontSize = DEFAULT_FONT_SIZE,
   editable = true,
+  autoFocus = false,
   readOnly = false,
   onChange,
   onSave,
@@ -217,7 +218,7 @@ export default function Editor({
 
   /** What a hidden editor leaves behind: text, history, selection and place. */
   const kept = useRef<{ state: EditorState; place: StateEffect<unknown> } | null>(null)
-  const first = useRef({ value, extensions })
+  const first = useRef({ value, extensions, autoFocus })
   useLayoutEffect(() => {
     const { current: start } = first
     const state =
@@ -238,6 +239,7 @@ export default function Editor({
       },
     })
     view.current = editor
+    if (start.autoFocus && !kept.current) editor.focus()
     return () => {
       kept.current = { state: editor.state, place: editor.scrollSnapshot() }
       editor.destroy()

@@ -102,6 +102,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
         {viewMode === 'edit' && (
           <SourceEditor
             code={draft ?? code}
+            isBegun={draft !== undefined}
             language={language}
             fontSize={fontSize - 1}
             isWrapped={isWrapped}
@@ -154,6 +155,8 @@ function SourceView({ code, language, fontSize, isWrapped, isFolded }: SourcePro
 }
 
 interface SourceEditorProps extends SourceProps {
+  /** It was there before, and comes back by itself. */
+  isBegun: boolean
   onChange: (code: string) => void
   onSave: (code: string) => void
   onEscape: () => void
@@ -163,6 +166,7 @@ const EDITOR_OPTIONS = { keymap: true, lineNumbers: true }
 
 function SourceEditor({
   code,
+  isBegun,
   language,
   fontSize,
   isWrapped,
@@ -170,7 +174,7 @@ function SourceEditor({
   onSave,
   onEscape,
 }: SourceEditorProps) {
-  const [start] = useState(code)
+  const [start] = useState({ value: code, autoFocus: !isBegun })
   return (
     <div
       onKeyDown={(event) => {
@@ -180,7 +184,7 @@ function SourceEditor({
       }}
     >
       <CodeEditor
-        value={start}
+        {...start}
         language={language}
         fontSize={fontSize}
         expanded

@@ -72,7 +72,7 @@ it('writes changed code back into the message, and keeps it wherever it is until
   const away = await renderUi(message)
   await page.getByRole('button', { name: 'Edit' }).nth(1).click()
   const editor = page.getByRole('textbox')
-  await editor.click()
+  await expect.element(editor).toHaveFocus()
   await userEvent.keyboard('{Control>}{End}{/Control}// more')
   await away.unmount()
 
