@@ -7,6 +7,13 @@ import { codeRanges, replaceRanges, type TextRange } from './ranges'
 const ONLY_MARKS =
   /(?:^|\n)[ \t>]*(?:\[[^\]\n]+\]:.*|[-+*=#`~_$|:!<[ ]+|[-+*][ \t]+\[[ xX]\]?|\d{1,9}[.)][ \t]*)$/
 const PARTIAL_TAG = /<(?:\/?[a-z][\w-]*|\/|[a-z][\w-]*\s[^<>]*=["'][^<>]*)?$/i
+/** One that is complete, as no sum of money is. */
+const FORMULA = /(\$+)(?!\s)[^$\n]*[^\s$]\1(?![\d$])/y
+/**
+ * The beginning of a formula within a line, which is held back until it can be typeset. What goes on for longer is a
+ * dollar or a bracket.
+ */
+const BEGUN_FORMULA = /^(?:\$[^\s\d$]|\\\()[^$\n]{0,80}$/
 /** A header that looks like a table's, and at most a part of the line below it. */
 const TABLE_HEAD = /^([ \t>]*)(\|[^\n]+)(?:\n[ \t>]*([|:\- \t]*))?$/
 
@@ -55,10 +62,27 @@ interface OpenMark {
 function closeMarks(text: string): string {
   const open: OpenMark[] = []
   const cuts: TextRange[] = []
-  const next = /\\[^]|`+|\*+|_+|~~|!?\[|\]/g
+  let formula = ''
+  const next = /\\[^]|`+|\$+|\*+|_+|~~|!?\[|\]/g
   for (let found; (found = next.exec(text));) {
     const { 0: mark, index: at } = found
     const end = at + mark.length
+    // Those of complete formulas have become dollars.
+    if (mark === '\\[') {
+      const tex = text.slice(end).replace(/\\$/, '').trim()
+      cuts.push([at, text.length])
+      formula = tex && ` $$${tex}$$`
+      break
+    }
+    if (/^\$|^\\\(/.test(mark)) {
+      FORMULA.lastIndex = at
+      if (FORMULA.test(text)) next.lastIndex = FORMULA.lastIndex
+      else if (BEGUN_FORMULA.test(text.slice(at))) {
+        cuts.push([at, text.length])
+        break
+      }
+      continue
+    }
     if (mark.startsWith('\\')) continue
     if (mark.startsWith('`')) {
       const close = new RegExp(`(?<!\`)${mark}(?!\`)`, 'g')
@@ -90,7 +114,7 @@ function closeMarks(text: string): string {
     else closing.unshift(mark)
   }
   const inOrder = cuts.toSorted((a, b) => a[0] - b[0])
-  return replaceRanges(text, inOrder, () => '').trimEnd() + closing.join('')
+  return replaceRanges(text, inOrder, () => '').trimEnd() + closing.join('') + formula
 }
 
 const isBlank = (character: string | undefined) => character === undefined || /\s/.test(character)

@@ -58,6 +58,13 @@ it.each([
   ['| a | b |\n| --', '| a | b |\n|-|-|'],
   ['| a | b |\n| :-: | --- |', '| a | b |\n| :-: | --- |'],
   ['a <br', 'a'],
+  ['so $a_1$ is $\\fra', 'so $a_1$ is'],
+  ['| a | b |\n| - | - |\n| c | $O(n', '| a | b |\n| - | - |\n| c |'],
+  ['from $5 to **$1', 'from $5 to **$1**'],
+  [`in $HOME ${'there are files '.repeat(6)}`, `in $HOME ${'there are files '.repeat(6).trim()}`],
+  ['so \\(a_1 = \\', 'so'],
+  ['So\n\\[\nx = 1\n+', 'So $$x = 1$$'],
+  ['`\\(` opens it', '`\\(` opens it'],
   // Code is as it is, but for the fence that is being closed.
   ['```js\nlet a = **b', '```js\nlet a = **b'],
   ['```js\nlet a\n``', '```js\nlet a'],
