@@ -37,7 +37,8 @@ export async function storeLast({
     }
     const disk = await fs.readFile(file).catch(() => undefined)
     if (disk?.equals(data)) return file
-    if (disk && underway && disk.equals(underway)) {
+    const isStillEmpty = expectedVersion.size === 0 && disk?.length === 0
+    if (isStillEmpty || (disk && underway && disk.equals(underway))) {
       await overwritePath(file, data, await readFileVersion(file))
       return file
     }

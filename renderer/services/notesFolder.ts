@@ -35,7 +35,7 @@ export async function resolveNotesPath(wished: string): Promise<ResolvedNotesPat
 }
 
 /** Where the user keeps notes just now. */
-const getNotesFolder = async (): Promise<string> =>
+export const getNotesFolder = async (): Promise<string> =>
   (await resolveNotesPath(await preferenceService.get('feature.notes.path'))).path
 
 /** A new note in the notes folder; answers its path. */

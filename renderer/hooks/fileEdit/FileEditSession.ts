@@ -45,6 +45,7 @@ const sessions = new Map<string, FileEditSession>()
 /** Also those that no view shows now: one that was hidden comes back to its session, wherever the file is by then. */
 const everySession = new Set<WeakRef<FileEditSession>>()
 
+let lastNew = 0
 const keyOf = (handle: FileHandle) =>
   handle.kind === 'path' ? handle.path.replaceAll('\\', '/') : `entry:${handle.entryId}`
 
@@ -61,6 +62,8 @@ export class FileEditSession {
   private readDraft: (() => string) | undefined
   /** The file is on its way to another place, or somebody else stores the draft. */
   private isHeld = false
+  /** Of a file that is still being made: the place that is wished for it may be that of another one. */
+  private newKey: string | undefined
   private readonly listeners = new Set<() => void>()
 
   constructor(
@@ -70,6 +73,36 @@ export class FileEditSession {
     this.state = this.unread()
     everySession.add(new WeakRef(this))
     followMoves()
+  }
+
+  /** For a file that is still being made: it takes its text from now on, and stores it once it has a place. */
+  begin(): void {
+    this.hold()
+    this.newKey = `new:${(lastNew += 1)}`
+    this.enlist()
+    this.model = {
+      handle: this.handle,
+      draft: '',
+      // No file is of that time, so that the first text is stored by the version that the disk has by then.
+      snapshot: { content: '', lineEnding: 'lf', hasBom: false, version: { mtime: 0, size: 0 } },
+      conflict: false,
+      lastWriteError: null,
+      acceptsMixedLineEnds: this.acceptsMixedLineEnds,
+    }
+    this.publish()
+  }
+
+  /** The new file is there. */
+  settle(path: string): void {
+    this.leaveList()
+    this.newKey = undefined
+    sessions.set(path, this)
+    this.release(createFilePathHandle(path))
+  }
+
+  /** Its name in the list of all that is edited. */
+  get key(): string {
+    return this.newKey ?? keyOf(this.handle)
   }
 
   getState = (): FileEditState => this.state
@@ -231,13 +264,11 @@ export class FileEditSession {
   }
 
   private enlist(): void {
-    const key = keyOf(this.handle)
-    if (!sessions.has(key)) sessions.set(key, this)
+    if (!sessions.has(this.key)) sessions.set(this.key, this)
   }
 
   private leaveList(): void {
-    const key = keyOf(this.handle)
-    if (sessions.get(key) === this) sessions.delete(key)
+    if (sessions.get(this.key) === this) sessions.delete(this.key)
   }
 
   /** A view that comes back while the file is still read must not read it again, over what is typed by then. */
@@ -327,6 +358,21 @@ export function getFileEditSession(
   return session
 }
 
+/** Shows a new file from the first moment on, while the disk still makes it. `wished` may be taken; `made` answers its path. */
+export function editNewFile(
+  wished: string,
+  made: Promise<string>,
+  options: { acceptsMixedLineEnds?: boolean } = {},
+): FileEditSession {
+  const session = new FileEditSession(createFilePathHandle(wished), options.acceptsMixedLineEnds)
+  session.begin()
+  made.then(
+    (path) => session.settle(path),
+    () => {}, // Who has it made decides what becomes of the text.
+  )
+  return session
+}
+
 export const getFileEditSessions = (): readonly FileEditSession[] => [...sessions.values()]
 
 /** Those of a file, or of all files below a folder, with their places. */
@@ -334,7 +380,7 @@ function findSessions(path: string): [string, FileEditSession][] {
   return [...everySession].flatMap((reference) => {
     const session = reference.deref()
     if (!session) everySession.delete(reference)
-    const key = session && keyOf(session.getState().handle)
+    const key = session?.key
     return key === path || key?.startsWith(`${path}/`) ? [[key, session!]] : []
   })
 }

@@ -57,15 +57,15 @@ export function updateTreeNode(
 
 /** A note or folder that the disk is still making, or that has not got its name yet. */
 export interface NewNode {
+  /** Stands for its path in the tree, until it has its name. */
+  id: string
   type: NotesTreeNode['type']
   name: string
-  folder: string
+  /** Without one it is the notes folder itself. */
+  folder: string | undefined
   /** Where it is, as soon as it is there. */
   path?: string
 }
-
-/** What stands in the tree for the new one, until it has its name. */
-export const NEW_ID = 'new'
 
 export const toNode = ({ type, name }: NewNode, path: string): NotesTreeNode => ({
   id: path,
@@ -83,13 +83,13 @@ export function showNewNode(
   rootPath: string | undefined,
   newNode: NewNode,
 ): NotesTreeNode[] {
-  const { type, folder, path } = newNode
+  const { id, type, folder, path } = newNode
   const show = (siblings: NotesTreeNode[]) => {
-    const others = siblings.filter(({ id }) => id !== path)
+    const others = siblings.filter((other) => other.id !== path)
     const folders = others.filter((other) => other.type === 'folder').length
-    return others.toSpliced(type === 'folder' ? 0 : folders, 0, toNode(newNode, NEW_ID))
+    return others.toSpliced(type === 'folder' ? 0 : folders, 0, toNode(newNode, id))
   }
-  if (folder === rootPath) return show(nodes)
+  if (!folder || folder === rootPath) return show(nodes)
   return updateTreeNode(nodes, folder, (parent) => ({ ...parent, children: show(parent.children ?? []) }))
 }
 

@@ -42,6 +42,7 @@ export function useNote(folder: string | undefined) {
         await logFailure(logger, 'Failed to delete note metadata path', { path }, work)
       },
       async rewritePath(from: string, to: string, recursive: boolean) {
+        if (!rootPath) return
         const [fromPath, toPath] = [normalizePathValue(from), normalizePathValue(to)]
         const work = latest.current.rewrite.trigger({ body: { rootPath, fromPath, toPath, recursive } })
         await logFailure(logger, 'Failed to rewrite note metadata path', { fromPath, toPath }, work)

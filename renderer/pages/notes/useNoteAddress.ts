@@ -1,3 +1,4 @@
+import { useRouter } from '@tanstack/react-router'
 import { useEffect, useRef } from 'react'
 
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
@@ -11,12 +12,16 @@ const readNotePath = ({ note }: RouteSearch) => (typeof note === 'string' ? note
 /** The tab's address names the open note, so that it is there again after a restart. */
 export function useNoteAddress(): void {
   const { nodes, isLoading, openNote, select } = useNotesPage()
-  const addressed = useRouteSearch(readNotePath)
+  const { history } = useRouter()
+  const told = useRouteSearch(readNotePath)
   const navigate = useTabNavigate()
   const path = openNote && normalizePathValue(pathOf(openNote))
   const shown = useRef<string>(undefined)
   useEffect(() => {
-    if (isLoading || path === addressed) {
+    if (isLoading) return
+    // The router tells of an address later, and by then the note may have got another name.
+    const addressed = new URLSearchParams(history.location.search).get('note') ?? undefined
+    if (path === addressed) {
       shown.current = path
       return
     }
@@ -26,5 +31,5 @@ export function useNoteAddress(): void {
     if (wanted?.type === 'file') select(wanted)
     else navigate(`/app/notes${path ? `?${new URLSearchParams({ note: path })}` : ''}`, { replace: true })
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- only these ask for a change.
-  }, [path, addressed, isLoading])
+  }, [path, told, isLoading])
 }

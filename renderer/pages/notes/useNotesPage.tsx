@@ -12,14 +12,16 @@ import {
 import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
-import { type FileEditSession, getFileEditSession } from '@renderer/hooks/fileEdit'
+import { editNewFile, type FileEditSession, getFileEditSession } from '@renderer/hooks/fileEdit'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { fetchNoteSummary } from '@renderer/services/generate/generate'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getNotesFolder } from '@renderer/services/notesFolder'
 
 import { addDir, addNote, delNode, folderOf, readNote, relocate } from './noteFiles'
-import { findNode, NEW_ID, type NewNode, normalizePathValue, type NotesTreeNode, toNode } from './noteNodes'
+import { findNode, type NewNode, normalizePathValue, type NotesTreeNode, toNode } from './noteNodes'
+import { storeLast } from './storeLast'
 import { type UploadedFile, uploadNotes } from './uploadNotes'
 import { useNote } from './useNote'
 import { useNotesFolder } from './useNotesFolder'
@@ -38,6 +40,9 @@ export interface LocatedLine {
 }
 
 const NEWLY_NAMED_MS = 700
+const OPTIONS = { acceptsMixedLineEnds: true }
+
+let lastNew = 0
 
 const without = (ids: ReadonlySet<string>, id: string) => new Set([...ids].filter((other) => other !== id))
 
@@ -52,7 +57,8 @@ function useController() {
   const [openNote, setOpenNote] = useState<FileEditSession>()
   /** Without a folder that was chosen since, the open note is the selected one. */
   const [selectedFolder, setSelectedFolder] = useState<string>()
-  const selectedId = selectedFolder ?? (openNote && normalizePathValue(pathOf(openNote)))
+  const openPlace = openNote && normalizePathValue(pathOf(openNote))
+  const selectedId = selectedFolder ?? openPlace
   const [editingId, setEditingId] = useState<string>()
   /** It is named while the disk still makes it. */
   const [newNode, setNewNode] = useState<NewNode & { made: Promise<string | undefined> }>()
@@ -83,6 +89,13 @@ function useController() {
     })
   }
 
+  /** A folder, with those above it. */
+  const unfold = (path: string) => {
+    for (let above = path; folder && above.startsWith(`${folder}/`); above = folderOf(above)) {
+      void setFolderExpandedByPath(above, true)
+    }
+  }
+
   const telling = async (work: () => Promise<unknown>, log: string, failure: string) => {
     try {
       await work()
@@ -96,7 +109,7 @@ function useController() {
 
   const openPath = (path: string) => {
     setSelectedFolder(undefined)
-    setOpenNote(getFileEditSession(createFilePathHandle(path), { acceptsMixedLineEnds: true }))
+    setOpenNote(getFileEditSession(createFilePathHandle(path), OPTIONS))
   }
   /** A link of a note to another one, as it stands in the text. */
   const openLinkedNote = (from: string, href: string) => {
@@ -122,6 +135,11 @@ function useController() {
     setEditingId(id)
     setNewNode(undefined)
   }
+  /** Another one may be edited by then. */
+  const endEdit = (id: string) => {
+    setEditingId((now) => (now === id ? undefined : now))
+    setNewNode((now) => (now?.id === id ? undefined : now))
+  }
   /** A new note that was named before its editor was there. */
   const isTextAwaited = useRef(false)
   const focusText = () => {
@@ -130,45 +148,59 @@ function useController() {
     isTextAwaited.current = !text
   }
   const writeText = (id: string) => {
-    if (id === NEW_ID && !newNode?.path) isTextAwaited.current = true
-    else if (id === NEW_ID || id === selectedId) focusText()
+    if (id === newNode?.id || id === selectedId) focusText()
   }
+  /** It can be named and written at once, while the disk still makes it. */
   const create = (type: NotesTreeNode['type']) => {
-    const folder = targetFolder()
-    if (!folder) return
+    const into = targetFolder()
     const name = t(type === 'file' ? 'notes.untitled_note' : 'notes.untitled_folder')
-    const make = async () => {
+    const make = async () =>
+      // Who is quick may ask before the page knows its folder.
+      (type === 'file' ? addNote : addDir)(into ?? (await getNotesFolder()), name)
+    const making = make()
+    const session = type === 'file' ? editNewFile(`${into ?? ''}/${name}.md`, making, OPTIONS) : undefined
+    const id = `new ${(lastNew += 1)}`
+    const follow = async () => {
       let path: string | undefined
       await telling(
         async () => {
-          path = await (type === 'file' ? addNote : addDir)(folder, name)
+          path = await making
           // It must be there when its name is.
-          if (treeId) void ipcApi.request('file.tree.look', { treeId, folder }).catch(() => {}) // It looks anyway.
-          if (type === 'file') openPath(path)
-          else setSelectedFolder(path)
+          if (treeId)
+            void ipcApi.request('file.tree.look', { treeId, folder: folderOf(path) }).catch(() => {}) // It looks anyway.
+          if (!session) setSelectedFolder(path)
         },
         'Failed to create:',
         'notes.create_failed',
       )
-      if (path === undefined) edit(undefined)
-      else setNewNode((now) => (now?.made === made ? { ...now, path } : now))
-      return path
+      if (path !== undefined) {
+        setNewNode((now) => (now?.id === id ? { ...now, path } : now))
+        return path
+      }
+      endEdit(id)
+      if (session) {
+        await storeLast(session) // Something may have been written already.
+        setOpenNote((now) => (now === session ? openNote : now))
+      }
+      return undefined
     }
-    const made = make()
+    const made = follow()
+    if (session) {
+      setSelectedFolder(undefined)
+      setOpenNote(session)
+    }
     // Without the list there is no field for its name.
     isTextAwaited.current = !showWorkspace
     if (!showWorkspace) return
-    setNewNode({ type, name, folder, made })
-    setEditingId(NEW_ID)
-    void setFolderExpandedByPath(folder, true)
+    setNewNode({ id, type, name, folder: into, made })
+    setEditingId(id)
+    if (into) unfold(into)
   }
 
   /** Shows a folder in the tree, with what it holds. */
   const revealFolder = (path: string) => {
     setSelectedFolder(path)
-    for (let above = path; folder && above.startsWith(`${folder}/`); above = folderOf(above)) {
-      void setFolderExpandedByPath(above, true)
-    }
+    unfold(path)
   }
 
   const follow = (node: NotesTreeNode) => (from: string, to: string) =>
@@ -183,9 +215,9 @@ function useController() {
   }
   /** Answers where the node is now; nothing when it could not be renamed. */
   const rename = async (id: string, name: string): Promise<string | undefined> => {
-    const path = id === NEW_ID ? await newNode?.made : id
+    const path = id === newNode?.id ? await newNode.made : id
     if (path === undefined) return undefined
-    const node = id === NEW_ID ? toNode(newNode!, path) : findNode(nodes, path)
+    const node = id === newNode?.id ? toNode(newNode, path) : findNode(nodes, path)
     if (!node || !name || node.name === name) return path
     let next: string | undefined
     await telling(
@@ -293,14 +325,14 @@ function useController() {
     isLoading,
     error,
     // Of another notes folder than the one that is shown now, none is open.
+    // A new one may have been asked for before the folder was known.
     openNote:
-      openNote && folder && normalizePathValue(pathOf(openNote)).startsWith(`${folder}/`)
-        ? openNote
-        : undefined,
+      openPlace && (openPlace.startsWith(`${folder}/`) || !folderOf(openPlace)) ? openNote : undefined,
     selectedId,
     editingId,
     newNode,
     edit,
+    endEdit,
     busyIds,
     newlyNamedIds,
     expandedIds,

@@ -127,12 +127,16 @@ it('keeps both texts when another program writes the open note, until the person
   expect([read('Plan.md'), read('Plan2.md')]).toEqual(['newest\n', 'late again\n'])
 })
 
-it('loses no letter in a second window while the note is moved', async () => {
+it('loses no letter of a new note, and none in a second window while the note is moved', async () => {
   await using app = await startApp()
-  const notes = await openNotes(app, { 'House/Costs.md': 'costs\n', 'Plan.md': 'walls\n' })
+  const notes = await openNotes(app, { 'House/Costs.md': 'costs\n' })
   const { page, row } = notes
-  await row('Plan').click()
-  await expect.poll(() => notes.editor.textContent()).toContain('walls')
+  // Names and texts wait for nothing, however slow the disk is.
+  await page.getByRole('button', { name: 'New note' }).first().click()
+  await page.keyboard.type('List')
+  await page.getByRole('button', { name: 'New note' }).first().click()
+  await page.keyboard.type('Plan\nwalls')
+  await expect.poll(() => notes.exists('Plan.md') && notes.read('Plan.md')).toBe('walls\n')
 
   await page.getByRole('tab', { name: 'Plan' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in new window' }).click()
@@ -146,5 +150,5 @@ it('loses no letter in a second window while the note is moved', async () => {
   await expect
     .poll(() => notes.exists('House/Plan.md') && notes.read('House/Plan.md'))
     .toBe('walls and doors\n')
-  expect(notes.list()).toEqual(['House', 'House/Costs.md', 'House/Plan.md'])
+  expect(notes.list()).toEqual(['House', 'House/Costs.md', 'House/Plan.md', 'List.md'])
 })

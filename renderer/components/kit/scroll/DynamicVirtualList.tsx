@@ -46,6 +46,8 @@ export interface DynamicVirtualListProps<T> extends Omit<
   getItemKey?: (index: number) => Key
   /** Rows that stay at the top while their group scrolls by. */
   isSticky?: (index: number) => boolean
+  /** A row that stays wherever the list is scrolled, such as one that is written into; -1 for none. */
+  keptIndex?: number
   scrollPaddingStart?: number
   /** Stands above the rows and scrolls along. */
   header?: ReactNode
@@ -72,6 +74,7 @@ export function DynamicVirtualList<T>({
   overscan = 5,
   getItemKey,
   isSticky,
+  keptIndex = -1,
   scrollPaddingStart = 0,
   header,
   scrollerRef,
@@ -100,11 +103,11 @@ export function DynamicVirtualList<T>({
     scrollMargin: headerHeight,
     scrollPaddingStart,
     ...(getItemKey && { getItemKey: getItemKey as (index: number) => string }),
-    ...(isSticky && {
+    ...((isSticky || keptIndex >= 0) && {
       rangeExtractor: (range) => {
-        const sticky = lastStickyUpTo(range.startIndex, isSticky)
-        const inSight = defaultRangeExtractor(range)
-        return sticky >= 0 && sticky < inSight[0]! ? [sticky, ...inSight] : inSight
+        const sticky = isSticky ? lastStickyUpTo(range.startIndex, isSticky) : -1
+        const drawn = new Set([sticky, keptIndex, ...defaultRangeExtractor(range)])
+        return [...drawn].filter((index) => index >= 0 && index < range.count).toSorted((a, b) => a - b)
       },
     }),
   })

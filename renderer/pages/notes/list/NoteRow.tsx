@@ -33,7 +33,7 @@ interface NoteRowProps {
 export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowProps) {
   const { t } = useTranslation()
   const page = useNotesPage()
-  const { selectedId, editingId, edit, busyIds, select, rename, remove, move, writeText } = page
+  const { selectedId, editingId, edit, endEdit, busyIds, select, rename, remove, move, writeText } = page
   const getMenu = useRowMenu(node)
   const [position, setPosition] = useState<NoteDropPosition>()
   const isFolder = node.type === 'folder'
@@ -50,7 +50,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
             const next = await rename(node.id, name)
             if (next && next !== node.id) toast.success(t('common.saved'))
           }}
-          onDone={() => edit(undefined)}
+          onDone={() => endEdit(node.id)}
           // Who has named a new note wants to write it, and may not wait until the file has its name.
           onEnter={() => !isFolder && writeText(node.id)}
         />

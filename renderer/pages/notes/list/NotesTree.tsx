@@ -10,7 +10,7 @@ import {
 import { flattenTree } from '@renderer/components/tree-view'
 import { formatErrorMessage } from '@renderer/services/errors'
 
-import { NEW_ID, type NotesTreeNode, showNewNode } from '../noteNodes'
+import { type NotesTreeNode, showNewNode } from '../noteNodes'
 import { useNotesPage } from '../useNotesPage'
 import { NoteRow } from './NoteRow'
 
@@ -32,7 +32,7 @@ export function NotesTree() {
   const [dragged, setDragged] = useState<string>()
 
   /** A new note may stand where nobody looks. */
-  const wantedId = newNode ? NEW_ID : selectedId
+  const wantedId = newNode?.id ?? selectedId
   const wantedIndex = rows.findIndex(({ id }) => id === wantedId)
   const shown = useRef<string>(undefined)
   useEffect(() => {
@@ -63,14 +63,15 @@ export function NotesTree() {
     if (hasFocus.current && document.activeElement === document.body) tree.current?.focus()
   }, [rows])
 
-  if (error) {
+  // A new note gets its name, whether the others are there yet or not.
+  if (error && !newNode) {
     return (
       <p role="alert" className="px-4.5 py-6 text-sm text-muted-foreground">
         {formatErrorMessage(error)}
       </p>
     )
   }
-  if (isLoading) {
+  if (isLoading && !newNode) {
     return <p className="py-6 text-center text-sm text-muted-foreground">{t('common.loading')}</p>
   }
   return (
@@ -98,6 +99,7 @@ export function NotesTree() {
         ref={list}
         list={rows}
         estimateSize={() => ROW_HEIGHT}
+        keptIndex={rows.findIndex(({ id }) => id === editingId)}
         getItemKey={(index) => rows[index]!.id}
         className="px-2.5 pb-2.5"
       >

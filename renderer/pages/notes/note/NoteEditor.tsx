@@ -21,21 +21,19 @@ interface NoteEditorProps {
 }
 
 /** Reading and writing share one editor, so that undo and place stay. */
-export function NoteEditor({ mode, session }: NoteEditorProps) {
-  const { focusAwaitedText } = useNotesPage()
-  const onReady = useEffectEvent(focusAwaitedText)
-  useEffect(() => void onReady(), [])
-  return mode === 'source' ? (
+export const NoteEditor = ({ mode, session }: NoteEditorProps) =>
+  mode === 'source' ? (
     <SourceView session={session} />
   ) : (
     <TextView session={session} editable={mode === 'rich'} />
   )
-}
 
 function TextView({ session, editable }: { session: FileEditSession; editable: boolean }) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
-  const { openLinkedNote } = useNotesPage()
+  const { openLinkedNote, focusAwaitedText } = useNotesPage()
+  const onReady = useEffectEvent(focusAwaitedText)
+  useEffect(() => void onReady(), [])
   const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
@@ -79,10 +77,19 @@ function SourceView({ session }: { session: FileEditSession }) {
   const { settings } = useNotesSettings()
   const { text } = useLoadedText(session)
   const editor = useRef<CodeEditorHandle>(null)
+  const onReady = useLatest(useNotesPage().focusAwaitedText)
+  /** Its program may come later than the page. */
+  const attach = useCallback(
+    (handle: CodeEditorHandle | null) => {
+      editor.current = handle
+      if (handle) onReady.current()
+    },
+    [onReady],
+  )
   useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
   return (
     <CodeEditor
-      ref={editor}
+      ref={attach}
       value={text}
       language="markdown"
       aria-label={t('notes.text')}

@@ -27,9 +27,11 @@ export function NotePane({ session }: { session: FileEditSession }) {
   useOpenFileEdit(session)
   const isRead = useFileEditState(session, ({ draft }) => draft !== undefined)
   const readError = useFileEditState(session, (state) => state.readError)
-  const [mode, setMode] = useState<NoteMode>(
-    settings.defaultViewMode === 'read' ? 'read' : settings.defaultEditMode,
-  )
+  const [mode, setMode] = useState<NoteMode>(() => {
+    // Only a new note has its text before it is read, and is there to be written.
+    const isNew = session.getState().draft === ''
+    return settings.defaultViewMode === 'read' && !isNew ? 'read' : settings.defaultEditMode
+  })
   useEffect(storeAtTheEnd, [])
 
   const path = useFileEditState(session, () => pathOf(session))
@@ -70,7 +72,11 @@ const GONE_AFTER_MS = 1500
 /** Whether another program has taken the file from its place. */
 function useIsGone(path: string): boolean {
   const { nodes, isLoading } = useNotesPage()
-  const isThere = isLoading || findNode(nodes, path) !== undefined
+  const isFound = findNode(nodes, path) !== undefined
+  const isThere = isLoading || isFound
+  /** A new note may take its time. */
+  const [wasFound, setWasFound] = useState(isFound)
+  if (isFound && !wasFound) setWasFound(true)
   const [missedPath, setMissedPath] = useState<string>()
   useEffect(() => {
     if (isThere) return undefined
@@ -80,7 +86,7 @@ function useIsGone(path: string): boolean {
       setMissedPath(undefined)
     }
   }, [isThere, path])
-  return !isThere && missedPath === path
+  return wasFound && !isThere && missedPath === path
 }
 
 /** Says when the text is not in its file, and lets the person choose. */
