@@ -375,6 +375,11 @@ it.each([
   [{ type: 'directory', data: { source: '/home/docs/' } }, 'docs', 'docs'],
   [{ type: 'note', data: { source: '', content: '\n Title \r\ntext' } }, 'Title', 'Title'],
   [{ type: 'note', data: { source: '', content: 'Title', relativePath: 'title_1.MD' } }, 'title_1', 'Title'],
+  [
+    { type: 'note', data: { source: 'C:\\Notes\\New.md', content: 'Old', relativePath: 'Old.md' } },
+    'New',
+    'Old',
+  ],
   [{ type: 'url', data: { source: 's', url: ' http://a ' } }, ' http://a ', 'http://a'],
 ] as const)('%j has the title "%s" and the key "%s"', (item, title, key) => {
   expect(getKnowledgeItemDisplayTitle(item)).toBe(title)

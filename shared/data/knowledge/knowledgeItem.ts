@@ -65,7 +65,8 @@ export function getKnowledgeItemDisplayTitle({ type, data }: KnowledgeSource): s
   const fileName = lastSegment(data.relativePath)
   switch (type) {
     case 'note':
-      return withoutMd(fileName) || firstLine(data.content)
+      // The copy in the base keeps the name that the note had at first.
+      return withoutMd(nameOfNote(data.source) || fileName) || firstLine(data.content)
     case 'url':
       return withoutMd(fileName) || data.url || data.source
     default:
@@ -96,6 +97,10 @@ export function getKnowledgeNoteText(path: string, text: string): string {
 }
 
 const lastSegment = (path = '') => path.split(/[\\/]/).findLast(Boolean) ?? ''
+
+/** Saved answers have a title in place of a path. */
+const nameOfNote = (source: string) =>
+  /^(?:\/|[A-Za-z]:[\\/]|\\\\).*\.md$/i.test(source) ? lastSegment(source) : ''
 
 const withoutMd = (name: string) => name.replace(/\.md$/i, '')
 
