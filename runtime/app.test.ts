@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -41,6 +41,8 @@ it('leaves no browser behind, however it ends, and all that this one stored in i
   expect(await second.ended).toEqual([0, null])
   // What it said last may come after its end.
   await vi.waitFor(() => expect(second.said.slice(-2)).toEqual(['before-quit', 'will-quit']))
+  // What was typed is written down nowhere.
+  expect(statSync(path.join(programProfile, 'Default/Sessions')).size).toBe(0)
   await browserIsGone()
 })
 

@@ -12,6 +12,7 @@ import { findBrowser } from './findBrowser'
 import { preparePreferences } from './preferences'
 import { freeProfile } from './profileLock'
 import { reachableProfile, toBrowserCommand } from './shutIn'
+import { keepNoSessions } from './sessions'
 import { isRoot, NO_SECOND_THOUGHTS, switchesFor, type SwitchOptions } from './switches'
 
 /** Less than other questions get, so that a browser that hangs from the start is known for what it is. */
@@ -49,6 +50,7 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   const profile = reachableProfile(program, options.profile)
   await freeProfile(profile)
   preparePreferences(profile)
+  keepNoSessions(profile)
 
   // Else it would put its crash reports among those of the user's own browser.
   const env = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
