@@ -142,6 +142,10 @@ it('keeps every secret out of the bytes of the database and gives it back after 
   const { db, schema, preferences } = await start(folder)
   writeSecrets(db, schema)
   preferences.writePreference(db, 'data.backup.webdav.host', `me:${SECRET}@dav.example`)
+  const endpointConfigs = { 'openai-chat-completions': { baseUrl: `ai.example/${SECRET}` } }
+  db.insert(schema.userProviderTable)
+    .values({ providerId: 'q', name: 'Q', orderKey: 'a1', endpointConfigs })
+    .run()
   expect(bytesIn(folder, /./)).toContain('plain')
   expect(bytesIn(folder, /./)).not.toContain(SECRET)
   expect(statSync(join(folder, 'secret-keys.json')).mode & 0o077).toBe(0)

@@ -36,4 +36,4 @@ function maskSecrets({
 }
 
 const mayHoldKey = (address: string): boolean =>
-  /[?@]/.test(address) || secretsInAddresses(address).length > 0
+  !/^https?:\/\/[^?@]+$/.test(address) || secretsInAddresses(address).length > 0

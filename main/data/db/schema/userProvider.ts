@@ -32,7 +32,8 @@ export const userProviderTable = sqliteTable(
     endpointConfigs: sealedJson<EndpointConfigs | null>(
       'user_provider.endpoint_configs',
       null,
-      (text) => secretsInAddresses(text).length > 0,
+      // Of what isn't a web address yet nobody can tell what it holds.
+      (text) => secretsInAddresses(text).length > 0 || /"baseUrl":"(?!https?:\/\/)[^"]/.test(text),
     ),
     defaultChatEndpoint: text().$type<EndpointType>(),
     apiKeys: sealedJson<ApiKeyEntry[]>('user_provider.api_keys', []).$defaultFn(() => []),
