@@ -154,6 +154,9 @@ export class AgentJobsService extends BaseService {
 
   async deleteTask(agentId: string, taskId: string): Promise<boolean> {
     if (!agentTaskService.getTask(agentId, taskId)) return false
+    // What is at work goes on: the agent itself may delete a task that is done.
+    const waiting = this.jobs.list({ scheduleId: taskId, status: ['pending', 'delayed'] })
+    await Promise.all(waiting.map(({ id }) => this.jobs.cancel(id, 'The task was deleted')))
     const isDeleted = await this.jobs.unregisterJobScheduleById(taskId)
     if (isDeleted) this.announce('Task deleted', agentId, taskId)
     return isDeleted

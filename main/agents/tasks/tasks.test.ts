@@ -106,6 +106,16 @@ it('pauses itself when the program has crashed in each of its runs', async () =>
   await vi.waitFor(() => expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false))
 })
 
+it('does not begin any more once it is deleted', async () => {
+  const { agentId, tasks, app } = await testTasks()
+  const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, trigger: { kind: 'interval', ms: 3_600_000 } })
+  const hold = app.get('JobManager').pause()
+  await tasks.runTask(agentId, id)
+  await tasks.deleteTask(agentId, id)
+  hold.dispose()
+  expect(app.get('JobManager').list()).toMatchObject([{ status: 'cancelled' }])
+})
+
 it('leaves a session alone that is at work', async () => {
   const { agentId, tasks, server, untilEnded, app, logs } = await testTasks()
   const { id } = tasks.createTask(agentId, {
