@@ -91,7 +91,7 @@ export async function saveImage(page: Page, name: string, image: string): Promis
     return (await save(page, { defaultPath: `${name}.png`, filters }, bytes)) !== undefined
   } catch (error) {
     logger.error('[IPC - Error] An error occurred saving the image:', error as Error)
-    return false
+    throw error
   }
 }
 

@@ -76,6 +76,7 @@ export interface FileBridge {
     content: string | Uint8Array,
     options?: FileDialogOptions,
   ): Promise<string | undefined>
+  /** False when the user wants none after all. */
   saveImage(name: string, dataUrl: string): Promise<boolean>
   write(path: string, content: string | Uint8Array): Promise<void>
   /** The text of a document or text file. */
