@@ -68,6 +68,11 @@ describe('a failure, for people', () => {
       { message: 'Failed to process successful response' },
       'The connection ended before the answer was complete. Check the network connection and try again.',
     ],
+    [
+      'a service that is not running',
+      { message: 'Cannot connect to API: connect ECONNREFUSED 127.0.0.1:11434' },
+      'Nothing answers at this address. Check the address, and that the service is running.',
+    ],
     ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "no such file (/a's/b)"],
     ['two files', { message: "EACCES: permission denied, rename '/a' -> '/b'" }, 'permission denied (/a)'],
     ['the disk', { message: 'ENOSPC: no space left on device, write' }, 'no space left on device'],

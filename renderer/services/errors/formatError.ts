@@ -84,7 +84,9 @@ function getConnectionMessage(failure: unknown): string | undefined {
   const { message } = fieldsOf(failure)
   const words = isText(message) ? withoutAttempts(message) : ''
   if (words.startsWith('Failed to process successful response')) return i18n.t('error.diagnosis.interrupted')
-  return words.startsWith('Cannot connect to API') ? i18n.t('error.diagnosis.network') : undefined
+  if (!words.startsWith('Cannot connect to API')) return undefined
+  // The network works, but nobody is at home: mostly a service of one's own that was not started.
+  return i18n.t(words.includes('ECONNREFUSED') ? 'setup.service.unreachable' : 'error.diagnosis.network')
 }
 
 /** As our own HTTP services report failures. */
