@@ -36,6 +36,8 @@ export async function startDiscord() {
     commands: [] as { name: string }[],
     /** What was answered to commands from the menu. */
     answers: [] as { type: number; data: { content?: string; flags?: number } }[],
+    /** So long does Discord take to accept them. */
+    untilAnswered: Promise.resolve(),
     /** How the gateway was greeted, the oldest first. */
     greetings: [] as string[],
     sockets: 0,
@@ -79,6 +81,7 @@ export async function startDiscord() {
     if (file) return { body: file }
     const [, place = ''] = /^\/api\/v10(\/.*)$/.exec(path) ?? []
     if (place.startsWith('/interactions/')) {
+      await discord.untilAnswered
       discord.answers.push(body as (typeof discord.answers)[number])
       return { status: 204, body: '' }
     }

@@ -99,12 +99,13 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
         await answer(INTERACTION_CALLBACK_CHANNEL_MESSAGE, 'This bot is not enabled in this channel.')
         return
       }
+      // At once: what is written next must not overtake it, however slowly Discord takes the answer.
+      void this.receive({ ...sender, text: `/${data.name}`, messageId: id })
       await answer(INTERACTION_CALLBACK_DEFERRED_CHANNEL_MESSAGE)
       await this.api.call('DELETE', `/webhooks/${application_id}/${token}/messages/@original`)
     } catch (error) {
       this.log.warn('Failed to answer a command', { error })
     }
-    await this.receive({ ...sender, text: `/${data.name}`, messageId: id })
   }
 
   private async registerSlashCommands(applicationId: string): Promise<void> {

@@ -62,6 +62,16 @@ it('answers neither strangers nor other bots, and knows the commands of the menu
   expect(server.requests).toEqual([])
 })
 
+it('begins a new session before what is written next, however slow Discord is', async () => {
+  const { discord, server, until } = await testDiscord(['channel:1'])
+  server.reply = 'Hello'
+  discord.untilAnswered = until(() => expect(discord.sent.length).toBeGreaterThan(0))
+  discord.choose('1', 'new')
+  discord.write('1', 'Hi')
+  await until(() => expect(discord.sent).toHaveLength(2))
+  expect(discord.sent.map(({ content }) => content)).toEqual(['New session started.', 'Hello'])
+})
+
 it('takes files in and sends them out', async () => {
   const { discord, server, until, workspace, asked } = await testDiscord(['channel:1'])
   writeFileSync(path.join(workspace, 'answer.txt'), 'High tide at noon')
