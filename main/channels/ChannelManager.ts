@@ -273,6 +273,7 @@ export class ChannelManager extends BaseService {
   private hostFor(channelId: string): ChannelHost {
     const memory = this.memoryOf(channelId)
     const { messageIds } = memory
+    const keep = () => this.keeping.update()
     const listeners: { [Name in keyof ChannelEvents]: (payload: ChannelEvents[Name]) => void } = {
       message: (message) => this.handler.handleIncoming(channelId, message),
       command: (command) => this.handler.handleCommand(channelId, command),
@@ -297,6 +298,7 @@ export class ChannelManager extends BaseService {
       },
       set session(session) {
         memory.session = session
+        keep()
       },
     }
   }

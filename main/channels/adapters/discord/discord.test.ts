@@ -3,6 +3,7 @@ import path from 'node:path'
 
 import { expect, it } from 'vitest'
 
+import { application } from '@main/core/application'
 import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { startDiscord } from '@tests/chatPlatforms/discord'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
@@ -129,6 +130,9 @@ it('answers once, however often its socket breaks meanwhile, and misses nothing'
 it('misses nothing while its channel is changed and while the program starts anew', async () => {
   const { discord, server, until, channel, app } = await testDiscord(['channel:1'])
   server.reply = 'Here I am'
+  // Before the first message, too: the end may be a crash.
+  const file = application.getPath('feature.channels.waiting.file')
+  await until(() => expect(readFileSync(file, 'utf8')).toContain('"session-'))
   discord.onLeft = () => discord.write('1', 'Are you there?')
   agentChannelService.updateChannel(channel.id, { config: { allowed_channel_ids: ['channel:1', '2'] } })
   await until(() => expect(discord.sent).toHaveLength(1))
