@@ -4,6 +4,7 @@ import { readTaskSessionReuse } from '@shared/data/agentTask'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
+import { agentWorkspaceService } from '../../data/agent/AgentWorkspaceService'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
 import type { AgentTaskJobInput } from './agentTaskJob'
 
@@ -18,6 +19,7 @@ export function resolveTaskSession(
   const isReused = schedule !== null && readTaskSessionReuse(schedule.metadata).enabled
   const known = isReused ? loadReusableSession(schedule.id, agentId) : null
   if (known) return known
+  if (workspace.type === 'user') assertFolderIsKnown(workspace.workspaceId)
   const session = agentSessionService.create({ agentId, name: schedule?.name ?? '', workspace })
   if (isReused) {
     logger.info('Reuse session unavailable — creating a new one', { scheduleId })
@@ -25,6 +27,11 @@ export function resolveTaskSession(
     application.get('AgentJobsService').bindTaskSessionReuse(binding)
   }
   return session
+}
+
+function assertFolderIsKnown(workspaceId: string): void {
+  if (agentWorkspaceService.list().some(({ id }) => id === workspaceId)) return
+  throw new Error('The folder of this task was deleted from the list of folders. Choose another one.')
 }
 
 function loadReusableSession(scheduleId: string, agentId: string): AgentSession | null {

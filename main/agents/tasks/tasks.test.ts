@@ -116,6 +116,13 @@ it('does not begin any more once it is deleted', async () => {
   expect(app.get('JobManager').list()).toMatchObject([{ status: 'cancelled' }])
 })
 
+it('says that its folder is gone', async () => {
+  const { agentId, tasks, untilEnded } = await testTasks()
+  const workspace = { type: 'user', workspaceId: crypto.randomUUID() } as const
+  const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, workspace })
+  expect((await untilEnded(id, 1))[0]?.error).toContain('The folder of this task was deleted')
+})
+
 it('leaves a session alone that is at work', async () => {
   const { agentId, tasks, server, untilEnded, app, logs } = await testTasks()
   const { id } = tasks.createTask(agentId, {
