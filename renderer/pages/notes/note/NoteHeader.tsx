@@ -98,7 +98,7 @@ const ModeButton = ({ label, isOn, onClick, children }: ModeButtonProps) => (
 /** The name of the file: stored when the field is left or with Enter; Escape takes it back. */
 function TitleField({ path, name }: { path: string; name: string }) {
   const { t } = useTranslation()
-  const { rename } = useNotesPage()
+  const { rename, writeText } = useNotesPage()
   const [draft, setDraft] = useState<string>()
   const commit = async () => {
     const wished = draft?.trim()
@@ -115,7 +115,10 @@ function TitleField({ path, name }: { path: string; name: string }) {
       onBlur={() => void commit()}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return
-        if (event.key === 'Enter') event.currentTarget.blur()
+        if (event.key === 'Enter') {
+          event.currentTarget.blur()
+          writeText(path)
+        }
         if (event.key === 'Escape') setDraft(undefined)
       }}
     />
