@@ -47,7 +47,9 @@ export function NotesTree() {
   const hasFocus = useRef(false)
   const focusReached = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
     hasFocus.current = true
-    if (target !== currentTarget) reachedId.current = target.dataset['note'] ?? reachedId.current
+    // Who has named a new note goes on there, and not at the one before.
+    if (newNode) reachedId.current = undefined
+    else if (target !== currentTarget) reachedId.current = target.dataset['note'] ?? reachedId.current
     else if (target.matches(':focus-visible')) {
       const drawn = [...target.querySelectorAll<HTMLElement>('[data-note]')]
       const ids = [reachedId.current, selectedId]
@@ -99,7 +101,8 @@ export function NotesTree() {
         ref={list}
         list={rows}
         estimateSize={() => ROW_HEIGHT}
-        keptIndex={rows.findIndex(({ id }) => id === editingId)}
+        // Where the keyboard goes on must be there also when it is out of sight.
+        keptIndex={editingId ? rows.findIndex(({ id }) => id === editingId) : wantedIndex}
         getItemKey={(index) => rows[index]!.id}
         className="px-2.5 pb-2.5"
       >
