@@ -54,10 +54,13 @@ describe('the service', () => {
     expect(app.get('DbService').getDb().select().from(topicTable).all()).toMatchObject([topic])
   })
 
-  it('offers to begin anew when its file is damaged, and clears nothing of the old one away', async () => {
+  it.each([
+    ['is damaged', 'no database '.repeat(1000)],
+    ['has lost its content', ''],
+  ])('offers to begin anew when its file %s, and clears nothing of the old one away', async (_, content) => {
     await using app = await testApp({ services: { DbService } })
     const file = application.getPath('app.database.file')
-    const damage = async () => writeFileSync(file, 'no database '.repeat(1000))
+    const damage = async () => writeFileSync(file, content)
     const { cause } = (await app.restart(damage).catch((error: unknown) => error)) as ServiceInitError
     expect(cause).toBeInstanceOf(MendableStartError)
     expect(wasDamagedLately(file)).toBe(false)

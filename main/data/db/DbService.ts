@@ -1,7 +1,7 @@
 import { application } from '../../core/application'
 import { BaseService, type Disposable, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { openDatabase, type Db, type Tx } from './connection'
-import { offerNewDatabase } from './damagedDatabase'
+import { offerNewDatabase, refuseEmptied } from './damagedDatabase'
 import { applyMigrations } from './migrations'
 import { MIGRATION_V2_STATUS, type MigrationStatusRecord } from './migrationStatus'
 import { appStateTable } from './schema'
@@ -39,6 +39,7 @@ export class DbService extends BaseService {
   protected override onInit(): void {
     const file = application.getPath('app.database.file')
     try {
+      refuseEmptied(file)
       this.db = openWithTables(file)
     } catch (error) {
       throw offerNewDatabase(file, error)

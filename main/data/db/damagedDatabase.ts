@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { existsSync, readdirSync, renameSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
 import path from 'node:path'
 
 import { untilFreeSync } from '../../core/atomicFiles/heldFiles'
@@ -7,6 +7,13 @@ import { MendableStartError } from '../../core/lifecycle'
 
 const ASIDE = '.damaged-'
 const KEEP_FILES_MS = 30 * 24 * 60 * 60_000
+
+/** SQLite takes a file that has lost its content for a new database, and then all kept files for nobody's. */
+export function refuseEmptied(file: string): void {
+  if (statSync(file, { throwIfNoEntry: false })?.size === 0) {
+    throw new Database.SqliteError('The file of the database is empty', 'SQLITE_NOTADB')
+  }
+}
 
 /** For a database that can't be read any more: without a way out nobody could even restore a backup. */
 export function offerNewDatabase(file: string, error: unknown): unknown {
