@@ -7,7 +7,7 @@ import { useTabs } from '../tabs/TabsProvider'
 
 /** The keys that tabs have in every browser. Left to the browser, the one for closing would end the program. */
 export function useTabKeys(): void {
-  const { tabs, activeTabId, setActiveTab, closeTab, openTab, reopenTab } = useTabs()
+  const { tabs, activeTabId, setActiveTab, closeTab, openTab } = useTabs()
   const handle = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented) return
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event
@@ -17,9 +17,8 @@ export function useTabKeys(): void {
       setActiveTab(tabs.at((place + (shiftKey ? -1 : 1)) % tabs.length)!.id)
     } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 'w') {
       closeTab(activeTabId)
-    } else if (hasCommandKey && key.toLowerCase() === 't') {
-      if (shiftKey) reopenTab()
-      else openTab(LAUNCHPAD_ROUTE_PATH)
+    } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 't') {
+      openTab(LAUNCHPAD_ROUTE_PATH)
     } else return
     event.preventDefault()
   })

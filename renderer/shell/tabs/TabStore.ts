@@ -23,8 +23,6 @@ export class TabStore {
   private readonly heldAwake = new Set<string>()
   /** One for each form in which something is typed and not stored. */
   private readonly unsavedInputs = new Set<{ tabId: string }>()
-  /** The last one at the end. */
-  private readonly closedTabs: TabRecord[] = []
 
   constructor(private readonly options: TabStoreOptions) {
     const { normalTabs, activeTabId } = cacheService.getPersist('ui.tabs.session')
@@ -55,18 +53,13 @@ export class TabStore {
   /** Asks first where something typed would be lost. */
   readonly closeTabs = (ids: readonly string[], activateId = this.list.activeTabId): void => {
     const asked = ids.filter(this.hasUnsavedInput)
-    this.close(
+    this.drop(
       ids.filter((id) => !asked.includes(id)),
       activateId,
     )
     void this.askAndDrop(asked, activateId)
   }
   readonly closeTab = (id: string): void => this.closeTabs([id])
-  /** Brings back the tab that was closed last. */
-  readonly reopenTab = (): void => {
-    const tab = this.closedTabs.pop()
-    if (tab) this.openTab(tab.url, tab)
-  }
   readonly updateTab = (id: string, patch: Partial<TabRecord>): void =>
     this.set(change.updateTab(this.list, id, patch))
   readonly setActiveTab = (id: string): void => this.set(change.activateTab(this.list, id))
@@ -113,17 +106,12 @@ export class TabStore {
   private async askAndDrop(ids: readonly string[], activateId: string): Promise<void> {
     for (const id of ids) {
       if (!(await this.mayDrop(id))) return
-      this.close([id], activateId)
+      this.drop([id], activateId)
     }
   }
 
   private async askAndMove(id: string, url: string, options?: change.OpenTabOptions): Promise<void> {
     if (await this.mayDrop(id)) this.set(change.openTab(this.list, url, { ...options, id })[0])
-  }
-
-  private close(ids: readonly string[], activateId: string): void {
-    this.closedTabs.push(...ids.flatMap((id) => this.findTab(id) ?? []))
-    this.drop(ids, activateId)
   }
 
   private drop(ids: readonly string[], activateId?: string): void {

@@ -50,7 +50,6 @@ interface TabsContextValue extends TabList {
   openTab: TabStore['openTab']
   closeTab: TabStore['closeTab']
   closeTabs: TabStore['closeTabs']
-  reopenTab: TabStore['reopenTab']
   updateTab: TabStore['updateTab']
   setActiveTab: TabStore['setActiveTab']
   /** Opens the tab in a window of its own; absent in such a window. */
@@ -67,22 +66,11 @@ function useOptionalTabsContext(): TabsContextValue | undefined {
   const list = useSyncExternalStore(store?.subscribe ?? subscribeToNothing, store?.getList ?? (() => noTabs))
   return useMemo(() => {
     if (!store) return undefined
-    const {
-      openTab,
-      closeTab,
-      closeTabs,
-      reopenTab,
-      updateTab,
-      setActiveTab,
-      detachTab,
-      setTabPinned,
-      moveTab,
-    } = store
+    const { openTab, closeTab, closeTabs, updateTab, setActiveTab, detachTab, setTabPinned, moveTab } = store
     const actions = {
       openTab,
       closeTab,
       closeTabs,
-      reopenTab,
       updateTab,
       setActiveTab,
       detachTab,

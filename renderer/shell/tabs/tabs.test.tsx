@@ -188,6 +188,4 @@ it('is at home on the keyboard', async () => {
   await userEvent.keyboard('{Control>}w{/Control}')
   await expect.element(page.getByText('All places')).toBeVisible()
   expect(shownTabs()).toEqual(['Launchpad'])
-  await userEvent.keyboard('{Control>}{Shift>}t{/Shift}{/Control}')
-  await expect.element(page.getByText('At /app/form')).toBeVisible()
 })

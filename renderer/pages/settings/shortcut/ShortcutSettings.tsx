@@ -33,7 +33,6 @@ const categories = Object.keys(groupIcons) as CommandCategory[]
 /** Tabs have the keys that they have in every browser. */
 const TAB_KEYS = [
   { binding: ['CommandOrControl', 'T'], titleKey: 'tab.new' },
-  { binding: ['CommandOrControl', 'Shift', 'T'], titleKey: 'tab.reopen' },
   { binding: ['CommandOrControl', 'W'], titleKey: 'tab.close' },
   { binding: ['Ctrl', 'Tab'], titleKey: 'tab.next' },
   { binding: ['Ctrl', 'Shift', 'Tab'], titleKey: 'tab.previous' },
