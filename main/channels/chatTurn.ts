@@ -85,12 +85,18 @@ async function describeQuestion(
 }
 
 function showTyping(findAdapter: () => ChannelAdapter | undefined, chatId: string): { stop(): void } {
-  // Nobody misses it when it can't be shown.
-  const show = () =>
-    void findAdapter()
+  let isAsking = false
+  const show = async () => {
+    // A platform that wants a pause is not asked again meanwhile.
+    if (isAsking) return
+    isAsking = true
+    // Nobody misses it when it can't be shown.
+    await findAdapter()
       ?.sendTypingIndicator?.(chatId)
       .catch(() => {})
-  show()
-  const timer = setInterval(show, timing.typingMs)
+    isAsking = false
+  }
+  void show()
+  const timer = setInterval(() => void show(), timing.typingMs)
   return { stop: () => clearInterval(timer) }
 }
