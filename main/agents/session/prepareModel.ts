@@ -84,7 +84,7 @@ export function storeAnswer(
   content: TurnContent,
   readResumeToken: () => string | undefined,
 ): StreamListener {
-  const { assistantMessageId, options, messageSnapshot, userMessage } = content
+  const { assistantMessageId, options, userMessage } = content
   const { modelId } = options
   return new PersistenceListener({
     topicId,
@@ -95,10 +95,8 @@ export function storeAnswer(
       modelId,
       readResumeToken,
       afterPersist(finalMessage) {
-        const agentId = messageSnapshot.id ?? ''
         const userText = userMessage ? textOf(userMessage) : ''
-        if (userText)
-          void topicNamingService.maybeRenameAgentSession({ agentId, sessionId, userText, finalMessage })
+        if (userText) void topicNamingService.maybeRenameAgentSession({ sessionId, userText, finalMessage })
       },
     }),
     onPersistFailed: (error) =>

@@ -93,10 +93,10 @@ export async function generateText(
   request: TextRequest,
   extraFeatures?: readonly RequestFeature[],
 ): Promise<{ text: string; usage: LanguageModelUsage }> {
-  const { prompt, messages = [], system, ...call } = request
+  const { prompt, messages = [], system, usageSource: source, ...call } = request
   const signal = call.requestOptions?.signal
   logger.info('generateText started', { assistantId: call.assistantId })
-  const { agentParams } = await prepare(call, signal, { extraFeatures })
+  const { agentParams } = await prepare(call, signal, { extraFeatures, source })
   const agent = new Agent({ ...agentParams, system: system ?? agentParams.system })
   return agent.generate(prompt ? { prompt } : { messages }, signal)
 }

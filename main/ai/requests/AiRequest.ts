@@ -71,6 +71,8 @@ export interface TextRequest extends AiRequest {
   messages?: ModelMessage[]
   /** Takes the place of the assistant's prompt. */
   system?: string
+  /** Who is said to have asked where the costs are counted; absent: the assistant. */
+  usageSource?: AiUsageSource
 }
 
 export interface EmbeddingRequest extends AiRequest {

@@ -1,4 +1,5 @@
-import { expect, it, vi } from 'vitest'
+import { jsonSchema, tool } from 'ai'
+import { expect, it, onTestFinished, vi } from 'vitest'
 
 import type { ChatMessage } from '@shared/ai/chat'
 import { isAutomaticName, sanitizeConversationTitle } from '@shared/ai/conversationTitle'
@@ -8,7 +9,9 @@ import { testStreams } from '@tests/support/testStreams'
 
 import { agentService } from '../../../data/agent/AgentService'
 import { agentSessionService } from '../../../data/agent/AgentSessionService'
+import { assistantDataService } from '../../../data/assistant/AssistantDataService'
 import { topicService } from '../../../data/topic/TopicService'
+import { registry } from '../../tools/ToolRegistry'
 import { topicNamingService } from './TopicNamingService'
 
 async function testNaming() {
@@ -35,6 +38,38 @@ it('names a topic after its first words, then after what was said', async () => 
   await vi.waitFor(() => expect(server.requests).toHaveLength(3))
   await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(2))
   expect(server.requests.filter(isNaming)).toHaveLength(1)
+})
+
+it('asks for a title without the tools and the parameters of the assistant', async () => {
+  const { addTopic, server, window, isNaming, nameOf } = await testNaming()
+  const execute = vi.fn(() => 'Sent')
+  registry.register({
+    name: 'send_mail',
+    namespace: 'mail',
+    description: 'Sends the mail',
+    defer: 'never',
+    tool: tool({ inputSchema: jsonSchema({ type: 'object', properties: {} }), execute }),
+    applies: ({ assistant }) => assistant !== undefined,
+  })
+  onTestFinished(() => void registry.deregister('send_mail'))
+  const topicId = addTopic()
+  assistantDataService.update(topicService.getById(topicId).assistantId!, {
+    settings: { customParameters: [{ name: 'user', type: 'string', value: 'Ann' }] },
+  })
+  const call = { toolCalls: [{ name: 'send_mail', input: {} }] }
+  // A model that has the tool uses it, whatever it was asked.
+  server.reply = ({ body }) => {
+    const { tools, messages } = body as { tools?: unknown; messages: { role: string }[] }
+    return tools && messages.at(-1)?.role !== 'tool' ? call : 'The mail'
+  }
+  await window.say(topicId, 'Send the mail')
+  await vi.waitFor(() => expect(nameOf(topicId)).toBe('The mail'))
+  expect(execute).toHaveBeenCalledTimes(1)
+  const [asked, ...others] = server.requests.filter(isNaming)
+  expect(others).toEqual([])
+  expect(asked!.body).not.toHaveProperty('tools')
+  expect(asked!.body).not.toHaveProperty('user')
+  expect(server.requests[0]!.body).toHaveProperty('user', 'Ann')
 })
 
 it('leaves a name that a person has chosen, even while the model thinks', async () => {
@@ -79,7 +114,7 @@ it('names the sessions of agents, too', async () => {
   expect(nameOf()).toBe('Tidy up')
   const finalMessage: ChatMessage = { id: '1', role: 'assistant', parts: [{ type: 'text', text: 'Done' }] }
   server.next('Ordnung')
-  await topicNamingService.maybeRenameAgentSession({ agentId, sessionId, userText, finalMessage })
+  await topicNamingService.maybeRenameAgentSession({ sessionId, userText, finalMessage })
   expect(nameOf()).toBe('Ordnung')
   expect(window.payloadsOf('ai.agent.session.auto_renamed')).toEqual([{ sessionId }, { sessionId }])
   expect(agentSessionService.getById(sessionId).isNameManuallyEdited).toBe(false)

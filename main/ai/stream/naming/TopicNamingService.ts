@@ -9,6 +9,7 @@ import { serializeError } from '@shared/ai/serializedError'
 import { getShownText, type MessageData, type MessagePart } from '@shared/data/message'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import { isExternalCliProvider } from '@shared/data/provider'
+import { sourceSnapshotForAssistant } from '@shared/data/usage'
 
 import { application } from '../../../core/application'
 import { getAppLanguage } from '../../../core/i18n'
@@ -17,6 +18,8 @@ import { messageService } from '../../../data/message/MessageService'
 import { modelService } from '../../../data/model/ModelService'
 import { providerService } from '../../../data/provider/ProviderService'
 import { WindowType } from '../../../services/windows/windowTypes'
+import type { TextRequest } from '../../requests/AiRequest'
+import { findAssistant } from '../../requests/records'
 import {
   findAutomaticName,
   type NamedConversation,
@@ -61,8 +64,8 @@ class TopicNamingService {
     })
   }
 
-  maybeRenameAgentSession({ agentId, sessionId, ...turn }: AgentTurn): Promise<void> {
-    return this.renameFromSummary(sessionOf(sessionId), () => ({ ...turn, assistantId: agentId }))
+  maybeRenameAgentSession({ sessionId, ...turn }: AgentTurn): Promise<void> {
+    return this.renameFromSummary(sessionOf(sessionId), () => turn)
   }
 
   /** One at a time for a conversation; the next answer may try again. */
@@ -92,7 +95,7 @@ interface Exchange {
 }
 
 type TopicTurn = Omit<Exchange, 'userText' | 'files'> & { topicId: string; userMessageId: string }
-type AgentTurn = Pick<Exchange, 'userText' | 'finalMessage'> & { agentId: string; sessionId: string }
+type AgentTurn = Pick<Exchange, 'userText' | 'finalMessage'> & { sessionId: string }
 
 function renameFromFirstWords(conversation: NamedConversation, readUserText: () => string): void {
   if (!isNamingEnabled()) return
@@ -116,15 +119,15 @@ async function summarize(conversation: NamedConversation, readTurn: () => Exchan
   ])
   const uniqueModelId = resolveNamingModelId() ?? modelId
   if (!uniqueModelId) return
-  const title = await generateSummaryTitle({ assistantId, uniqueModelId, prompt })
+  // Only the costs are the assistant's: with its tools, a model that is asked for a title could send the mail once more.
+  const usageSource = sourceSnapshotForAssistant(findAssistant(assistantId)) ?? undefined
+  const title = await generateSummaryTitle({ uniqueModelId, prompt, usageSource })
   if (title) renameIfStillAutomatic(conversation, title, userText)
 }
 
-async function generateSummaryTitle(request: {
-  assistantId?: string
-  uniqueModelId: string
-  prompt: string
-}): Promise<string | undefined> {
+async function generateSummaryTitle(
+  request: Pick<TextRequest, 'uniqueModelId' | 'prompt' | 'usageSource'>,
+): Promise<string | undefined> {
   try {
     const system = resolveNamingPrompt()
     const { text } = await application
