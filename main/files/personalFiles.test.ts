@@ -105,6 +105,10 @@ describe('the list of a folder', () => {
     [{ searchPattern: 'fmgr' }, ['FileManager.ts']],
     [{ searchPattern: 'manager', maxDepth: 0 }, ['FileManager.ts', 'manager.test.ts']],
     [{ searchPattern: 'src/man' }, ['FileManager.ts']],
+    [
+      { searchPattern: 'manager', maxDepth: 0, respectGitignore: false },
+      ['FileManager.ts', 'manager.js', 'manager.test.ts'],
+    ],
     [{ searchPattern: 'nothing like it' }, []],
     // As macOS stores names.
     [{ searchPattern: 'r\u00E9sum', includeHidden: true }, ['Re\u0301sume\u0301.txt']],

@@ -60,6 +60,18 @@ it('finds notes by name and text, best first, with the place of each match', asy
   expect((await search.search(at(), 'PLAN', { caseSensitive: true })).hits).toEqual([])
 })
 
+it('finds notes in folders whose names programs use, too', async () => {
+  put('Target/Plan.md', 'a plan')
+  put('private/Plan.md', 'a plan')
+  put('node_modules/Plan.md', 'a plan')
+  put('.gitignore', 'private/')
+  const { hits } = await new NoteSearch().search(at(), 'plan')
+  expect(hits.map((hit) => path.relative(at(), hit.path)).toSorted()).toEqual([
+    path.join('Target', 'Plan.md'),
+    path.join('private', 'Plan.md'),
+  ])
+})
+
 it('ends a pattern that needs for ever when the next search comes', async () => {
   put('Long.md', `${'a'.repeat(40)}!`)
   const search = new NoteSearch()

@@ -6,6 +6,7 @@ import { type NoteSearchHit, type NoteSearchOptions, noteSearchOptionsSchema } f
 
 import { loggerService } from '../core/logger'
 import { PROGRAM_ROOT } from '../core/program'
+import { PACKAGE_DIRS } from '../files/listing/ignoreRules'
 import { executeRipgrep } from '../files/listing/ripgrep'
 import type { SearchOrder } from './searchWorker'
 
@@ -18,12 +19,10 @@ const LONGEST_SEARCH_MS = 10_000
 /** The rules of the notes tree. */
 const NOTES = [
   '--null',
-  '--no-require-git',
-  '--no-ignore-parent',
-  '--no-ignore-global',
-  '--no-ignore-dot',
+  '--no-ignore',
   '--iglob=*.md',
   '--iglob=*.markdown',
+  ...PACKAGE_DIRS.map((name) => `--iglob=!${name}/`),
 ]
 
 export interface SearchResult {

@@ -2,12 +2,19 @@ import type { HandlersOf } from '@shared/ipc/define'
 import type { linkPreviewRoutes } from '@shared/ipc/linkPreview'
 
 import { loggerService } from '../core/logger'
-import { fetchRemote, type RemoteContent, type RemoteFetchOptions, type RemoteNetwork } from './remoteFetch'
+import {
+  fetchRemote,
+  MAX_REDIRECTS,
+  readText,
+  type RemoteContent,
+  type RemoteFetchOptions,
+  type RemoteNetwork,
+} from './remoteFetch'
 import { PAGE_REQUEST_HEADERS, USER_AGENT } from './requestHeaders'
 
 const logger = loggerService.withContext('LinkPreviews')
 
-const LIMITS = { timeoutMs: 5000, maxRedirects: 5 }
+const LIMITS = { timeoutMs: 5000, maxRedirects: MAX_REDIRECTS }
 const PAGE = {
   ...LIMITS,
   maxBytes: 2 * 1024 ** 2,
@@ -36,7 +43,8 @@ export class LinkPreviews {
   constructor(private readonly network?: RemoteNetwork) {}
 
   async fetchPage(url: string, requestId: string): Promise<string> {
-    return (await this.fetch(url, requestId, PAGE))?.bytes.toString() ?? ''
+    const page = await this.fetch(url, requestId, PAGE)
+    return page ? readText(page) : ''
   }
 
   async fetchImage(url: string, requestId: string): Promise<string> {

@@ -17,7 +17,10 @@ const server = http.createServer(async ({ url, headers }, response) => {
   asked.push(`${headers.host}${url} ${headers.authorization ?? ''}`.trim())
   const { pathname, searchParams } = new URL(url!, 'http://any')
   if (pathname === '/to') response.writeHead(302, { Location: searchParams.get('url')! }).end()
-  else if (pathname === '/gone') response.writeHead(410).end()
+  else if (pathname === '/page') {
+    const [type, bytes] = [searchParams.get('type')!, searchParams.get('bytes')!]
+    response.writeHead(200, { 'Content-Type': type }).end(Buffer.from(bytes, 'latin1'))
+  } else if (pathname === '/gone') response.writeHead(410).end()
   else if (pathname === '/declared') response.writeHead(200, { 'Content-Length': 11 }).flushHeaders()
   else if (pathname === '/cut')
     response.writeHead(200, { 'Content-Length': 11 }).write('five!', () => response.destroy())
@@ -104,6 +107,15 @@ it('reads what fits, and hands secrets to no other host, not even on the way bac
     'example.com/',
   ])
   expect(headers).toEqual({ Authorization: 'secret' })
+})
+
+it.each([
+  ['text/html; charset=GBK', '\xC4\xE3\xBA\xC3', '你好'],
+  ['text/html', '<meta charset="windows-1251">\xCF\xF0', '<meta charset="windows-1251">Пр'],
+  ['text/html; charset=none-such', '\xC3\xBC', 'ü'],
+  ['text/html', '\xEF\xBB\xBF\xC3\xBC', 'ü'],
+])('reads %s as its writer meant it', async (type, bytes, text) => {
+  expect(await read(`http://example.com/page?${new URLSearchParams({ type, bytes })}`)).toBe(text)
 })
 
 it('gives up at once when the caller does, also while a name is looked up', async () => {

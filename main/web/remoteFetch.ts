@@ -5,6 +5,7 @@ import tls from 'node:tls'
 
 import { isPublicAddress, pageServer } from '@runtime'
 import { http } from '@runtime/server/http'
+import { SECRET_NAME } from '@shared/utils/addressSecrets'
 
 import { raceWithAbort } from '../core/raceWithAbort'
 import { parseRemoteUrl, refuseBlockedHost } from '../services/network/remoteAddress'
@@ -52,8 +53,9 @@ interface Hop {
 }
 
 const MAX_BYTES = 1024 ** 2
+/** For pages, which move now and then. Each address on the way is looked at. */
+export const MAX_REDIRECTS = 5
 const REDIRECT_STATUS_CODES: ReadonlySet<number> = new Set([301, 302, 303, 307, 308])
-const SENSITIVE_REDIRECT_HEADERS = ['authorization', 'cookie', 'proxy-authorization']
 
 const world: RemoteNetwork = {
   lookup: (host) => lookup(host, { all: true }),
@@ -64,7 +66,25 @@ export const fetchRemoteText = async (
   text: string,
   options?: RemoteFetchOptions,
   network = world,
-): Promise<string> => (await fetchRemote(text, options, network)).bytes.toString()
+): Promise<string> => readText(await fetchRemote(text, options, network))
+
+/** In the encoding that its server names, else the page itself; many are older than UTF-8. */
+export function readText({ bytes, type }: RemoteContent): string {
+  const declared = CHARSET.exec(type) ?? META_CHARSET.exec(bytes.toString('latin1', 0, META_WITHIN))
+  return decoderOf(declared?.[1]).decode(bytes)
+}
+
+const CHARSET = /charset\s*=\s*["']?([\w:-]+)/i
+const META_CHARSET = /<meta\s[^>]*charset\s*=\s*["']?([\w:-]+)/i
+const META_WITHIN = 4096
+
+function decoderOf(encoding = 'utf-8'): TextDecoder {
+  try {
+    return new TextDecoder(encoding)
+  } catch {
+    return new TextDecoder() // One that nobody knows.
+  }
+}
 
 export async function fetchRemote(
   text: string,
@@ -124,7 +144,7 @@ async function fetchFromUrl(url: URL, hop: Hop, redirectsLeft: number): Promise<
   const next = URL.parse(location, url)
   if (!next) throw new Error(`Invalid redirect location: ${location}`)
   if (next.origin !== url.origin) {
-    for (const name of SENSITIVE_REDIRECT_HEADERS) hop.headers.delete(name)
+    for (const name of Array.from(hop.headers.keys())) if (SECRET_NAME.test(name)) hop.headers.delete(name)
   }
   return fetchFromUrl(parseRemoteUrl(next.href), hop, redirectsLeft - 1)
 }

@@ -26,6 +26,8 @@ export interface DirectoryListOptions {
   searchPattern?: string
   /** Best matches first; files only. */
   fuzzy?: boolean
+  /** Hides what the folder's ".gitignore" names, and what programs build; default true. */
+  respectGitignore?: boolean
 }
 
 export interface DirectoryEntry {

@@ -8,19 +8,16 @@ import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('DirectoryListing')
 
-/** Folders full of files that programs have made. */
-export const EXCLUDED_DIRS: ReadonlySet<string> = new Set([
-  '.git',
-  'node_modules',
-  '.venv',
-  '__pycache__',
-  'dist',
-  'build',
-  'target',
-  '.next',
-  '.cache',
-])
-const DEFAULT_IGNORE_PATTERNS = [...EXCLUDED_DIRS].map((name) => `${name}/`)
+/** Folders with thousands of files that nobody reads. */
+export const PACKAGE_DIRS = ['.git', 'node_modules', '.venv', '__pycache__'] as const
+/** Folders full of files that programs have made. People have folders of such names, too. */
+export const EXCLUDED_DIRS = [...PACKAGE_DIRS, 'dist', 'build', 'target', '.next', '.cache'] as const
+const DEFAULT_IGNORE_PATTERNS = EXCLUDED_DIRS.map((name) => `${name}/`)
+
+const packages: ReadonlySet<string> = new Set(PACKAGE_DIRS)
+/** For a path below the folder that is shown. */
+export const isInPackages = (inside: string): boolean =>
+  inside.split(path.sep).some((name) => packages.has(name))
 
 /** Whether a path below the folder is one that its owner doesn't want to see. Rules such as "dist/" mean folders alone. */
 export type IgnorePredicate = (target: string, isDirectory: boolean) => boolean

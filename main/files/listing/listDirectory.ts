@@ -6,7 +6,13 @@ import type { DirectoryEntry, DirectoryListOptions } from '@shared/ipc/fileBridg
 import { foldName } from '@shared/utils/foldName'
 
 import { loggerService } from '../../core/logger'
-import { EXCLUDED_DIRS, type IgnorePredicate, loadGitignorePredicate } from './ignoreRules'
+import {
+  EXCLUDED_DIRS,
+  type IgnorePredicate,
+  isInPackages,
+  loadGitignorePredicate,
+  PACKAGE_DIRS,
+} from './ignoreRules'
 import { getFuzzyMatchScore, getGreedyMatchScore, isFuzzyMatch, isGreedySubstringMatch } from './matchNames'
 import { readFolder } from './readFolder'
 import { listFilesWithRipgrep } from './ripgrep'
@@ -24,6 +30,7 @@ const DEFAULT_DIRECTORY_LIST_OPTIONS: Options = {
   maxEntries: 200,
   searchPattern: '.',
   fuzzy: true,
+  respectGitignore: true,
 }
 
 export async function listDirectory(folder: string, options?: DirectoryListOptions): Promise<string[]> {
@@ -57,7 +64,10 @@ export async function listDirectoryEntries(
 
 async function searchByName(root: string, query: string, options: Options): Promise<DirectoryEntry[]> {
   const found: DirectoryEntry[] = []
-  await walk(root, 1, await loadGitignorePredicate(root), options, (entry, name) => {
+  const isIgnored = options.respectGitignore
+    ? await loadGitignorePredicate(root)
+    : (target: string) => isInPackages(path.relative(root, target))
+  await walk(root, 1, isIgnored, options, (entry, name) => {
     const isAsked = entry.isDirectory ? options.includeDirectories : options.includeFiles
     if (isAsked && foldName(name).includes(query)) found.push(entry)
   })
@@ -99,15 +109,15 @@ async function walk(
 
 /** First those whose own name fits; when there are none, those where the folders on the way help. */
 async function searchFuzzily(root: string, query: string, options: Options): Promise<DirectoryEntry[]> {
-  const { includeHidden, recursive, maxDepth } = options
+  const { includeHidden, recursive, maxDepth, respectGitignore } = options
   const depth = recursive ? maxDepth : 1
   const files = await listFilesWithRipgrep(root, [
     // Only the rules of this folder count, and they do so without a repository as well.
-    '--no-require-git',
-    '--no-ignore-parent',
-    '--no-ignore-global',
+    ...(respectGitignore
+      ? ['--no-require-git', '--no-ignore-parent', '--no-ignore-global']
+      : ['--no-ignore']),
     ...(includeHidden ? ['--hidden'] : []),
-    ...[...EXCLUDED_DIRS].flatMap((name) => ['--glob', `!${name}/`]),
+    ...(respectGitignore ? EXCLUDED_DIRS : PACKAGE_DIRS).flatMap((name) => ['--glob', `!${name}/`]),
     ...(depth > 0 ? ['--max-depth', String(depth)] : []),
   ])
   const candidates = files.map((file) => {

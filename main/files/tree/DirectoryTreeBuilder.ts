@@ -16,7 +16,7 @@ import {
 import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { isLinux } from '../../core/platform'
-import { type IgnorePredicate, loadGitignorePredicate } from '../listing/ignoreRules'
+import { type IgnorePredicate, isInPackages, loadGitignorePredicate } from '../listing/ignoreRules'
 import { type FolderEntry, readFolder } from '../listing/readFolder'
 import { isMissing } from '../pathGuards'
 import { FolderWatcher, watchesTrees } from './FolderWatcher'
@@ -194,7 +194,9 @@ export class DirectoryTreeBuilder {
     // The paths of the tree have no other separator than "/".
     if (path.sep === '/' && inside.includes('\\')) return false
     const hasEnding = this.endings.length === 0 || this.endings.includes(path.extname(target).toLowerCase())
-    return (isDirectory || hasEnding) && !this.isIgnoredByRules?.(target, isDirectory)
+    if (!isDirectory && !hasEnding) return false
+    if (this.options.withoutPackages && isInPackages(inside)) return false
+    return !this.isIgnoredByRules?.(target, isDirectory)
   }
 
   /** Nothing when nobody wants the tree any more. */

@@ -68,6 +68,11 @@ describe('a watched folder', () => {
         { extensions: ['.txt'], respectGitignore: false },
         ['a/', 'a/c.TXT', 'a/loop/', 'empty/', 'node_modules/', 'out/'],
       ],
+      // As notes are shown.
+      [
+        { extensions: ['.md'], respectGitignore: false, withoutPackages: true },
+        ['a/', 'a/d.md', 'a/loop/', 'b.md', 'empty/', 'out/', 'out/x.md'],
+      ],
       [{ includeHidden: true, extensions: ['md'], maxDepth: 1 }, ['.hidden/', 'a/', 'b.md', 'empty/']],
     ]
     for (const [options, paths] of cases) expect((await watch(options)).listPaths()).toEqual(paths)

@@ -6,7 +6,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { createToolServer, defineTool, textResult } from '../../ai/tools/toolServer'
 import { extractReadableMarkdown } from '../../web/readable/readablePages'
-import { fetchRemoteText } from '../../web/remoteFetch'
+import { fetchRemoteText, MAX_REDIRECTS } from '../../web/remoteFetch'
 import { USER_AGENT } from '../../web/requestHeaders'
 
 const RequestPayloadSchema = z.object({
@@ -43,7 +43,11 @@ export class Fetcher {
 
   private static async _fetchText({ url, headers }: RequestPayload, signal?: AbortSignal): Promise<string> {
     try {
-      return await fetchRemoteText(url, { headers: buildHeaders(headers), signal })
+      return await fetchRemoteText(url, {
+        headers: buildHeaders(headers),
+        signal,
+        maxRedirects: MAX_REDIRECTS,
+      })
     } catch (cause) {
       const reason = (cause instanceof Error && cause.message) || 'Unknown error'
       throw new Error(`Failed to fetch ${url}: ${reason}`, { cause })

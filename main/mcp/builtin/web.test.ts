@@ -65,7 +65,7 @@ async function connect(server = '@zentri/browser') {
   }
   return { client, call }
 }
-it('fetches pages in four forms, and no redirects', async () => {
+it('fetches pages in four forms, but follows none into this computer', async () => {
   const { client, call } = await connect('@zentri/fetch')
   const forms = {
     fetch_html: expect.stringContaining('<title>Tea /a</title>'),
@@ -78,7 +78,7 @@ it('fetches pages in four forms, and no redirects', async () => {
   }
   expect(await call('fetch_json', { url: `${SITE}/json`, headers: { Accept: '*/*' } })).toEqual({ cups: 2 })
   const url = `${SITE}/local`
-  expect(await call('fetch_txt', { url })).toEqual({ error: `Failed to fetch ${url}: HTTP error: 302` })
+  expect(await call('fetch_txt', { url })).toEqual({ error: expect.stringContaining('Unsafe remote url') })
   await client.close()
 })
 

@@ -6,7 +6,14 @@ import { type DropPosition, type NotesTreeNode, reorderTreeNodes } from './noteN
 import { projectChild, sortTree } from './projectTree'
 import { useNotesSettings } from './useNotesSettings'
 
-const NOTES = { extensions: ['.md', '.markdown'], withStats: true, watchMissingRoot: true }
+const NOTES = {
+  extensions: ['.md', '.markdown'],
+  // Folders of notes are called "Build" or "Target" as well, and a ".gitignore" means repositories.
+  respectGitignore: false,
+  withoutPackages: true,
+  withStats: true,
+  watchMissingRoot: true,
+}
 
 interface Move {
   source: string

@@ -243,6 +243,8 @@ export const DirectoryTreeOptionsSchema = z.strictObject({
   extensions: z.array(z.string().min(1)).optional(),
   /** Hides what the folder's ".gitignore" names; default true. */
   respectGitignore: z.boolean().optional(),
+  /** Leaves out folders such as "node_modules", whatever the folder's ".gitignore" says. */
+  withoutPackages: z.boolean().optional(),
   includeHidden: z.boolean().optional(),
   /** Nodes tell size and times, and changes to them are reported. */
   withStats: z.boolean().optional(),

@@ -34,7 +34,9 @@ export function useNotesTool(): ComposerTool {
         if (stored?.kind !== 'directory') return []
         const paths = await window.api.file.listDirectory(folder, {
           recursive: true,
+          maxDepth: 0,
           includeDirectories: false,
+          respectGitignore: false,
           maxEntries: MOST_NOTES,
           ...(query ? { searchPattern: query, fuzzy: true } : {}),
         })

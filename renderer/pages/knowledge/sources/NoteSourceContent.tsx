@@ -81,6 +81,8 @@ function useNoteFiles() {
   const folder = chosenFolder || defaultFolder
   const { root, version, isLoading } = useDirectoryTree(folder, {
     extensions: ['.md'],
+    respectGitignore: false,
+    withoutPackages: true,
     watchMissingRoot: true,
   })
   const notes = useMemo(() => {

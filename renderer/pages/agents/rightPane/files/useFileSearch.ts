@@ -32,6 +32,8 @@ export function useFileSearch(workspace: string, search: string): Rows | undefin
         maxDepth: 0,
         maxEntries: MAX_ENTRIES,
         searchPattern: query,
+        // As the panel shows them: finished websites and documents often lie in "dist" and "build".
+        respectGitignore: false,
       })
       if (isWanted) setFound({ key, rows: projectFound(workspace, entries) })
     }
