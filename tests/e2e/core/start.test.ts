@@ -66,6 +66,14 @@ it('says by its code that its browser does not start', async () => {
   expect(app.log()).toContain('The browser ended at once with code 3. no display')
 })
 
+it('lets its browser write down nothing of what people type', async () => {
+  const app = await startApp({ folder })
+  const places = path.join(app.userData, 'Browser/Default')
+  expect(await app.quit()).toBe(0)
+  expect(globSync('Sessions*', { cwd: places })).not.toEqual([])
+  expect(globSync('Sessions*/*', { cwd: places })).toEqual([])
+})
+
 it('stops its services in the reverse order when the system ends it, however often that is asked', async () => {
   const app = await startApp({ folder, env: { ZS_DIAGNOSTICS: '1' } })
   process.kill(app.pid, 'SIGTERM')

@@ -4,11 +4,15 @@ import { cn } from '../classes'
 import { fieldLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
 
+/** The browser would store what is typed, keys among it, and offer it again in other fields. */
+export const nothingStored = { autoComplete: 'off' } as const
+
 export function Input({ className, ...rest }: ComponentProps<'input'>) {
   return (
     <input
       data-slot="input"
       dir="auto"
+      {...nothingStored}
       className={cn(fieldLook, 'h-9 w-full min-w-0 px-3 py-1', className)}
       {...mergeUiProps(rest, 'ui.input part:input')}
     />

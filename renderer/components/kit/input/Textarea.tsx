@@ -3,6 +3,7 @@ import { type ChangeEvent, type ComponentProps, useState } from 'react'
 import { cn } from '../classes'
 import { fieldLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
+import { nothingStored } from './Input'
 
 export interface TextareaInputProps extends Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue'> {
   value?: string
@@ -41,6 +42,7 @@ export function TextareaInput({
     <textarea
       data-slot="textarea-input"
       dir="auto"
+      {...nothingStored}
       {...mergeUiProps(rest, 'ui.textarea-input part:textarea-input')}
       maxLength={maxLength}
       aria-invalid={hasError}
