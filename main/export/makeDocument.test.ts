@@ -28,6 +28,7 @@ it('shows the pictures of a text from where the data folder is now', async () =>
 it.each([
   ['$a\\,b$', /^<p><span class="katex"><math .*<mi>a<\/mi>/],
   ['$$a$$', /<math [^>]*display="block"/],
+  ['5~10, 3~4', /^<p>5~10, 3~4<\/p>$/],
   ['$5 or $6', /^<p>\$5 or \$6<\/p>$/],
   ['$\\nope{$', /^<p><code class="language-math">\\nope\{<\/code><\/p>$/],
 ])('prints %s as what it is', (markdown, html) => {

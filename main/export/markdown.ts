@@ -4,12 +4,12 @@ import type { Nodes, Root } from 'mdast'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize, { defaultSchema } from 'rehype-sanitize'
 import rehypeStringify from 'rehype-stringify'
-import remarkGfm from 'remark-gfm'
 import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
 
+import { remarkGfm } from '../../shared/markdown/remarkGfm.ts'
 import { remarkPlainDollars } from '../../shared/markdown/remarkPlainDollars.ts'
 
 const parser = unified().use(remarkParse).use(remarkGfm).use(remarkMath).use(remarkPlainDollars)

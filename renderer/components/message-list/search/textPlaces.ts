@@ -1,5 +1,5 @@
 import type { Nodes } from 'mdast'
-import remarkGfm from 'remark-gfm'
+import { remarkGfm } from '@shared/markdown/remarkGfm'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 

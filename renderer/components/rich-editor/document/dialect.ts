@@ -31,7 +31,9 @@ function createDialect(): Dialect {
   const plain = new MarkdownManager({ extensions: [BlockMath, InlineMath] }).instance
   // "[^1]: Word" is a note at the foot, no address.
   const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
-  for (const instance of [manager.instance, plain]) instance.use({ tokenizer: { def } })
+  // "5~10 €, 3~4 days" are ranges.
+  const del = (source: string) => (/^~(?!~)/.test(source) ? undefined : false)
+  for (const instance of [manager.instance, plain]) instance.use({ tokenizer: { def, del } })
   const renderer = ({ type, text }: { type: string; text?: string }) => `<code ${type}>${text?.trim()}</code>`
   plain.use({
     extensions: [

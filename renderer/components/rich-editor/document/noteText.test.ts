@@ -18,6 +18,7 @@ Setext heading
 A *first* paragraph with __bold__, \`code\`, <kbd>Ctrl</kbd>, a price of $5 to $6,
 [[a wiki link]], a [reference][place], a note[^1] and a hard  
 break; 2 * 3 < 7 & so on \\*as it is\\*.
+Roads of 10~20 km, 30~40 cars, ~~50 bikes~~.
 ## Heading without a blank line
 * star list
 

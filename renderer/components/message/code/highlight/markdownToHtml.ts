@@ -1,6 +1,6 @@
 import type { Element, Root } from 'hast'
 import Markdown from 'react-markdown'
-import remarkGfm from 'remark-gfm'
+import { remarkGfm } from '@shared/markdown/remarkGfm'
 import { hastToHtml } from 'shiki/core'
 
 import { forEachElement, textOf } from '../../markdown/tree/walk'

@@ -1,16 +1,17 @@
 import type { Nodes } from 'mdast'
-import remarkGfm from 'remark-gfm'
+import { remarkGfm } from '@shared/markdown/remarkGfm'
 import { unified } from 'unified'
 import { expect, it } from 'vitest'
 
 import { PassageReader } from '../tree/PassageReader'
 import { withChatPlugins } from './plugins'
 
-/** The tree as text: formulas in <>, bold words in **. */
+/** The tree as text: formulas in <>, bold words in **, struck ones in -. */
 const outline = (node: Nodes): string => {
   if (node.type === 'inlineMath' || node.type === 'math') return `<${node.value}>`
   if ('value' in node) return node.value
   const inner = 'children' in node ? node.children.map(outline).join('') : ''
+  if (node.type === 'delete') return `-${inner}-`
   return node.type === 'strong' ? `**${inner}**` : node.type === 'link' ? `(${inner})` : inner
 }
 
@@ -29,6 +30,7 @@ it.each([
   ['**重要（注意）**的', '**重要（注意）**的'],
   ['**“引用”**说 **a** b', '**“引用”**说 **a** b'],
   ['5 ** 3 ** 1', '5 ** 3 ** 1'],
+  ['价格 5~10 元，时间 3~4 天, H~2~O, ~~no~~', '价格 5~10 元，时间 3~4 天, H~2~O, -no-'],
   ['见 https://a.b/c，后面', '见 (https://a.b/c)，后面'],
 ])('reads %j as %j', (text, result) => {
   expect(read(text)).toBe(result)

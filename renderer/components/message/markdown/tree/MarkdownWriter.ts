@@ -10,7 +10,7 @@ import {
 } from 'react'
 import Markdown, { type Components, defaultUrlTransform, type UrlTransform } from 'react-markdown'
 import rehypeSanitize from 'rehype-sanitize'
-import remarkGfm from 'remark-gfm'
+import { remarkGfm } from '@shared/markdown/remarkGfm'
 import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'

@@ -1,5 +1,5 @@
 import type { Root } from 'mdast'
-import remarkGfm from 'remark-gfm'
+import { remarkGfm } from '@shared/markdown/remarkGfm'
 import { expect, it } from 'vitest'
 
 import { withChatPlugins } from '../syntax/plugins'
