@@ -7,7 +7,7 @@ import { cutAtWord } from '@shared/utils/cutAtWord'
 import { application } from '../core/application'
 import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
-import { extensionOf } from '../files/mimeTypes'
+import { extensionOf } from '../core/mimeTypes'
 import type { ChannelMedia } from './ChannelAdapter'
 import { asPlainName } from './content/externalContent'
 

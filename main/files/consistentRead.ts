@@ -2,7 +2,7 @@ import { type FileVersion, isSameVersion } from '@shared/data/file'
 
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
 import { read, readChunk } from './fileOperations'
-import { mimeTypeOf } from './mimeTypes'
+import { mimeTypeOf } from '../core/mimeTypes'
 
 const CONSISTENT_READ_MAX_ATTEMPTS = 3
 

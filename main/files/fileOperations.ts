@@ -5,7 +5,7 @@ import { untilFree } from '../core/atomicFiles/heldFiles'
 import { decodeInSlices, inSlices, joinPieces } from '../core/atomicFiles/slices'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
-import { mimeTypeOf } from './mimeTypes'
+import { mimeTypeOf } from '../core/mimeTypes'
 
 const logger = loggerService.withContext('Files')
 

@@ -16,7 +16,7 @@ import { atomicWriteIfUnchanged } from '../core/atomicFiles/atomicWrite'
 import { PathStaleVersionError } from '../core/atomicFiles/fileVersion'
 import { exists, findOverwriteTarget, stat } from './fileOperations'
 import { getFileType } from './fileType'
-import { mimeTypeOf } from './mimeTypes'
+import { mimeTypeOf } from '../core/mimeTypes'
 import { isMissing } from './pathGuards'
 import { assertOutsideManagedStorageMutation } from './store/blobs'
 

@@ -4,7 +4,7 @@ import path from 'node:path'
 
 import { isPathInside } from '../../core/fs'
 import { isMissing } from '../../files/pathGuards'
-import { mimeTypeOf } from '../../files/mimeTypes'
+import { mimeTypeOf } from '../../core/mimeTypes'
 
 const MAX_FILE_SIZE_BYTES = 20 * 1024 * 1024
 

@@ -1,7 +1,7 @@
 import type { CleanupPolicy, FileEntry } from '@shared/data/file'
 
 import { application } from '../../core/application'
-import { extensionOf } from '../../files/mimeTypes'
+import { extensionOf } from '../../core/mimeTypes'
 import { type DownloadedImage, downloadImage, resolveTrustedImageMime } from '../../web/downloadImage'
 
 /** A picture in print quality takes more than chats allow for. */

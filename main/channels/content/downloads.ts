@@ -1,6 +1,6 @@
 import { imageSize } from 'image-size'
 
-import { mimeTypeOf } from '../../files/mimeTypes'
+import { mimeTypeOf } from '../../core/mimeTypes'
 import { fetchRemote, hasMatchingConfiguredOrigin } from '../../web/remoteFetch'
 import type { ChannelLogger, ChannelMedia, FileAttachment, ImageAttachment } from '../ChannelAdapter'
 

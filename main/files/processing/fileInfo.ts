@@ -6,7 +6,7 @@ import type { FileProcessorFeature } from '@shared/data/preference'
 
 import { application } from '../../core/application'
 import { stat } from '../fileOperations'
-import { mimeTypeOf } from '../mimeTypes'
+import { mimeTypeOf } from '../../core/mimeTypes'
 
 /** A file that is to be read, wherever it is kept. */
 export interface FileInfo {

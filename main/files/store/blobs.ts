@@ -6,6 +6,7 @@ import { type AbsoluteFilePath, AbsoluteFilePathSchema, type FileEntry } from '@
 import { application } from '../../core/application'
 import { isNodeError, isPathInside } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { blobName } from '../../data/file/blobName'
 import { refusePrivateFiles } from '../pageAccess'
 import { nearestExistingRealPath } from '../pathGuards'
 
@@ -23,8 +24,6 @@ export function resolvePhysicalPath(entry: FileEntry): AbsoluteFilePath {
 
 export const blobPath = (id: string, ext: string | null): AbsoluteFilePath =>
   AbsoluteFilePathSchema.parse(path.join(application.getPath('feature.files.data'), blobName(id, ext)))
-
-export const blobName = (id: string, ext: string | null): string => (ext ? `${id}.${ext}` : id)
 
 /** False when the bytes are still there, for the next sweep to find. Never fails. */
 export async function removeBlob(file: string, context: string): Promise<boolean> {

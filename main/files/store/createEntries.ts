@@ -21,7 +21,7 @@ import {
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
 import { refuseLocalAddress } from '../../services/network/remoteAddress'
-import { extensionOf } from '../mimeTypes'
+import { extensionOf } from '../../core/mimeTypes'
 import { isMissing } from '../pathGuards'
 import { blobPath, removeBlob, resolvePhysicalPath } from './blobs'
 

@@ -4,7 +4,7 @@ import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import type { FilePart } from '@shared/data/message'
 import { parseJSON } from '@shared/utils/parseJson'
 
-import { mimeTypeOf } from '../../files/mimeTypes'
+import { mimeTypeOf } from '../../core/mimeTypes'
 import { RequestError } from '../errors'
 import { readEffort } from '../reasoning'
 import { ToolNames } from '../toolNames'

@@ -9,7 +9,7 @@ import { type FilePart, type MessagePart, readZentriMeta } from '@shared/data/me
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
 import { DocumentError } from '../../../files/documents/readDocument'
-import { extensionOf } from '../../../files/mimeTypes'
+import { extensionOf } from '../../../core/mimeTypes'
 import type { QuorDocumentUpload } from '../../providers/request/documents'
 import type { FileAttachmentRef } from '../../tools/requestContext'
 import { escapeAttribute } from '../markup'
