@@ -12,3 +12,42 @@ export const LEGACY_AGENTS_TABLES = [
   'channel_task_subscriptions',
   'session_messages',
 ] as const
+
+interface LegacyPlace {
+  slice: string
+  /** Members with full stops between them. */
+  path: string
+}
+
+/**
+ * Where things stood in the state of its window, by our own words. Null: nobody knows, so they are looked for by what
+ * their records hold (`main/data/migration/sources/findLegacyState.ts`).
+ */
+export const LEGACY_STATE = {
+  assistants: { slice: 'assistants', path: 'assistants' },
+  defaultAssistant: { slice: 'assistants', path: 'defaultAssistant' },
+  assistantPresets: { slice: 'assistants', path: 'presets' },
+  providers: null,
+  providerSettings: null,
+  pinnedModels: null,
+  defaultModel: null,
+  quickModel: null,
+  translateModel: null,
+  topicNamingModel: null,
+  mcpServers: null,
+  miniAppsShown: null,
+  miniAppsHidden: null,
+  miniAppsPinned: null,
+  knowledgeBases: null,
+  noteMarks: null,
+  shortcuts: null,
+  webSearch: null,
+  webSearchProviders: null,
+  webSearchCompression: null,
+  documentServices: null,
+  ocrServices: null,
+  openClaw: null,
+  avatar: null,
+} satisfies Record<string, LegacyPlace | null>
+
+export type LegacyWord = keyof typeof LEGACY_STATE

@@ -1,0 +1,42 @@
+import Database from 'better-sqlite3'
+
+import { loggerService } from '../../core/logger'
+import type { Tx } from '../db/connection'
+import type { MigrationContext } from './types'
+
+const logger = loggerService.withContext('Migration')
+
+const BATCH_SIZE = 200
+
+interface Writing<T> {
+  /** For the report. */
+  nameOf: (record: T) => string
+  write: (tx: Tx, record: T) => void
+}
+
+/** Writes each record by itself: one that can't be written is left out and reported, the others go in. */
+export async function writeEach<T>(
+  context: MigrationContext,
+  records: readonly T[],
+  { nameOf, write }: Writing<T>,
+): Promise<void> {
+  for (let from = 0; from < records.length; from += BATCH_SIZE) {
+    const batch = records.slice(from, from + BATCH_SIZE)
+    context.database.withWriteTx((tx) => {
+      for (const record of batch) {
+        try {
+          tx.transaction((inner) => write(inner, record))
+        } catch (error) {
+          if (isBeyondTheRecord(error)) throw error
+          logger.warn('A record was left out', { name: nameOf(record) }, error)
+          context.skip('refused', nameOf(record))
+        }
+      }
+    })
+    await context.progress((from + batch.length) / records.length)
+  }
+}
+
+/** A full disk, for one. */
+const isBeyondTheRecord = (error: unknown): boolean =>
+  error instanceof Database.SqliteError && !/^SQLITE_(?:CONSTRAINT|MISMATCH|TOOBIG)/.test(error.code)

@@ -1,0 +1,5 @@
+import { PromptMigrator } from './data/migration/prompts/PromptMigrator'
+import type { Migrator } from './data/migration/types'
+
+/** In this order, since each needs some of those before it. A subject's migrator comes here once it is built. */
+export const migrators: readonly (new () => Migrator)[] = [PromptMigrator]
