@@ -21,6 +21,7 @@ export const messageHandlers = implementApi(messageApi, {
     DELETE: ({ params, query: { cascade, activeNodeStrategy, awaitingInputOnly } }) =>
       messageService.delete(params.id, cascade, activeNodeStrategy, awaitingInputOnly),
   },
+  '/messages/:id/descendants': { GET: ({ params }) => messageService.getDescendantIds(params.id) },
   '/messages/:id/siblings': {
     POST: ({ params, body }) => messageService.createSibling(params.id, body),
   },

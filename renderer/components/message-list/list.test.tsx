@@ -172,8 +172,8 @@ it('leads to each place in turn, past formulas and into code of which only a par
 
 it('copies and deletes several messages, in the order of the conversation', async () => {
   const copyText = vi.fn()
-  const deleteMessage = vi.fn()
-  await renderUi(<Conversation turns={3} actions={{ copyText, deleteMessage }} />)
+  const deleteMessages = vi.fn()
+  await renderUi(<Conversation turns={3} actions={{ copyText, deleteMessages }} />)
   await page.getByRole('article', { name: 'You' }).last().getByRole('button', { name: 'More' }).click()
   await page.getByRole('menuitem', { name: 'Select messages' }).click()
   await page.getByRole('checkbox').first().click()

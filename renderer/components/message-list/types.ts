@@ -124,6 +124,11 @@ export type MessageUiStateUpdate = MessageUiState | ((state: MessageUiState) => 
 
 type Outcome = void | Promise<void>
 
+export type DeleteMessages = (
+  messageIds: readonly string[],
+  options: { asksFirst: boolean },
+) => Promise<boolean>
+
 export interface MessageListActions {
   // ---- the list
   loadOlder?: () => Outcome
@@ -138,7 +143,8 @@ export interface MessageListActions {
   openCitationsPanel?: (panel: { citations: readonly unknown[] }) => void
 
   // ---- a message
-  deleteMessage?: (messageId: string) => Outcome
+  /** Answers whether they are gone. Where much more would go than was chosen, the reader is asked in any case. */
+  deleteMessages?: DeleteMessages
   /** Asks whoever gave an answer that was cut off for the rest of it. */
   continueAnswer?: (message: MessageListItem) => Outcome
   regenerateMessage?: (messageId: string, options?: { modelId?: string }) => Outcome

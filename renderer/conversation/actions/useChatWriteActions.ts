@@ -160,12 +160,6 @@ export function useChatWriteActions(options: WriteActionsOptions) {
         })
       },
 
-      /** What follows the message moves up to what is before it. */
-      async deleteMessage(messageId: string): Promise<void> {
-        await dataApiService.delete('/messages/:id', { params: { id: messageId }, query: { cascade: false } })
-        await refresh()
-      },
-
       async editMessage(messageId: string, edit: PartsEdit): Promise<void> {
         await editMessage(messageId, edit)
         await refresh()

@@ -60,6 +60,8 @@ export const messageApi = {
       response: answer<DeletedMessages>(),
     },
   },
+  /** The ids of all that hangs on a message, on every branch. */
+  '/messages/:id/descendants': { GET: { response: answer<string[]>() } },
   /** An alternative to a message, such as an edited question. */
   '/messages/:id/siblings': { POST: { body: MessageDataSchema, response: answer<Message>() } },
   /** An empty user message below an answer, where the user is going to write. */

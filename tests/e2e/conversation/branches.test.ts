@@ -43,4 +43,18 @@ it('says that a branch has begun, and leads into it, out of it and back', async 
   await answers(page).getByText('You said: Three').waitFor()
   await expectQuestions('One', 'Three')
   expect(await page.getByText('The message is no longer there').count()).toBe(0)
+
+  // A version goes with what hangs on it; the others stay in sight.
+  await questions(page).last().getByRole('button', { name: 'Edit' }).click()
+  await page.keyboard.type(' times')
+  await page.keyboard.press('Enter')
+  await answers(page).getByText('You said: Three times').waitFor()
+  await untilAnswered(page)
+  await questions(page).last().getByRole('button', { name: 'Previous' }).click()
+  await expectQuestions('One', 'Three')
+  await questions(page).last().getByRole('button', { name: 'More' }).click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await expectQuestions('One', 'Three times')
+  await answers(page).getByText('You said: Three times').waitFor()
 })

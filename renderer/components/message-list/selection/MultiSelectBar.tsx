@@ -2,7 +2,6 @@ import { CopyIcon, SaveIcon, Trash2Icon, XIcon } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { popup } from '@renderer/components/kit'
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { classifyTurn } from '@renderer/services/turnState'
 
@@ -30,7 +29,7 @@ interface ActionPopupProps {
 function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPopupProps) {
   const { t } = useTranslation()
   const actions = useMessageListActions()
-  const { copyText, saveMessages, deleteMessage, endSelection } = actions
+  const { copyText, saveMessages, deleteMessages, endSelection } = actions
   const readState = useMessageListReader()
   const isTurnActive = useTopicStreamSlice(conversationId, (turn) => classifyTurn(turn?.status).isTurnActive)
   useEffect(() => {
@@ -52,15 +51,9 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
     })
   }
   const remove = async () => {
-    const isSure = await popup.confirm({
-      title: t('chat.message.actions.delete_selected_confirm', { count }),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
-    })
-    if (!isSure) return
-    // One after the other: what follows a message moves up when it goes.
-    for (const id of selectedMessageIds) await deleteMessage?.(id)
-    endSelection?.()
+    const { messages } = readState()
+    const ids = getOrderedSelectedMessageIds(selectedMessageIds, messages)
+    if (await deleteMessages?.(ids, { asksFirst: true })) endSelection?.()
   }
 
   return (
@@ -91,7 +84,7 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
           }
         />
       )}
-      {deleteMessage && (
+      {deleteMessages && (
         <MessageButton
           icon={Trash2Icon}
           label={isTurnActive ? t('chat.message.actions.delete_unavailable') : t('common.delete')}

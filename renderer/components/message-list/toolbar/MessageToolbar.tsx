@@ -3,13 +3,14 @@ import { type ReactNode, type RefObject, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
-import { cn, popup } from '@renderer/components/kit'
+import { cn } from '@renderer/components/kit'
 import { useHasBeenIdle } from '@renderer/components/message/code/useHasBeenIdle'
 
 import { useMessageListActions, useMessageListState, useMessageParts } from '../context'
 import { defaultMessageMenuConfig } from '../defaults'
 import { textOf } from '../textOf'
 import type { MessageListItem } from '../types'
+import { useIsAnswerable } from '../useIsAnswerable'
 import {
   copyAction,
   editAction,
@@ -46,23 +47,21 @@ function Toolbar({ message, frame, isKept = false, isUnanswered = false, childre
   const actions = useMessageListActions()
   const parts = useMessageParts(message.id)
   const menuConfig = useMessageListState((state) => state.menuConfig) ?? defaultMessageMenuConfig
+  const isAnswerable = useIsAnswerable(message)
   const context: MessageActionContext = {
     actions,
     message,
     parts,
     text: textOf(parts),
     menuConfig,
+    isAnswerable,
     findElement: () => frame.current,
     t,
   }
   const isQuestion = message.role === 'user'
   const button = (action: MessageAction) =>
     action.isOffered(context) && (
-      <MessageButton
-        icon={action.icon}
-        label={action.label(t)}
-        onClick={() => void runAction(action, context)}
-      />
+      <MessageButton icon={action.icon} label={action.label(t)} onClick={() => void action.run(context)} />
     )
   return (
     <div
@@ -136,21 +135,8 @@ function toMenuItems(
       destructive: isDangerous,
       enabled: obstacle === undefined,
       description: obstacle,
-      onSelect: () => void runAction(action, context),
+      onSelect: () => void action.run(context),
     }
     return index > 0 && offered[index - 1]!.group !== group ? [{ type: 'separator' }, item] : [item]
   })
-}
-
-/** After the user has agreed, where that is asked for. */
-async function runAction(action: MessageAction, context: MessageActionContext): Promise<void> {
-  const title = action.confirm?.(context)
-  const isSure =
-    title === undefined ||
-    (await popup.confirm({
-      title,
-      okText: action.label(context.t),
-      okButtonProps: { danger: action.isDangerous },
-    }))
-  if (isSure) await action.run(context)
 }

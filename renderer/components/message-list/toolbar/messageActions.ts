@@ -33,6 +33,8 @@ export interface MessageActionContext {
   /** What was said, as it is copied. */
   text: string
   menuConfig: MessageMenuConfig
+  /** There is a question to it that can be asked again. */
+  isAnswerable: boolean
   /** The element that shows the message. */
   findElement: () => HTMLElement | null
   t: TFunction
@@ -50,7 +52,6 @@ export interface MessageAction {
   isOffered: (context: MessageActionContext) => boolean
   /** Why it can't be done now. */
   findObstacle?: (context: MessageActionContext) => string | undefined
-  confirm?: (context: MessageActionContext) => string | undefined
   isDangerous?: boolean
   run: (context: MessageActionContext) => unknown
 }
@@ -85,7 +86,7 @@ export const regenerateAction: MessageAction = {
   icon: RefreshCwIcon,
   label: (t) => t('chat.message.actions.regenerate'),
   group: 'write',
-  isOffered: ({ actions }) => Boolean(actions.regenerateMessage),
+  isOffered: ({ actions, isAnswerable }) => isAnswerable && Boolean(actions.regenerateMessage),
   run: ({ actions, message }) => actions.regenerateMessage?.(message.id),
 }
 
@@ -95,7 +96,8 @@ export const otherModelAction: MessageAction = {
   icon: AtSignIcon,
   label: (t) => t('chat.message.actions.regenerate_with_model'),
   group: 'write',
-  isOffered: (context) => isAnswer(context) && Boolean(context.actions.renderRegenerateModelPicker),
+  isOffered: (context) =>
+    isAnswer(context) && context.isAnswerable && Boolean(context.actions.renderRegenerateModelPicker),
   run() {},
 }
 
@@ -105,11 +107,10 @@ export const deleteAction: MessageAction = {
   label: (t) => t('common.delete'),
   group: 'remove',
   isDangerous: true,
-  isOffered: ({ actions }) => Boolean(actions.deleteMessage),
+  isOffered: ({ actions }) => Boolean(actions.deleteMessages),
   findObstacle: findRunningTurn,
-  confirm: ({ menuConfig, t }) =>
-    menuConfig.confirmDeleteMessage ? t('chat.message.actions.delete_confirm') : undefined,
-  run: ({ actions, message }) => actions.deleteMessage?.(message.id),
+  run: ({ actions, message, menuConfig }) =>
+    actions.deleteMessages?.([message.id], { asksFirst: menuConfig.confirmDeleteMessage }),
 }
 
 type Destination = 'notes' | 'knowledge' | 'notion' | 'yuque' | 'obsidian' | 'joplin' | 'siyuan'

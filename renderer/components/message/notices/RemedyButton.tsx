@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@renderer/components/kit'
 import {
   type MessageListActions,
+  useIsAnswerable,
   useMessageListState,
   useMessageParts,
   useOptionalMessageListActions,
@@ -28,6 +29,7 @@ export function RemedyButton({ remedy, message, settingsRoute = '' }: RemedyButt
   const messageParts = useMessageParts(message.id)
   const actions = useOptionalMessageListActions()
   const run = useRunAction()
+  const isAnswerable = useIsAnswerable(message)
   const { continueAnswer, regenerateMessage, renderRegenerateModelPicker, navigateErrorTarget } =
     actions ?? {}
   switch (remedy) {
@@ -40,6 +42,7 @@ export function RemedyButton({ remedy, message, settingsRoute = '' }: RemedyButt
         )
       )
     case 'retry':
+      if (!isAnswerable) return null
       if (regenerateMessage) {
         return (
           <Button size="xs" variant="outline" onClick={() => run(() => regenerateMessage(message.id))}>
@@ -56,15 +59,18 @@ export function RemedyButton({ remedy, message, settingsRoute = '' }: RemedyButt
         )
       )
     case 'another-model':
-      return renderRegenerateModelPicker?.({
-        message,
-        messageParts,
-        trigger: (
-          <Button size="xs" variant="outline">
-            {t('chat.message.actions.regenerate_with_model')}
-          </Button>
-        ),
-      })
+      return (
+        isAnswerable &&
+        renderRegenerateModelPicker?.({
+          message,
+          messageParts,
+          trigger: (
+            <Button size="xs" variant="outline">
+              {t('chat.message.actions.regenerate_with_model')}
+            </Button>
+          ),
+        })
+      )
     case 'settings':
       return (
         navigateErrorTarget && (

@@ -3,10 +3,10 @@ import { createFilePathHandle } from '@shared/data/file'
 import { isNavigableRoute } from '@shared/navigation/navigableRoutes'
 import { useMemo } from 'react'
 
-import { telling } from '@renderer/components/error/tellFailure'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { createContentActions } from '@renderer/conversation/actions/contentActions'
 import { sessionMessages } from '@renderer/conversation/actions/editMessage'
+import { confirmDeletion, tellingWhetherGone } from '@renderer/conversation/actions/useMessageDeletion'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
 import { findMessages } from '@renderer/conversation/findMessages'
 import { openInEditor } from '@renderer/hooks/externalEditors'
@@ -28,15 +28,19 @@ export function useSessionMessageActions(
   const isAlive = agentId !== null
   const folder = workspace.path
   return useMemo(() => {
-    const deleteMessage = telling(async (messageId: string) => {
-      await dataApiService.delete('/agent-sessions/:sessionId/messages/:messageId', {
-        params: { sessionId, messageId },
-      })
+    const deleteMessages = tellingWhetherGone(async (messageIds, { asksFirst }) => {
+      if (asksFirst && !(await confirmDeletion(messageIds.length))) return false
+      for (const messageId of messageIds) {
+        await dataApiService.delete('/agent-sessions/:sessionId/messages/:messageId', {
+          params: { sessionId, messageId },
+        })
+      }
       await refresh()
+      return true
     })
     return {
       ...createContentActions(sessionMessages(sessionId)),
-      ...(isAlive && { deleteMessage, respondToolApproval }),
+      ...(isAlive && { deleteMessages, respondToolApproval }),
       previewFile: ({ path, name }) => previewFile(path, name),
       findMessages: (query) => findMessages({ sessionId }, query),
       openFile: ({ path }) => safeOpen(createFilePathHandle(path)),

@@ -8,6 +8,7 @@ import type { MessageListActions } from '@renderer/components/message-list'
 import { createContentActions } from '@renderer/conversation/actions/contentActions'
 import { topicMessages } from '@renderer/conversation/actions/editMessage'
 import { useChatWriteActions } from '@renderer/conversation/actions/useChatWriteActions'
+import { useMessageDeletion } from '@renderer/conversation/actions/useMessageDeletion'
 import { useToolApprovalBridge } from '@renderer/conversation/actions/useToolApprovalBridge'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
 import type { TopicMessages } from '@renderer/conversation/tree/useTopicMessages'
@@ -32,7 +33,8 @@ interface ActionsOptions {
 /** What the messages of this page can do. A failure is told to the user here, once. */
 export function useMessageActions(options: ActionsOptions): MessageListActions {
   const { startEditing } = options
-  const { regenerate, deleteMessage } = useChatWriteActions(options)
+  const { regenerate } = useChatWriteActions(options)
+  const deleteMessages = useMessageDeletion(options.topic.id)
   const { setActiveBranch, reserveBranch } = useTopicBranchActions(options.topic.id)
   const respondToolApproval = useToolApprovalBridge(options.topic.id)
 
@@ -57,7 +59,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       startEditing,
       regenerateMessage: asking(regenerate),
       setActiveBranch: telling(setActiveBranch),
-      deleteMessage: telling(deleteMessage),
+      deleteMessages,
       startBranchDraft: telling(reserveBranch),
       respondToolApproval,
       renderRegenerateModelPicker: ({ message, trigger, onOpenChange }) => (
@@ -73,7 +75,7 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
   }, [
     startEditing,
     regenerate,
-    deleteMessage,
+    deleteMessages,
     setActiveBranch,
     reserveBranch,
     respondToolApproval,
