@@ -4,7 +4,7 @@ import { defineConfig } from 'vite'
 
 import { aliases } from './tools/aliases.ts'
 
-/** The main process and its workers. */
+/** The main process. */
 export default defineConfig({
   resolve: { alias: aliases },
   // One file loads faster than thousands of small ones; only native modules stay outside.

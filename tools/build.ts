@@ -6,10 +6,15 @@ import { build } from 'vite'
 
 const dist = path.resolve(import.meta.dirname, '../dist')
 
-/** Builds what `npm start` runs: the pages, the bridge and the main process, side by side. */
+/** Builds what `npm start` runs: the pages, the bridge, the main process and what runs beside it, all at once. */
 export async function buildAll(): Promise<void> {
   const work = path.join(dist, `building-${process.pid}`)
-  const parts = { renderer: 'vite.config.ts', bridge: 'vite.bridge.config.ts', main: 'vite.main.config.ts' }
+  const parts = {
+    renderer: 'vite.config.ts',
+    bridge: 'vite.bridge.config.ts',
+    main: 'vite.main.config.ts',
+    scripts: 'vite.scripts.config.ts',
+  }
   try {
     await Promise.all(
       Object.entries(parts).map(([name, configFile]) =>

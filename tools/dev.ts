@@ -28,7 +28,7 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     if (process.platform !== 'win32') program.kill('SIGTERM')
   })
 }
-await Promise.all(['vite.bridge.config.ts', 'vite.main.config.ts'].map(watch))
+await Promise.all(['vite.bridge.config.ts', 'vite.scripts.config.ts', 'vite.main.config.ts'].map(watch))
 start()
 
 /** Resolves when the first build stands; each later one starts the program anew. */

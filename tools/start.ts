@@ -17,9 +17,20 @@ process.env.NODE_ENV = 'production'
 await import(program.href)
 
 function isOutdated(): boolean {
-  const built = ['dist/main/index.js', 'dist/bridge/index.js', 'dist/renderer/windows/main/index.html']
+  const built = [
+    'dist/main/index.js',
+    'dist/scripts/services/network/printMissingCertificates.js',
+    'dist/bridge/index.js',
+    'dist/renderer/windows/main/index.html',
+  ]
   const oldest = Math.min(...built.map((file) => changedAt(path.join(root, file))))
-  const settings = ['vite.config.ts', 'vite.bridge.config.ts', 'vite.main.config.ts', 'package-lock.json']
+  const settings = [
+    'vite.config.ts',
+    'vite.bridge.config.ts',
+    'vite.main.config.ts',
+    'vite.scripts.config.ts',
+    'package-lock.json',
+  ]
   return (
     settings.some((file) => changedAt(path.join(root, file)) > oldest) ||
     ['bridge', 'main', 'renderer', 'runtime', 'shared'].some(

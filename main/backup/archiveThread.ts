@@ -1,10 +1,9 @@
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-import { PROGRAM_ROOT } from '../core/program'
+import { scriptFile } from '../core/scripts'
 import type { ArchiveOrder, ArchiveProgress } from './archiveWorker'
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/backup/archiveWorker.ts')
+const WORKER = scriptFile('backup/archiveWorker')
 
 export interface ThreadOptions {
   signal?: AbortSignal

@@ -5,12 +5,12 @@ import { Worker } from 'node:worker_threads'
 import { toFileUrl } from '@shared/data/file'
 
 import { application } from '../core/application'
-import { PROGRAM_ROOT } from '../core/program'
+import { scriptFile } from '../core/scripts'
 import type { DocumentOrder } from './documentWorker'
 import type { PrintablePayload } from './printableHtml'
 import type { WordPayload } from './wordDocument'
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/export/documentWorker.ts')
+const WORKER = scriptFile('export/documentWorker')
 
 /** A thread of its own writes them: a long text takes seconds. */
 export const makePrintableHtml = (payload: PrintablePayload): Promise<string> =>

@@ -1,14 +1,13 @@
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
-import { PROGRAM_ROOT } from '../core/program'
+import { scriptFile } from '../core/scripts'
 import type { GrepResult } from './store/grep'
 import type { GrepOrder } from './store/grepWorker'
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/knowledge/store/grepWorker.ts')
+const WORKER = scriptFile('knowledge/store/grepWorker')
 const TIME_LIMIT_MS = 5000
 
 const refuse = (reason: string) =>

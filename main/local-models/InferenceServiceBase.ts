@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 import type { LocalModelKind } from '@shared/data/localModel'
@@ -8,13 +7,11 @@ import { application } from '../core/application'
 import { BaseService, LifecycleState } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { isDarwinX64 } from '../core/platform'
-import { PROGRAM_ROOT } from '../core/program'
+import { scriptFile } from '../core/scripts'
 import { raceWithAbort } from '../core/raceWithAbort'
 import { toScriptCommand } from '../services/environment/spawn'
 import { onnxRuntimeBinaryService } from './onnxRuntimeBinaryService'
 import type { InferenceOrder, InferenceReply, InferenceRequest, InferenceResult } from './worker/orders'
-
-const WORKER_FOLDER = path.join(PROGRAM_ROOT, 'main/local-models/worker')
 
 /** A loaded model takes up to 2 GB. */
 const INFERENCE_WORKER_IDLE_TIMEOUT_MS = 120_000
@@ -144,9 +141,9 @@ export abstract class InferenceServiceBase extends BaseService {
   }
 
   private start(proxyVersion: number): InferenceWorker {
-    const program = path.join(WORKER_FOLDER, 'inferenceWorker.ts')
+    const program = scriptFile('local-models/worker/inferenceWorker')
     const args = [onnxRuntimeBinaryService.bindingPath, String(LOCAL_EMBEDDING_MAX_INPUT_TOKENS)]
-    const thread = new Worker(path.join(WORKER_FOLDER, 'inferenceThread.ts'), {
+    const thread = new Worker(scriptFile('local-models/worker/inferenceThread'), {
       workerData: toScriptCommand(program, args),
     })
     const worker = { thread, proxyVersion, hasModel: false }

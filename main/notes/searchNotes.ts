@@ -1,18 +1,17 @@
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 import { toError } from '@shared/utils/errorMessage'
 import { type NoteSearchHit, type NoteSearchOptions, noteSearchOptionsSchema } from '@shared/ipc/notes'
 
 import { loggerService } from '../core/logger'
-import { PROGRAM_ROOT } from '../core/program'
+import { scriptFile } from '../core/scripts'
 import { PACKAGE_DIRS } from '../files/listing/ignoreRules'
 import { executeRipgrep } from '../files/listing/ripgrep'
 import type { SearchOrder } from './searchWorker'
 
 const logger = loggerService.withContext('NotesSearch')
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/notes/searchWorker.ts')
+const WORKER = scriptFile('notes/searchWorker')
 /** A pattern may need for ever. */
 const LONGEST_SEARCH_MS = 10_000
 

@@ -1,11 +1,10 @@
 import { once } from 'node:events'
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 
 import { isMac, isWin } from '../../core/platform'
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import type { KeyStoreAnswer, KeyStoreOrder } from './keyStoreWorker'
 
 /**
@@ -64,7 +63,7 @@ const protectedData = (operation: 'Protect' | 'Unprotect', base64: string): Comm
 
 type Command = Omit<KeyStoreOrder, 'memory'>
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/data/db/keyStoreWorker.ts')
+const WORKER = scriptFile('data/db/keyStoreWorker')
 const LONGEST_ANSWER = 16 * 1024
 /** The worker gives up before this. */
 const PATIENCE_MS = 12_000

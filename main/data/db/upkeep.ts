@@ -1,10 +1,9 @@
 import type { Database, Statement } from 'better-sqlite3'
-import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 
 import { loggerService } from '../../core/logger'
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import type { Db } from './connection'
 
 const logger = loggerService.withContext('DbUpkeep')
@@ -125,4 +124,4 @@ const PAGES_A_STEP = 16
 /** 4 MB. */
 const FOLD_AT_PAGES = 1000
 const LOOK_MS = 100
-const LOG_WORKER = path.join(PROGRAM_ROOT, 'main/data/db/logWorker.ts')
+const LOG_WORKER = scriptFile('data/db/logWorker')

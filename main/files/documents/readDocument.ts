@@ -5,13 +5,13 @@ import { Worker } from 'node:worker_threads'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { loggerService } from '../../core/logger'
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import { decodeTextWithAutoEncoding } from '../textDecoding'
 import type { DocumentFault, DocumentQuestion, DocumentReply } from './documentWorker'
 
 const logger = loggerService.withContext('Documents')
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/files/documents/documentWorker.ts')
+const WORKER = scriptFile('files/documents/documentWorker')
 
 /** Formats that can be read, by extension without the dot. */
 const BINARY = new Set('pdf doc docx xls xlsx ppt pptx odt ods odp rtf epub'.split(' '))

@@ -1,10 +1,9 @@
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import type { StoreOrder, StoreReply, StoreTasks } from './storeWorker'
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/knowledge/store/storeWorker.ts')
+const WORKER = scriptFile('knowledge/store/storeWorker')
 
 type Task = keyof StoreTasks
 type Answer<Name extends Task> = Awaited<ReturnType<StoreTasks[Name]>>

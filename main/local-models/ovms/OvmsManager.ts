@@ -9,14 +9,14 @@ import { application } from '../../core/application'
 import { BaseService, Injectable } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { isWin } from '../../core/platform'
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import { crossPlatformSpawn, spawnScript } from '../../services/environment/spawn'
 import { applyModelPatch, createModelConfig, findModelConflict, updateModelConfig } from './modelConfig'
 import { endProcesses, findProcessesOf, listProcesses } from './windowsProcesses'
 
 const logger = loggerService.withContext('OvmsManager')
 
-const INSTALLER = path.join(PROGRAM_ROOT, 'main/local-models/ovms/installOvms.ts')
+const INSTALLER = scriptFile('local-models/ovms/installOvms')
 const UNSUPPORTED = { success: false, message: 'OpenVINO Model Server is not supported on this system' }
 
 type OperationResult = { success: boolean; message?: string }

@@ -9,7 +9,7 @@ import path from 'node:path'
 import JSZip from 'jszip'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import { spawnScript } from '../../services/environment/spawn'
 import { applyModelPatch, createModelConfig, getImageModels, updateModelConfig } from './modelConfig'
 import { buildPull, findModelDir } from './OvmsManager'
@@ -116,7 +116,7 @@ describe.skipIf(process.platform === 'win32')('the installer', () => {
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
     const target = path.join(folder, 'ovms')
     mkdirSync(path.join(target, 'models/OpenVINO'), { recursive: true })
-    const script = path.join(PROGRAM_ROOT, 'main/local-models/ovms/installOvms.ts')
+    const script = scriptFile('local-models/ovms/installOvms')
     const installer = spawnScript(script, [target], { env: { ...process.env, OVMS_RELEASE_URL: url } })
     const [code] = (await once(installer, 'exit')) as [number]
     server.close()

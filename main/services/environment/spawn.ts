@@ -1,9 +1,8 @@
 import { type ChildProcess, spawn, type SpawnOptions } from 'node:child_process'
-import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
 import { isWin } from '../../core/platform'
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import { interpret, toCommand } from './commandInterpreter'
 
 type ProgramOptions = Pick<
@@ -26,7 +25,7 @@ export function crossPlatformSpawn(
   return spawn(...interpret(toCommand(program, args)), { ...all, windowsVerbatimArguments: true })
 }
 
-const PRELOAD = path.join(PROGRAM_ROOT, 'main/services/network/proxy/preload.ts')
+const PRELOAD = scriptFile('services/network/proxy/preload')
 
 /** Runs a script on the program's own Node.js. Its requests take the way that ours take, and trust whom we trust. */
 export function spawnScript(

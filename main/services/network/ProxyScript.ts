@@ -1,12 +1,11 @@
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 import { loggerService } from '../../core/logger'
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 
 const logger = loggerService.withContext('ProxyScript')
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/services/network/proxy/scriptWorker.ts')
+const WORKER = scriptFile('services/network/proxy/scriptWorker')
 const TIMEOUT_MS = 10_000
 /** How long everything goes directly after a script that didn't come back. */
 const PAUSE_MS = 30_000

@@ -1,11 +1,10 @@
 import { execFile } from 'node:child_process'
-import path from 'node:path'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { promisify } from 'node:util'
 
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 
-const PRINT_MISSING = path.join(PROGRAM_ROOT, 'main/services/network/printMissingCertificates.js')
+const PRINT_MISSING = scriptFile('services/network/printMissingCertificates')
 
 /**
  * Trusts whom the system trusts. Many companies and virus scanners read encrypted traffic and seal it again with a

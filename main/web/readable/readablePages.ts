@@ -1,7 +1,6 @@
-import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-import { PROGRAM_ROOT } from '../../core/program'
+import { scriptFile } from '../../core/scripts'
 import { raceWithAbort } from '../../core/raceWithAbort'
 import type { PageForm, ReadablePage, ReadingOrder, ReadingReply } from './readableWorker'
 import { stripMarkdownImagesAndLinks } from './stripMarkdown'
@@ -11,7 +10,7 @@ import { stripMarkdownImagesAndLinks } from './stripMarkdown'
  * has come for a while. A page that keeps it busy too long ends it, too.
  */
 
-const WORKER = path.join(PROGRAM_ROOT, 'main/web/readable/readableWorker.ts')
+const WORKER = scriptFile('web/readable/readableWorker')
 const PAGE_LIMIT_MS = 20_000
 const IDLE_MS = 60_000
 

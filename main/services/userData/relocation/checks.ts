@@ -7,7 +7,7 @@ import type { RelocationReason } from '@shared/ipc/userData'
 
 import { normalizeForComparison } from '../../../core/fs'
 import { loggerService } from '../../../core/logger'
-import { PROGRAM_ROOT } from '../../../core/program'
+import { scriptFile } from '../../../core/scripts'
 import { isPathWithin } from '../../../core/userDataLocation'
 import { removeTree } from '../stubbornFiles'
 import { artifactsExist } from './artifacts'
@@ -96,7 +96,7 @@ function assertPathsLookRight(source: string, target: string): void {
   if (isPathWithin(from, to)) throw new Refusal('target_contains_source', 'target contains source:', target)
 }
 
-const DATABASE_PROBE = path.join(PROGRAM_ROOT, 'main/services/userData/relocation/databaseProbe.ts')
+const DATABASE_PROBE = scriptFile('services/userData/relocation/databaseProbe')
 
 /**
  * Tries it out before the program restarts for it: Windows and macOS have rules that the permissions of a folder

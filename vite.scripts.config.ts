@@ -1,0 +1,24 @@
+import path from 'node:path'
+
+import { defineConfig } from 'vite'
+
+import { SCRIPTS } from './main/core/scripts.ts'
+import { aliases } from './tools/aliases.ts'
+
+/** What runs beside the main process: its threads, and programs for our own Node.js. */
+export default defineConfig({
+  resolve: { alias: aliases },
+  ssr: { noExternal: true, external: ['@napi-rs/canvas', 'better-sqlite3'] },
+  build: {
+    ssr: true,
+    outDir: path.join(import.meta.dirname, 'dist/scripts'),
+    emptyOutDir: true,
+    target: 'node24',
+    minify: false,
+    rolldownOptions: {
+      input: Object.fromEntries(
+        SCRIPTS.map((name) => [name, path.join(import.meta.dirname, `main/${name}.ts`)]),
+      ),
+    },
+  },
+})
