@@ -157,6 +157,18 @@ describe('what a request carries', () => {
     expect(second).not.toHaveProperty('temperature')
   })
 
+  it.each([
+    ['openai-compatible', 'gpt-5-mini', { max_completion_tokens: 900 }],
+    ['newapi', 'o3-mini', { max_completion_tokens: 900 }],
+    ['openai-compatible', 'gpt-4o', { max_tokens: 900, temperature: 0.2, top_p: 0.9 }],
+  ])('limits an answer over %s as %s wants it', async (family, modelId, expected) => {
+    const { addModel, ai, server } = await testAi()
+    const callOverrides = { maxOutputTokens: 900, temperature: 0.2, topP: 0.9 }
+    await ai.generateText({ uniqueModelId: addModel(modelId, { family }), prompt: 'Hello', callOverrides })
+    const { model: _, messages: __, ...settings } = server.requests[0]!.body as Record<string, unknown>
+    expect(settings).toEqual(expected)
+  })
+
   it('has the parameters that the user wrote down, wherever the SDK would lose them', async () => {
     const { addModel, answer, server } = await testAi()
     const { id: assistantId } = assistantDataService.create({

@@ -95,16 +95,19 @@ const MIN_THINKING_TOP_P = 0.95
 
 /** Without the values that the model refuses, wherever they came from. */
 export function filterStandardParams<Params extends StandardParams>(params: Params, model: Model): Params {
-  const { topK, ...rest } = params
-  if (topK === undefined) return params
-  if (isGemini3Model(model)) {
-    drop(
-      `Gemini 3.x model ${model.id} uses default sampling settings, dropping topK=${topK} from custom params`,
-    )
-  } else if (isClaude47SeriesModel(model)) {
-    drop(`Model ${model.id} rejects sampling parameters, dropping topK=${topK} from custom params`)
-  } else return params
-  return rest as Params
+  const refusesAll = isClaude47SeriesModel(model)
+  const refused = {
+    temperature: refusesAll || !isSupportTemperatureModel(model),
+    topP: refusesAll || !isSupportTopPModel(model),
+    topK: refusesAll || isGemini3Model(model),
+  }
+  const kept = { ...params }
+  for (const name of ['temperature', 'topP', 'topK'] as const) {
+    if (!refused[name] || params[name] === undefined) continue
+    drop(`Model ${model.id} does not support ${name}, dropping ${name}=${params[name]}`)
+    delete kept[name]
+  }
+  return kept
 }
 
 function drop(reason: string): undefined {

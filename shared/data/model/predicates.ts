@@ -103,7 +103,7 @@ export const isSupportedThinkingTokenModel = (model: Reasoning): boolean =>
 export const isFixedReasoningModel = (model: Reasoning): boolean =>
   isReasoningModel(model) && !isSupportedReasoningEffortModel(model) && !isSupportedThinkingTokenModel(model)
 
-const isOpenAIReasoningModel = isNamed(/^(?:o\d|gpt-[5-9](?!.*chat))/)
+export const isOpenAIReasoningModel = isNamed(/^(?:o\d|gpt-[5-9](?!.*chat))/)
 
 export const isSupportTemperatureModel = (model: Named & Pick<Model, 'parameterSupport'>): boolean =>
   model.parameterSupport?.temperature ?? !isOpenAIReasoningModel(model)

@@ -21,6 +21,7 @@ export const openaiChat: Dialect = {
     const model = request.model ?? deployment
     if (!model) throw bad('you must provide a model parameter')
     checkToolAnswers(request.messages)
+    if (/^(?:o\d|gpt-[5-9](?!.*chat))/.test(model)) refuseForThinking(request)
     return {
       model,
       isStreamed: request.stream === true,
@@ -156,6 +157,14 @@ const RequestSchema = z.looseObject({
     .min(1)
     .optional(),
 })
+
+function refuseForThinking({ max_tokens: limit, temperature }: z.infer<typeof RequestSchema>): void {
+  const refused = (name: string, advice: string) =>
+    bad(`Unsupported parameter: '${name}' is not supported with this model. ${advice}`)
+  if (limit != null) throw refused('max_tokens', "Use 'max_completion_tokens' instead.")
+  if (temperature != null && temperature !== 1)
+    throw refused('temperature', 'Only the default (1) is supported.')
+}
 
 function checkToolAnswers(messages: z.infer<typeof MessageSchema>[]): void {
   let open = new Set<string>()

@@ -7,6 +7,7 @@ import type { ProviderV4 } from '@ai-sdk/provider'
 import type { XaiProvider } from '@ai-sdk/xai'
 
 import type { ProviderSettings } from '../providerSettings'
+import { nameOutputLimit } from '../request/limits'
 import { BedrockExtension, VertexAnthropicExtension, VertexExtension, VertexMaasExtension } from './clouds'
 import { ExtensionRegistry } from './ExtensionRegistry'
 import { furtherGateways, ZentriInExtension } from './gateways'
@@ -39,7 +40,7 @@ const OpenAIExtension = new ProviderExtension<OpenAIProvider>({
 
 const OpenAICompatibleExtension = new ProviderExtension({
   name: 'openai-compatible',
-  create: (settings) => createOpenAICompatible(settings),
+  create: (settings) => createOpenAICompatible({ ...settings, transformRequestBody: nameOutputLimit }),
 })
 
 const CopilotExtension = new ProviderExtension({

@@ -1,6 +1,7 @@
 import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
 
 import type { ProviderSettings } from '../providerSettings'
+import { nameOutputLimit } from '../request/limits'
 import { ProviderExtension } from './ProviderExtension'
 
 /** Services that pass one key on to the models of many makers, each over its maker's API. */
@@ -47,7 +48,12 @@ async function createGatewayProvider(name: string, settings: ProviderSettings): 
     loadLanguageModels(name, settings),
     import('../images/gatewayModels').then((models) => models.loadGatewayImageModels(name, settings)),
   ])
-  const compatible = sdk.createOpenAICompatible({ ...settings, name, baseURL })
+  const compatible = sdk.createOpenAICompatible({
+    ...settings,
+    name,
+    baseURL,
+    transformRequestBody: nameOutputLimit,
+  })
   return {
     specificationVersion: 'v4',
     languageModel: languageModel ?? compatible.languageModel,

@@ -1,5 +1,5 @@
 import type { AssistantSettings } from '@shared/data/assistant'
-import { ENDPOINT_TYPE, type EndpointType, type Model } from '@shared/data/model'
+import { ENDPOINT_TYPE, type EndpointType, isOpenAIReasoningModel, type Model } from '@shared/data/model'
 import { isRecord } from '@shared/utils/isRecord'
 
 /** How much one request may think, say and do. */
@@ -32,6 +32,13 @@ export function resolveRequestedMaxOutputTokens(
   if (enableMaxTokens) return maxTokens
   // Anthropic refuses requests without a limit.
   return endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES ? model.maxOutputTokens : undefined
+}
+
+/** OpenAI's thinking models know the limit under a name of its own in chat completions, and refuse the usual one. */
+export function nameOutputLimit(body: Record<string, unknown>): Record<string, unknown> {
+  const { max_tokens: limit, ...others } = body
+  if (limit === undefined || !isOpenAIReasoningModel({ id: String(body['model']) })) return body
+  return { max_completion_tokens: limit, ...others }
 }
 
 /** What the options of the call ask for counts, even when they turn thinking off. */
