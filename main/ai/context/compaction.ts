@@ -35,7 +35,6 @@ export async function summarizeHistory(
   compressor: Compressor,
   { customCompressionInstructions, toolResultStubThreshold, maxInputTokens = Infinity }: SummaryOptions = {},
 ): Promise<string> {
-  if (messages.length === 0) return ''
   const instruction: HistoryMessage = {
     role: 'user',
     content: withAdditionalInstructions(customCompressionInstructions),
@@ -49,7 +48,9 @@ export async function summarizeHistory(
     if (threshold < (toolResultStubThreshold ?? Infinity)) request = assemble(threshold)
   }
   const answer = await compressor(clampToInputBudget(request, maxInputTokens))
-  return formatCompactSummary(answer)
+  const summary = formatCompactSummary(answer)
+  if (!summary) throw new Error('The model has written no summary')
+  return summary
 }
 
 /** Counts no further than it must: a conversation may be a thousand times as long as what fits. */
@@ -100,10 +101,16 @@ function clampToInputBudget(request: HistoryMessage[], budget: number): HistoryM
   return [first, { role: 'user', content: gap }, ...others.slice(from), instruction]
 }
 
+interface CompactionPlan {
+  system: HistoryMessage[]
+  toSummarize: HistoryMessage[]
+  toKeep: HistoryMessage[]
+}
+
 function planCompaction(
   history: readonly HistoryMessage[],
   { keepRecentTurns }: { keepRecentTurns: number },
-): { system: HistoryMessage[]; toSummarize: HistoryMessage[]; toKeep: HistoryMessage[] } {
+): CompactionPlan {
   const valid = ensureValidHistory(history)
   const conversation = valid.filter(({ role }) => role !== 'system')
   const turns = groupIntoTurns(conversation)
@@ -116,29 +123,23 @@ function planCompaction(
   }
 }
 
-/** The very list that was given when nothing is gained. */
-async function compactHistory(
-  history: HistoryMessage[],
-  compressor: Compressor,
-  { keepRecentTurns, ...options }: SummaryOptions & { keepRecentTurns: number },
-): Promise<HistoryMessage[]> {
-  const { system, toSummarize, toKeep } = planCompaction(history, { keepRecentTurns })
-  await nextTurn()
-  const summary = await summarizeHistory(toSummarize, compressor, options)
-  if (!summary) return history
-  return [...system, { role: 'user', content: getCompactSummaryWrapper(summary) }, ...toKeep]
+/** What becomes of the messages of a running tool loop. Undefined: all of them stay. */
+export function planModelCompaction(
+  messages: readonly ModelMessage[],
+  keepRecentTurns: number,
+): CompactionPlan | undefined {
+  const plan = planCompaction(fromModelMessages(messages), { keepRecentTurns })
+  return plan.toSummarize.length > 0 ? plan : undefined
 }
 
-/** The same for the messages of a running tool loop. */
 export async function compactModelMessages(
-  messages: ModelMessage[],
+  { system, toSummarize, toKeep }: CompactionPlan,
   compressor: Compressor,
-  options: SummaryOptions & { keepRecentTurns: number },
+  options: SummaryOptions,
 ): Promise<ModelMessage[]> {
-  const history = fromModelMessages(messages)
   await nextTurn()
-  const compacted = await compactHistory(history, compressor, options)
-  return compacted === history ? messages : toModelMessages(compacted)
+  const summary = await summarizeHistory(toSummarize, compressor, options)
+  return toModelMessages([...system, { role: 'user', content: getCompactSummaryWrapper(summary) }, ...toKeep])
 }
 
 // ---- the model that summarises --------------------------------------------------------------------------

@@ -191,3 +191,18 @@ it('sums up what happened when one answer outgrows the window, and stops where t
     expect(estimateTokenCount(JSON.stringify(sentMessages(body)))).toBeLessThan(WINDOW)
   }
 })
+
+it('says so when older messages could not be summed up, and does not try it twice', async () => {
+  remember('user', 'My cat is called Marmalade. Tell me a story.')
+  for (let turn = 0; turn < 40; turn += 1) {
+    remember('assistant', `Chapter ${turn}. ${'The cat went on to the next house. '.repeat(95)}`)
+    remember('user', `Go on after chapter ${turn}.`)
+  }
+  remember('assistant', 'The end.')
+  const refusal = { refuse: { status: 400, message: 'The limit is unknown' } }
+  server.reply = ({ call }) => (isSummary(call!.prompt) ? refusal : 'Well.')
+  const { data } = await say('What is my cat called?')
+  const notices = data.parts.filter(({ type }) => type === 'data-compaction-anchor')
+  expect(notices).toMatchObject([{ data: { status: 'failed', reason: 'The limit is unknown' } }])
+  expect(server.requests.filter(({ call }) => isSummary(call!.prompt))).toHaveLength(1)
+})

@@ -20,11 +20,12 @@ import {
   resolveInFlightTruncateThreshold,
   SLIDING_WINDOW_RATIO,
 } from './budgets'
-import { compactModelMessages, createCompressor } from './compaction'
+import { compactModelMessages, createCompressor, planModelCompaction } from './compaction'
 import { createContextMiddleware } from './contextMiddleware'
 import { estimateMessageTokens } from './estimates'
 import type { StorageAdapter } from './Offloader'
 import { persistToolOutputText } from './outputFiles'
+import { tellCompaction } from './tellCompaction'
 import type { ToolResultPolicy } from './truncateToolResults'
 
 const logger = loggerService.withContext('Context')
@@ -109,7 +110,10 @@ function resolveTruncateStorage({
 export const inLoopCompactionFeature: RequestFeature = {
   name: 'in-loop-compaction',
   shouldRun: ({ request, compressionModel, model }) =>
-    request.contextOwner !== 'caller' && compressionModel !== null && model.contextWindow !== undefined,
+    request.contextOwner !== 'caller' &&
+    !request.hasFailedSummary &&
+    compressionModel !== null &&
+    model.contextWindow !== undefined,
   contributeHooks: (scope) => createInLoopCompaction(scope),
 }
 
@@ -141,32 +145,23 @@ function createInLoopCompaction({
   let overhead = 0
 
   async function compact(messages: ModelMessage[], preTokens: number): Promise<ModelMessage[]> {
-    const anchorId = `compaction-${crypto.randomUUID()}`
-    const startedAt = new Date()
-    const report = { phase: 'in-loop', startedAt: startedAt.toISOString() } as const
-    const end = () => ({ ...report, status: 'done' as const, completedAt: new Date().toISOString() })
-    request.compactionSink?.(anchorId, { ...report, status: 'compacting' })
+    const plan = planModelCompaction(messages, computeKeepRecentTurns(messages, keepBudget, estimate))
+    if (!plan) return messages
+    const { abortSignal: signal } = requestContext
     try {
-      const compacted = await compactModelMessages(messages, compressor, {
-        keepRecentTurns: computeKeepRecentTurns(messages, keepBudget, estimate),
-        maxInputTokens: resolveCompressionInputTokens(compressionWindow),
+      return await tellCompaction(request.compactionSink, signal, async () => {
+        const maxInputTokens = resolveCompressionInputTokens(compressionWindow)
+        const result = await compactModelMessages(plan, compressor, { maxInputTokens })
+        const saved = estimate(messages) - estimate(result)
+        isOver = saved < preTokens * WORTHWHILE_SAVING
+        const foldedCount = Math.max(0, messages.length - result.length)
+        return { result, outcome: { preTokens, postTokens: preTokens - saved, foldedCount } }
       })
-      const saved = estimate(messages) - estimate(compacted)
-      isOver = saved < preTokens * WORTHWHILE_SAVING
-      request.compactionSink?.(anchorId, {
-        ...end(),
-        durationMs: Date.now() - startedAt.getTime(),
-        preTokens,
-        postTokens: preTokens - saved,
-        foldedCount: Math.max(0, messages.length - compacted.length),
-      })
-      return compacted
     } catch (error) {
-      requestContext.abortSignal?.throwIfAborted()
+      signal?.throwIfAborted()
       isOver = true
       const reason = getErrorMessage(error)
       logger.warn('in-loop compaction failed; continuing without it for this request', { reason })
-      request.compactionSink?.(anchorId, end())
       return messages
     }
   }

@@ -16,6 +16,7 @@ import { CONTEXT_COMPACT_KEEP_BUDGET_RATIO, CONTEXT_COMPACT_TRIGGER_RATIO } from
 import { estimateHistoryMessage, estimatePartsTokens } from './estimates'
 import { getCompactSummaryWrapper } from './prompts'
 import { resolveRequestContextSettings } from './settings'
+import { tellCompaction } from './tellCompaction'
 
 const logger = loggerService.withContext('ContextHistory')
 
@@ -24,6 +25,7 @@ export interface TurnHistory {
   messages: ChatMessage[]
   /** What a summary stands for; tools can go on reading its files. */
   retainedContext?: { messages: ChatMessage[] }
+  hasFailedSummary?: boolean
 }
 
 /** How the work on a history gets on, for the answer that waits for it. */
@@ -67,20 +69,21 @@ export async function resolveCompactedHistory(scope: HistoryScope): Promise<Turn
   const boundary = planKeepBoundary(rows, sizes, window * CONTEXT_COMPACT_KEEP_BUDGET_RATIO)
   if (boundary === null || boundary <= (known?.boundary ?? 0)) return serve(rows, known)
   const older = rows.slice(known?.boundary, boundary).map(toServed)
-  const summary = await tellProgress(scope.compactionSink, older.length, total, async () => {
+  const summary = await tellCompaction(scope.compactionSink, scope.signal, async () => {
     // With the model SDK, for which the start of the application doesn't wait.
     const { summarizeMessages } = await import('./summarizeMessages')
-    return summarizeMessages(older, known?.summary, {
+    const result = await summarizeMessages(older, known?.summary, {
       uniqueModelId: compressionModel.uniqueModelId,
       contextWindow: compressionModel.contextWindow ?? window,
       signal: scope.signal,
     })
+    return { result, outcome: { preTokens: total, foldedCount: older.length } }
   }).catch((error: unknown) => {
     scope.signal.throwIfAborted()
     logger.warn('The conversation could not be summarised; the oldest messages are left out', { error })
-    return ''
+    return undefined
   })
-  if (!summary) return serve(rows, known)
+  if (summary === undefined) return { ...serve(rows, known), hasFailedSummary: true }
   const covers = fingerprint(rows.slice(0, boundary))
   messageService.setCompactionSummary(rows[boundary]!.id, JSON.stringify({ summary, covers }))
   return serve(rows, { boundary, summary })
@@ -167,26 +170,3 @@ function planKeepBoundary(
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
 const estimateSummary = (text: string) => estimateHistoryMessage({ role: 'user', content: text })
-
-// ---- the summary ----------------------------------------------------------------------------------------
-
-async function tellProgress(
-  sink: CompactionSink,
-  foldedCount: number,
-  preTokens: number,
-  work: () => Promise<string>,
-): Promise<string> {
-  const anchorId = `compaction-${crypto.randomUUID()}`
-  const startedAt = new Date()
-  const base = { phase: 'in-loop', startedAt: startedAt.toISOString() } as const
-  const end = () => ({ completedAt: new Date().toISOString(), durationMs: Date.now() - startedAt.getTime() })
-  sink(anchorId, { ...base, status: 'compacting' })
-  try {
-    const summary = await work()
-    sink(anchorId, { ...base, ...end(), status: 'done', ...(summary && { preTokens, foldedCount }) })
-    return summary
-  } catch (error) {
-    sink(anchorId, { ...base, ...end(), status: 'done' })
-    throw error
-  }
-}

@@ -32,9 +32,7 @@ export async function summarizeMessages(
     const known: HistoryMessage[] = summary
       ? [{ role: 'user', content: getCompactSummaryWrapper(summary) }]
       : []
-    const next = await summarizeHistory([...known, ...piece], compressor, { maxInputTokens })
-    if (!next) return ''
-    summary = next
+    summary = await summarizeHistory([...known, ...piece], compressor, { maxInputTokens })
   }
   return summary
 }

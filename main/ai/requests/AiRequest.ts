@@ -42,6 +42,8 @@ export interface ChatRequest extends AiRequest {
   trigger?: string
   messages?: ChatMessage[]
   retainedContext?: RetainedContext
+  /** Nobody could summarise its older messages; within the same turn that isn't tried again. */
+  hasFailedSummary?: boolean
   /** The message that the answer fills. */
   messageId?: string
   /** The turn belongs to an agent, whose runtime answers it. */

@@ -197,6 +197,18 @@ describe('shows every kind of part', () => {
       },
       'Older messages summarized',
     ],
+    [
+      'a compaction that failed',
+      {
+        parts: [
+          {
+            type: 'data-compaction-anchor',
+            data: { status: 'failed', phase: 'in-loop', reason: 'No credit' },
+          },
+        ],
+      },
+      'Older messages could not be summarized, and the model may no longer see them: No credit',
+    ],
     ['a reset', { parts: [{ type: 'data-conversation-reset', data: {} }] }, 'Conversation reset'],
     [
       'a translation',

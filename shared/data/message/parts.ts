@@ -45,7 +45,9 @@ export type DataParts = {
   /** The summary that took the place of older messages. */
   compact: { content: string; compactedContent?: string }
   'compaction-anchor': {
-    status: 'compacting' | 'done'
+    status: 'compacting' | 'done' | 'failed'
+    /** Why it has failed, where somebody said so. */
+    reason?: string
     phase: 'in-loop' | 'agent-session'
     startedAt?: string
     completedAt?: string

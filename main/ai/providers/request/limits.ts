@@ -37,7 +37,8 @@ export function resolveRequestedMaxOutputTokens(
 /** OpenAI's thinking models know the limit under a name of its own in chat completions, and refuse the usual one. */
 export function nameOutputLimit(body: Record<string, unknown>): Record<string, unknown> {
   const { max_tokens: limit, ...others } = body
-  if (limit === undefined || !isOpenAIReasoningModel({ id: String(body['model']) })) return body
+  if (limit === undefined || !isOpenAIReasoningModel({ id: 'any::model', apiModelId: String(body['model']) }))
+    return body
   return { max_completion_tokens: limit, ...others }
 }
 

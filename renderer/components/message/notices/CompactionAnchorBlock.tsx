@@ -1,5 +1,5 @@
 import type { DataPart } from '@shared/data/message'
-import { LoaderIcon } from 'lucide-react'
+import { LoaderIcon, TriangleAlertIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { LabelledRule } from './LabelledRule'
@@ -10,8 +10,9 @@ export function CompactionAnchorBlock({ data }: { data: DataPart<'compaction-anc
   const isWithinTurn = data.phase === 'in-loop'
   const tokensSaved = getTokensSaved(data)
   const compacted = tokensSaved !== undefined && t('chat.compaction.compacted', { count: tokensSaved })
+  const { status, reason } = data
 
-  if (data.status === 'compacting') {
+  if (status === 'compacting') {
     const content = (
       <>
         <LoaderIcon size={12} aria-hidden className="animate-spin" />
@@ -26,6 +27,16 @@ export function CompactionAnchorBlock({ data }: { data: DataPart<'compaction-anc
       <LabelledRule role="status" data-ui="chat.compaction-anchor-block.status">
         {content}
       </LabelledRule>
+    )
+  }
+  if (status === 'failed') {
+    return (
+      <div data-ui="chat.compaction-anchor-block" className={rowClasses}>
+        <TriangleAlertIcon size={12} aria-hidden className="shrink-0 text-warning" />
+        <span className="min-w-0 break-words">
+          {reason ? t('chat.compaction.failed_because', { reason }) : t('chat.compaction.failed')}
+        </span>
+      </div>
     )
   }
   return isWithinTurn ? (

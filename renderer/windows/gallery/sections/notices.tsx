@@ -28,6 +28,9 @@ const Examples = () => (
       <CompactionAnchorBlock
         data={{ status: 'done', phase: 'in-loop', preTokens: 52_000, postTokens: 9000 }}
       />
+      <CompactionAnchorBlock
+        data={{ status: 'failed', phase: 'in-loop', reason: 'Your account has no credit left.' }}
+      />
     </Example>
     <Example title="Their summary">
       <CompactBlock id="compact" content="Ana plans a **walk near Lisbon** with her son." />
