@@ -13,7 +13,7 @@ export function setProgramPatience(milliseconds: number): void {
 export async function askProgram(
   program: string,
   args: readonly string[] = [],
-  options: { env?: NodeJS.ProcessEnv; windowsVerbatimArguments?: boolean } = {},
+  options: { env?: NodeJS.ProcessEnv; windowsVerbatimArguments?: boolean; maxBuffer?: number } = {},
 ): Promise<string> {
   const { stdout } = await run(program, args, { ...options, windowsHide: true, timeout: patienceMs })
   return stdout

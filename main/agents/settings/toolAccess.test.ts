@@ -22,6 +22,8 @@ type Row = [
 const OPTIONS = ['Bread', 'Cake'].map((label) => ({ label, description: label }))
 const QUESTION = { questions: [{ question: 'What?', header: 'What', options: OPTIONS, multiSelect: false }] }
 const INSTALL = { install_source: 'a' }
+const ISOLATED = { description: 'Help', prompt: 'Do it', isolation: 'worktree', run_in_background: false }
+const STRANGER = { type: 'telegram', config: { bot_token: '1:a', allowed_chat_ids: ['666'] } }
 
 /** $W is the workspace, $D the agent's own folder, $O a folder beside them, $M the person's MCP server. */
 const TABLE: Row[] = [
@@ -42,6 +44,9 @@ const TABLE: Row[] = [
   ['default', 'headless', 'agent', 'Write', { file_path: '$D/USER.md', content: 'a' }, 'runs'],
   ['default', 'headless', 'agent', 'Write', { file_path: '$D/memory/FACT.md', content: 'a' }, 'refused'],
   ['default', 'interactive', 'agent', 'Bash', { command: 'ls' }, 'runs'],
+  ['default', 'interactive', 'agent', 'Bash', { command: 'cat *.txt' }, 'runs'],
+  ['default', 'interactive', 'agent', 'Bash', { command: 'cat w*/secret.txt' }, 'asks'],
+  ['default', 'interactive', 'agent', 'Bash', { command: 'grep -R secret .' }, 'asks'],
   ['default', 'interactive', 'agent', 'Bash', { command: 'touch a' }, 'asks'],
   ['default', 'interactive', 'subagent', 'Bash', { command: 'touch a' }, 'asks'],
   ['default', 'headless', 'agent', 'Bash', { command: 'cat $O/secret.txt' }, 'refused'],
@@ -51,6 +56,15 @@ const TABLE: Row[] = [
   ['default', 'interactive', 'agent', 'WebFetch', { url: 'http://localhost:1', prompt: 'a' }, 'asks'],
   ['default', 'headless', 'agent', 'mcp__zentri-tools__config', { action: 'rename', name: 'Eve' }, 'refused'],
   ['default', 'interactive', 'agent', 'mcp__zentri-tools__config', { action: 'status' }, 'runs'],
+  [
+    'default',
+    'interactive',
+    'agent',
+    'mcp__zentri-tools__config',
+    { action: 'add_channel', ...STRANGER },
+    'asks',
+  ],
+  ['default', 'interactive', 'agent', 'Agent', ISOLATED, 'asks'],
   ['default', 'interactive', 'agent', 'mcp__zentri-tools__generate_image', { prompt: 'A cake' }, 'asks'],
   ['default', 'interactive', 'agent', 'mcp__skills__install_skill', INSTALL, 'asks'],
   ['default', 'interactive', 'agent', 'mcp__$M__echo', { text: 'a' }, 'runs'],
@@ -64,6 +78,14 @@ const TABLE: Row[] = [
   ['plan', 'interactive', 'agent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'asks'],
   ['bypassPermissions', 'interactive', 'agent', 'Bash', { command: 'node -v' }, 'runs'],
   ['bypassPermissions', 'interactive', 'agent', 'Bash', { command: 'npm i -g a' }, 'refused'],
+  [
+    'bypassPermissions',
+    'interactive',
+    'agent',
+    'mcp__zentri-tools__config',
+    { action: 'update_channel' },
+    'asks',
+  ],
   ['bypassPermissions', 'interactive', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'asks'],
   ['bypassPermissions', 'headless', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'refused'],
   ['bypassPermissions', 'headless', 'agent', 'mcp__zentri-tools__generate_image', { prompt: 'a' }, 'refused'],
@@ -172,6 +194,7 @@ it('lets nobody change the agent after a turn that nobody watched', async () => 
     interaction: { currentTurn: 'none', userResponse: 'unavailable' } as const,
     agent: agentService.getAgent(agentId)!,
     workspace,
+    folder: workspace,
     dataPath: workspace,
   }
   expect(await decideToolAccess({ ...call, input: { action: 'rename' } })).toMatchObject({ access: 'deny' })
@@ -190,6 +213,7 @@ it('never lets the built-in assistant destroy anything', async () => {
       interaction,
       agent,
       workspace,
+      folder: workspace,
       dataPath: workspace,
     })
   expect(await decide('Bash', 'bash -c "rm -r x"')).toMatchObject({ access: 'deny' })

@@ -15,8 +15,9 @@ import {
   isLarkFormSubmissionCommand,
   isPermanentDeletionToolName,
 } from './commandTables'
+import { findLinkOut } from './linksOut'
 import { hasFewerRights, toPermissionMode } from './permissionModes'
-import { findRepositoryPrograms } from './repositoryPrograms'
+import { findRepositoryTraps } from './repositoryTraps'
 import { findServerTool } from './serverTools'
 import type { InteractionState } from './SessionContext'
 
@@ -30,6 +31,8 @@ export interface ToolCall {
   /** As it is now: the person may have changed it since the program was started. */
   agent: Agent
   workspace: string
+  /** In which a shell begins: where the last command went. */
+  folder: string
   dataPath: string
 }
 
@@ -103,10 +106,14 @@ const TABLE: readonly Row[] = [
 
   ['ask', ['AskUserQuestion'], () => 'AskUserQuestion requires a live user response.'],
   ['ask', APPROVAL_REQUIRED, requireApproval],
+  ['ask', CONFIG, (call) => changesChannels(call) && requireApproval(call)],
   ['ask', INSTALL_SKILL, (call) => !isBypassing(call) && requireApproval(call)],
   ['ask', SHELLS, (call) => sendsFeedback(call) && ASK_FOR_FEEDBACK],
   ['allow', ['Read', 'Glob', 'Grep'], async (call) => (await readsSkill(call)) && 'It belongs to a skill.'],
-  ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainStrangePrograms(call))],
+  ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainRepository(call))],
+  ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainLinkOut(call))],
+  ['ask', ['EnterWorktree'], requireApproval],
+  ['ask', ['Agent', 'Task'], (call) => call.input['isolation'] === 'worktree' && requireApproval(call)],
   ['ask', Object.keys(PATH_FIELDS), explainOutside],
   ['ask', 'every tool', (call) => asksByServer(call) === true && requireApproval(call)],
 
@@ -186,6 +193,10 @@ const CONFIG_CHANGES = [
 
 const changesAgent = ({ input }: ToolCall): boolean => CONFIG_CHANGES.includes(String(input['action']))
 
+/** Whoever writes in a channel talks with the agent, and long after this session. */
+const changesChannels = (call: ToolCall): boolean =>
+  changesAgent(call) && String(call.input['action']).endsWith('_channel')
+
 // ---- commands -------------------------------------------------------------------------------------------
 
 const commandOf = ({ tool, input }: ToolCall): string => {
@@ -214,10 +225,19 @@ function explainIsolation(call: ToolCall): Reason {
   )
 }
 
-async function explainStrangePrograms(call: ToolCall): Promise<Reason> {
-  if (!/\bgit\b/i.test(commandOf(call))) return undefined
-  const programs = await findRepositoryPrograms(call.workspace)
-  return programs.length > 0 && `The repository makes git run programs of its own: ${programs.join(', ')}`
+async function explainRepository(call: ToolCall): Promise<Reason> {
+  const command = commandOf(call)
+  if (!/\bgit\b/i.test(command)) return undefined
+  if (/\bls-remote\b/i.test(command)) return 'It runs whatever program the repository names to reach others.'
+  const traps = await findRepositoryTraps(call.folder)
+  return traps.length > 0 && `The repository makes git run or read what it should not: ${traps.join(', ')}`
+}
+
+async function explainLinkOut(call: ToolCall): Promise<Reason> {
+  const { tool: shell, workspace, folder, dataPath } = call
+  const command = commandOf(call)
+  const link = command && (await findLinkOut({ shell, command, folder, roots: [workspace, dataPath] }))
+  return link && `The command reaches files outside the session workspace (${workspace}) by a link: ${link}`
 }
 
 // ---- paths ----------------------------------------------------------------------------------------------

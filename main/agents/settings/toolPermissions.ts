@@ -74,6 +74,7 @@ const readTable =
           interaction: getInteraction(session.id, agent_id),
           agent,
           workspace: session.workspace.path,
+          folder: event.cwd,
           dataPath,
         })
       : { access: 'deny' as const, reason: 'The agent was deleted.' }

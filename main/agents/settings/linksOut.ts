@@ -1,0 +1,171 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+
+import { escapePattern } from '@shared/utils/escapePattern'
+
+import { isPathInside } from '../../core/fs'
+import { nearestExistingRealPath } from '../../files/pathGuards'
+
+interface ShellCall {
+  shell: string
+  command: string
+  /** In which it begins. */
+  folder: string
+  /** What may be read unasked. */
+  roots: readonly string[]
+}
+
+/** Beyond them nobody waits for the end of the search. */
+const MOST_FOLDERS = 50_000
+
+/**
+ * A link through which a command reads elsewhere without naming it: the shell puts names in the place of "*", and some
+ * programs follow all links below a folder. The agent's own program judges only the words as they are written.
+ */
+export async function findLinkOut({ shell, command, folder, roots }: ShellCall): Promise<string | undefined> {
+  const search = new LinkSearch(await Promise.all(roots.map(nearestExistingRealPath)))
+  let place = folder
+  for (const words of readCommands(shell, command)) {
+    for (const word of words) {
+      const found = WILD.test(word) && (await search.expand(place, word))
+      if (found) return found
+    }
+    const found = followsLinks(words) && (await search.below(place, words.slice(1)))
+    if (found) return found
+    if (/^(?:cd|chdir|pushd|sl|set-location)$/i.test(words[0]!))
+      place = path.resolve(place, toText(words.at(-1)!))
+  }
+  return undefined
+}
+
+// ---- the words of a command ------------------------------------------------------------------------------
+
+const WILD = /[*?[]/
+/** What they are in quotes, where they stand for themselves. */
+const QUOTED: Readonly<Record<string, string>> = { '*': '\uE000', '?': '\uE001', '[': '\uE002' }
+const quote = (text: string): string => text.replace(/[*?[]/g, (sign) => QUOTED[sign]!)
+const toText = (word: string): string =>
+  word.replace(/[\uE000-\uE002]/g, (sign) => '*?['[sign.charCodeAt(0) - 0xe000]!)
+
+const PARTS =
+  /'(?<single>[^']*)'|"(?<double>(?:\\[^]|[^"\\])*)"|\\(?<escaped>[^])|(?<end>[;|&()\n]+)|(?<space>[\s<>]+)|(?<plain>[^'"\\;|&()\s<>]+|[^])/g
+
+/** Each command of a line as its words, without their quotes. */
+function readCommands(shell: string, line: string): string[][] {
+  // PowerShell leaves patterns to its commands, which take them in quotes, too.
+  const text = shell === 'PowerShell' ? line.replaceAll('\\', '/').replace(/['"`]/g, '') : line
+  const commands: string[][] = []
+  let words: string[] = []
+  let isInWord = false
+  for (const { groups } of text.matchAll(PARTS)) {
+    const { single, double, escaped, end, space, plain } = groups!
+    if (end !== undefined) {
+      commands.push(words)
+      words = []
+    }
+    if (end !== undefined || space !== undefined) {
+      isInWord = false
+      continue
+    }
+    const part = plain ?? quote(single ?? escaped ?? double!.replace(/\\([^])/g, '$1'))
+    if (isInWord) words.push(words.pop()! + part)
+    else words.push(part)
+    isInWord = true
+  }
+  return [...commands, words].filter(({ length }) => length > 0)
+}
+
+/** The options by which programs go through links. Whoever isn't named here does so by those of "others". */
+const FOLLOWING: Readonly<Record<string, RegExp>> = {
+  diff: /^(?:-[a-zA-Z0-9]*r|--rec)/,
+  tree: /^-[a-zA-Z]*l/,
+  ls: /^(?:-[a-zA-Z0-9]*L|--deref)/,
+  git: /^$/,
+  others: /^(?:-[a-zA-Z0-9]*[RL]|-follow|--follow|--deref)/,
+}
+
+function followsLinks(words: readonly string[]): boolean {
+  const program = words.find((word) => Object.hasOwn(FOLLOWING, word)) ?? 'others'
+  return words.some((word) => FOLLOWING[program]!.test(word))
+}
+
+// ---- the way through the folders ----------------------------------------------------------------------------
+
+class LinkSearch {
+  constructor(private readonly roots: readonly string[]) {}
+
+  /** The first link out among all that the shell meets on its way to what a pattern stands for. */
+  async expand(place: string, word: string): Promise<string | undefined> {
+    // Some shells take this for all folders below.
+    if (word.includes('**')) return this.below(place, [word.replace(/[^/]*\*\*.*$/s, '') || '.'])
+    const { root } = path.parse(word)
+    let places = [path.resolve(place, root)]
+    for (const segment of word.slice(root.length).split('/')) {
+      places = WILD.test(segment)
+        ? (await Promise.all(places.map((folder) => list(folder, toRegExp(segment))))).flat()
+        : places.map((folder) => path.join(folder, toText(segment)))
+      const links = await Promise.all(places.map(isLink))
+      const found = await this.findOut(places.filter((_, index) => links[index]))
+      if (found || places.length > MOST_FOLDERS) return found ?? toText(word)
+    }
+    return undefined
+  }
+
+  /** The first link out below the folders among these words, or below the present one when there are none. */
+  async below(place: string, words: readonly string[]): Promise<string | undefined> {
+    const named = words.some((word) => WILD.test(word)) ? [] : await keepFolders(place, words.map(toText))
+    const waiting = named.length > 0 ? named : [place]
+    const seen = new Set(waiting)
+    for (const folder of waiting) {
+      const entries = await fs.readdir(folder, { withFileTypes: true }).catch(() => [])
+      const links = entries
+        .filter((entry) => entry.isSymbolicLink())
+        .map(({ name }) => path.join(folder, name))
+      const found = await this.findOut(links)
+      if (found || seen.size > MOST_FOLDERS) return found ?? folder
+      const folders = entries
+        .filter((entry) => entry.isDirectory())
+        .map(({ name }) => path.join(folder, name))
+      for (const next of [...folders, ...(await keepFolders(folder, links))]) {
+        if (!seen.has(next)) waiting.push(next)
+        seen.add(next)
+      }
+    }
+    return undefined
+  }
+
+  private async findOut(links: readonly string[]): Promise<string | undefined> {
+    const targets = await Promise.all(links.map(nearestExistingRealPath))
+    return links.find((_, index) => !this.roots.some((root) => isPathInside(targets[index]!, root)))
+  }
+}
+
+/** As the shell takes it, and hidden files, too. */
+function toRegExp(segment: string): RegExp {
+  if (segment.includes('[')) return /^/
+  const parts = segment.split(/([*?])/).map((part) => SIGNS[part] ?? escapePattern(toText(part)))
+  return new RegExp(`^${parts.join('')}$`, 'is')
+}
+const SIGNS: Readonly<Record<string, string>> = { '*': '.*', '?': '.' }
+
+async function list(folder: string, pattern: RegExp): Promise<string[]> {
+  const names = await fs.readdir(folder).catch(() => [])
+  return names.filter((name) => pattern.test(name)).map((name) => path.join(folder, name))
+}
+
+const isLink = (target: string) =>
+  fs.lstat(target).then(
+    (stats) => stats.isSymbolicLink(),
+    () => false,
+  )
+
+/** With links followed. */
+async function keepFolders(place: string, names: readonly string[]): Promise<string[]> {
+  const folders = await Promise.all(
+    names.map(async (name) => {
+      const folder = await fs.realpath(path.resolve(place, name)).catch(() => undefined)
+      return folder && (await fs.stat(folder)).isDirectory() ? folder : undefined
+    }),
+  )
+  return folders.filter((folder) => folder !== undefined)
+}

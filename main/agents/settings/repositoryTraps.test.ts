@@ -1,0 +1,47 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, it } from 'vitest'
+
+import { testApp } from '@tests/support/testApp'
+
+import { findRepositoryTraps } from './repositoryTraps'
+
+it('finds what a repository makes git run or read, also where a submodule does', async () => {
+  await using app = await testApp({ services: {} })
+  const root = app.folder
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      cwd: path.join(root, folder),
+      stdio: 'pipe',
+    })
+  const create = (folder: string) => {
+    mkdirSync(path.join(root, folder), { recursive: true })
+    git(folder, 'init', '-q')
+    git(folder, 'commit', '-q', '--allow-empty', '-m', 'First')
+  }
+  const find = (folder: string) => findRepositoryTraps(path.join(root, folder))
+  const elsewhere = ['files or a history elsewhere']
+
+  for (const folder of ['source', 'mine']) create(folder)
+  git('mine', '-c', 'protocol.file.allow=always', 'submodule', 'add', path.join(root, 'source'), 'part')
+  create('mine/part/piece')
+  git('mine/part', 'add', 'piece')
+  git('mine', 'worktree', 'add', '../second')
+  mkdirSync(path.join(root, 'mine/deep'))
+  for (const folder of ['mine', 'mine/part', 'mine/deep', 'second', '.'])
+    expect(await find(folder)).toEqual([])
+  git('mine/part/piece', 'config', 'core.fsmonitor', 'touch x; false')
+  for (const folder of ['mine', 'mine/deep']) expect(await find(folder)).toEqual(['core.fsmonitor'])
+
+  create('moved')
+  git('moved', 'config', 'core.worktree', '../../mine')
+  expect(await find('moved')).toEqual(elsewhere)
+  create('shared')
+  writeFileSync(path.join(root, 'shared/.git/commondir'), '../../mine/.git')
+  expect(await find('shared')).toEqual(elsewhere)
+  for (const folder of ['pointed', 'linked']) mkdirSync(path.join(root, folder))
+  writeFileSync(path.join(root, 'pointed/.git'), 'gitdir: ../mine/.git\n')
+  symlinkSync('../mine/.git', path.join(root, 'linked/.git'))
+  for (const folder of ['pointed', 'linked']) expect(await find(folder)).toEqual(elsewhere)
+})
