@@ -198,13 +198,15 @@ export class AgentSessionService {
 
   /** Made once; a session keeps its trace for life. */
   ensureTraceId(id: string): string {
-    return this.database.withWriteTx((tx) => {
-      const { traceId } = getRow(tx, id).session
-      if (traceId) return traceId
-      const made = randomBytes(16).toString('hex')
+    const made = randomBytes(16).toString('hex')
+    const traceId = this.database.withWriteTx((tx) => {
+      const known = getRow(tx, id).session.traceId
+      if (known) return known
       writeTx(tx, id, { traceId: made })
       return made
     })
+    if (traceId === made) announce('projection', [id])
+    return traceId
   }
 
   reorder(id: string, anchor: Anchor): void {

@@ -158,13 +158,15 @@ export class TopicService {
 
   /** Made once; a topic keeps its trace for life. */
   ensureTraceId(id: string): string {
-    return this.database.withWriteTx((tx) => {
-      const { traceId } = getRow(tx, id)
-      if (traceId) return traceId
-      const made = randomBytes(16).toString('hex')
+    const made = randomBytes(16).toString('hex')
+    const traceId = this.database.withWriteTx((tx) => {
+      const known = getRow(tx, id).traceId
+      if (known) return known
       tx.update(topicTable).set({ traceId: made }).where(eq(topicTable.id, id)).run()
       return made
     })
+    if (traceId === made) announce('projection', [id])
+    return traceId
   }
 
   /** Moving a topic may also hand it to another assistant. */

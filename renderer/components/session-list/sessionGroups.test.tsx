@@ -46,6 +46,13 @@ it('gives each workspace in use a group, and the folders that have none', () => 
   expect([...display.labelByGroupId.values()]).toEqual(['site', 'Twin', 'other'])
   const groups = sessions.map((each) => display.labelByGroupId.get(getSessionWorkdirGroupId(each, display)))
   expect(groups).toEqual(['other', 'Twin', 'site'])
+
+  const apps = [folder('1', '/a/app', 'app'), folder('2', '/b/app', 'app')]
+  const { labelByGroupId } = createSessionWorkdirDisplayMaps(
+    apps.map((app) => session(app.id, app)),
+    apps,
+  )
+  expect([...labelByGroupId.values()]).toEqual(['a/app', 'b/app'])
 })
 
 describe('sessions', () => {

@@ -85,12 +85,15 @@ export function createSessionWorkdirDisplayMaps(
     .map((workspace) => ({ ...workspace, path: normalizePath(workspace.path) }))
     .filter(({ id, type, path }) => type !== 'system' && path && (usedIds.has(id) || usedPaths.has(path)))
   const ownLabels = new Map(createFallbackWorkdirLabelEntries([...new Set(shown.map(({ path }) => path))]))
-  for (const { id, path, name } of shown) {
+  const names = shown.map(({ name }) => name.trim())
+  const isUnique = (name: string) => names.indexOf(name) === names.lastIndexOf(name)
+  for (const { id, path, name: given } of shown) {
     if (groupIdByWorkspaceId.has(id)) continue
     const groupId = toWorkspaceGroupId(id)
     groupIdByWorkspaceId.set(id, groupId)
     workspaceIdByGroupId.set(groupId, id)
-    add(groupId, path, name.trim() || ownLabels.get(path)!)
+    const name = given.trim()
+    add(groupId, path, name && isUnique(name) ? name : ownLabels.get(path)!)
   }
 
   const others = [...usedPaths].filter((path) => !groupIdByPath.has(path))

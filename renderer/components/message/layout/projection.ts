@@ -9,6 +9,7 @@ import {
   isEllipsisPart,
   isEmptyPart,
   isMeaningfulPart,
+  isNavigationPart,
   isProcessToolCall,
   isReasoningMessage,
   isReportArtifactsPart,
@@ -89,6 +90,7 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
   const isResult = ({ part }: PartEntry, position: number) =>
     isChannelAuthQrPart(part) ||
     isGeneratedImagePart(part) ||
+    isNavigationPart(part) ||
     // What ended the answer is never folded away with the work before it.
     (position === last && (part.type === 'data-error' || part.type === 'data-cut')) ||
     (position >= start && position < end && isResultPart(part))
@@ -104,6 +106,7 @@ const isResultPart = (part: PartEntry['part']) =>
   isSubstantiveAnswerPart(part) ||
   isAssociatedResultPart(part) ||
   isGeneratedImagePart(part) ||
+  isNavigationPart(part) ||
   isHiddenPart(part)
 
 /** From the first position to the one after the last. */

@@ -74,6 +74,13 @@ const look = () =>
   markdown()
     .innerHTML.replaceAll(/token-\d+/g, '')
     .replaceAll(/ style="opacity[^"]*"/g, '')
+    // Attributes stand in the order in which they were set.
+    .replaceAll(/(?: [\w-]+="[^"]*"){2,}(?=>)/g, (all) =>
+      all
+        .match(/ [\w-]+="[^"]*"/g)!
+        .toSorted()
+        .join(''),
+    )
 
 it('shows a text that has streamed as it shows the stored one', async () => {
   const stored = await render(<Answer content={WHOLE} />)

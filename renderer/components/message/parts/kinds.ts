@@ -15,6 +15,7 @@ import {
   isChannelAuthQrCall,
   isGenerateImageToolName,
   isReportArtifactsToolName,
+  NAVIGATE_TOOL_NAME,
 } from '../tools/toolNames'
 
 /** What a part is to the message around it. */
@@ -116,6 +117,9 @@ export const isGeneratedImagePart = (part: MessagePart): boolean =>
   part.state !== 'output-error' &&
   !(isRecord(part.output) && 'error' in part.output)
 
+/** Offers the page that the user has asked for. */
+export const isNavigationPart = toolNamed((name) => name === NAVIGATE_TOOL_NAME)
+
 /** The turn goes on once the user has answered. */
 export const isAwaitingApproval = (part: MessagePart): boolean =>
   isToolUIPart(part) && part.state === 'approval-requested'
@@ -125,7 +129,8 @@ export const isProcessToolCall = (part: MessagePart): boolean =>
   !isAskUserQuestionPart(part) &&
   !isReportArtifactsPart(part) &&
   !isChannelAuthQrPart(part) &&
-  !isGeneratedImagePart(part)
+  !isGeneratedImagePart(part) &&
+  !isNavigationPart(part)
 
 /** Belongs to the work on an answer, and may be folded away with it. */
 export const isVisibleProcessPart = (part: MessagePart): boolean =>

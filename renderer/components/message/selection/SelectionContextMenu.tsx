@@ -25,7 +25,7 @@ export function SelectionContextMenu({ children }: { children: ReactElement<{ 'd
   const getItems = (): CommandMenuExtraItem[] => {
     // The press on the item may end the selection.
     const text = extractSelectedText(getSelection())
-    if (!text) return []
+    if (!/\S/.test(text)) return [] // A double click beside a text selects a line break.
     return [
       { type: 'item', id: 'selection.copy', label: t('common.copy'), onSelect: () => void copy(text) },
       {

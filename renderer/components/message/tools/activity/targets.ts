@@ -2,6 +2,7 @@
 export type ActivityTarget =
   | 'archive'
   | 'calendar'
+  | 'chatChannel'
   | 'codeFiles'
   | 'configFiles'
   | 'data'
@@ -9,6 +10,7 @@ export type ActivityTarget =
   | 'email'
   | 'file'
   | 'imageFiles'
+  | 'ownSettings'
   | 'relatedContent'
   | 'taskList'
   | 'translationFiles'

@@ -51,6 +51,14 @@ const runsCommand: Describe = ({ command }, say) => {
   return { label: say(verb, target) }
 }
 
+const CHANNEL_ACTION = /^(add|update|remove|reconnect)_channel$/
+const configures: Describe = ({ action }, say) => {
+  const [, channel] = CHANNEL_ACTION.exec(getString(action) ?? '') ?? []
+  if (!channel) return { label: say(action === 'status' ? 'view' : 'modify', 'ownSettings') }
+  const verb = channel === 'remove' ? 'delete' : channel === 'update' ? 'modify' : 'connect'
+  return { label: say(verb, 'chatChannel') }
+}
+
 /** The tools that are best told by what they do; the others are called by their names. */
 const ACTIVITIES: Readonly<Record<string, Describe>> = {
   Read: viewsFile,
@@ -68,6 +76,7 @@ const ACTIVITIES: Readonly<Record<string, Describe>> = {
   web_fetch: viewsPage,
   Bash: runsCommand,
   PowerShell: runsCommand,
+  config: configures,
 }
 
 /** Undefined when a tool's name says more. */

@@ -7,6 +7,8 @@ const VERBS = {
   analyze: ['analyzing', 'analyze'],
   build: ['building', 'build'],
   check: ['checking', 'check'],
+  // It is done once somebody has scanned the code.
+  connect: ['connect', 'connect'],
   copy: ['copying', 'copy'],
   create: ['creating', 'create'],
   delete: ['deleting', 'delete'],

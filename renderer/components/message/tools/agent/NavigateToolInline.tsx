@@ -14,7 +14,7 @@ export function NavigateToolInline({ input, output }: { input: unknown; output: 
   const navigateToRoute = useOptionalMessageListActions()?.navigateToRoute
   const path = getText(input, 'path') ?? ''
   const query = isRecord(input) && isRecord(input['query']) ? input['query'] : {}
-  const labelKey = getRouteLabelKey(path)
+  const labelKey = getRouteLabelKeys(path).find((key) => i18n.exists(key))
   return (
     <Button
       variant="outline"
@@ -25,7 +25,7 @@ export function NavigateToolInline({ input, output }: { input: unknown; output: 
       onClick={() => navigateToRoute?.({ path, query: query as Record<string, string> })}
     >
       <CompassIcon aria-hidden />
-      {i18n.exists(labelKey) ? t(labelKey) : `📍 ${path}`}
+      {labelKey ? t(labelKey) : `📍 ${path}`}
       {toText(output).includes('Navigate link created') && <CheckIcon aria-hidden className="text-success" />}
     </Button>
   )
@@ -37,9 +37,11 @@ const PAGE_LABELS: Readonly<Record<string, string>> = {
   'mini-app': 'title.apps',
 }
 
-/** As the menus call the page. */
-function getRouteLabelKey(path: string): string {
+/** As the menus call the page; the first that exists. */
+function getRouteLabelKeys(path: string): string[] {
   const [, area, page = ''] = path.replace(/\?.*/, '').split('/')
-  if (area === 'settings') return page ? `settings.menu.${page.replaceAll('-', '_')}` : 'title.settings'
-  return PAGE_LABELS[page] ?? `title.${page}`
+  if (area !== 'settings') return [PAGE_LABELS[page] ?? `title.${page}`]
+  if (!page) return ['title.settings']
+  const name = page.replaceAll('-', '_')
+  return [`settings.menu.${name}`, `settings.${name}.title`, `title.${name}`]
 }
