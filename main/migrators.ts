@@ -1,5 +1,11 @@
+import { AiUsageRecordMigrator } from './data/migration/messages/AiUsageRecordMigrator'
+import { ChatMigrator } from './data/migration/messages/ChatMigrator'
 import { PromptMigrator } from './data/migration/prompts/PromptMigrator'
 import type { Migrator } from './data/migration/types'
 
 /** In this order, since each needs some of those before it. A subject's migrator comes here once it is built. */
-export const migrators: readonly (new () => Migrator)[] = [PromptMigrator]
+export const migrators: readonly (new () => Migrator)[] = [
+  ChatMigrator,
+  AiUsageRecordMigrator,
+  PromptMigrator,
+]

@@ -24,16 +24,27 @@ export async function writeEach<T>(
     const batch = records.slice(from, from + BATCH_SIZE)
     context.database.withWriteTx((tx) => {
       for (const record of batch) {
-        try {
-          tx.transaction((inner) => write(inner, record))
-        } catch (error) {
-          if (isBeyondTheRecord(error)) throw error
-          logger.warn('A record was left out', { name: nameOf(record) }, error)
-          context.skip('refused', nameOf(record))
-        }
+        tryToWrite(context, tx, { name: nameOf(record), write: (inner) => write(inner, record) })
       }
     })
     await context.progress((from + batch.length) / records.length)
+  }
+}
+
+/** False when it can't be written: then it is left out and reported. */
+export function tryToWrite(
+  context: MigrationContext,
+  tx: Tx,
+  { name, write }: { name: string; write: (tx: Tx) => void },
+): boolean {
+  try {
+    tx.transaction(write)
+    return true
+  } catch (error) {
+    if (isBeyondTheRecord(error)) throw error
+    logger.warn('A record was left out', { name }, error)
+    context.skip('refused', name)
+    return false
   }
 }
 

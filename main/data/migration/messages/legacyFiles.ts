@@ -13,7 +13,7 @@ import type { DataSource } from '../../db/dataSource'
 import { fileEntryTable } from '../../db/schema'
 import { blobName } from '../../file/blobName'
 import { fileEntryService } from '../../file/FileEntryService'
-import { readTime } from './legacyValues'
+import { readTime } from '../legacyValues'
 
 /** The store of files: those of the earlier generation are in it by now, under their old ids. */
 export interface FileStore {
