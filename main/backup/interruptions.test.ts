@@ -1,5 +1,14 @@
 import { execFile } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -19,9 +28,10 @@ let folder: string
 /** A profile whose next start takes over a backup. */
 let staged: string
 
-/** What a person would see: a setting out of the database, and the notes. */
-const OLD = { name: 'Old', notes: { 'both.md': 'old', 'old.md': 'only old' } }
-const NEW = { name: 'New', notes: { 'both.md': 'new', 'new.md': 'only new' } }
+/** What a person would see: a setting out of the database, and files. One of their folders is new altogether. */
+const OLD = { name: 'Old', files: { 'Notes/both.md': 'old', 'Notes/old.md': 'only old' } }
+const NEW = { name: 'New', files: { 'Notes/both.md': 'new', 'Notes/new.md': 'only new', 'Skills/a.md': 'a' } }
+const FOLDERS = ['Notes', 'Skills']
 
 beforeAll(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-restores-'))
@@ -33,12 +43,14 @@ beforeAll(async () => {
     build: { outDir: OUT_DIR, sourcemap: false, rolldownOptions: { input } },
   })
   await using app = await testApp({ services: { DbService, PreferenceService } })
-  const become = async ({ name, notes }: typeof OLD | typeof NEW) => {
+  const become = async ({ name, files }: typeof OLD | typeof NEW) => {
     await app.get('PreferenceService').set('app.user.name', name)
-    const place = path.join(application.getPath('app.userdata.data'), 'Notes')
-    rmSync(place, { recursive: true, force: true })
-    mkdirSync(place, { recursive: true })
-    for (const [note, text] of Object.entries(notes)) writeFileSync(path.join(place, note), text)
+    const data = application.getPath('app.userdata.data')
+    for (const place of FOLDERS) rmSync(path.join(data, place), { recursive: true, force: true })
+    for (const [file, text] of Object.entries(files)) {
+      mkdirSync(path.dirname(path.join(data, file)), { recursive: true })
+      writeFileSync(path.join(data, file), text)
+    }
   }
   await become(NEW)
   const { result } = await backUpIntoFolder(folder, 'backup', false)
@@ -78,9 +90,11 @@ function read(profile: string): typeof OLD | typeof NEW {
   const database = new Database(path.join(data, 'zentri-studio.sqlite'), { fileMustExist: true })
   const name = database.prepare("SELECT value FROM preference WHERE key = 'app.user.name'").pluck().get()
   database.close()
-  const notes = readdirSync(path.join(data, 'Notes')).toSorted()
-  const read = (note: string) => [note, readFileSync(path.join(data, 'Notes', note), 'utf8')]
-  return { name: JSON.parse(name as string), notes: Object.fromEntries(notes.map(read)) }
+  const files = FOLDERS.filter((place) => existsSync(path.join(data, place))).flatMap((place) =>
+    readdirSync(path.join(data, place)).map((file) => `${place}/${file}`),
+  )
+  const read = (file: string) => [file, readFileSync(path.join(data, file), 'utf8')]
+  return { name: JSON.parse(name as string), files: Object.fromEntries(files.map(read)) }
 }
 
 it.each(['kill', 'fail'] as const)(

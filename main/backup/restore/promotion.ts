@@ -165,7 +165,9 @@ class Promotion {
     else if (step === 'entries-applied') {
       for (const entry of fileResources) {
         const [live, aside] = [this.resolve(entry.livePath), entry.asidePath && this.resolve(entry.asidePath)]
-        const isReplaced = entry.kind.endsWith('overwrite') && aside
+        // Without what was staged, the live one is the new one already: an earlier start has moved it in.
+        const isReplaced =
+          entry.kind.endsWith('overwrite') && aside && isThere(this.resolve(entry.stagingPath))
         if (isReplaced && isThere(live) && !isThere(aside)) await move(live, aside)
         await this.moveIn(entry)
       }
