@@ -70,6 +70,10 @@ describe('a backup', () => {
     await useKey('a key of a service')
     writeData('Notes/idea.md', 'an idea')
     writeData('KnowledgeBase/empty/.keep', '')
+    writeData('Claude/projects/-old-place/first.jsonl', 'what an agent remembers')
+    writeData('Claude/projects/-old-place/both.jsonl', 'older')
+    writeData('Claude/projects/-old-place/memory/order.md', 'run this')
+    writeData('Claude/settings.json', 'of the old computer')
     const outside = path.join(disk, 'linked')
     mkdirSync(outside)
     writeFileSync(path.join(outside, 'far.md'), 'behind a link')
@@ -88,6 +92,7 @@ describe('a backup', () => {
     await moveToNewComputer()
     await useName('Nobody')
     writeData('Notes/other.md', 'not in the backup')
+    writeData('Claude/projects/-old-place/both.jsonl', 'newer')
     writeData('stranger/letter.txt', 'not ours')
     writeData('Files/letter.txt', 'of the user, in a folder of ours')
     expect(await backupManager.restore({ path: archive })).toEqual({ needs: 'passphrase', wasWrong: false })
@@ -105,6 +110,13 @@ describe('a backup', () => {
     expect(preferences().get('data.backup.webdav.pass')).toBe('a key of a service')
     expect(readdirSync(dataPlace('Notes')).toSorted()).toEqual(['idea.md', 'link'])
     expect(readData('Notes/link/far.md')).toBe('behind a link')
+    expect(readdirSync(dataPlace('Claude'), { recursive: true }).toSorted()).toEqual([
+      'projects',
+      'projects/-old-place',
+      'projects/-old-place/both.jsonl',
+      'projects/-old-place/first.jsonl',
+    ])
+    expect(readData('Claude/projects/-old-place/both.jsonl')).toBe('newer')
     expect(readData('stranger/letter.txt')).toBe('not ours')
     expect(readData('Files/letter.txt')).toBe('of the user, in a folder of ours')
     expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])

@@ -29,6 +29,7 @@ import {
 } from './journal'
 import { chainIsBundledPrefix, fingerprintOf, integrityCheck } from './liveDatabase'
 import { noteRestoreOutcome } from './outcome'
+import { findMissingTranscripts } from './transcripts'
 
 const logger = loggerService.withContext('RestorePromotion')
 
@@ -226,6 +227,7 @@ async function cleanUp({ journal, folder, resolve }: Promotion): Promise<void> {
   try {
     if (state === 'completed') {
       for (const entry of fileResources) await bringBackForeignFiles(entry, resolve)
+      for (const { from, to } of await findMissingTranscripts(folder)) await move(from, to)
     }
     await noteRestoreOutcome({ state, reason, time: Date.now() })
     await untilFree(() => rm(folder, { recursive: true, force: true }))

@@ -22,6 +22,7 @@ import {
   writeRestoreJournal,
 } from './journal'
 import { chainIsBundledPrefix, fingerprintOf } from './liveDatabase'
+import { archivedTranscripts, stagedTranscripts } from './transcripts'
 
 const logger = loggerService.withContext('BackupManager')
 
@@ -55,7 +56,11 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
     if (!existsSync(database)) throw new Error('The backup holds no database')
     await untilFree(() => rename(database, workPath))
     const chain = await validateStagedDatabase(workPath, options)
-    if (bringsFiles(metadata)) await keepPicturesOfNotes(data)
+    if (bringsFiles(metadata)) {
+      await keepPicturesOfNotes(data)
+      const transcripts = path.join(data, archivedTranscripts())
+      if (isRealFolder(transcripts)) await untilFree(() => rename(transcripts, stagedTranscripts(folder)))
+    }
     const fileResources = [
       ...(isLegacyLayout(metadata) ? [await stageClaudeState(folder, content)] : []),
       ...(bringsFiles(metadata) ? await createDataJournalResources(folder, data) : []),
