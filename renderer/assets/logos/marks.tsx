@@ -304,3 +304,53 @@ export const zentriin: Draw = (id) => (
     <circle cx="18.7" cy="12" r="1.8" fill="#1fb6a6" />
   </>
 )
+
+export const searxng: Draw = () => (
+  <g stroke="#3050ff" strokeWidth="2" {...round}>
+    <circle cx="10.5" cy="10.5" r="6" />
+    <path d="m15 15 5 5M8.3 8.3l4.4 4.4M12.7 8.3l-4.4 4.4" />
+  </g>
+)
+
+/** A claw, open to the right. */
+export const openclaw: Draw = () => (
+  <path
+    fill="#ff4d4d"
+    d="M4 20.5c-.6-3 .3-5.6 2.3-7.5C4.6 8.2 8 3.6 13.4 3.5c3.1 0 5.8 1.5 7.1 4-2.9-.6-5.3.1-7.1 2.2 2.6.9 5 .9 7.4-.4-.4 4.1-3.6 7.2-7.8 7.2-1.5 0-2.8-.3-3.9-.9-1.3 1.1-1.7 2.8-1.3 4.9Z"
+  />
+)
+
+export const firecrawl: Draw = () => (
+  <path
+    fill="#ff4c00"
+    fillRule="evenodd"
+    d="M12.8 3c.5 3.3 5.9 5.5 5.9 11a6.7 6.7 0 0 1-13.4 0c0-2.6 1.3-4.4 2.9-6 .2 1.3.7 2.1 1.6 2.6.2-3 1.1-5.6 3-7.6Zm-.7 9.6c-1.8 1.4-2.7 2.5-2.7 4a2.6 2.6 0 0 0 5.2 0c0-1.5-.9-2.6-2.5-4Z"
+  />
+)
+
+/** Three ways out from one place. */
+export const tavily: Draw = () => (
+  <g strokeWidth="2.2" {...round}>
+    <path stroke="#8fbcfa" d="M11.5 11.5V4M8.7 6.6 11.5 3.8l2.8 2.8" />
+    <path stroke="#ffc131" d="M12.5 13h7.8M17.6 10.2l2.8 2.8-2.8 2.8" />
+    <path stroke="#fe363b" d="m10.5 14.5-5.8 5.8M4.6 16.4v4h4" />
+  </g>
+)
+
+export const bailian: Draw = () => (
+  <g stroke="#00bfab" strokeWidth="2" {...round}>
+    <path d="m12 3.5 7.4 4.2v8.6L12 20.5l-7.4-4.2V7.7Z" />
+    <path d="M4.9 7.9 12 12l7.1-4.1M12 12v8.2" />
+  </g>
+)
+
+/** A cube within a cube. */
+export const tesseract = inked((ink) => (
+  <g stroke={ink} strokeWidth="1.4" {...round}>
+    <path d="M4 4h16v16H4ZM8.7 8.7h6.6v6.6H8.7ZM4 4l4.7 4.7M20 4l-4.7 4.7M20 20l-4.7-4.7M4 20l4.7-4.7" />
+  </g>
+))
+
+export const pulse: Draw = () => (
+  <path stroke="#00968f" strokeWidth="2.2" {...round} d="M3 12.5h4l2.4-7 4.6 13 2.5-8.2 1.3 2.2H21" />
+)
