@@ -51,3 +51,14 @@ export const LEGACY_STATE = {
 } satisfies Record<string, LegacyPlace | null>
 
 export type LegacyWord = keyof typeof LEGACY_STATE
+
+/** The tables of its window that are taken over; it may have had others. */
+export const LEGACY_TABLES = [
+  'settings',
+  'topics',
+  'message_blocks',
+  'files',
+  'knowledge_notes',
+  'translate_history',
+  'translate_languages',
+] as const

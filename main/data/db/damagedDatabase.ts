@@ -26,8 +26,10 @@ export function offerNewDatabase(file: string, error: unknown): unknown {
   )
 }
 
-/** The database goes last: a new one would take the log of the old one for its own. */
-function putAside(file: string): void {
+/**
+ * Makes room for another database. This one goes last: a new one would take the log of the old one for its own.
+ */
+export function putAside(file: string): void {
   const aside = file + ASIDE + Date.now()
   for (const ending of ['-wal', '-shm', '']) {
     if (existsSync(file + ending)) untilFreeSync(() => renameSync(file + ending, aside + ending))

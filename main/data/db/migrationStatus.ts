@@ -27,3 +27,16 @@ export function isLegacyDataSettled(db: Db): boolean {
   const record = row?.value as Partial<MigrationStatusRecord> | undefined
   return record?.status === 'completed' && record.isLegacyDataSettled === true
 }
+
+/** The data of the previous generation were taken over, or the person doesn't want them. */
+export function settleLegacyData(db: Db): void {
+  const value: MigrationStatusRecord = {
+    status: 'completed',
+    completedAt: Date.now(),
+    version: '2.0.0',
+    error: null,
+    isLegacyDataSettled: true,
+  }
+  const row = { key: MIGRATION_V2_STATUS, value }
+  db.insert(appStateTable).values(row).onConflictDoUpdate({ target: appStateTable.key, set: { value } }).run()
+}

@@ -56,8 +56,8 @@ const FORMER_ENTRIES = [
 /** Only with it do those names mean anything, so it goes last: a wipe that was interrupted still knows them. */
 export const FORMER_MARK = 'Local Storage'
 
-/** What databases keep beside them, and damaged files put aside. */
-const ENDING = /^(\.(damaged|corrupt)-\d+)?(-wal|-shm|-journal|\.tmp)?$/
+/** What databases keep beside them, damaged files put aside, and a database that is being made. */
+const ENDING = /^(\.(damaged|corrupt)-\d+|\.migrating)?(-wal|-shm|-journal|\.tmp)?$/
 const UNMISTAKABLE = /^\.zs-[\w.-]+$|^work-failed-[\w-]+\.sqlite$/
 /** Files, agents, knowledge bases and the like are named by their ids. */
 const NAMED_BY_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}(\.\w+)?$/

@@ -1,0 +1,108 @@
+import { cp, mkdir, realpath, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+import { app, type Tab } from '@runtime'
+
+import { LEGACY_TABLES } from '@shared/data/legacyNames'
+import { isRecord } from '@shared/utils/isRecord'
+import { parseJSONOrText } from '@shared/utils/parseJson'
+
+import { application } from '../../../core/application'
+import { ExportedTables } from '../../../data/migration/sources/ExportedTables'
+import { removeTree } from '../../userData/stubbornFiles'
+import page from './page.js?raw'
+
+/** Copies of the old stores, and what is read out of them, lie below it: one folder to be removed. */
+const PARTITION = 'earlier-generation'
+const PAGE_PATIENCE_MS = 120_000
+
+export interface ExportedStores {
+  reduxState: unknown
+  localStorage: Record<string, unknown>
+  tables: ExportedTables
+  /** Records that the browser itself can't read any more, as "table: key". */
+  unreadable: string[]
+}
+
+const workFolder = (): string => path.join(application.getPath('app.browser'), 'Partitions', PARTITION)
+
+/**
+ * Only a browser reads what a browser has kept. The stores themselves stay as they are: it gets copies, in a profile
+ * whose only page has the origin of the previous generation's window.
+ */
+export async function exportStores(onProgress: (table: string) => void): Promise<ExportedStores> {
+  await removeExport()
+  const folder = workFolder()
+  await mkdir(path.join(folder, 'Default'), { recursive: true, mode: 0o700 })
+  for (const store of ['IndexedDB', 'Local Storage']) {
+    const from = path.join(application.getPath('app.userdata'), store)
+    await cp(from, path.join(folder, 'Default', store), { recursive: true })
+  }
+  await app.whenReady()
+  const browser = await app.openTabBrowser({ partition: PARTITION, isHeadless: true })
+  try {
+    const tab = await browser.openTab()
+    // Some browsers see nothing but their own profile, and it may lie elsewhere by now.
+    const file = path.join(await realpath(folder), 'page.html')
+    await writeFile(file, `<!doctype html><meta charset="utf-8"><script>${page}</script>`)
+    await tab.load(pathToFileURL(file).href)
+    const items = await tab.evaluate<Record<string, string>>('({ ...localStorage })')
+    return { ...readItems(items), ...(await exportTables(tab, path.join(folder, 'Export'), onProgress)) }
+  } finally {
+    await browser.close()
+  }
+}
+
+/** What was copied and read holds all that the person has, with keys and passwords. */
+export async function removeExport(): Promise<void> {
+  const folder = workFolder()
+  const place = await realpath(folder).catch(() => folder)
+  await removeTree(place)
+  await removeTree(folder)
+}
+
+/** The state of the window is the item whose members are JSON texts, one of them called "_persist". */
+function readItems(items: Record<string, string>): Pick<ExportedStores, 'reduxState' | 'localStorage'> {
+  const found: Pick<ExportedStores, 'reduxState' | 'localStorage'> = {
+    reduxState: undefined,
+    localStorage: {},
+  }
+  for (const [key, text] of Object.entries(items)) {
+    const value = parseJSONOrText(text)
+    if (isRecord(value) && '_persist' in value) found.reduxState = mapValues(value, readSlice)
+    else found.localStorage[key] = value
+  }
+  return found
+}
+
+const readSlice = (slice: unknown): unknown => (typeof slice === 'string' ? parseJSONOrText(slice) : slice)
+
+const mapValues = (record: Record<string, unknown>, map: (value: unknown) => unknown) =>
+  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, map(value)]))
+
+interface Portion {
+  table: string
+  records: string[]
+  unreadable: string[]
+}
+
+async function exportTables(
+  tab: Tab,
+  folder: string,
+  onProgress: (table: string) => void,
+): Promise<Pick<ExportedStores, 'tables' | 'unreadable'>> {
+  await mkdir(folder, { mode: 0o700 })
+  const tables = new ExportedTables(folder)
+  const unreadable: string[] = []
+  await tab.evaluate(`openTables(${JSON.stringify(LEGACY_TABLES)})`, PAGE_PATIENCE_MS)
+  for (;;) {
+    const portion = await tab.evaluate<Portion | null>('nextPortion()', PAGE_PATIENCE_MS)
+    if (!portion) break
+    await tables.write(portion.table, portion.records)
+    unreadable.push(...portion.unreadable.map((key) => `${portion.table}: ${key}`))
+    onProgress(portion.table)
+  }
+  await tables.finish()
+  return { tables, unreadable }
+}
