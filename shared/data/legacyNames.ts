@@ -13,15 +13,9 @@ export const LEGACY_AGENTS_TABLES = [
   'session_messages',
 ] as const
 
-interface LegacyPlace {
-  slice: string
-  /** Members with full stops between them. */
-  path: string
-}
-
 /**
- * Where things stood in the state of its window, by our own words. Null: nobody knows, so they are looked for by what
- * their records hold (`main/data/migration/sources/findLegacyState.ts`).
+ * Where things stood in the state of its window, by our own words: a slice, and members with full stops between them.
+ * Null: nobody knows, so they are looked for by what they hold (`main/data/migration/sources/findLegacyState.ts`).
  */
 export const LEGACY_STATE = {
   assistants: { slice: 'assistants', path: 'assistants' },
@@ -48,7 +42,7 @@ export const LEGACY_STATE = {
   ocrServices: null,
   openClaw: null,
   avatar: null,
-} satisfies Record<string, LegacyPlace | null>
+} satisfies Record<string, { slice: string; path: string } | null>
 
 export type LegacyWord = keyof typeof LEGACY_STATE
 

@@ -2,7 +2,7 @@ import type Database from 'better-sqlite3'
 
 import { isRecord } from '@shared/utils/isRecord'
 
-import { findLegacyState } from './findLegacyState'
+import { findLegacyState, memberOf } from './findLegacyState'
 import type { DexieReader, KeyValueReader, MigrationSources, ReduxStateReader } from './types'
 
 export interface OldData {
@@ -23,7 +23,7 @@ export async function createSources(old: OldData): Promise<MigrationSources> {
   const settings = (await dexieExport.readTable('settings')).filter(isRecord)
   return {
     reduxState,
-    find: (word) => findLegacyState(reduxState, word),
+    find: (word) => findLegacyState(old.reduxState, word),
     dexieExport,
     dexieSettings: readMembers(Object.fromEntries(settings.map(({ id, value }) => [String(id), value]))),
     localStorage: readMembers(old.localStorage),
@@ -37,11 +37,6 @@ const readState = (state: unknown): ReduxStateReader => ({
   getCategory: (category) => memberOf(state, category),
   get: (category, key) => key.split('.').reduce(memberOf, memberOf(state, category)),
 })
-
-function memberOf(value: unknown, member: string): unknown {
-  if (typeof value !== 'object' || value === null || !Object.hasOwn(value, member)) return undefined
-  return (value as Record<string, unknown>)[member]
-}
 
 function readMembers(record: unknown): KeyValueReader {
   const members = new Map(isRecord(record) ? Object.entries(record) : [])
