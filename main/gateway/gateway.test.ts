@@ -1,11 +1,18 @@
 import Anthropic from '@anthropic-ai/sdk'
-import { GoogleGenAI } from '@google/genai'
+import { FunctionCallingConfigMode, GoogleGenAI } from '@google/genai'
 import OpenAI from 'openai'
 import { expect, it, vi } from 'vitest'
 
-import { testGateway } from '@tests/support/testGateway'
+import { type Service, testGateway } from '@tests/support/testGateway'
 
 import { providerService } from '../data/provider/ProviderService'
+
+const CITY = {
+  type: 'object' as const,
+  properties: { city: { type: 'string' } },
+  required: ['city'],
+  additionalProperties: false,
+}
 
 async function runningGateway(options?: Parameters<typeof testGateway>[0]) {
   const test = await testGateway(options)
@@ -42,6 +49,98 @@ it('lists a model with colons and slashes in its name, and answers under that na
   expect([content, usage.output_tokens]).toMatchObject([[{ type: 'text', text: said }], 3])
   expect((await google.models.generateContent({ model, contents: 'Hello' })).text).toBe(said)
 })
+
+/** Where each service looks for the form of an answer, and for the tools that must be called. */
+const WISHES: Record<Service, { modelId?: string; form: object; tool?: object }> = {
+  'openai-chat-completions': {
+    modelId: 'gpt-4o',
+    form: { response_format: { type: 'json_schema', json_schema: { schema: CITY, strict: false } } },
+    tool: { tool_choice: 'required' },
+  },
+  'openai-responses': {
+    form: { text: { format: { type: 'json_schema', schema: CITY, strict: false } } },
+    tool: { tool_choice: 'required' },
+  },
+  'anthropic-messages': {
+    form: { output_config: { format: { type: 'json_schema', schema: CITY } } },
+    tool: { tool_choice: { type: 'any' } },
+  },
+  'google-generate-content': {
+    form: { generationConfig: { responseMimeType: 'application/json', responseJsonSchema: CITY } },
+    tool: { toolConfig: { functionCallingConfig: { mode: 'ANY' } } },
+  },
+  // It can't be told which tools to call.
+  'ollama-chat': { form: { format: CITY } },
+}
+
+it.each(Object.keys(WISHES) as Service[])(
+  'tells %s in every language to answer with JSON, and to call a tool',
+  async (service) => {
+    const { addModel, openai, anthropic, google, messages, server } = await runningGateway()
+    const { modelId, form, tool = {} } = WISHES[service]
+    const model = addModel(service, modelId)
+    const functions = [{ name: 'look', parameters: CITY }]
+    const max_tokens = 100
+    const wishes = [
+      openai.chat.completions.create({
+        model,
+        messages,
+        response_format: { type: 'json_schema', json_schema: { name: 'city', schema: CITY } },
+      }),
+      openai.responses.create({
+        model,
+        input: 'Hello',
+        text: { format: { type: 'json_schema', name: 'city', schema: CITY } },
+      }),
+      anthropic.messages.create({
+        model,
+        max_tokens,
+        messages,
+        output_config: { format: { type: 'json_schema', schema: CITY } },
+      }),
+      google.models.generateContent({
+        model,
+        contents: 'Hello',
+        config: { responseMimeType: 'application/json', responseJsonSchema: CITY },
+      }),
+    ]
+    await Promise.all(wishes)
+    const forced = [
+      openai.chat.completions.create({
+        model,
+        messages,
+        tools: functions.map((called) => ({ type: 'function', function: called })),
+        tool_choice: 'required',
+      }),
+      openai.responses.create({
+        model,
+        input: 'Hello',
+        tools: functions.map((called) => ({ type: 'function', strict: false, ...called })),
+        tool_choice: 'required',
+      }),
+      anthropic.messages.create({
+        model,
+        max_tokens,
+        messages,
+        tools: [{ name: 'look', input_schema: CITY }],
+        tool_choice: { type: 'any' },
+      }),
+      google.models.generateContent({
+        model,
+        contents: 'Hello',
+        config: {
+          tools: [{ functionDeclarations: [{ name: 'look', parametersJsonSchema: CITY }] }],
+          toolConfig: { functionCallingConfig: { mode: FunctionCallingConfigMode.ANY } },
+        },
+      }),
+    ]
+    await Promise.all(forced)
+    const bodies = server.requests.map(({ body }) => body)
+    expect(bodies).toHaveLength(8)
+    for (const body of bodies.slice(0, 4)) expect(body).toMatchObject(form)
+    for (const body of bodies.slice(4)) expect(body).toMatchObject(tool)
+  },
+)
 
 it.each(['chat', 'responses', 'anthropic', 'google'])(
   'gives the refusal of the service behind to %s as its own, not as a broken stream',

@@ -40,7 +40,9 @@ export interface AgentTurn {
 export async function processMessage<Body>(request: GatewayRequest<Body>): Promise<Response> {
   const { dialect, modelString, agentTurn, streaming, signal } = request
   const { provider, model } = resolveGatewayModelAddress(modelString)
-  const { messages, tools, toolNames, sampling, resolveReasoning } = dialect.read(request.body)
+  const { messages, tools, toolNames, toolChoice, jsonAnswer, sampling, resolveReasoning } = dialect.read(
+    request.body,
+  )
   if (messages.every(({ role }) => role === 'system')) {
     throw new RequestError('VALIDATION', 'There is nothing in the request that the model could answer')
   }
@@ -52,7 +54,12 @@ export async function processMessage<Body>(request: GatewayRequest<Body>): Promi
     uniqueModelId: model.id,
     records: { provider, model },
     messages: agentTurn ? appendInternalAgentContinuation(messages) : messages,
-    callOverrides: { ...sampling, ...(tools && { tools }), ...(providerOptions && { providerOptions }) },
+    callOverrides: {
+      ...sampling,
+      ...(tools && { tools, toolChoice }),
+      jsonAnswer,
+      ...(providerOptions && { providerOptions }),
+    },
     reasoningEffort,
     // The client decides what of its conversation it sends.
     contextOwner: 'caller',

@@ -1,3 +1,4 @@
+import type { LanguageModelV4ToolChoice } from '@ai-sdk/provider'
 import type { ModelMessage, ToolSet } from 'ai'
 
 import type { ChatMessage } from '@shared/ai/chat'
@@ -105,6 +106,19 @@ export interface CallOverrides {
   providerOptions?: ProviderOptions
   /** A tool without `execute` ends the run at its call: the caller answers it. */
   tools?: ToolSet
+  /** Models that can't be told to call a tool choose themselves. */
+  toolChoice?: LanguageModelV4ToolChoice
+  /** The answer shall be JSON. */
+  jsonAnswer?: JsonAnswer
+}
+
+export interface JsonAnswer {
+  /** Absent: any JSON will do. */
+  schema?: Record<string, unknown>
+  name?: string
+  description?: string
+  /** Services refuse the request when they can't hold the model to every word of the schema. */
+  strict?: boolean
 }
 
 /** Namespace to options, as the SDK's providers read them. */

@@ -2,7 +2,15 @@ import type { FetchFunction } from '@ai-sdk/provider-utils'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import type { ToolSet } from 'ai'
 
-import { ENDPOINT_TYPE, type EndpointType, isAnthropicModel, type ThinkingOption } from '@shared/data/model'
+import {
+  choosesToolsWhileThinking,
+  ENDPOINT_TYPE,
+  type EndpointType,
+  isAnthropicModel,
+  isReasoningModel,
+  type Model,
+  type ThinkingOption,
+} from '@shared/data/model'
 import { type CredentialReceipt, finalizeWebToolRoutes, type ServerToolKind } from '@shared/data/provider'
 
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
@@ -14,6 +22,7 @@ import type { HookSet } from '../core/hooks'
 import { type AiPlugin, definePlugin } from '../core/plugins'
 import { buildTelemetry, traceRequests } from '../observability/traceModelCalls'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
+import { services } from '../providers/extensions/services'
 import type { ResolvedEndpoint, SdkConfig } from '../providers/providerSettings'
 import {
   type QuorDocumentUpload,
@@ -23,7 +32,7 @@ import {
 import { resolveEffectiveThinkingBudget, resolveRequestedMaxOutputTokens } from '../providers/request/limits'
 import { resolveSdkConfig } from '../providers/sdkConfig'
 import type { RequestContext } from '../tools/requestContext'
-import type { AiRequest, ChatRequest } from './AiRequest'
+import type { AiRequest, CallOverrides, ChatRequest } from './AiRequest'
 import { applyCallOverrides } from './callOverrides'
 import { type RequestCapabilities, resolveCapabilities } from './capabilities'
 import {
@@ -38,9 +47,10 @@ import { resolveKnowledgeBaseScope } from './knowledgeScope'
 import { type NativeFileSupport, resolveMediaCapabilities } from './mediaSupport'
 import { collectFileAttachments } from './messages/attachments'
 import { gatewayUsageNormalizeMiddleware } from './middlewares/corrections'
+import { createJsonAnswerMiddleware, createToolChoiceMiddleware } from './middlewares/callerWishes'
 import { chooseMiddlewares } from './modelMiddlewares'
 import { applyFastModeToProviderOptions, buildCapabilityProviderOptions } from './providerOptions'
-import { resolveReasoningInvocation } from './reasoning'
+import { type ReasoningInvocation, resolveReasoningInvocation } from './reasoning'
 import type { RequestRecords } from './records'
 import { addAnthropicHeaders, filterStandardParams, getTemperature, getTopP } from './samplingParams'
 import { assembleSystemPrompt } from './systemPrompt'
@@ -243,6 +253,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
         configureContext: (context) => void context.middlewares.push(...middlewares),
       }),
       ...(config.providerId === 'gateway' ? [gatewayUsagePlugin] : []),
+      callerWishesPlugin(request.callOverrides, config, model, reasoning),
       ...modelAdapters,
     ],
     system: assembleSystemPrompt({ assistant, model, tools, deferredEntries, hasCitableTools }),
@@ -288,6 +299,26 @@ const gatewayUsagePlugin = definePlugin({
   enforce: 'post',
   configureContext: (context) => void context.middlewares.push(gatewayUsageNormalizeMiddleware),
 })
+
+/** How the caller wants to be answered. */
+const callerWishesPlugin = (
+  { toolChoice, jsonAnswer }: CallOverrides = {},
+  { providerId }: SdkConfig,
+  model: Model,
+  { kind }: ReasoningInvocation,
+) =>
+  definePlugin({
+    name: 'caller-wishes',
+    configureContext({ middlewares }) {
+      const isForced = toolChoice?.type === 'required' || toolChoice?.type === 'tool'
+      const isFree = isReasoningModel(model) && kind !== 'off' && choosesToolsWhileThinking(model)
+      if (toolChoice && !(isForced && isFree)) middlewares.push(createToolChoiceMiddleware(toolChoice))
+      const takesSchema = !KNOWS_NO_SCHEMAS.has(providerId)
+      if (jsonAnswer) middlewares.push(createJsonAnswerMiddleware(jsonAnswer, { takesSchema }))
+    },
+  })
+
+const KNOWS_NO_SCHEMAS: ReadonlySet<string> = new Set(services.map(({ config }) => config.name))
 
 function createRequestContext({ request, assistant, signal }: BuildInput): RequestContext {
   const messages = [...(request.retainedContext?.messages ?? []), ...(request.messages ?? [])]

@@ -13,6 +13,7 @@ import {
   textPart,
   toolCallPart,
   type ToolResult,
+  toToolChoice,
   toToolResult,
   toToolSet,
 } from './parts'
@@ -61,6 +62,11 @@ const BlockSchema = blockOf({
 })
 type Block = z.infer<typeof BlockSchema>
 
+const AnswerFormatSchema = z.looseObject({
+  type: z.string(),
+  schema: optional(z.record(z.string(), z.unknown())),
+})
+
 const AnthropicRequestSchema = z.looseObject({
   model: z.string(),
   messages: z.array(z.object({ role: z.string(), content: z.union([z.string(), z.array(BlockSchema)]) })),
@@ -72,7 +78,12 @@ const AnthropicRequestSchema = z.looseObject({
   top_k: optional(z.number()),
   stop_sequences: optional(z.array(z.string())),
   thinking: optional(z.looseObject({ type: z.string(), budget_tokens: optional(z.number()) })),
-  output_config: optional(z.looseObject({ effort: optional(z.string()) })),
+  output_config: optional(
+    z.looseObject({ effort: optional(z.string()), format: optional(AnswerFormatSchema) }),
+  ),
+  /** As it was called at first. */
+  output_format: optional(AnswerFormatSchema),
+  tool_choice: optional(z.looseObject({ type: z.string(), name: optional(z.string()) })),
   tools: optional(
     z.array(
       z.looseObject({
@@ -90,6 +101,7 @@ function read(body: AnthropicRequest): ReadRequest {
   // Tools without a schema are the service's own, such as its web search; nobody could answer their calls.
   const tools = (body.tools ?? []).filter((tool) => tool.input_schema !== undefined)
   const toolNames = new ToolNames(tools.map(({ name }) => name))
+  const format = body.output_config?.format ?? body.output_format
   return {
     messages: toUIMessages(body, toolNames),
     toolNames,
@@ -97,6 +109,8 @@ function read(body: AnthropicRequest): ReadRequest {
       tools.map(({ input_schema: schema, ...tool }) => ({ ...tool, schema })),
       toolNames,
     ),
+    toolChoice: toToolChoice(readToolChoice(body.tool_choice), toolNames),
+    jsonAnswer: format?.type === 'json_schema' ? { schema: format.schema } : undefined,
     sampling: {
       maxOutputTokens: body.max_tokens,
       temperature: body.temperature,
@@ -108,6 +122,9 @@ function read(body: AnthropicRequest): ReadRequest {
       mapAnthropicThinking(provider, model, body.thinking, body.output_config?.effort),
   }
 }
+
+const readToolChoice = ({ type: mode, name }: NonNullable<AnthropicRequest['tool_choice']> = { type: '' }) =>
+  mode === 'tool' ? { name } : { mode: mode === 'any' ? 'required' : mode }
 
 function toUIMessages({ system = [], messages }: AnthropicRequest, names: ToolNames) {
   const results = new Map<string, ToolResult>()

@@ -5,7 +5,7 @@ import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 
-import type { CallOverrides } from '../../ai/requests/AiRequest'
+import type { CallOverrides, JsonAnswer } from '../../ai/requests/AiRequest'
 import type { ErrorDialect } from '../errors'
 import type { ReasoningWish } from '../reasoning'
 import type { ToolNames } from '../toolNames'
@@ -27,6 +27,8 @@ export interface ReadRequest {
   messages: ChatMessage[]
   tools: ToolSet | undefined
   toolNames: ToolNames
+  toolChoice: CallOverrides['toolChoice']
+  jsonAnswer: JsonAnswer | undefined
   sampling: Pick<CallOverrides, 'maxOutputTokens' | 'temperature' | 'topP' | 'topK' | 'stopSequences'>
   resolveReasoning(provider: Provider, model: Model): ReasoningWish
 }

@@ -2,7 +2,9 @@ import { z } from 'zod'
 
 import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import type { FilePart, MessagePart } from '@shared/data/message'
+import { isRecord } from '@shared/utils/isRecord'
 
+import type { JsonAnswer } from '../../ai/requests/AiRequest'
 import { mapGeminiThinking } from '../reasoning'
 import { ToolNames } from '../toolNames'
 import type { Dialect, ReadRequest, WriterOptions } from './dialect'
@@ -13,6 +15,7 @@ import {
   textPart,
   toolCallPart,
   type ToolResult,
+  toToolChoice,
   toToolResult,
   toToolSet,
 } from './parts'
@@ -69,6 +72,16 @@ const GeminiRequestSchema = z.looseObject({
       }),
     ),
   ),
+  toolConfig: optional(
+    z.looseObject({
+      functionCallingConfig: optional(
+        z.looseObject({
+          mode: optional(z.string()),
+          allowedFunctionNames: optional(z.array(z.string())),
+        }),
+      ),
+    }),
+  ),
   generationConfig: optional(
     z.looseObject({
       maxOutputTokens: optional(z.number()),
@@ -76,6 +89,9 @@ const GeminiRequestSchema = z.looseObject({
       topP: optional(z.number()),
       topK: optional(z.number()),
       stopSequences: optional(z.array(z.string())),
+      responseMimeType: optional(z.string()),
+      responseSchema: optional(JsonRecordSchema),
+      responseJsonSchema: optional(JsonRecordSchema),
       thinkingConfig: optional(
         z.looseObject({
           thinkingBudget: optional(z.number()),
@@ -105,9 +121,26 @@ function read(body: GeminiRequest): ReadRequest {
       }),
       toolNames,
     ),
+    toolChoice: toToolChoice(readToolChoice(body.toolConfig), toolNames),
+    jsonAnswer: readJsonAnswer(generationConfig),
     sampling: { maxOutputTokens, temperature, topP, topK, stopSequences },
     resolveReasoning: (provider, model) => mapGeminiThinking(provider, model, thinkingConfig),
   }
+}
+
+function readToolChoice({ functionCallingConfig = {} }: NonNullable<GeminiRequest['toolConfig']> = {}) {
+  const { mode = '', allowedFunctionNames: [name, ...others] = [] } = functionCallingConfig
+  if (mode.toUpperCase() !== 'ANY') return { mode: mode.toLowerCase() }
+  return name !== undefined && others.length === 0 ? { name } : { mode: 'required' }
+}
+
+function readJsonAnswer({
+  responseMimeType,
+  responseSchema,
+  responseJsonSchema,
+}: NonNullable<GeminiRequest['generationConfig']>): JsonAnswer | undefined {
+  if (responseMimeType !== 'application/json') return undefined
+  return { schema: responseJsonSchema ?? (responseSchema && geminiSchemaToJsonSchema(responseSchema)) }
 }
 
 export const textOfInstruction = (instruction: GeminiRequest['systemInstruction']): string =>
@@ -115,24 +148,27 @@ export const textOfInstruction = (instruction: GeminiRequest['systemInstruction'
     ? instruction
     : (instruction?.parts ?? []).flatMap(({ text }) => text ?? []).join('\n')
 
-/** Its types are written in capitals, and "TYPE_UNSPECIFIED" is none. */
+/** Its types are written in capitals, and "TYPE_UNSPECIFIED" is none; numbers may come as texts. */
 function geminiSchemaToJsonSchema(schema: unknown): Record<string, unknown> {
-  if (typeof schema !== 'object' || schema === null || Array.isArray(schema)) return {}
-  return Object.fromEntries(
-    Object.entries(schema).flatMap(([key, value]: [string, unknown]) => {
-      if (key === 'type' && typeof value === 'string') {
-        const type = value.toLowerCase()
-        return type === 'type_unspecified' ? [] : [[key, type]]
-      }
-      if (key === 'items') return [[key, geminiSchemaToJsonSchema(value)]]
-      if (key !== 'properties' || typeof value !== 'object' || value === null) return [[key, value]]
-      const properties = Object.entries(value).map(([name, property]) => [
-        name,
-        geminiSchemaToJsonSchema(property),
-      ])
-      return [[key, Object.fromEntries(properties)]]
-    }),
-  )
+  if (!isRecord(schema)) return {}
+  const { type, nullable, propertyOrdering: _, ...others } = schema
+  const converted = Object.entries(others).map(([key, value]): [string, unknown] => {
+    if (key === 'items') return [key, geminiSchemaToJsonSchema(value)]
+    if (key === 'anyOf' && Array.isArray(value)) return [key, value.map(geminiSchemaToJsonSchema)]
+    if (key === 'properties' && isRecord(value)) {
+      const properties = Object.entries(value)
+      return [
+        key,
+        Object.fromEntries(properties.map(([name, property]) => [name, geminiSchemaToJsonSchema(property)])),
+      ]
+    }
+    return [key, /^(?:min|max)/.test(key) && typeof value === 'string' ? Number(value) : value]
+  })
+  const name = typeof type === 'string' ? type.toLowerCase() : undefined
+  return {
+    ...(name && name !== 'type_unspecified' && { type: nullable === true ? [name, 'null'] : name }),
+    ...Object.fromEntries(converted),
+  }
 }
 
 function toUIMessages(contents: GeminiRequest['contents'], names: ToolNames): ChatMessage[] {

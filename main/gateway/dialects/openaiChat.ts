@@ -16,10 +16,11 @@ import {
   textPart,
   toolCallPart,
   type ToolResult,
+  toToolChoice,
   toToolResult,
   toToolSet,
 } from './parts'
-import { blockOf, optional } from './schemas'
+import { blockOf, jsonSchemaFields, optional, toJsonAnswer } from './schemas'
 import { formatEvent, StreamWriter } from './StreamWriter'
 
 /** OpenAI's Chat Completions, which most programs speak. */
@@ -81,6 +82,18 @@ const ChatRequestSchema = z.looseObject({
   top_p: optional(z.number()),
   stop: optional(z.union([z.string(), z.array(z.string())])),
   reasoning_effort: optional(z.string()),
+  tool_choice: optional(
+    z.union([
+      z.string(),
+      z.looseObject({
+        function: optional(z.looseObject({ name: z.string() })),
+        allowed_tools: optional(z.looseObject({ mode: z.string() })),
+      }),
+    ]),
+  ),
+  response_format: optional(
+    z.looseObject({ type: z.string(), json_schema: optional(z.looseObject(jsonSchemaFields)) }),
+  ),
 })
 type ChatRequest = z.infer<typeof ChatRequestSchema>
 
@@ -94,6 +107,8 @@ function read(body: ChatRequest): ReadRequest {
       tools.map(({ parameters: schema, ...tool }) => ({ ...tool, schema })),
       toolNames,
     ),
+    toolChoice: toToolChoice(readToolChoice(body.tool_choice), toolNames),
+    jsonAnswer: toJsonAnswer(body.response_format?.type, body.response_format?.json_schema),
     sampling: {
       maxOutputTokens: body.max_completion_tokens ?? body.max_tokens,
       temperature: body.temperature,
@@ -102,6 +117,11 @@ function read(body: ChatRequest): ReadRequest {
     },
     resolveReasoning: () => ({ reasoningEffort: readEffort(body.reasoning_effort) }),
   }
+}
+
+function readToolChoice(choice: ChatRequest['tool_choice']) {
+  if (typeof choice === 'string') return { mode: choice }
+  return { mode: choice?.allowed_tools?.mode, name: choice?.function?.name }
 }
 
 function toUIMessages(messages: ChatRequest['messages'], names: ToolNames): ChatMessage[] {

@@ -18,10 +18,11 @@ import {
   textPart,
   toolCallPart,
   type ToolResult,
+  toToolChoice,
   toToolResult,
   toToolSet,
 } from './parts'
-import { blockOf, optional } from './schemas'
+import { blockOf, jsonSchemaFields, optional, toJsonAnswer } from './schemas'
 import { formatEvent, StreamWriter } from './StreamWriter'
 
 /** OpenAI's Responses. */
@@ -84,6 +85,15 @@ const ResponsesRequestSchema = z.looseObject({
   temperature: optional(z.number()),
   top_p: optional(z.number()),
   reasoning: optional(z.looseObject({ effort: optional(z.string()) })),
+  tool_choice: optional(
+    z.union([
+      z.string(),
+      z.looseObject({ type: z.string(), name: optional(z.string()), mode: optional(z.string()) }),
+    ]),
+  ),
+  text: optional(
+    z.looseObject({ format: optional(z.looseObject({ type: z.string(), ...jsonSchemaFields })) }),
+  ),
 })
 type ResponsesRequest = z.infer<typeof ResponsesRequestSchema>
 
@@ -101,6 +111,8 @@ function read(body: ResponsesRequest): ReadRequest {
     messages: toUIMessages(body, toolNames),
     toolNames,
     tools: toToolSet(tools, toolNames),
+    toolChoice: toToolChoice(readToolChoice(body.tool_choice), toolNames),
+    jsonAnswer: toJsonAnswer(body.text?.format?.type, body.text?.format),
     sampling: {
       maxOutputTokens: body.max_output_tokens,
       temperature: body.temperature,
@@ -108,6 +120,12 @@ function read(body: ResponsesRequest): ReadRequest {
     },
     resolveReasoning: () => ({ reasoningEffort: readEffort(body.reasoning?.effort) }),
   }
+}
+
+/** Others than functions are the service's own. */
+function readToolChoice(choice: ResponsesRequest['tool_choice']) {
+  if (typeof choice === 'string') return { mode: choice }
+  return { mode: choice?.mode, name: choice?.type === 'function' ? choice.name : undefined }
 }
 
 function toUIMessages({ input, instructions }: ResponsesRequest, names: ToolNames): ChatMessage[] {

@@ -3,6 +3,7 @@ import { jsonSchema, type ProviderMetadata, type ToolSet } from 'ai'
 import type { ChatMessage } from '@shared/ai/chat'
 import { type FilePart, isToolUIPart, type MessagePart } from '@shared/data/message'
 
+import type { CallOverrides } from '../../ai/requests/AiRequest'
 import { recallCall } from '../callMemory'
 import type { ToolNames } from '../toolNames'
 
@@ -100,6 +101,16 @@ interface OfferedTool {
   name: string
   description?: string
   schema?: Record<string, unknown>
+}
+
+/** "auto", "none", "required", or the one tool that is to be called. */
+export function toToolChoice(
+  wish: { mode?: string; name?: string } | undefined,
+  names: ToolNames,
+): CallOverrides['toolChoice'] {
+  const { mode, name } = wish ?? {}
+  if (name !== undefined) return { type: 'tool', toolName: names.toProviderToolName(name) }
+  return mode === 'auto' || mode === 'none' || mode === 'required' ? { type: mode } : undefined
 }
 
 /** The client runs its tools itself: none has an `execute`, and each schema goes on as it came. */

@@ -99,6 +99,8 @@ export const isSupportedReasoningEffortModel = (model: Reasoning): boolean =>
   hasControl(model, 'effort') || (!model.reasoning?.controls && !!model.reasoning?.supportedEfforts?.length)
 export const isSupportedThinkingTokenModel = (model: Reasoning): boolean =>
   hasControl(model, 'budget', 'toggle') || model.reasoning?.thinkingTokenLimits !== undefined
+/** While these think, their services refuse requests that name the tool to call. */
+export const choosesToolsWhileThinking = isNamed(/^(?:deepseek|qw|kimi|glm)/)
 /** Thinks on every request and takes no setting for it. */
 export const isFixedReasoningModel = (model: Reasoning): boolean =>
   isReasoningModel(model) && !isSupportedReasoningEffortModel(model) && !isSupportedThinkingTokenModel(model)

@@ -58,7 +58,12 @@ async function createOpenAICompatible(
     import('../reranking'),
     import('../images/serviceModels'),
   ])
-  const provider = sdk.createOpenAICompatible({ ...settings, name, baseURL })
+  const provider = sdk.createOpenAICompatible({
+    ...settings,
+    name,
+    baseURL,
+    supportsStructuredOutputs: true,
+  })
   const { imageModel } = provider
   return Object.assign(provider, {
     imageModel: (modelId: string) =>

@@ -52,6 +52,7 @@ async function createGatewayProvider(name: string, settings: ProviderSettings): 
     ...settings,
     name,
     baseURL,
+    supportsStructuredOutputs: true,
     transformRequestBody: nameOutputLimit,
   })
   return {
