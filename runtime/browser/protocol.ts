@@ -51,7 +51,10 @@ export interface Commands {
   'Fetch.getResponseBody': [{ requestId: string }, { body: string; base64Encoded: boolean }]
   'IO.close': [{ handle: string }, object]
   'IO.read': [{ handle: string }, { data: string; base64Encoded?: boolean; eof: boolean }]
-  'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string }, { identifier: string }]
+  'Page.addScriptToEvaluateOnNewDocument': [
+    { source: string; worldName?: string; runImmediately?: boolean },
+    { identifier: string },
+  ]
   'Page.bringToFront': [undefined, object]
   'Page.captureScreenshot': [
     { format?: 'png' | 'jpeg'; quality?: number; captureBeyondViewport?: boolean },

@@ -25,8 +25,8 @@ const withoutNetwork = (files: string) => [
 /** Pages without an origin get these only where everybody may have them. */
 const ASKS_FOR_ORIGIN = /font|javascript|css/
 
-/** What may stand before a page's first element. */
-const PREAMBLE = /^\uFEFF?(?:\s*(?:<!--[^]*?-->|<!doctype[^>]*>|<\?[^>]*>))*/i
+/** What may stand before a page's first element. To browsers "<!-->" is a whole comment, and "--!>" ends one. */
+const PREAMBLE = /^\uFEFF?(?:\s*(?:<!--(?:-?>|[^]*?--!?>)|<!doctype[^>]*>|<\?[^>]*>))*/i
 
 /** Also those that are gone: their last requests may come later. */
 export const isGuestHost = (host: string): boolean => /^guest-[0-9a-f]{32}\.localhost$/.test(host)

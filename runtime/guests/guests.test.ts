@@ -122,23 +122,42 @@ it('reaches nothing without a network', async () => {
   expect(visited).toEqual([])
 })
 
-it('makes no calls past the proxy', async () => {
+it('makes no calls, neither past the proxy nor through it', async () => {
   const udp = createSocket('udp4', () => visited.push('a packet'))
   await new Promise<void>((resolve) => udp.bind(0, resolve))
   const local = Object.values(networkInterfaces()).flatMap((all) => all ?? [])
-  const servers = local
+  const servers: object[] = local
     .filter(({ family }) => family === 'IPv4')
     .map(({ address }) => ({ urls: `stun:${address}:${udp.address().port}` }))
-  const candidate = await visit(`async () => {
+  const urls = `turn:127.0.0.1:${port}?transport=tcp`
+  servers.push({ urls, username: 'All that the page knows', credential: 'x' })
+  const call = `(async () => {
     const call = new RTCPeerConnection({ iceServers: ${JSON.stringify(servers)} })
     call.createDataChannel('data')
-    const first = new Promise((resolve) => (call.onicecandidate = resolve))
+    const isOver = new Promise((resolve) => (call.onicecandidate = ({ candidate }) => candidate ?? resolve()))
     await call.setLocalDescription(await call.createOffer())
-    return (await first).candidate?.candidate
-  }`)
+    await isOver
+    return 'called'
+  })()`
+  const attempt = `${call}.catch(({ name }) => name).then((said) => parent.postMessage({ said }, '*'))`
+  const page = JSON.stringify(`<script>${attempt}</script>`).replace('</', String.raw`<\/`)
+  for (const go of [
+    attempt,
+    `location = 'data:text/html,' + encodeURIComponent(${page})`,
+    `location = URL.createObjectURL(new Blob([${page}], { type: 'text/html' }))`,
+    `onmessage = ({ data }) => parent.postMessage(data, '*')
+    document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: ${page} }))`,
+  ])
+    expect([await visit(`() => { ${go}; return new Promise(() => {}) }`), visited]).toEqual([
+      'ReferenceError',
+      [],
+    ])
+  // Browsers take "<!-->" for a whole comment.
+  for (const start of ['<!-->', '<!--->', '<!-- --!>']) {
+    const address = await window.page.addGuest({ html: `${start}<script>${attempt}</script>-->` })
+    expect([await show(address), visited]).toEqual(['ReferenceError', []])
+  }
   udp.close()
-  expect(candidate).toBeUndefined()
-  expect(visited).toEqual([])
 })
 
 it('reaches the public network alone, request by request', async () => {

@@ -20,6 +20,10 @@ const WATCH: Watch = {
 
 const BETWEEN_LINKS_MS = 1_000
 
+/** No policy stops calls, which reach any address through the proxy, and carry what the page tells them. */
+const NO_CALLS =
+  'for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection"]) delete globalThis[name]'
+
 /**
  * Keeps the guests where they are. Their content policy stops most of what they try; their way elsewhere, and what
  * those with a network ask for, is decided here.
@@ -94,7 +98,12 @@ export class Guests {
     const steps: Promise<unknown>[] = []
     if (guest) {
       this.sessions.set(sessionId, guest)
-      steps.push(send('Page.enable'), send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }))
+      steps.push(
+        send('Page.enable'),
+        // Also in what the page makes of itself later, and in its frames.
+        send('Page.addScriptToEvaluateOnNewDocument', { source: NO_CALLS, runImmediately: true }),
+        send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      )
     }
     steps.push(send('Runtime.runIfWaitingForDebugger'))
     Promise.all(steps).then(

@@ -24,6 +24,10 @@ server.on('upgrade', (request, socket) => {
   socket.destroy()
 })
 server.on('connect', (_, socket) => socket.destroy())
+server.on('clientError', ({ message }, socket) => {
+  visited.push(message)
+  socket.destroy()
+})
 let visited: string[] = []
 let local: string
 let window: AppWindow
@@ -97,6 +101,28 @@ it('lets a site of this computer ask for what it wants', async () => {
   visited = []
   await run(`ask('${local}')`)
   expect(visited.toSorted()).toEqual(WAYS.map((way) => local + way))
+})
+
+it('lets no call into this computer or its network, which could carry whatever a site likes', async () => {
+  const run = await show(`${PUBLIC}page`)
+  visited = []
+  const { port } = new URL(local)
+  const server = { urls: `turn:127.0.0.1:${port}?transport=tcp`, username: 'words', credential: 'x' }
+  await run(`(async () => {
+    const call = new RTCPeerConnection({ iceServers: [${JSON.stringify(server)}] })
+    const other = new RTCPeerConnection()
+    call.createDataChannel('data')
+    const isOver = new Promise((resolve) => (call.onicecandidate = ({ candidate }) => candidate ?? resolve()))
+    const offer = await call.createOffer()
+    await call.setLocalDescription(offer)
+    await isOver
+    await other.setRemoteDescription(offer)
+    const answer = await other.createAnswer()
+    const way = 'a=candidate:1 1 tcp 1518280447 127.0.0.1 ${port} typ host tcptype passive'
+    await call.setRemoteDescription({ type: 'answer', sdp: answer.sdp + way + String.fromCharCode(13, 10) })
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+  })()`)
+  expect(visited).toEqual([])
 })
 
 it('leaves workers of the site and of the page around it at work', async () => {

@@ -68,7 +68,7 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
       upstream.pipe(client)
       if (isPublicHost(url.hostname)) return void client.pipe(upstream)
       client.once('data', (first: Buffer) => {
-        if (isFromPublicWeb(first)) return client.destroy()
+        if (isFromPublicWeb(first) || isCall(first)) return client.destroy()
         upstream.write(first)
         client.pipe(upstream)
       })
@@ -95,6 +95,10 @@ function isFromPublicWeb(request: Buffer): boolean {
   const [, origin] = /^origin: *(\S+)/im.exec(request.toString('latin1')) ?? []
   return origin !== undefined && isOfPublicWeb(origin)
 }
+
+/** One doesn't say whose it is, and carries what a page likes. */
+const isCall = (first: Buffer): boolean => first.subarray(0, 12).includes(CALL_COOKIE)
+const CALL_COOKIE = Buffer.from('2112a442', 'hex')
 
 /**
  * The same for what scripts ask of this computer. Whoever shows a page decides that sooner, but not about requests of
